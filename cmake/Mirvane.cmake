@@ -1,0 +1,78 @@
+# What every folder of the suite builds with: flags, one program directory, and one way to declare a library, its
+# tests and a program. Sources are found by folder, so a new file needs no line anywhere.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+# The program directory: libraries are found beside the programs that load them by name.
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
+
+# Calls inside a shared library are bound when it is built: nothing replaces them, and the compiler may inline them.
+add_compile_options(-Wall -Wextra -Werror -fno-semantic-interposition)
+include_directories(${CMAKE_SOURCE_DIR})
+
+option(MIRVANE_SANITIZE "Build with AddressSanitizer and UndefinedBehaviorSanitizer" OFF)
+if(MIRVANE_SANITIZE)
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=all)
+    add_link_options(-fsanitize=address,undefined)
+endif()
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# mirvane_library(name SHARED|STATIC [FOLDERS folder...] [LINKS library...])
+# A library of all .cpp files of this folder and of the named folders below it, their tests/ aside.
+function(mirvane_library name kind)
+    cmake_parse_arguments(ARG "" "" "FOLDERS;LINKS" ${ARGN})
+    set(patterns ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    foreach(folder ${ARG_FOLDERS})
+        list(APPEND patterns ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/*.cpp)
+    endforeach()
+    file(GLOB sources CONFIGURE_DEPENDS ${patterns})
+    add_library(${name} ${kind} ${sources})
+    target_link_libraries(${name} PUBLIC ${ARG_LINKS})
+endfunction()
+
+# mirvane_tests(name [FOLDERS folder...] [LINKS library...] [NEEDS target...])
+# One test program of all .cpp files in tests/ here and in the named folders' tests/. NEEDS: what the tests start or
+# load by name. Tests find data files below MIRVANE_SOURCE_DIR.
+function(mirvane_tests name)
+    cmake_parse_arguments(ARG "" "" "FOLDERS;LINKS;NEEDS" ${ARGN})
+    set(patterns ${CMAKE_CURRENT_SOURCE_DIR}/tests/*.cpp)
+    foreach(folder ${ARG_FOLDERS})
+        list(APPEND patterns ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/tests/*.cpp)
+    endforeach()
+    file(GLOB sources CONFIGURE_DEPENDS ${patterns})
+    if(NOT sources)
+        return()
+    endif()
+    add_executable(${name} ${sources})
+    target_compile_definitions(${name} PRIVATE MIRVANE_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+    target_link_libraries(${name} PRIVATE ${ARG_LINKS} GTest::gmock GTest::gtest_main)
+    if(ARG_NEEDS)
+        add_dependencies(${name} ${ARG_NEEDS})
+    endif()
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+endfunction()
+
+# mirvane_program(name SOURCES file... [LINKS library...] [NEEDS target...])
+function(mirvane_program name)
+    cmake_parse_arguments(ARG "" "" "SOURCES;LINKS;NEEDS" ${ARGN})
+    add_executable(${name} ${ARG_SOURCES})
+    target_link_libraries(${name} PRIVATE ${ARG_LINKS})
+    if(ARG_NEEDS)
+        add_dependencies(${name} ${ARG_NEEDS})
+    endif()
+endfunction()
