@@ -9,7 +9,7 @@
 
 namespace platform {
 
-// The folder of the running suite's libraries and programs, without a separator at the end.
+// The folder of the running program, without a separator at the end.
 const std::string& programDirectory();
 
 struct PathParts {

@@ -27,7 +27,7 @@ enum class SettingsRoot { Machine, User, Classes };
 using SettingsValue = std::variant<std::string, std::uint32_t, std::vector<std::uint8_t>>;
 
 // Keys are paths with "\" or "/" between their parts; keys and value names ignore case. The value without a name is
-// the key's default value.
+// the key's default value. Removing what isn't there fails with ENOENT.
 class SettingsTree {
   public:
     explicit SettingsTree(SettingsRoot root) : root_(root) {}
@@ -47,6 +47,7 @@ class SettingsTree {
     Result<void> removeTree(std::string_view key);  // with all below it
 
   private:
+    Result<void> removeSections(std::string_view key, bool withKeysBelow);
     SettingsRoot root_;
 };
 
@@ -54,7 +55,7 @@ class SettingsTree {
 // user's. Sections and keys ignore case and keep their order; comments and unknown lines survive a write.
 class IniFile {
   public:
-    explicit IniFile(std::string_view path);
+    explicit IniFile(std::string_view path) : name_(path) {}
 
     std::optional<std::string> get(std::string_view section, std::string_view key) const;
     // The number at the start of the value, as the programs have always read it; `fallback` when there is none.
@@ -66,11 +67,11 @@ class IniFile {
     Result<void> remove(std::string_view section, std::string_view key);
     Result<void> removeSection(std::string_view section);
 
-    const std::string& path() const { return path_; }
+    // The file that is read at present.
+    std::string path() const;
 
   private:
-    std::string path_;       // what is read
-    std::string writePath_;  // what is written; differs when only the machine has the file
+    std::string name_;
 };
 
 }  // namespace platform

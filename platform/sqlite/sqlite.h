@@ -15,8 +15,6 @@ struct sqlite3_stmt;
 
 namespace platform {
 
-class Database;
-
 class Statement {
   public:
     Statement() = default;
@@ -31,7 +29,7 @@ class Statement {
     Statement& bind(int parameter, std::span<const std::uint8_t> blob);
     Statement& bindNull(int parameter);
 
-    // True: a row is there. False: the statement is done and has been reset.
+    // True: a row is there. False: the statement is done and has been reset. A bind that failed fails here.
     Result<bool> step();
     // Runs to the end and resets.
     Result<void> run();
@@ -46,9 +44,9 @@ class Statement {
 
   private:
     friend class Database;
-    Statement(sqlite3_stmt* statement, const Database* database) : statement_(statement), database_(database) {}
+    Statement& bound(int status);
     sqlite3_stmt* statement_ = nullptr;
-    const Database* database_ = nullptr;
+    int badBinding_ = 0;
 };
 
 enum class OpenMode { Read, Write, Create };  // Create: fails when the file exists
@@ -87,8 +85,8 @@ class Transaction {
     Result<void> commit();
 
   private:
-    explicit Transaction(Database& database) : database_(&database) {}
-    Database* database_;
+    explicit Transaction(sqlite3* handle) : handle_(handle) {}
+    sqlite3* handle_;
 };
 
 }  // namespace platform

@@ -1,0 +1,164 @@
+#include "platform/settings/sharedfile.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <mutex>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/paths/paths.h"
+#include "platform/settings/names.h"
+#include "platform/settings/settings.h"
+
+namespace platform {
+
+namespace {
+
+constexpr const char* machineFolder = "/etc/mirvane";
+
+std::string userFolder() {
+    if (const char* folder = std::getenv("MIRVANE_SETTINGS"); folder && *folder) return folder;
+    if (const char* folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder == '/')
+        return joinPath(folder, "mirvane");
+    const char* home = std::getenv("HOME");
+    return joinPath(home && *home ? home : "/", ".config/mirvane");
+}
+
+bool exists(const std::string& path) {
+    struct stat info = {};
+    return ::stat(path.c_str(), &info) == 0;
+}
+
+// Locks a folder among processes and threads while it lives.
+class FolderLock {
+  public:
+    explicit FolderLock(const std::string& folder) {
+        descriptor_ = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (descriptor_ < 0 || lock()) return;
+        // Network file systems lock only what is open for writing, which folders can't be.
+        int number = errno;
+        ::close(descriptor_);
+        descriptor_ = -1;
+        errno = number;
+        if (number != EBADF) return;
+        descriptor_ = ::open(joinPath(folder, ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+        if (descriptor_ >= 0 && !lock()) {
+            ::close(descriptor_);
+            descriptor_ = -1;
+        }
+    }
+    ~FolderLock() {
+        if (descriptor_ >= 0) ::close(descriptor_);
+    }
+    FolderLock(const FolderLock&) = delete;
+    FolderLock& operator=(const FolderLock&) = delete;
+    explicit operator bool() const { return descriptor_ >= 0; }
+
+  private:
+    bool lock() const {
+        int status;
+        do status = ::flock(descriptor_, LOCK_EX);
+        while (status != 0 && errno == EINTR);
+        return status == 0;
+    }
+    int descriptor_;
+};
+
+// Every change makes a new file, so these tell versions apart. Editors that write in place change time and size.
+struct Version {
+    dev_t device = 0;
+    ino_t inode = 0;
+    off_t size = 0;
+    std::int64_t changed = 0;
+    friend bool operator==(const Version&, const Version&) = default;
+
+    explicit Version(const struct stat& info)
+        : device(info.st_dev),
+          inode(info.st_ino),
+          size(info.st_size),
+          changed(info.st_ctim.tv_sec * 1'000'000'000L + info.st_ctim.tv_nsec) {}
+    Version() = default;
+};
+
+struct CachedFile {
+    Version version;
+    std::shared_ptr<const IniText> text;
+};
+
+}  // namespace
+
+std::vector<std::string> settingsFolders() {
+    std::vector<std::string> folders = {userFolder()};
+    if (const char* folder = std::getenv("MIRVANE_SETTINGS"); !folder || !*folder) folders.emplace_back(machineFolder);
+    return folders;
+}
+
+Result<std::string> userSettingsFolder() {
+    std::string folder = userFolder();
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (error) {
+        errno = error.value();
+        return fail(systemFailure("create the settings folder", folder));
+    }
+    return folder;
+}
+
+SharedFile SharedFile::locate(std::string_view name) {
+    if (name.find_first_of("/\\") != name.npos) {
+        PathParts parts = splitPath(name);
+        std::string path = joinPath(parts.folder, parts.name + parts.extension);
+        return {path, path};
+    }
+    std::string file = lowerName(name);
+    std::string own = joinPath(userFolder(), file);
+    for (const std::string& folder : settingsFolders())
+        if (std::string path = joinPath(folder, file); exists(path)) return {path, own};
+    return {own, own};
+}
+
+std::shared_ptr<const IniText> SharedFile::read() const {
+    static std::mutex lock;
+    static std::map<std::string, CachedFile> cache;
+    static const auto nothing = std::make_shared<const IniText>("");
+
+    struct stat info = {};
+    if (::stat(readPath.c_str(), &info) != 0) return nothing;
+    Version version(info);
+    std::lock_guard guard(lock);
+    CachedFile& cached = cache[readPath];
+    if (!cached.text || cached.version != version) {
+        Result<std::string> text = readFile(readPath);
+        if (!text) return nothing;
+        cached = {version, std::make_shared<const IniText>(std::move(*text))};
+    }
+    return cached.text;
+}
+
+Result<void> SharedFile::change(const std::function<Result<void>(IniText&)>& edit) const {
+    std::string folder = splitPath(writePath).folder;
+    if (folder == userFolder())
+        if (Result<std::string> made = userSettingsFolder(); !made) return fail(std::move(made.error()));
+    FolderLock lock(folder.empty() ? "." : folder);
+    if (!lock) return fail(systemFailure("lock the settings in", folder));
+
+    // A version that can't be read must not be replaced by an empty one.
+    const std::string& newest = exists(writePath) ? writePath : readPath;
+    Result<std::string> text = readFile(newest);
+    if (!text && text.error().number != ENOENT) return fail(std::move(text.error()));
+    IniText changed(text ? *text : "");
+    if (Result<void> edited = edit(changed); !edited) return edited;
+    if (text && changed.text() == *text && newest == writePath) return {};
+
+    Result<SafeFile> file = SafeFile::create(writePath);
+    if (!file) return fail(std::move(file.error()));
+    if (Result<void> written = file->write(changed.text()); !written) return written;
+    return file->commit();
+}
+
+}  // namespace platform
