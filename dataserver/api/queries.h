@@ -1,0 +1,94 @@
+// What the larger queries take and give. Blocks inside results come from malloc; the caller frees them with
+// qmdsDestroyAllocatedObject, the records themselves are the caller's own.
+#pragma once
+
+#include "dataserver/api/records.h"
+
+// An ordered list of categories, or of tuples of `arity` categories.
+struct QmdsCategorySet {
+    QmdsId* members;  // count x arity
+    QmdsValue* values;
+    std::uint32_t* rankPositions;
+    QmdsId* parents;
+    std::uint32_t count;
+    std::uint32_t arity;
+};
+
+struct QmdsQueryExResult {
+    std::uint32_t count;
+    std::uint32_t arity;
+    QmdsId* members;
+    void** extras;              // one array for each requested extra, then null
+    QmdsValue** measureValues;  // one array for each requested measure, then null
+    QmdsTextEntry* texts;
+};
+
+struct QmdsOpenInfoEx {
+    QmdsCubeInfo cube;
+    QmdsOpenInfo info;
+    std::uint32_t firstCount;
+    std::uint32_t secondCount;
+    void** first;
+    void** second;
+};
+
+// Rows of ids and values, filled batch by batch.
+struct QmdsChildrenData {
+    std::uint32_t capacity;  // rows that fit; not 0
+    QmdsId* ids;             // capacity x idsPerRow
+    QmdsValue* values;       // capacity x valuesPerRow
+    std::uint32_t rows;      // filled in this batch
+    std::uint32_t idsPerRow;
+    std::uint32_t valuesPerRow;
+};
+using QmdsBatchCallback = std::uint8_t (*)(void* context, QmdsChildrenData* batch);
+
+// Which rows and columns of a crosstab hold only empty cells.
+struct QmdsZeroCheckOptions {  // what counts as empty; anything but 0 is yes
+    std::uint32_t divisionByZero;
+    std::uint32_t missing;
+    std::uint32_t overflow;
+    std::uint32_t zero;
+};
+struct QmdsZeroCheckCount {
+    std::uint32_t items;
+    std::uint32_t reserved;  // 0
+};
+struct QmdsZeroCheckResult {  // one byte for each item: 0 keep, 2 only empty cells
+    std::uint8_t* first;
+    std::uint8_t* second;
+};
+
+// One axis of a filter query: `count` members, each with the offset of its part in `program`; -1: the member stays.
+struct QmdsFilterAxisMember {
+    QmdsId member;
+    std::int32_t offset;
+};
+struct QmdsFilterAxis {
+    std::uint32_t count;
+    std::uint32_t reserved;
+    std::uint32_t length;  // of the program
+    const QmdsFilterAxisMember* members;
+    const std::uint8_t* program;
+};
+struct QmdsFilterMember {
+    std::uint32_t mask;  // bit n: condition n holds in all cells
+    QmdsValue* cells;
+};
+struct QmdsFilterResult {
+    std::uint32_t rowCount;
+    std::uint32_t columnCount;
+    QmdsFilterMember* rows;
+    QmdsFilterMember* columns;
+};
+
+// A text of a dynamic category; a null text or a kind of 5 or more ends such a list.
+struct QmdsKindText {
+    const char* text;
+    std::uint16_t kind;
+};
+// The members of a dynamic category: a list of ids that ends with 0, or a category-set program.
+struct QmdsMemberSet {
+    const void* definition;
+    std::uint8_t isProgram;
+};
