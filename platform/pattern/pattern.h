@@ -28,6 +28,8 @@ class Pattern {
 
   private:
     struct Compiled;
+    class Cache;
+    Pattern() = default;
     std::shared_ptr<const Compiled> compiled_;
 };
 

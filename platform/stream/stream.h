@@ -23,10 +23,10 @@ enum class StreamStatus : std::uint16_t {
     Ok = 0,
     WrongGrammar = 2,
     NoVersion = 3,
-    BadToken = 4,        // a token above 199
-    WrongKind = 5,       // the next item is of another kind, or runs over the end; the position stays
-    BadString = 6,       // longer than 65,535 bytes, or not to be deciphered
-    NoHeader = 7,        // byte 4 is not 200; getBool: the next item is no boolean
+    BadToken = 4,   // a token above 199
+    WrongKind = 5,  // the next item is of another kind, or runs over the end; the position stays
+    BadString = 6,  // longer than 65,535 bytes, or not to be deciphered
+    NoHeader = 7,   // byte 4 is not 200; getBool: the next item is no boolean
     VersionTooLow = 8,
     VersionTooHigh = 9,
     NotOpen = 10,
@@ -78,16 +78,17 @@ class StreamWriter {
     std::uint8_t* release() const;
 
   private:
-    void put(StreamTag tag, std::uint32_t value, int size);
+    void putNumber(std::uint32_t value, std::size_t size);
+    StreamStatus putText(std::string_view text, StreamTag shortTag, StreamTag longTag);
     std::vector<std::uint8_t> bytes_;
     bool open_ = true;
 };
 
 class StreamReader {
   public:
-    // Keeps a copy of the message; its length is the one that it names itself, cut to the bytes at hand.
+    // Keeps a copy of the message, which must fill `message` exactly.
     explicit StreamReader(std::span<const std::uint8_t> message);
-    // A message that another library handed over as a plain pointer: the first four bytes tell its length.
+    // A message that another library handed over as a plain pointer: its first four bytes tell its length.
     static StreamReader fromPointer(const void* message);
 
     StreamStatus checkHeader(std::uint8_t grammar, std::uint32_t version);
@@ -108,9 +109,11 @@ class StreamReader {
     StreamTag skipToToken();
 
   private:
+    std::span<const std::uint8_t> rest() const;
+    std::size_t itemSize() const;
+
     std::vector<std::uint8_t> bytes_;
     std::size_t position_ = 4;
-    bool open_ = true;
 };
 
 }  // namespace platform

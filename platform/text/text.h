@@ -5,10 +5,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "platform/result.h"
 
@@ -47,27 +50,54 @@ class CodePage {
     std::string fromUtf8(std::string_view text) const;
 
   private:
-    explicit CodePage(void* converter) : converter_(converter) {}
-    void* converter_;
+    struct Converter;
+    explicit CodePage(std::unique_ptr<Converter> converter);
+    std::unique_ptr<Converter> converter_;
 };
 
-// A regional setting of the user's locale, by its old name: "sDecimal", "sThousand", "sList", "iDate", "sDate",
-// "sShortDate", "sLongDate", "sTime", "iTime", "s1159", "s2359", "sCurrency", "iCurrency", "iNegCurr", "iCurrDigits",
-// "iDigits", "iLZero", "iNegNumber", "sGrouping", "iCountry", "sCountry", "sLanguage", "iFirstDayOfWeek",
-// "sMonthName1".."12", "sAbbrevMonthName1".."12", "sDayName1".."7", "sAbbrevDayName1".."7" (1 is Monday). The settings
-// file locale.ini, section "intl", goes before the locale. Unknown names give nothing.
+// A regional setting of the user's locale, by its old name, whatever its case. The settings file locale.ini, section
+// "intl", goes before the locale. Unknown names give nothing. Read once what a loop needs.
+//   numbers    sDecimal sThousand sGrouping sList sNegativeSign iNegNumber iDigits iLZero iMeasure
+//   currency   sCurrency sIntlSymbol sMonDecimalSep sMonThousandSep sMonGrouping iCurrDigits iCurrency iNegCurr
+//              iNegSignPosn iPosSymPrecedes iNegSymPrecedes iPosSepBySpace iNegSepBySpace
+//   dates      sShortDate sLongDate sDate iDate iLDate iFirstDayOfWeek (0 is Monday) sMonthName1..12
+//              sAbbrevMonthName1..12 sDayName1..7 (1 is Monday) sAbbrevDayName1..7
+//   times      sTimeFormat sTime iTime iTLZero s1159 s2359
+//   region     sCountry sLanguage ("ENU")
 std::optional<std::string> localeValue(std::string_view name);
+
+struct Country;
+
+// One region's settings, whatever the user's are.
+class Locale {
+  public:
+    static Locale user();
+    // "de-DE", "en-us" or "fr_CA"; by identifier: 0x0407.
+    static std::optional<Locale> find(std::string_view name);
+    static std::optional<Locale> find(std::uint32_t identifier);
+    static std::vector<std::string> names();
+
+    std::string name() const;  // in lower case: "de-de"
+    std::uint32_t identifier() const;
+    std::optional<std::string> value(std::string_view key) const;  // the names of localeValue
+    const Country* country() const;                                // null when it names none
+
+  private:
+    explicit Locale(std::string name) : name_(std::move(name)) {}
+    std::string name_;
+};
 
 struct Country {
     std::string code;  // three letters
     std::string name;
-    std::string currency;      // three letters
+    std::string currency;  // three letters
     std::string currencyName;
     std::string symbol;
     unsigned digits = 2;
 };
 // All countries with a currency, by name.
 std::span<const Country> countries();
+const Country* findCountry(std::string_view code);
 // The country of the user's locale; null when it names none.
 const Country* defaultCountry();
 

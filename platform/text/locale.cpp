@@ -1,0 +1,463 @@
+#include <unicode/coll.h>
+#include <unicode/datefmt.h>
+#include <unicode/dcfmtsym.h>
+#include <unicode/decimfmt.h>
+#include <unicode/dtfmtsym.h>
+#include <unicode/smpdtfmt.h>
+#include <unicode/ucurr.h>
+#include <unicode/uloc.h>
+#include <unicode/ulocdata.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstdlib>
+#include <functional>
+
+#include "platform/settings/settings.h"
+#include "platform/text/text.h"
+
+namespace platform {
+
+namespace {
+
+std::string utf8(const icu::UnicodeString& text) {
+    std::string result;
+    text.toUTF8String(result);
+    return result;
+}
+
+// What the user set for one part of the region, as all programs of the system read it.
+std::string userLocaleName(const char* category) {
+    for (const char* variable : {"LC_ALL", category, "LANG"}) {
+        if (const char* value = std::getenv(variable); value && *value) {
+            const std::string_view name(value);
+            const auto locale = name.substr(0, name.find_first_of(".@"));
+            return locale == "C" || locale == "POSIX" ? "en_US" : std::string(locale);
+        }
+    }
+    return "en_US";
+}
+
+icu::Locale withRegion(const icu::Locale& locale) {
+    auto full = locale;
+    UErrorCode status = U_ZERO_ERROR;
+    full.addLikelySubtags(status);
+    return full;
+}
+
+std::string regionCode(const std::string& locale) {
+    return withRegion(icu::Locale(locale.c_str())).getISO3Country();
+}
+
+// The old notation of pictures: "dddd, MMMM d, yyyy" and "h:mm:ss tt".
+std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu::DateFormat::EStyle time) {
+    const std::unique_ptr<icu::DateFormat> format(icu::DateFormat::createDateTimeInstance(date, time, locale));
+    const auto* simple = dynamic_cast<const icu::SimpleDateFormat*>(format.get());
+    if (!simple) {
+        return {};
+    }
+    icu::UnicodeString pattern;
+    simple->toPattern(pattern);
+    std::string result;
+    bool quoted = false;
+    for (std::int32_t i = 0; i < pattern.length();) {
+        const UChar letter = pattern[i];
+        std::int32_t run = 1;
+        while (i + run < pattern.length() && pattern[i + run] == letter) {
+            ++run;
+        }
+        i += run;
+        if (letter == u'\'') {
+            quoted ^= run % 2;
+        }
+        if (quoted || letter == u'\'') {
+            result += utf8(icu::UnicodeString(run, letter, run));
+            continue;
+        }
+        switch (letter) {
+            case u'y':
+                result += "yyyy";
+                break;
+            case u'E':
+            case u'c':
+                result += run >= 4 ? "dddd" : "ddd";
+                break;
+            case u'L':
+                result.append(run, 'M');
+                break;
+            case u'k':
+                result.append(run, 'H');
+                break;
+            case u'K':
+                result.append(run, 'h');
+                break;
+            case u'a':
+            case u'b':
+            case u'B':
+                result += "tt";
+                break;
+            case u'G':
+                break;  // the era
+            case u'\u202F':
+                result += ' ';
+                break;
+            default:
+                result += utf8(icu::UnicodeString(run, letter, run));
+        }
+    }
+    return std::string(trim(result));
+}
+
+std::string shortDate(const icu::Locale& locale) {
+    return picture(locale, icu::DateFormat::kShort, icu::DateFormat::kNone);
+}
+std::string longDate(const icu::Locale& locale) {
+    return picture(locale, icu::DateFormat::kFull, icu::DateFormat::kNone);
+}
+std::string timeOfDay(const icu::Locale& locale) {
+    return picture(locale, icu::DateFormat::kNone, icu::DateFormat::kMedium);
+}
+
+// 0 month, day, year; 1 day, month, year; 2 year, month, day.
+std::string dateOrder(const std::string& picture) {
+    const auto first = picture.find_first_of("dMy");
+    return first == std::string::npos || picture[first] == 'M' ? "0" : picture[first] == 'd' ? "1" : "2";
+}
+
+// What stands between the first two fields of a picture.
+std::string separator(const std::string& picture, const char* fields) {
+    const auto start = picture.find_first_of(fields);
+    const auto from = picture.find_first_not_of(fields, start);
+    const auto to = picture.find_first_of(fields, from);
+    return from == std::string::npos || to == std::string::npos ? "" : picture.substr(from, to - from);
+}
+
+std::string symbol(const icu::Locale& locale, icu::DecimalFormatSymbols::ENumberFormatSymbol which) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DecimalFormatSymbols symbols(locale, status);
+    return U_SUCCESS(status) ? utf8(symbols.getSymbol(which)) : "";
+}
+
+std::string grouping(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createInstance(locale, status));
+    const auto* decimal = dynamic_cast<const icu::DecimalFormat*>(format.get());
+    if (!decimal || !decimal->isGroupingUsed()) {
+        return "0";
+    }
+    const auto first = decimal->getGroupingSize(), second = decimal->getSecondaryGroupingSize();
+    return std::to_string(first) + (second > 0 && second != first ? ";" + std::to_string(second) : "") + ";0";
+}
+
+std::string currencyCode(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::array<UChar, 4> code{};
+    ucurr_forLocale(withRegion(locale).getName(), code.data(), code.size(), &status);
+    return U_SUCCESS(status) ? utf8(icu::UnicodeString(code.data())) : "";
+}
+
+std::string currencyText(const std::string& code, const icu::Locale& locale, UCurrNameStyle style) {
+    UErrorCode status = U_ZERO_ERROR;
+    std::int32_t length = 0;
+    const auto* name = ucurr_getName(icu::UnicodeString::fromUTF8(code).getTerminatedBuffer(), locale.getName(), style,
+                                     nullptr, &length, &status);
+    return U_SUCCESS(status) ? utf8(icu::UnicodeString(name, length)) : code;
+}
+
+unsigned currencyDigits(const std::string& code) {
+    UErrorCode status = U_ZERO_ERROR;
+    const auto digits =
+        ucurr_getDefaultFractionDigits(icu::UnicodeString::fromUTF8(code).getTerminatedBuffer(), &status);
+    return U_SUCCESS(status) ? static_cast<unsigned>(digits) : 2;
+}
+
+struct CurrencyPlace {
+    bool before, spaced;
+};
+CurrencyPlace currencyPlace(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::NumberFormat> format(icu::NumberFormat::createCurrencyInstance(locale, status));
+    const auto* decimal = dynamic_cast<const icu::DecimalFormat*>(format.get());
+    if (!decimal) {
+        return {true, false};
+    }
+    icu::UnicodeString pattern;
+    decimal->toPattern(pattern);
+    const auto sign = pattern.indexOf(u'\u00A4'), digit = pattern.indexOf(u'#');
+    return {sign < digit, pattern.indexOf(u'\u00A0') >= 0 || pattern.indexOf(u' ') >= 0};
+}
+
+std::string currencyForm(const icu::Locale& locale, std::array<const char*, 4> forms) {
+    const auto place = currencyPlace(locale);
+    return forms[(place.before ? 0 : 1) + (place.spaced ? 2 : 0)];
+}
+
+std::string yesNo(bool value) {
+    return value ? "1" : "0";
+}
+
+// "ENU", "ENG", "DEU", "FRA": the language's two letters and one that tells its kind.
+std::string shortLanguage(const icu::Locale& locale) {
+    const std::string language = locale.getLanguage(), three = locale.getISO3Language();
+    const std::string region = withRegion(locale).getCountry();
+    return toUpper(language + (language == "en" ? region.substr(0, 1) : three.empty() ? "" : three.substr(2)));
+}
+
+std::string name(const icu::UnicodeString* names, std::int32_t count, int index) {
+    return index < count ? utf8(names[index]) : "";
+}
+
+std::string monthName(const icu::Locale& locale, int month, icu::DateFormatSymbols::DtWidthType width) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DateFormatSymbols symbols(locale, status);
+    std::int32_t count = 0;
+    const auto* names = symbols.getMonths(count, icu::DateFormatSymbols::STANDALONE, width);
+    return name(names, count, month - 1);
+}
+
+// Day 1 is Monday.
+std::string dayName(const icu::Locale& locale, int day, icu::DateFormatSymbols::DtWidthType width) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DateFormatSymbols symbols(locale, status);
+    std::int32_t count = 0;
+    const auto* names = symbols.getWeekdays(count, icu::DateFormatSymbols::STANDALONE, width);
+    return name(names, count, day % 7 + 1);
+}
+
+std::string halfDay(const icu::Locale& locale, int half) {
+    UErrorCode status = U_ZERO_ERROR;
+    const icu::DateFormatSymbols symbols(locale, status);
+    std::int32_t count = 0;
+    const auto* names = symbols.getAmPmStrings(count);
+    return name(names, count, half);
+}
+
+std::string firstDayOfWeek(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(locale, status));
+    return U_SUCCESS(status) ? std::to_string((calendar->getFirstDayOfWeek() + 5) % 7) : "0";
+}
+
+std::string measurement(const icu::Locale& locale) {
+    UErrorCode status = U_ZERO_ERROR;
+    return yesNo(ulocdata_getMeasurementSystem(withRegion(locale).getName(), &status) == UMS_US);
+}
+
+using Symbols = icu::DecimalFormatSymbols;
+using Names = icu::DateFormatSymbols;
+
+// Each regional setting: its old name, the part of the user's region that it belongs to, and how it is found.
+struct Setting {
+    const char* name;
+    const char* category;
+    std::string (*value)(const icu::Locale&);
+};
+constexpr const char *Numbers = "LC_NUMERIC", *Money = "LC_MONETARY", *Times = "LC_TIME", *Words = "LC_MESSAGES";
+const Setting Settings[] = {
+    {"sDecimal", Numbers, [](auto& l) { return symbol(l, Symbols::kDecimalSeparatorSymbol); }},
+    {"sThousand", Numbers, [](auto& l) { return symbol(l, Symbols::kGroupingSeparatorSymbol); }},
+    {"sGrouping", Numbers, grouping},
+    {"sList", Numbers,
+     [](auto& l) -> std::string { return symbol(l, Symbols::kDecimalSeparatorSymbol) == "," ? ";" : ","; }},
+    {"sNegativeSign", Numbers, [](auto&) -> std::string { return "-"; }},
+    {"iNegNumber", Numbers, [](auto&) -> std::string { return "1"; }},
+    {"iDigits", Numbers, [](auto&) -> std::string { return "2"; }},
+    {"iLZero", Numbers, [](auto&) -> std::string { return "1"; }},
+    {"iMeasure", Numbers, measurement},
+
+    {"sMonDecimalSep", Money, [](auto& l) { return symbol(l, Symbols::kMonetarySeparatorSymbol); }},
+    {"sMonThousandSep", Money, [](auto& l) { return symbol(l, Symbols::kMonetaryGroupingSeparatorSymbol); }},
+    {"sMonGrouping", Money, grouping},
+    {"sCurrency", Money, [](auto& l) { return currencyText(currencyCode(l), l, UCURR_SYMBOL_NAME); }},
+    {"sIntlSymbol", Money, currencyCode},
+    {"iCurrDigits", Money, [](auto& l) { return std::to_string(currencyDigits(currencyCode(l))); }},
+    {"iCurrency", Money,
+     [](auto& l) {
+         return currencyForm(l, {"0", "1", "2", "3"});
+     }},
+    {"iNegCurr", Money,
+     [](auto& l) {
+         return currencyForm(l, {"1", "5", "9", "8"});
+     }},
+    {"iNegSignPosn", Money,
+     [](auto& l) {
+         return currencyForm(l, {"3", "1", "3", "1"});
+     }},
+    {"iPosSymPrecedes", Money, [](auto& l) { return yesNo(currencyPlace(l).before); }},
+    {"iNegSymPrecedes", Money, [](auto& l) { return yesNo(currencyPlace(l).before); }},
+    {"iPosSepBySpace", Money, [](auto& l) { return yesNo(currencyPlace(l).spaced); }},
+    {"iNegSepBySpace", Money, [](auto& l) { return yesNo(currencyPlace(l).spaced); }},
+
+    {"sShortDate", Times, shortDate},
+    {"sLongDate", Times, longDate},
+    {"sTimeFormat", Times, timeOfDay},
+    {"sDate", Times, [](auto& l) { return separator(shortDate(l), "dMy"); }},
+    {"sTime", Times, [](auto& l) { return separator(timeOfDay(l), "hHms"); }},
+    {"iDate", Times, [](auto& l) { return dateOrder(shortDate(l)); }},
+    {"iLDate", Times, [](auto& l) { return dateOrder(longDate(l).substr(longDate(l).find_first_not_of("d, "))); }},
+    {"iTime", Times, [](auto& l) { return yesNo(timeOfDay(l).find('H') != std::string::npos); }},
+    {"iTLZero", Times, [](auto& l) { return yesNo(timeOfDay(l).starts_with("HH") || timeOfDay(l).starts_with("hh")); }},
+    {"s1159", Times, [](auto& l) { return halfDay(l, 0); }},
+    {"s2359", Times, [](auto& l) { return halfDay(l, 1); }},
+    {"iFirstDayOfWeek", Times, firstDayOfWeek},
+
+    {"sLanguage", Words, shortLanguage},
+    {"sCountry", Money,
+     [](auto& l) {
+         icu::UnicodeString text;
+         return utf8(withRegion(l).getDisplayCountry(l, text));
+     }},
+};
+
+// Names that end with a number: "sMonthName12", "sDayName1".
+struct NumberedSetting {
+    std::string_view name;
+    std::string (*value)(const icu::Locale&, int number, Names::DtWidthType width);
+    Names::DtWidthType width;
+    int count;
+};
+constexpr NumberedSetting NumberedSettings[] = {
+    {"sMonthName", monthName, Names::WIDE, 12},
+    {"sAbbrevMonthName", monthName, Names::ABBREVIATED, 12},
+    {"sDayName", dayName, Names::WIDE, 7},
+    {"sAbbrevDayName", dayName, Names::ABBREVIATED, 7},
+};
+
+using LocaleOf = std::function<icu::Locale(const char* category)>;
+
+std::optional<std::string> settingOf(std::string_view key, const LocaleOf& localeOf) {
+    for (const auto& setting : Settings) {
+        if (equalIgnoringCase(setting.name, key)) {
+            return setting.value(localeOf(setting.category));
+        }
+    }
+    const auto digits = std::min(key.find_first_of("0123456789"), key.size());
+    int number = 0;
+    std::from_chars(key.data() + digits, key.data() + key.size(), number);
+    for (const auto& setting : NumberedSettings) {
+        if (equalIgnoringCase(setting.name, key.substr(0, digits)) && number >= 1 && number <= setting.count) {
+            return setting.value(localeOf(Times), number, setting.width);
+        }
+    }
+    return std::nullopt;
+}
+
+std::vector<Country> allCountries() {
+    std::vector<Country> all;
+    const icu::Locale words(userLocaleName(Words).c_str());
+    for (auto region = uloc_getISOCountries(); *region; ++region) {
+        const auto locale = withRegion(icu::Locale("und", *region));
+        const auto code = currencyCode(locale);
+        if (code.empty()) {
+            continue;
+        }
+        icu::UnicodeString name;
+        all.push_back({.code = locale.getISO3Country(),
+                       .name = utf8(locale.getDisplayCountry(words, name)),
+                       .currency = code,
+                       .currencyName = currencyText(code, words, UCURR_LONG_NAME),
+                       .symbol = currencyText(code, locale, UCURR_SYMBOL_NAME),
+                       .digits = currencyDigits(code)});
+    }
+    std::ranges::sort(all, [](auto& a, auto& b) { return collate(a.name, b.name) < 0; });
+    return all;
+}
+
+}  // namespace
+
+int collate(std::string_view left, std::string_view right, bool ignoreCase) {
+    static const auto collators = [] {
+        std::array<std::unique_ptr<icu::Collator>, 2> made;
+        for (std::size_t i = 0; i < made.size(); ++i) {
+            UErrorCode status = U_ZERO_ERROR;
+            made[i].reset(icu::Collator::createInstance(icu::Locale(userLocaleName("LC_COLLATE").c_str()), status));
+            if (made[i]) {
+                made[i]->setStrength(i == 0 ? icu::Collator::TERTIARY : icu::Collator::SECONDARY);
+            }
+        }
+        return made;
+    }();
+    const auto& collator = collators[ignoreCase];
+    if (!collator) {
+        return ignoreCase ? compareIgnoringCase(left, right) : compare(left, right);
+    }
+    const auto piece = [](std::string_view text) {
+        return icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size()));
+    };
+    UErrorCode status = U_ZERO_ERROR;
+    return collator->compareUTF8(piece(left), piece(right), status);
+}
+
+std::optional<std::string> localeValue(std::string_view name) {
+    if (auto own = IniFile("locale.ini").get("intl", name)) {
+        return own;
+    }
+    return settingOf(name, [](const char* category) { return icu::Locale(userLocaleName(category).c_str()); });
+}
+
+std::optional<Locale> Locale::find(std::string_view name) {
+    const auto locale = icu::Locale::createCanonical(std::string(name).c_str());
+    std::int32_t count = 0;
+    const auto* available = icu::Locale::getAvailableLocales(count);
+    if (std::find(available, available + count, locale) == available + count) {
+        return std::nullopt;
+    }
+    return Locale(locale.getName());
+}
+
+std::optional<Locale> Locale::find(std::uint32_t identifier) {
+    std::array<char, ULOC_FULLNAME_CAPACITY> name{};
+    UErrorCode status = U_ZERO_ERROR;
+    uloc_getLocaleForLCID(identifier, name.data(), name.size(), &status);
+    return U_SUCCESS(status) && name[0] ? find(name.data()) : std::nullopt;
+}
+
+Locale Locale::user() {
+    return Locale(userLocaleName(Numbers));
+}
+
+std::vector<std::string> Locale::names() {
+    std::vector<std::string> all;
+    std::int32_t count = 0;
+    const auto* available = icu::Locale::getAvailableLocales(count);
+    for (std::int32_t i = 0; i < count; ++i) {
+        all.push_back(Locale(available[i].getName()).name());
+    }
+    return all;
+}
+
+std::string Locale::name() const {
+    auto text = toLower(name_);
+    std::ranges::replace(text, '_', '-');
+    return text;
+}
+
+std::uint32_t Locale::identifier() const {
+    return uloc_getLCID(name_.c_str());
+}
+
+std::optional<std::string> Locale::value(std::string_view key) const {
+    return settingOf(key, [this](const char*) { return icu::Locale(name_.c_str()); });
+}
+
+const Country* Locale::country() const {
+    return findCountry(regionCode(name_));
+}
+
+std::span<const Country> countries() {
+    static const auto all = allCountries();
+    return all;
+}
+
+const Country* findCountry(std::string_view code) {
+    const auto all = countries();
+    const auto found = std::ranges::find_if(all, [&](auto& country) { return equalIgnoringCase(country.code, code); });
+    return found == all.end() ? nullptr : &*found;
+}
+
+const Country* defaultCountry() {
+    return findCountry(regionCode(userLocaleName(Money)));
+}
+
+}  // namespace platform
