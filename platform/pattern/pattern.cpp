@@ -27,6 +27,11 @@ constexpr std::size_t CachedPatterns = 256;
 // As much as a pattern may need of memory while it matches; a larger one is refused.
 constexpr std::int64_t LargestProgram = 8 << 20;
 
+Failure unreadable(std::string_view text, const RE2& expression) {
+    return {static_cast<int>(expression.error_code()),
+            "The pattern \"" + std::string(text) + "\" can't be read: " + expression.error()};
+}
+
 }  // namespace
 
 class Pattern::Cache {
@@ -79,14 +84,16 @@ Result<Pattern> Pattern::compile(std::string_view text, std::uint32_t options) {
     std::string expression =
         options & PatternPlainText ? RE2::QuoteMeta({text.data(), text.size()}) : std::string(text);
     if (options & (PatternAtStart | PatternAtEnd)) {
+        // Alone first: "a)|(b" must not become readable by what is put around it.
+        if (const RE2 alone(expression, how); !alone.ok()) {
+            return fail(unreadable(text, alone));
+        }
         expression =
             (options & PatternAtStart ? "\\A(?:" : "(?:") + expression + (options & PatternAtEnd ? ")\\z" : ")");
     }
     auto compiled = std::make_shared<Compiled>(text, options, expression, how);
     if (!compiled->expression.ok()) {
-        return fail(
-            Failure{static_cast<int>(compiled->expression.error_code()),
-                    "The pattern \"" + std::string(text) + "\" can't be read: " + compiled->expression.error()});
+        return fail(unreadable(text, compiled->expression));
     }
     pattern.compiled_ = std::move(compiled);
     cache.add(key, pattern.compiled_);

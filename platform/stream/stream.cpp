@@ -263,14 +263,14 @@ std::uint8_t StreamReader::grammar() const {
 
 StreamTag StreamReader::peekKind() const {
     const auto left = rest();
-    if (left.empty() || left[0] >= byteOf(StreamTag::None)) {
+    if (left.empty() || left[0] >= byteOf(StreamTag::None) || left[0] == byteOf(StreamTag::Token)) {
         return StreamTag::None;
     }
     return left[0] <= LastToken ? StreamTag::Token : static_cast<StreamTag>(left[0]);
 }
 
 unsigned StreamReader::peekToken() const {
-    return peekKind() == StreamTag::Token && rest()[0] <= LastToken ? rest()[0] : byteOf(StreamTag::None);
+    return peekKind() == StreamTag::Token ? rest()[0] : byteOf(StreamTag::None);
 }
 
 unsigned StreamReader::getToken() {

@@ -13,6 +13,8 @@
 #include <charconv>
 #include <cstdlib>
 #include <functional>
+#include <map>
+#include <mutex>
 
 #include "platform/settings/settings.h"
 #include "platform/text/text.h"
@@ -123,6 +125,14 @@ std::string timeOfDay(const icu::Locale& locale) {
 std::string dateOrder(const std::string& picture) {
     const auto first = picture.find_first_of("dMy");
     return first == std::string::npos || picture[first] == 'M' ? "0" : picture[first] == 'd' ? "1" : "2";
+}
+
+std::string longDateOrder(const icu::Locale& locale) {
+    auto picture = longDate(locale);
+    if (const auto weekday = picture.find("ddd"); weekday != std::string::npos) {
+        picture.erase(weekday, picture.find_first_not_of('d', weekday) - weekday);
+    }
+    return dateOrder(picture);
 }
 
 // What stands between the first two fields of a picture.
@@ -295,7 +305,7 @@ const Setting Settings[] = {
     {"sDate", Times, [](auto& l) { return separator(shortDate(l), "dMy"); }},
     {"sTime", Times, [](auto& l) { return separator(timeOfDay(l), "hHms"); }},
     {"iDate", Times, [](auto& l) { return dateOrder(shortDate(l)); }},
-    {"iLDate", Times, [](auto& l) { return dateOrder(longDate(l).substr(longDate(l).find_first_not_of("d, "))); }},
+    {"iLDate", Times, longDateOrder},
     {"iTime", Times, [](auto& l) { return yesNo(timeOfDay(l).find('H') != std::string::npos); }},
     {"iTLZero", Times, [](auto& l) { return yesNo(timeOfDay(l).starts_with("HH") || timeOfDay(l).starts_with("hh")); }},
     {"s1159", Times, [](auto& l) { return halfDay(l, 0); }},
@@ -343,9 +353,9 @@ std::optional<std::string> settingOf(std::string_view key, const LocaleOf& local
     return std::nullopt;
 }
 
-std::vector<Country> allCountries() {
+std::vector<Country> allCountries(const std::string& language) {
     std::vector<Country> all;
-    const icu::Locale words(userLocaleName(Words).c_str());
+    const icu::Locale words(language.c_str());
     for (auto region = uloc_getISOCountries(); *region; ++region) {
         const auto locale = withRegion(icu::Locale("und", *region));
         const auto code = currencyCode(locale);
@@ -446,7 +456,14 @@ const Country* Locale::country() const {
 }
 
 std::span<const Country> countries() {
-    static const auto all = allCountries();
+    static std::mutex mutex;
+    static std::map<std::string, std::vector<Country>> inLanguage;
+    const auto language = userLocaleName(Words);
+    const std::lock_guard lock(mutex);
+    auto& all = inLanguage[language];
+    if (all.empty()) {
+        all = allCountries(language);
+    }
     return all;
 }
 
