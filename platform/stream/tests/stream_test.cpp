@@ -40,7 +40,7 @@ TEST(Stream, BytesAreThoseOfTheFormat) {
     writer.close();
     EXPECT_THAT(copyOf(writer),
                 ElementsAreArray(std::vector<std::uint8_t>{
-                    0, 0, 0,   44, 200, 6,   212,  1,    44, 10,  202,  1, 210, 255, 212, 1,   0, 213, 0,   1,
+                    0, 0, 0,   40, 200, 6,   212,  1,    44, 10,  202,  1, 210, 255, 212, 1,   0, 213, 0,   1,
                     0, 0, 216, 2,  1,   217, 0x12, 0x34, 0,  218, 0x80, 0, 0,   0,   1,   204, 2, 'a', 'b', 201}));
 }
 
