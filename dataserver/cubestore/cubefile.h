@@ -1,0 +1,111 @@
+// A cube file, and the one way to its records.
+//
+// The file is an SQLite database with pages of 64 KB and two tables without row ids:
+//
+//     record (kind, key, data)                        all small records
+//     bitmap (owner, plane, partition, "group", data) the value bitmaps: a row holds eight blocks (grouprow.h), so the
+//                                                     blocks of one bitmap lie side by side
+//
+// `key` is a number for keys of up to eight bytes, else the bytes. `data` is the record behind its key, with a checksum
+// over kind, key and data at its end. `application_id` says "cube file", `user_version` which form it has.
+//
+// Guarantees: many may read a cube at once, or one may update it; who comes second is refused at once. Changes belong
+// to one transaction from opening, or the last commit, to the next commit: a process that dies leaves the last commit,
+// and its locks go with it. What was damaged on disk gives an error, never a value.
+#pragma once
+
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "dataserver/cubestore/grouprow.h"
+#include "dataserver/cubestore/storageerror.h"
+#include "dataserver/cubestore/storageops.h"
+#include "platform/sqlite/sqlite.h"
+
+namespace cubestore {
+
+// The numbers are stored.
+enum class RecordKind : std::uint8_t {
+    Application = 1,
+    Dimension = 2,
+    Measure = 3,
+    Partition = 4,
+    Category = 5,
+    Drill = 6,
+    CategoryIndex = 7,
+    Text = 8,
+    Class = 9,
+    Level = 10,
+    Access = 11,
+    Allocation = 12,
+    Currency = 13,
+    ExchangeRate = 14,
+    Application60 = 15,
+    Cell = 16,
+    Filter = 17,
+    List = 18,
+    Extension = 19,
+};
+
+class CubeFile {
+  public:
+    // An empty cube. Fails when the file exists, unless it is empty.
+    static platform::Result<void> create(const std::string& path);
+    // Deletes the file, unless somebody uses it or it is no cube.
+    static platform::Result<void> destroy(const std::string& path);
+    static platform::Result<std::unique_ptr<CubeFile>> open(const std::string& path, CubeMode mode);
+    ~CubeFile();
+
+    // True: done. False: the record was there already (insert), or isn't there.
+    platform::Result<bool> insert(RecordKind kind, const StorageRecord& record);
+    platform::Result<bool> get(RecordKind kind, StorageRecord& record);
+    platform::Result<bool> update(RecordKind kind, const StorageRecord& record);
+    platform::Result<bool> remove(RecordKind kind, const StorageRecord& record);
+    platform::Result<void> removeAll(RecordKind kind);
+
+    // Bitmap blocks: `record` is a BitmapHead. Batches in the order of their blocks touch each row once.
+    // False from insert: a block was there already. False from get: not one was there.
+    platform::Result<bool> insertBitmaps(std::span<const StorageRecord> blocks);
+    platform::Result<bool> getBitmaps(std::span<StorageRecord> blocks);
+    platform::Result<void> putBitmaps(std::span<const StorageRecord> blocks);
+    platform::Result<bool> removeBitmaps(std::span<const StorageRecord> blocks);
+    // A whole new row; false: it was there already.
+    platform::Result<bool> insertGroup(const GroupKey& key, const GroupRow& row);
+
+    platform::Result<void> commit();
+    platform::Result<void> rollback();
+
+    const std::string& path() const { return database_.path(); }
+    CubeMode mode() const { return mode_; }
+
+  private:
+    struct Statements {
+        platform::Statement insert, get, update, remove, removeAll;
+        platform::Statement insertGroup, getGroups, replaceGroup, removeGroup;
+    };
+
+    CubeFile(platform::Database database, CubeMode mode) : database_(std::move(database)), mode_(mode) {}
+    platform::Result<void> lock();
+    platform::Result<void> checkForm();
+    platform::Result<void> prepare();
+    platform::Result<void> checkWritable() const;
+
+    // The same result, its failure told as one of this file.
+    template <class T>
+    platform::Result<T> told(platform::Result<T> result) const {
+        return std::move(result).map_error([this](const auto& failure) { return storageFailure(failure, path()); });
+    }
+    platform::Result<bool> change(platform::Statement& statement);  // whether a row was changed
+    platform::Result<bool> store(platform::Statement& statement, RecordKind kind, const StorageRecord& record);
+    platform::Result<bool> storeGroup(platform::Statement& statement, const GroupKey& key, const GroupRow& row);
+    platform::Result<GroupRow> readGroup(const GroupKey& key);  // into read_
+
+    platform::Database database_;
+    Statements statements_;  // end before the database
+    CubeMode mode_;
+    std::vector<std::uint8_t> read_, written_;  // the bytes of the row at hand
+};
+
+}  // namespace cubestore
