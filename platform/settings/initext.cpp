@@ -2,19 +2,13 @@
 
 #include <algorithm>
 
-#include "platform/settings/names.h"
+#include "platform/text/text.h"
 
 namespace platform {
 
 namespace {
 
-constexpr std::string_view blanks = " \t\r\n";
 constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-
-std::string_view withoutBlanks(std::string_view text) {
-    auto start = text.find_first_not_of(blanks);
-    return start == text.npos ? std::string_view() : text.substr(start, text.find_last_not_of(blanks) - start + 1);
-}
 
 // Walks over a file line by line and knows the section in which it is.
 struct Lines {
@@ -27,24 +21,24 @@ struct Lines {
         if (begin == text.size()) return false;
         auto lineFeed = text.find('\n', begin);
         end = lineFeed == text.npos ? text.size() : lineFeed + 1;
-        std::string_view line = withoutBlanks(text.substr(begin, end - begin));
+        std::string_view line = trim(text.substr(begin, end - begin));
         blank = line.empty();
         kind = Other;
         if (line.starts_with('[')) {
             kind = Section;
             headed = true;
-            section = withoutBlanks(line.substr(1, line.find(']') - 1));
+            section = trim(line.substr(1, line.find(']') - 1));
         } else if (auto equals = line.find('='); equals != line.npos && !line.starts_with(';')) {
             kind = Value;
-            key = withoutBlanks(line.substr(0, equals));
-            value = withoutBlanks(line.substr(equals + 1));
+            key = trim(line.substr(0, equals));
+            value = trim(line.substr(equals + 1));
             if (value.size() > 1 && (value.front() == '"' || value.front() == '\'') && value.back() == value.front())
                 value = value.substr(1, value.size() - 2);
         }
         return true;
     }
     bool isKey(std::string_view wantedSection, std::string_view wantedKey) const {
-        return kind == Value && sameName(section, wantedSection) && sameName(key, wantedKey);
+        return kind == Value && equalIgnoringCase(section, wantedSection) && equalIgnoringCase(key, wantedKey);
     }
 
     std::string_view text, section, key, value;
@@ -55,7 +49,8 @@ struct Lines {
 };
 
 void addOnce(std::vector<std::string>& names, std::string_view name) {
-    if (std::none_of(names.begin(), names.end(), [&](const std::string& known) { return sameName(known, name); }))
+    if (std::none_of(names.begin(), names.end(),
+                     [&](const std::string& known) { return equalIgnoringCase(known, name); }))
         names.emplace_back(name);
 }
 
@@ -77,20 +72,20 @@ std::vector<std::string> IniText::sections() const {
 std::vector<std::string> IniText::keys(std::string_view section) const {
     std::vector<std::string> names;
     for (Lines line(text_); line.next();)
-        if (line.kind == Lines::Value && sameName(line.section, section)) addOnce(names, line.key);
+        if (line.kind == Lines::Value && equalIgnoringCase(line.section, section)) addOnce(names, line.key);
     return names;
 }
 
 void IniText::addSection(std::string_view section) {
     for (Lines line(text_); line.next();)
-        if (line.kind == Lines::Section && sameName(line.section, section)) return;
+        if (line.kind == Lines::Section && equalIgnoringCase(line.section, section)) return;
     if (!text_.empty() && text_.back() != '\n') text_ += '\n';
     text_.append("[").append(section).append("]\n");
 }
 
 void IniText::set(std::string_view section, std::string_view key, std::string_view value) {
     std::string entry(key);
-    bool quoted = !value.empty() && (withoutBlanks(value) != value || value.front() == '"' || value.front() == '\'');
+    bool quoted = !value.empty() && (trim(value) != value || value.front() == '"' || value.front() == '\'');
     entry.append("=").append(quoted ? "\"" : "").append(value).append(quoted ? "\"" : "");
 
     addSection(section);
@@ -101,7 +96,7 @@ void IniText::set(std::string_view section, std::string_view key, std::string_vi
             text_.replace(line.begin, old.find_last_not_of("\r\n") + 1, entry);
             return;
         }
-        if (sameName(line.section, section) && !line.blank) lastOfSection = line.end;
+        if (equalIgnoringCase(line.section, section) && !line.blank) lastOfSection = line.end;
     }
     entry += text_.find("\r\n") == text_.npos ? "\n" : "\r\n";
     if (text_[lastOfSection - 1] != '\n') entry.insert(0, "\n");
@@ -126,7 +121,7 @@ bool IniText::removeSection(std::string_view section) {
     bool found = false;
     std::size_t from = 0;
     for (Lines line(text_); line.next();) {
-        if (!line.headed || !sameName(line.section, section)) continue;
+        if (!line.headed || !equalIgnoringCase(line.section, section)) continue;
         kept.append(text_, from, line.begin - from);
         from = line.end;
         found = true;
@@ -136,12 +131,12 @@ bool IniText::removeSection(std::string_view section) {
 }
 
 bool IniText::storableSection(std::string_view name) {
-    return name.find_first_of("]\r\n") == name.npos && withoutBlanks(name) == name;
+    return name.find_first_of("]\r\n") == name.npos && trim(name) == name;
 }
 
 bool IniText::storableKey(std::string_view name) {
-    return !name.empty() && name.find_first_of("=\r\n") == name.npos && withoutBlanks(name) == name &&
-           name.front() != '[' && name.front() != ';';
+    return !name.empty() && name.find_first_of("=\r\n") == name.npos && trim(name) == name && name.front() != '[' &&
+           name.front() != ';';
 }
 
 bool IniText::storableValue(std::string_view value) {

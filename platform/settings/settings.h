@@ -22,6 +22,7 @@ Result<std::string> userSettingsFolder();
 // The folders that are searched for settings, first match wins.
 std::vector<std::string> settingsFolders();
 
+// Machine and Classes lie in the machine's folder, which only an administrator may change.
 enum class SettingsRoot { Machine, User, Classes };
 
 using SettingsValue = std::variant<std::string, std::uint32_t, std::vector<std::uint8_t>>;

@@ -6,20 +6,18 @@
 //   Window=bytes:000a1f
 //
 // What would end a name or text stands as "%" and two hex digits.
-#include <array>
 #include <cerrno>
 #include <charconv>
 #include <utility>
 
-#include "platform/settings/names.h"
 #include "platform/settings/settings.h"
 #include "platform/settings/sharedfile.h"
+#include "platform/text/text.h"
 
 namespace platform {
 
 namespace {
 
-constexpr std::array rootFiles = {"machine.tree", "user.tree", "classes.tree"};
 constexpr std::string_view unnamed = "@";
 constexpr std::string_view textMark = "text:", numberMark = "number:", bytesMark = "bytes:";
 
@@ -81,7 +79,7 @@ std::string sectionOf(std::string_view key) {
 bool isBelow(std::string_view section, std::string_view key) {
     return key.empty() ? !section.empty()
                        : section.size() > key.size() && section[key.size()] == '\\' &&
-                             sameName(section.substr(0, key.size()), key);
+                             equalIgnoringCase(section.substr(0, key.size()), key);
 }
 
 std::string encoded(const SettingsValue& value) {
@@ -111,7 +109,8 @@ std::optional<SettingsValue> decoded(std::string_view value) {
 }
 
 SharedFile fileOf(SettingsRoot root) {
-    return SharedFile::locate(rootFiles[static_cast<std::size_t>(root)]);
+    if (root == SettingsRoot::User) return SharedFile::ofUser("user.tree");
+    return SharedFile::ofMachine(root == SettingsRoot::Machine ? "machine.tree" : "classes.tree");
 }
 
 Failure missing(std::string_view what, std::string_view name) {
@@ -147,7 +146,7 @@ std::optional<std::uint32_t> SettingsTree::number(std::string_view key, std::str
 bool SettingsTree::exists(std::string_view key) const {
     std::string wanted = sectionOf(key);
     for (const std::string& section : fileOf(root_).read()->sections())
-        if (sameName(section, wanted) || isBelow(section, wanted)) return true;
+        if (equalIgnoringCase(section, wanted) || isBelow(section, wanted)) return true;
     return false;
 }
 
@@ -158,7 +157,8 @@ std::vector<std::string> SettingsTree::keys(std::string_view key) const {
         if (!isBelow(section, parent)) continue;
         std::string_view below = std::string_view(section).substr(parent.empty() ? 0 : parent.size() + 1);
         std::string name = unmasked(below.substr(0, below.find('\\')));
-        if (std::none_of(names.begin(), names.end(), [&](const std::string& known) { return sameName(known, name); }))
+        if (std::none_of(names.begin(), names.end(),
+                         [&](const std::string& known) { return equalIgnoringCase(known, name); }))
             names.push_back(std::move(name));
     }
     return names;

@@ -12,21 +12,36 @@
 #include <unistd.h>
 
 #include "platform/paths/paths.h"
-#include "platform/settings/names.h"
 #include "platform/settings/settings.h"
+#include "platform/text/text.h"
 
 namespace platform {
 
 namespace {
 
-constexpr const char* machineFolder = "/etc/mirvane";
+std::string variable(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? value : "";
+}
+
+std::string machineFolder() {
+    std::string folder = variable("MIRVANE_SETTINGS");
+    return folder.empty() ? "/etc/mirvane" : folder;
+}
 
 std::string userFolder() {
-    if (const char* folder = std::getenv("MIRVANE_SETTINGS"); folder && *folder) return folder;
-    if (const char* folder = std::getenv("XDG_CONFIG_HOME"); folder && *folder == '/')
-        return joinPath(folder, "mirvane");
-    const char* home = std::getenv("HOME");
-    return joinPath(home && *home ? home : "/", ".config/mirvane");
+    if (std::string folder = variable("MIRVANE_SETTINGS"); !folder.empty()) return folder;
+    if (std::string folder = variable("XDG_CONFIG_HOME"); folder.starts_with('/')) return joinPath(folder, "mirvane");
+    std::string home = variable("HOME");
+    return joinPath(home.empty() ? "/" : home, ".config/mirvane");
+}
+
+Result<void> createFolder(const std::string& folder) {
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    if (!error) return {};
+    errno = error.value();
+    return fail(systemFailure("create the settings folder", folder));
 }
 
 bool exists(const std::string& path) {
@@ -93,19 +108,13 @@ struct CachedFile {
 }  // namespace
 
 std::vector<std::string> settingsFolders() {
-    std::vector<std::string> folders = {userFolder()};
-    if (const char* folder = std::getenv("MIRVANE_SETTINGS"); !folder || !*folder) folders.emplace_back(machineFolder);
-    return folders;
+    std::string own = userFolder(), machine = machineFolder();
+    return own == machine ? std::vector{own} : std::vector{own, machine};
 }
 
 Result<std::string> userSettingsFolder() {
     std::string folder = userFolder();
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
-    if (error) {
-        errno = error.value();
-        return fail(systemFailure("create the settings folder", folder));
-    }
+    if (Result<void> made = createFolder(folder); !made) return fail(std::move(made.error()));
     return folder;
 }
 
@@ -113,13 +122,23 @@ SharedFile SharedFile::locate(std::string_view name) {
     if (name.find_first_of("/\\") != name.npos) {
         PathParts parts = splitPath(name);
         std::string path = joinPath(parts.folder, parts.name + parts.extension);
-        return {path, path};
+        return {path, path, false};
     }
-    std::string file = lowerName(name);
+    std::string file = toLower(name);
     std::string own = joinPath(userFolder(), file);
     for (const std::string& folder : settingsFolders())
         if (std::string path = joinPath(folder, file); exists(path)) return {path, own};
     return {own, own};
+}
+
+SharedFile SharedFile::ofMachine(std::string_view name) {
+    std::string path = joinPath(machineFolder(), name);
+    return {path, path};
+}
+
+SharedFile SharedFile::ofUser(std::string_view name) {
+    std::string path = joinPath(userFolder(), name);
+    return {path, path};
 }
 
 std::shared_ptr<const IniText> SharedFile::read() const {
@@ -142,8 +161,8 @@ std::shared_ptr<const IniText> SharedFile::read() const {
 
 Result<void> SharedFile::change(const std::function<Result<void>(IniText&)>& edit) const {
     std::string folder = splitPath(writePath).folder;
-    if (folder == userFolder())
-        if (Result<std::string> made = userSettingsFolder(); !made) return fail(std::move(made.error()));
+    if (inSettingsFolder)
+        if (Result<void> made = createFolder(folder); !made) return made;
     FolderLock lock(folder.empty() ? "." : folder);
     if (!lock) return fail(systemFailure("lock the settings in", folder));
 

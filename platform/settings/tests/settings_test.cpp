@@ -1,12 +1,18 @@
 #include "platform/settings/settings.h"
 
+#include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "platform/paths/paths.h"
+#include "platform/tests/settingsfolder.h"
 
 namespace platform {
 
@@ -14,17 +20,10 @@ using testing::ElementsAre;
 
 class Settings : public testing::Test {
   protected:
-    void SetUp() override {
-        std::string pattern = joinPath(temporaryFolder(), "settings.XXXXXX");
-        folder_ = ::mkdtemp(pattern.data());
-        ::setenv("MIRVANE_SETTINGS", folder_.c_str(), 1);
-    }
-    void TearDown() override { std::filesystem::remove_all(folder_); }
+    void store(const char* name, std::string_view text) { std::ofstream(folder_.file(name)) << text; }
+    std::string stored(const char* name) { return readFile(folder_.file(name)).value_or("no file"); }
 
-    void store(const std::string& name, std::string_view text) { std::ofstream(joinPath(folder_, name)) << text; }
-    std::string stored(const std::string& name) { return readFile(joinPath(folder_, name)).value_or("no file"); }
-
-    std::string folder_;
+    SettingsFolder folder_;
 };
 
 TEST_F(Settings, IniFileReadsAsProgramsAlwaysHave) {
@@ -73,6 +72,73 @@ TEST_F(Settings, TreeKeepsEveryKindOfValue) {
     EXPECT_TRUE(tree.removeTree("Software"));
     EXPECT_FALSE(tree.exists("Software\\Mirvane"));
     EXPECT_EQ(tree.removeTree("Software").error().number, ENOENT);
+}
+
+// A child process that changes settings until it's killed or done.
+template <class Work>
+pid_t start(Work work) {
+    pid_t child = ::fork();
+    if (child == 0) {
+        work();
+        ::_exit(0);
+    }
+    return child;
+}
+
+TEST_F(Settings, ProcessesThatWriteAtOnceLoseNothing) {
+    constexpr int writers = 4, changes = 50;
+    std::vector<pid_t> children;
+    for (int writer = 0; writer < writers; ++writer)
+        children.push_back(start([&] {
+            for (int change = 0; change < changes; ++change)
+                if (!IniFile("mirvane.ini").set("S", std::to_string(writer) + "." + std::to_string(change), "x"))
+                    ::_exit(1);
+        }));
+    for (pid_t child : children) {
+        int status = -1;
+        ::waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(IniFile("mirvane.ini").keys("S").size(), writers * changes);
+}
+
+TEST_F(Settings, WriterKilledAtAnyTimeLeavesTheOldOrTheNewFile) {
+    const std::string content(100'000, 'x');  // large enough to be caught halfway
+    IniFile file("mirvane.ini");
+    ASSERT_TRUE(file.set("S", "count", "0"));
+    ASSERT_TRUE(file.set("S", "text", content));
+    std::int64_t count = 0;
+    for (int round = 0; round < 20; ++round) {
+        pid_t child = start([&] {
+            for (std::int64_t next = count + 1;; ++next)
+                (void)IniFile("mirvane.ini").set("S", "count", std::to_string(next));
+        });
+        // Rounds end at different moments of a write.
+        for (std::int64_t begun = count; file.number("S", "count") <= begun;) ::usleep(100);
+        ::usleep(static_cast<useconds_t>(round * 37));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        EXPECT_GT(file.number("S", "count"), count);
+        EXPECT_EQ(file.get("S", "text"), content);
+        count = file.number("S", "count");
+    }
+}
+
+TEST_F(Settings, FullDiskKeepsTheOldFileAndIsTold) {
+    ASSERT_TRUE(IniFile("mirvane.ini").set("S", "a", "1"));
+    pid_t child = start([] {
+        // A limit on the size of files fails writes as a full disk does.
+        ::signal(SIGXFSZ, SIG_IGN);
+        rlimit limit = {4, 4};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        Result<void> written = IniFile("mirvane.ini").set("S", "a", "2");
+        ::_exit(!written && written.error().number == EFBIG ? 0 : 1);
+    });
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(stored("mirvane.ini"), "[S]\na=1\n");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.path()), {}), 1) << "a half-written file stays";
 }
 
 }  // namespace platform
