@@ -1,0 +1,43 @@
+// What Program::decode makes of the bytes and Evaluator runs. Private to the library.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "dataserver/util/program.h"
+#include "dataserver/util/value.h"
+#include "platform/pattern/pattern.h"
+
+namespace qmds {
+
+// The error number of a pattern that can't be compiled, as a detail.
+inline Error patternError(const platform::Failure& failure) {
+    return failure.number > 0 && failure.number <= 0xFFFF ? static_cast<Error>(failure.number)
+                                                          : Error::MalformedExpression;
+}
+
+struct Step {
+    Opcode opcode = Opcode::Noop;
+    std::uint8_t options = 0;  // of a match
+    std::uint32_t index = 0;   // what the opcode's operand says, or the place in one of the lists below
+};
+
+struct Program::Code {
+    static constexpr std::uint32_t NoPattern = 0xFFFFFFFF;
+    struct CompiledPattern {
+        std::uint32_t text;  // the constant that it was made from
+        platform::Pattern pattern;
+    };
+
+    std::vector<Step> steps;  // the last one is End
+    std::vector<Number> constants;
+    std::vector<std::string> texts;
+    std::vector<CompiledPattern> patterns;
+    std::vector<Operand> operands;
+    std::uint32_t length = 0;
+    std::uint32_t measureCount = 0;
+    bool singleQuery = false;
+};
+
+}  // namespace qmds
