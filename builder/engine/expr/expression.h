@@ -1,0 +1,105 @@
+// Calculations: the token lists of expressions, and the items that bind tokens to objects of the model.
+#pragma once
+
+#include "builder/engine/model/object.h"
+
+namespace engine {
+
+struct Dimension;
+
+enum class ValueKind : std::uint8_t {
+    Null,  // also: not worked out yet
+    Bool,
+    Number,
+    Char,
+    Date,
+    Category,
+    CategorySet,
+    Level,
+    Time,
+    DateTime,
+    Interval,
+    MixedDate,  // a date with an interval
+    DayCount,   // the difference of two dates
+};
+
+enum class ItemKind : std::uint8_t { Column, Calculation, Measure, Reference, Category, Level, CategorySet };
+
+// What a token can stand for.
+struct Item {
+    ItemKind kind = ItemKind::Column;
+    ValueKind valueKind = ValueKind::Null;
+    ROOT_RECORD(Item, kind, valueKind)
+};
+
+// An object as an operand. Made when the object is first used in an expression.
+struct ItemObject : Item {
+    ObjectId object = 0;
+    Tag name;
+    Tag code;
+    RECORD(ItemObject, Item, object, name, code)
+};
+inline const Index<ItemObject> itemObjects([](Ref<ItemObject> item) { return Key(0, item->object); });
+
+struct ItemReference : Item {
+    ObjectId id = 0;
+    Ref<Item> target;
+    RECORD(ItemReference, Item, id, target)
+};
+
+// One word of an expression. Owns its text, and its item when that is a calculation or a reference; never an object.
+struct ExpressionToken {
+    std::uint8_t code = 0;
+    ValueKind kind = ValueKind::Null;
+    std::uint16_t allowedKinds = 0;  // mask of the last check
+    std::uint32_t expected = 0;      // likewise
+    Text text;                       // of a literal; numbers with "."
+    Ref<Item> item;
+    std::int32_t begin = 0, end = 0;  // in the printed text
+    Links<ExpressionToken> links;
+    ROOT_RECORD(ExpressionToken, code, kind, allowedKinds, expected, text, item, begin, end, links)
+};
+
+struct Expression {
+    Text text;
+    Ref<ExpressionToken> tokens;  // a complete list ends with code 1
+    ROOT_RECORD(Expression, text, tokens)
+};
+inline constexpr List tokensOf{&Expression::tokens, &ExpressionToken::links};
+
+// `valueKind` is what the last check returned; Null: not valid.
+struct Calculation : Item {
+    bool checked = true;
+    Text source;   // as entered
+    Text working;  // a copy to work on
+    Ref<Expression> expression;
+    RECORD(Calculation, Item, checked, source, working, expression)
+};
+
+struct CategorySet;
+
+// A category that a calculation definition names, by the name of its key.
+struct CategoryReference {
+    Ref<Object> definition;
+    Ref<ItemObject> category;
+    Tag keyName;
+    Links<CategoryReference> links;
+    ROOT_RECORD(CategoryReference, definition, category, keyName, links)
+};
+inline const Index<CategoryReference> categoryReferences([](Ref<CategoryReference> reference) {
+    return Key(reference->definition, reference->keyName);
+});
+
+// Calculated categories of a dimension, made by one expression.
+struct CalculationDefinition : Object {
+    bool group = true;
+    Ref<Dimension> dimension;
+    Ref<Calculation> calculation;
+    Ref<CategoryReference> categories;
+    Ref<CategorySet> sets;
+    Links<CalculationDefinition> links;
+    RECORD(CalculationDefinition, Object, group, dimension, calculation, categories, sets, links)
+};
+inline constexpr List referencesOf{&CalculationDefinition::categories, &CategoryReference::links};
+
+}  // namespace engine

@@ -1,0 +1,232 @@
+// A store of small records that refer to each other, with undo to any savepoint.
+//
+// A record is a plain struct of numbers, `Ref`s, `Text`s, `Tag`s and list links. Records lie in pages of one type and
+// never move, so a reference read from the store stays good until its record is dropped, through undo, commit, save and
+// reopening. The number of a dropped record is not given again while the store is open: using a stale `Ref` throws
+// EngineFailure, and never reads foreign memory.
+//
+//     Ref<Level> level = make<Level>();
+//     edit(level).partition = 3;       // writes: keeps the image from before, marks the record for the next commit
+//     setTag(edit(level).name, "Year");
+//     if (level->partition == 3) ...   // reads
+//     {
+//         Savepoint trial;
+//         drop(level);
+//     }                                // not kept: undone
+//
+// All of these work on the current store of the process. Several threads may read while none edits.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "platform/recordstore/enginefailure.h"
+#include "platform/recordstore/fields.h"
+#include "platform/result.h"
+
+namespace recordstore {
+
+using Number = std::uint32_t;
+
+class Store;
+
+namespace detail {
+
+inline constexpr unsigned SlotBits = 6, SlotsPerPage = 1u << SlotBits;
+
+enum class Slot : std::uint8_t {
+    Free,  // may be given
+    Dead,  // dropped; given again only after the store was reopened
+    Live,
+    Fresh,  // live, and made since the last savepoint or commit: undo only has to kill it
+};
+
+// Up to 64 records of one type, which follow the page in memory.
+struct Page {
+    Lineage lineage{};
+    std::uint32_t recordSize = 0;
+    std::uint8_t capacity = 0;  // 1 for a long text, else 64
+    std::uint8_t used = 0;      // slots below this were given
+    std::uint8_t live = 0;
+    bool changed = false;  // since the last commit
+    std::array<Slot, SlotsPerPage> slots{};
+    // When each record's image was last kept, as a serial number of savepoints and commits.
+    std::array<std::uint32_t, SlotsPerPage> stamps{};
+
+    std::byte* record(unsigned slot) { return reinterpret_cast<std::byte*>(this + 1) + std::size_t{slot} * recordSize; }
+};
+
+// What an access needs of the current store.
+struct Pages {
+    Page** first = nullptr;
+    Number count = 0;
+};
+inline Pages pages;
+
+[[noreturn]] void refuse(Number number, const char* doing);
+
+template <class T>
+std::byte* locate(Number number) {
+    const Number index = number >> SlotBits;
+    const unsigned slot = number & (SlotsPerPage - 1);
+    if (index >= pages.count) [[unlikely]]
+        refuse(number, "read");
+    Page& page = *pages.first[index];
+    if (page.slots[slot] < Slot::Live || page.lineage[depth<T>()] != typeId<T>) [[unlikely]]
+        refuse(number, "read");
+    return page.record(slot);
+}
+
+}  // namespace detail
+
+// A record by its number; 0 is none.
+template <class T>
+struct Ref {
+    Number number = 0;
+
+    Ref() = default;
+    constexpr explicit Ref(Number number) : number(number) {}
+    constexpr Ref(std::nullptr_t) {}
+    // A reference to a record is one to what it extends.
+    template <class Derived>
+    requires(!std::is_same_v<Derived, T> && std::is_base_of_v<T, Derived>) constexpr Ref(Ref<Derived> derived)
+        : number(derived.number) {}
+
+    const T& operator*() const { return *reinterpret_cast<const T*>(detail::locate<T>(number)); }
+    const T* operator->() const { return &**this; }
+    constexpr explicit operator bool() const { return number != 0; }
+    friend constexpr bool operator==(Ref a, Ref b) { return a.number == b.number; }
+    friend constexpr auto operator<=>(Ref a, Ref b) { return a.number <=> b.number; }
+};
+
+// Whether this is a live record of type T, or of one that extends T. Takes any number, so it also checks what another
+// library hands back.
+template <class T>
+bool isA(Number number) {
+    const Number index = number >> detail::SlotBits;
+    if (index >= detail::pages.count) return false;
+    const detail::Page& page = *detail::pages.first[index];
+    return page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live &&
+           page.lineage[detail::depth<T>()] == detail::typeId<T>;
+}
+// The record as the more special type T; null when it isn't one.
+template <class T, class Base>
+Ref<T> as(Ref<Base> record) {
+    return isA<T>(record.number) ? Ref<T>(record.number) : Ref<T>();
+}
+
+// A text that one record owns. Goes with its record.
+struct Text {
+    Number number = 0;
+    // Good until the text is set anew, undone or dropped.
+    std::string_view view() const;
+    std::string str() const { return std::string(view()); }
+    explicit operator bool() const { return number != 0; }
+};
+
+// An interned text, counted: equal tags have equal numbers. A record gives its share back when it is dropped.
+struct Tag {
+    Number number = 0;
+    std::string_view view() const;
+    std::string str() const { return std::string(view()); }
+    explicit operator bool() const { return number != 0; }
+    friend constexpr bool operator==(Tag a, Tag b) { return a.number == b.number; }
+};
+
+// Both take a field of a record that is being edited; an empty text clears the field.
+void setText(Text& field, std::string_view text);
+void setTag(Tag& field, std::string_view text);
+void setTag(Tag& field, Tag tag);
+// Tags without a record. Each internTag and shareTag is one share, which releaseTag gives back.
+Tag findTag(std::string_view text);  // null when no record has this text; makes nothing
+Tag internTag(std::string_view text);
+Tag shareTag(Tag tag);
+void releaseTag(Tag tag);
+std::uint32_t tagUses(Tag tag);
+
+namespace detail {
+Number make(TypeId type);
+void prepareEdit(Number number);
+void drop(Number number);
+}  // namespace detail
+
+template <class T>
+Ref<T> make() {
+    const Ref<T> record(detail::make(detail::typeId<T>));
+    new (detail::locate<T>(record.number)) T{};
+    return record;
+}
+
+template <class T>
+T& edit(Ref<T> record) {
+    std::byte* bytes = detail::locate<T>(record.number);
+    detail::prepareEdit(record.number);
+    return *reinterpret_cast<T*>(bytes);
+}
+
+// Drops a record with its texts. References and lists that still hold it are the caller's.
+template <class T>
+void drop(Ref<T> record) {
+    detail::locate<T>(record.number);
+    detail::drop(record.number);
+}
+
+// Calls visit(record) for all records of type T or extending T, in the order of their numbers.
+template <class T, class Visit>
+void forEach(Visit&& visit) {
+    for (Number page = 0; page < detail::pages.count; ++page) {
+        if (detail::pages.first[page]->lineage[detail::depth<T>()] != detail::typeId<T>) continue;
+        for (Number slot = 0; slot < detail::SlotsPerPage; ++slot)
+            if (detail::pages.first[page]->slots[slot] >= detail::Slot::Live)
+                visit(Ref<T>(page << detail::SlotBits | slot));
+    }
+}
+
+class StoreData;
+
+// Marks a point to return to. Savepoints nest and end in the reverse order; one that isn't kept is undone by its
+// destructor, one that is kept becomes part of the one around it. A commit may come in between: undoing the savepoint
+// then changes the store again, for the next commit to write.
+class Savepoint {
+  public:
+    Savepoint();
+    ~Savepoint();
+    Savepoint(const Savepoint&) = delete;
+    Savepoint& operator=(const Savepoint&) = delete;
+
+    void keep();
+    void undo();
+
+  private:
+    StoreData* store_;
+    std::uint32_t serial_;  // 0 when ended
+};
+
+// One open store. Its changes live in memory until commit() writes them to the file in one synced transaction.
+//
+// The store opened last is the current one; when it closes, the one before it is current again.
+class Store {
+  public:
+    // A store without a file.
+    static std::unique_ptr<Store> inMemory();
+    ~Store();
+
+    platform::Result<void> commit();
+    // Back to the last commit. Ends all savepoints.
+    void backOut();
+    bool changed() const;  // since the last commit
+
+  private:
+    Store();
+    std::unique_ptr<StoreData> data_;
+};
+
+}  // namespace recordstore

@@ -1,0 +1,360 @@
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "platform/recordstore/storedata.h"
+
+namespace recordstore {
+namespace {
+
+// Stands wherever a page is missing, so that an access needs no test of its own for that.
+Page noPage;
+
+std::vector<StoreData*>& openStores() {
+    static std::vector<StoreData*> stores;
+    return stores;
+}
+
+void showPages() {
+    if (openStores().empty())
+        detail::pages = {};
+    else
+        detail::pages = {openStores().back()->pages.data(), static_cast<Number>(openStores().back()->pages.size())};
+}
+
+detail::Lineage lineageOf(TypeId type) {
+    if (type == TextType) return {TextType};
+    std::vector<TypeId> line;
+    for (const RecordType* t = recordType(type); t; t = recordType(t->base)) line.insert(line.begin(), t->id);
+    detail::Lineage lineage{};
+    std::copy(line.begin(), line.end(), lineage.begin());
+    return lineage;
+}
+
+const RecordType& typeOf(const Page& page) {
+    TypeId type = 0;
+    for (TypeId id : page.lineage)
+        if (id != 0) type = id;
+    return *recordType(type);
+}
+
+}  // namespace
+
+void detail::refuse(Number number, const char* doing) {
+    const char* reason = number == 0 ? "it is none" : "it no longer exists or is of another kind";
+    throw EngineFailure{FailureKind::Message, 0,
+                        std::string("Can't ") + doing + " record " + std::to_string(number) + ": " + reason + "."};
+}
+
+std::vector<const detail::IndexBase*>& allIndexes() {
+    static std::vector<const detail::IndexBase*> indexes;
+    return indexes;
+}
+
+StoreData& StoreData::current() {
+    if (openStores().empty()) throw EngineFailure{FailureKind::Message, 0, "No model is open."};
+    return *openStores().back();
+}
+
+StoreData::StoreData() : pages{&noPage}, tags(0, TextHash{this}, TextEqual{this}), tables(allIndexes().size()) {
+    openStores().push_back(this);
+    showPages();
+}
+
+StoreData::~StoreData() {
+    for (Page* page : pages)
+        if (page != &noPage) ::operator delete(page);
+    std::erase(openStores(), this);
+    showPages();
+}
+
+Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capacity) {
+    std::vector<Number>& roomy = roomy_[{type, recordSize}];
+    while (!roomy.empty()) {
+        Page& page = *pages[roomy.back()];
+        while (page.used < page.capacity && page.slots[page.used] != Slot::Free) ++page.used;
+        if (page.used < page.capacity) break;
+        roomy.pop_back();
+    }
+    if (roomy.empty()) {
+        if (pages.size() > 0xFFFFFFFFu >> detail::SlotBits) throw std::bad_alloc();
+        const std::size_t bytes = sizeof(Page) + std::size_t{recordSize} * capacity;
+        Page* page = new (::operator new(bytes)) Page;
+        std::memset(page->record(0), 0, std::size_t{recordSize} * capacity);
+        page->lineage = lineageOf(type);
+        page->recordSize = recordSize;
+        page->capacity = static_cast<std::uint8_t>(capacity);
+        pages.push_back(page);
+        showPages();
+        roomy.push_back(static_cast<Number>(pages.size() - 1));
+    }
+    const Number index = roomy.back();
+    Page& page = *pages[index];
+    const unsigned slot = page.used++;
+    page.slots[slot] = Slot::Fresh;
+    const Number number = index << detail::SlotBits | slot;
+    log_.push_back({Change::Made, 0, number, page.stamps[slot]});
+    page.stamps[slot] = serial_;
+    ++page.live;
+    touch(index);
+    return number;
+}
+
+void StoreData::touch(Number index) {
+    if (pages[index]->changed) return;
+    pages[index]->changed = true;
+    changedPages.push_back(index);
+}
+
+bool StoreData::isFresh(Number number) {
+    return slotOf(number) == Slot::Fresh && pageOf(number).stamps[number & (detail::SlotsPerPage - 1)] >= threshold_;
+}
+
+void StoreData::keepImage(Number number) {
+    Page& page = pageOf(number);
+    const unsigned slot = number & (detail::SlotsPerPage - 1);
+    touch(number >> detail::SlotBits);
+    if (page.stamps[slot] >= threshold_) return;
+    auto image = std::make_unique_for_overwrite<std::byte[]>(page.recordSize);
+    std::memcpy(image.get(), page.record(slot), page.recordSize);
+    log_.push_back({Change::Edited, 0, number, page.stamps[slot], std::move(image)});
+    page.stamps[slot] = serial_;
+    page.slots[slot] = Slot::Live;
+}
+
+void StoreData::kill(Number number) {
+    log_.push_back({Change::Dropped, 0, number, 0});
+    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.erase(number);
+    slotOf(number) = Slot::Dead;
+    --pageOf(number).live;
+    touch(number >> detail::SlotBits);
+}
+
+void StoreData::revive(Number number) {
+    slotOf(number) = Slot::Live;
+    ++pageOf(number).live;
+    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.insert(number);
+}
+
+StoreData::Change StoreData::apply(Change change) {
+    const Number number = change.number;
+    Key key;
+    if (change.kind >= Change::IndexAdded) std::memcpy(&key, change.image.get(), sizeof key);
+    switch (change.kind) {
+        case Change::Made:
+            if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.erase(number);
+            slotOf(number) = Slot::Dead;
+            --pageOf(number).live;
+            change.kind = Change::Dropped;
+            break;
+        case Change::Dropped:
+            revive(number);
+            change.kind = Change::Made;
+            break;
+        case Change::Edited: {
+            Page& page = pageOf(number);
+            const unsigned slot = number & (detail::SlotsPerPage - 1);
+            std::swap_ranges(change.image.get(), change.image.get() + page.recordSize, page.record(slot));
+            std::swap(change.stamp, page.stamps[slot]);
+            break;
+        }
+        case Change::IndexAdded:
+            tables[change.index].erase(key);
+            change.kind = Change::IndexRemoved;
+            return change;
+        case Change::IndexRemoved:
+            tables[change.index][key] = number;
+            change.kind = Change::IndexAdded;
+            return change;
+    }
+    touch(number >> detail::SlotBits);
+    return change;
+}
+
+void StoreData::undoTo(std::size_t position) {
+    while (log_.size() > position) {
+        Change back = apply(std::move(log_.back()));
+        log_.pop_back();
+        if (log_.size() < committedAt_) {
+            toCommit_.push_back(std::move(back));
+            committedAt_ = log_.size();
+        }
+    }
+}
+
+void StoreData::updateThreshold() {
+    threshold_ = std::max(commitSerial_, levels_.empty() ? 0 : levels_.back().serial);
+}
+
+std::uint32_t StoreData::openSavepoint() {
+    levels_.push_back({++serial_, log_.size()});
+    updateThreshold();
+    return serial_;
+}
+
+void StoreData::keepSavepoint(std::uint32_t serial) {
+    while (!levels_.empty() && levels_.back().serial > serial) levels_.pop_back();
+    if (levels_.empty() || levels_.back().serial != serial) return;
+    const std::size_t position = levels_.back().position;
+    levels_.pop_back();
+    updateThreshold();
+    // Images that the level around has already are not needed twice; without this, thousands of small savepoints in a
+    // large one would keep thousands of images of the same record.
+    if (position < committedAt_) return;
+    const auto needless = [this](const Change& change) {
+        return change.kind == Change::Edited && change.stamp >= threshold_;
+    };
+    log_.erase(std::remove_if(log_.begin() + static_cast<std::ptrdiff_t>(position), log_.end(), needless), log_.end());
+}
+
+void StoreData::undoSavepoint(std::uint32_t serial) {
+    while (!levels_.empty() && levels_.back().serial > serial) levels_.pop_back();
+    if (levels_.empty() || levels_.back().serial != serial) return;
+    undoTo(levels_.back().position);
+    levels_.pop_back();
+    updateThreshold();
+}
+
+void StoreData::markCommitted() {
+    toCommit_.clear();
+    if (levels_.empty()) {
+        log_.clear();
+        releaseDeadPages();
+    }
+    committedAt_ = log_.size();
+    for (Number index : changedPages) pages[index]->changed = false;
+    changedPages.clear();
+    commitSerial_ = ++serial_;
+    updateThreshold();
+}
+
+void StoreData::backOut() {
+    undoTo(committedAt_);
+    while (!toCommit_.empty()) {
+        apply(std::move(toCommit_.back()));
+        toCommit_.pop_back();
+    }
+    levels_.clear();
+    log_.clear();
+    committedAt_ = 0;
+    commitSerial_ = ++serial_;
+    updateThreshold();
+}
+
+void StoreData::releaseDeadPages() {
+    for (Number index : changedPages) {
+        Page& page = *pages[index];
+        if (page.live != 0 || page.used < page.capacity || &page == &noPage) continue;
+        ::operator delete(&page);
+        pages[index] = &noPage;
+    }
+}
+
+void StoreData::logIndex(Change::Kind kind, unsigned index, Key key, Number number) {
+    auto image = std::make_unique_for_overwrite<std::byte[]>(sizeof key);
+    std::memcpy(image.get(), &key, sizeof key);
+    log_.push_back({kind, static_cast<std::uint16_t>(index), number, 0, std::move(image)});
+}
+
+// Entries of records that died by undo stay behind: a dead number is never given again, so they count as none.
+Number StoreData::find(unsigned index, Key key) {
+    if (index >= tables.size()) return 0;
+    const auto found = tables[index].find(key);
+    return found != tables[index].end() && isLive(found->second) ? found->second : 0;
+}
+
+bool StoreData::add(unsigned index, Key key, Number number) {
+    if (index >= tables.size()) tables.resize(allIndexes().size());
+    const auto [place, added] = tables[index].try_emplace(key, number);
+    if (!added) {
+        if (place->second == number) return true;
+        if (isLive(place->second)) return false;
+        logIndex(Change::IndexRemoved, index, key, place->second);
+        place->second = number;
+    }
+    if (!isFresh(number)) logIndex(Change::IndexAdded, index, key, number);
+    return true;
+}
+
+void StoreData::remove(unsigned index, Key key, Number number) {
+    if (index >= tables.size()) return;
+    const auto found = tables[index].find(key);
+    if (found == tables[index].end() || found->second != number) return;
+    tables[index].erase(found);
+    if (!isFresh(number)) logIndex(Change::IndexRemoved, index, key, number);
+}
+
+detail::IndexBase::IndexBase() : ordinal_(static_cast<std::uint16_t>(allIndexes().size())) {
+    allIndexes().push_back(this);
+}
+Number detail::IndexBase::findNumber(Key key) const {
+    return StoreData::current().find(ordinal_, key);
+}
+bool detail::IndexBase::addNumber(Key key, Number number) const {
+    return StoreData::current().add(ordinal_, key, number);
+}
+void detail::IndexBase::removeNumber(Key key, Number number) const {
+    StoreData::current().remove(ordinal_, key, number);
+}
+
+Number detail::make(TypeId type) {
+    const RecordType* known = recordType(type);
+    if (!known) throw EngineFailure{FailureKind::Message, 0, "A record of an unregistered type was asked for."};
+    return StoreData::current().allocate(type, (known->size + 7) & ~7u, SlotsPerPage);
+}
+
+void detail::prepareEdit(Number number) {
+    StoreData::current().keepImage(number);
+}
+
+void detail::drop(Number number) {
+    StoreData& store = StoreData::current();
+    const std::byte* bytes = store.recordOf(number);
+    for (const Field& field : typeOf(store.pageOf(number)).fields) {
+        if (field.kind != FieldKind::Text && field.kind != FieldKind::Tag) continue;
+        for (std::uint32_t i = 0; i < field.count; ++i) {
+            Number text;
+            std::memcpy(&text, bytes + field.offset + i * field.size, sizeof text);
+            if (text == 0) continue;
+            if (field.kind == FieldKind::Tag)
+                releaseTag(Tag{text});
+            else
+                store.kill(text);
+        }
+    }
+    store.kill(number);
+}
+
+Savepoint::Savepoint() : store_(&StoreData::current()), serial_(store_->openSavepoint()) {}
+Savepoint::~Savepoint() {
+    undo();
+}
+void Savepoint::keep() {
+    if (serial_ != 0) store_->keepSavepoint(serial_);
+    serial_ = 0;
+}
+void Savepoint::undo() {
+    // The store may have closed meanwhile.
+    const auto& stores = openStores();
+    if (serial_ != 0 && std::find(stores.begin(), stores.end(), store_) != stores.end()) store_->undoSavepoint(serial_);
+    serial_ = 0;
+}
+
+Store::Store() : data_(std::make_unique<StoreData>()) {}
+Store::~Store() = default;
+std::unique_ptr<Store> Store::inMemory() {
+    return std::unique_ptr<Store>(new Store);
+}
+
+platform::Result<void> Store::commit() {
+    data_->markCommitted();
+    return {};
+}
+void Store::backOut() {
+    data_->backOut();
+}
+bool Store::changed() const {
+    return !data_->changedPages.empty();
+}
+
+}  // namespace recordstore

@@ -1,0 +1,107 @@
+#include <xxhash.h>
+
+#include <cstring>
+
+#include "platform/recordstore/storedata.h"
+
+// Texts lie in pages like all records, in sizes of eight bytes more each; a long one has a page to itself.
+
+namespace recordstore {
+namespace {
+
+constexpr std::uint32_t LongText = 512;
+
+TextBody& bodyOf(Number number) {
+    const Number index = number >> detail::SlotBits;
+    const unsigned slot = number & (detail::SlotsPerPage - 1);
+    if (index >= detail::pages.count) detail::refuse(number, "read");
+    Page& page = *detail::pages.first[index];
+    if (page.slots[slot] < Slot::Live || page.lineage[0] != TextType) detail::refuse(number, "read");
+    return *reinterpret_cast<TextBody*>(page.record(slot));
+}
+
+}  // namespace
+
+std::size_t StoreData::TextHash::operator()(std::string_view text) const {
+    return XXH3_64bits(text.data(), text.size());
+}
+
+TextBody& StoreData::text(Number number) {
+    return *reinterpret_cast<TextBody*>(recordOf(number));
+}
+
+Number StoreData::makeText(std::string_view text, bool interned) {
+    if (text.size() > 0x7FFFFFFF) throw std::bad_alloc();
+    const auto size = static_cast<std::uint32_t>((sizeof(TextBody) + text.size() + 7) & ~std::size_t{7});
+    const Number number = allocate(TextType, size, size > LongText ? 1 : detail::SlotsPerPage);
+    TextBody& body = this->text(number);
+    body.uses = interned ? 1 : 0;
+    body.length = static_cast<std::uint32_t>(text.size());
+    std::memcpy(body.text(), text.data(), text.size());
+    if (interned) tags.insert(number);
+    return number;
+}
+
+std::string_view Text::view() const {
+    return number == 0 ? std::string_view() : bodyOf(number).view();
+}
+std::string_view Tag::view() const {
+    return number == 0 ? std::string_view() : bodyOf(number).view();
+}
+
+void setText(Text& field, std::string_view text) {
+    if (field.view() == text) return;
+    StoreData& store = StoreData::current();
+    // The new one first: `text` may be a part of the old one.
+    const Number made = text.empty() ? 0 : store.makeText(text, false);
+    if (field) store.kill(field.number);
+    field.number = made;
+}
+
+void setTag(Tag& field, std::string_view text) {
+    if (field.view() == text) return;
+    const Tag old = field;
+    field = internTag(text);
+    releaseTag(old);
+}
+
+void setTag(Tag& field, Tag tag) {
+    const Tag old = field;
+    field = shareTag(tag);
+    releaseTag(old);
+}
+
+Tag findTag(std::string_view text) {
+    const auto& tags = StoreData::current().tags;
+    const auto found = tags.find(text);
+    return Tag{found == tags.end() ? 0 : *found};
+}
+
+Tag internTag(std::string_view text) {
+    if (text.empty()) return {};
+    if (const Tag known = findTag(text)) return shareTag(known);
+    return Tag{StoreData::current().makeText(text, true)};
+}
+
+Tag shareTag(Tag tag) {
+    if (tag) {
+        TextBody& body = bodyOf(tag.number);
+        detail::prepareEdit(tag.number);
+        ++body.uses;
+    }
+    return tag;
+}
+
+void releaseTag(Tag tag) {
+    if (!tag) return;
+    TextBody& body = bodyOf(tag.number);
+    if (body.uses <= 1) return StoreData::current().kill(tag.number);
+    detail::prepareEdit(tag.number);
+    --body.uses;
+}
+
+std::uint32_t tagUses(Tag tag) {
+    return tag ? bodyOf(tag.number).uses : 0;
+}
+
+}  // namespace recordstore
