@@ -93,14 +93,21 @@ BitmapHead& headOf(const StorageRecord& record) {
     return *static_cast<BitmapHead*>(record.record);
 }
 
+GroupRow::Block blockOf(const StorageRecord& record) {
+    const auto& head = headOf(record);
+    const bool empty = head.lastByte < 0;
+    return {head.status & ~static_cast<std::uint32_t>(NotStored), empty ? std::int16_t{0} : head.firstByte,
+            empty ? std::int16_t{-1} : head.lastByte,
+            std::span(static_cast<const std::uint8_t*>(record.data), empty ? 0 : record.dataSize)};
+}
+
 void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
     auto& head = headOf(record);
     GroupRow::Block absent;
     absent.status = NotStored;
     const auto& block = row.has(index) ? row.blocks[index] : absent;
     head.emptyBlocks = index == 0 ? row.emptyBlocks() : 0;
-    if (head.plane == FirstValuePlane) head.emptyBlocks = static_cast<std::uint8_t>(block.status >> ValuePlanesShift);
-    head.status = block.status & StatusMask;
+    head.status = block.status;
     head.firstByte = block.firstByte;
     head.lastByte = block.lastByte;
     head.packedLength = static_cast<std::int16_t>(block.data.size());
@@ -134,15 +141,6 @@ std::size_t rangeRun(std::span<const StorageRecord> blocks) {
 }
 
 }  // namespace
-
-GroupRow::Block storedBlock(const StorageRecord& record) {
-    const auto& head = headOf(record);
-    const bool empty = head.lastByte < 0;
-    std::uint32_t status = head.status & StatusMask & ~static_cast<std::uint32_t>(NotStored);
-    if (head.plane == FirstValuePlane) status |= static_cast<std::uint32_t>(head.emptyBlocks) << ValuePlanesShift;
-    return {status, empty ? std::int16_t{0} : head.firstByte, empty ? std::int16_t{-1} : head.lastByte,
-            std::span(static_cast<const std::uint8_t*>(record.data), empty ? 0 : record.dataSize)};
-}
 
 Result<void> CubeFile::create(const std::string& path) {
     struct stat status {};
@@ -343,17 +341,6 @@ Result<bool> CubeFile::insertGroup(const GroupKey& key, const GroupRow& row) {
     return storeGroup(statements_.insertGroup, key, row);
 }
 
-Result<void> CubeFile::putGroup(const GroupKey& key, const GroupRow& row) {
-    // Most groups are new: read only those that aren't.
-    const auto isNew = insertGroup(key, row);
-    if (!isNew) return fail(isNew.error());
-    if (*isNew) return {};
-    auto whole = readGroup(key);
-    if (!whole) return fail(whole.error());
-    whole->merge(row);
-    return storeGroup(statements_.replaceGroup, key, *whole).map([](bool) {});
-}
-
 // An absent row is one without blocks.
 Result<GroupRow> CubeFile::readGroup(const GroupKey& key) {
     auto& statement = statements_.getGroups;
@@ -378,7 +365,7 @@ Result<bool> CubeFile::insertBitmaps(std::span<const StorageRecord> blocks) {
         for (const auto& record : group) {
             const int index = headOf(record).block % GroupBlocks;
             if (added.has(index)) return false;
-            added.set(index, storedBlock(record));
+            added.set(index, blockOf(record));
         }
         // Most groups are new: read only those that aren't.
         const auto isNew = insertGroup(key, added);
@@ -399,9 +386,10 @@ Result<void> CubeFile::putBitmaps(std::span<const StorageRecord> blocks) {
     while (!blocks.empty()) {
         const auto group = blocks.first(groupRun(blocks));
         const auto key = groupOf(headOf(group.front()));
-        GroupRow row;
-        for (const auto& record : group) row.set(headOf(record).block % GroupBlocks, storedBlock(record));
-        if (auto stored = putGroup(key, row); !stored) return stored;
+        auto row = readGroup(key);
+        if (!row) return fail(row.error());
+        for (const auto& record : group) row->set(headOf(record).block % GroupBlocks, blockOf(record));
+        if (auto stored = storeGroup(statements_.replaceGroup, key, *row); !stored) return fail(stored.error());
         blocks = blocks.subspan(group.size());
     }
     return {};

@@ -7,7 +7,6 @@
 #include <memory>
 #include <string>
 
-#include "dataserver/cubestore/bitmaploader.h"
 #include "dataserver/cubestore/cubefile.h"
 
 namespace cubestore {
@@ -17,7 +16,6 @@ struct StorageInstance {};
 struct StorageDatabase {
     std::string user, password, source;
     std::map<std::uint16_t, std::unique_ptr<CubeFile>> cubes;
-    std::map<const CubeFile*, std::unique_ptr<BitmapLoader>> loaders;
     CubeFile* selected = nullptr;
     platform::Failure error;
 
@@ -155,7 +153,6 @@ int qmdbctCloseCDB(StorageInstance*, StorageDatabase* database, std::uint16_t cu
     const auto found = database->cubes.find(cube);
     if (found == database->cubes.end()) return database->failed(storageFailure(NoCube, database->source));
     if (database->selected == found->second.get()) database->selected = nullptr;
-    database->loaders.erase(found->second.get());
     database->cubes.erase(found);
     return Success;
 }
@@ -194,7 +191,6 @@ int qmdbctCommit(StorageInstance*, StorageDatabase* database) {
 }
 
 int qmdbctRollback(StorageInstance*, StorageDatabase* database) {
-    database->loaders.erase(database->selected);
     return database->onCube(&CubeFile::rollback);
 }
 
@@ -271,16 +267,9 @@ LENGTH_OPERATION(Extension)
 BITMAP_OPERATIONS(Bitmap)
 BITMAP_OPERATIONS(PIFBitmap)
 
-int qmdbctLoadPIFBitmap(StorageInstance*, StorageDatabase* database, StorageRecord* records, std::uint32_t count,
-                        const char* temporaryFolder, int phase) {
-    return database->onCube([&](CubeFile& cube) -> platform::Result<bool> {
-        auto& loader = database->loaders[&cube];
-        if (phase == static_cast<int>(LoadPhase::Begin) || !loader)
-            loader = std::make_unique<BitmapLoader>(textOf(temporaryFolder));
-        auto done = loader->add({records, count});
-        if (done && phase == static_cast<int>(LoadPhase::End)) done = loader->writeTo(cube);
-        return done.map([] { return true; });
-    });
+int qmdbctLoadPIFBitmap(StorageInstance* instance, StorageDatabase* database, StorageRecord* records,
+                        std::uint32_t count, const char*, int) {
+    return qmdbctInsertPIFBitmap(instance, database, records, count);
 }
 
 }  // namespace cubestore

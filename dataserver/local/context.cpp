@@ -1,0 +1,138 @@
+#include "dataserver/local/context.h"
+
+#include <algorithm>
+
+namespace local {
+
+StorageLibrary::~StorageLibrary() {
+    if (instance) operations.Final(instance);
+}
+
+StorageSession::~StorageSession() {
+    if (database) library->operations.CloseDBMS(library->instance, database);
+}
+
+namespace {
+
+// Storage results as errors. What the library has to say about a failure is asked at once: the next call forgets it.
+Result<> outcome(const StorageSession& session, int result, Location location) {
+    switch (result) {
+        case cubestore::Success:
+            return {};
+        case cubestore::NotFound:
+            return fail(Error::NotFound, location);
+        case cubestore::AlreadyPresent:
+            return fail(Error::AlreadyPresent, location);
+    }
+    int number = 0;
+    char text[512] = "";
+    session.library->operations.Explain(session.library->instance, session.database, &number, text, sizeof text);
+    return fail(Error::DriverFailed, location, static_cast<std::uint32_t>(number), text);
+}
+
+}  // namespace
+
+Result<> CubeFile::select(Location location) const {
+    if (!session_) return fail(Error::NotFound, location);
+    if (session_->selectedCube == id_) return {};
+    const StorageLibrary& library = *session_->library;
+    LOCAL_TRY(outcome(*session_, library.operations.SelectCDB(library.instance, session_->database, id_), location));
+    session_->selectedCube = id_;
+    return {};
+}
+
+Result<> CubeFile::call(Operation operation, Location location, cubestore::StorageRecord* records,
+                        std::uint32_t count) const {
+    LOCAL_TRY(select(location));
+    const StorageLibrary& library = *session_->library;
+    const auto function = library.operations.*operation;
+    if (!function) return fail(Error::NotSupported, location);
+    return outcome(*session_, function(library.instance, session_->database, records, count), location);
+}
+
+Result<> CubeFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const {
+    LOCAL_TRY(select(location));
+    const StorageLibrary& library = *session_->library;
+    const auto function = library.operations.*operation;
+    if (!function) return fail(Error::NotSupported, location);
+    return outcome(*session_, function(library.instance, session_->database), location);
+}
+
+CubeConnection::CubeConnection(DriverContext& context, std::uint16_t number, CubeMode mode)
+    : context(context), number(number), mode(mode) {}
+
+CubeConnection::~CubeConnection() {
+    states_.clear();
+    context.cache.discard(*this);
+}
+
+Result<> CubeConnection::loadTables() {
+    LOCAL_TRY(dimensions.load(*this, main.firstDimension, main.dimensions));
+    LOCAL_TRY(levels.load(*this, main.firstLevel, main.levels));
+    LOCAL_TRY(currencies.load());
+    LOCAL_TRY(classes.load(*this, main.lastClass, main.classes));
+    LOCAL_TRY(partitions.load(*this, 0, main.partitions));
+    return measures.load(*this, main.firstMeasure, main.measures);
+}
+
+Result<> CubeConnection::writeRecords() {
+    if (!isStored()) return {};
+    LOCAL_TRY(context.cache.flush(*this));
+    // `tell` notes the first entry and the length in the main record.
+    const auto write = [this](std::uint32_t bit, auto& table, auto tell) -> Result<> {
+        if (!(pending & bit)) return {};
+        auto first = table.write(*this);
+        if (!first) return failed(first);
+        tell(*first, static_cast<std::uint16_t>(table.size()));
+        pending &= ~bit;
+        return {};
+    };
+    LOCAL_TRY(write(Pending::Partitions, partitions, [this](auto, auto size) { main.partitions = size; }));
+    LOCAL_TRY(write(Pending::Dimensions, dimensions, [this](auto first, auto size) {
+        main.firstDimension = first;
+        main.dimensions = size;
+    }));
+    LOCAL_TRY(write(Pending::Measures, measures, [this](auto first, auto size) {
+        main.firstMeasure = first;
+        main.measures = size;
+    }));
+    LOCAL_TRY(write(Pending::Levels, levels, [this](auto first, auto size) {
+        main.firstLevel = first;
+        main.levels = size;
+    }));
+    LOCAL_TRY(currencies.write());
+    return write(Pending::Classes, classes, [this](auto last, auto size) {
+        main.lastClass = last;
+        main.classes = size;
+    });
+}
+
+void CubeConnection::discardRecords() {
+    context.cache.discard(*this);
+}
+
+CubeConnection* DriverContext::find(std::uint16_t connection) const {
+    for (const auto& cube : cubes)
+        if (cube->number == connection) return cube.get();
+    return nullptr;
+}
+
+std::uint16_t DriverContext::nextCube() {
+    do ++lastCube;
+    while (lastCube == 0 || find(lastCube));
+    return lastCube;
+}
+
+std::uint16_t DriverContext::nextSession() {
+    const auto inUse = [&](std::uint16_t id) {
+        return std::any_of(sessions.begin(), sessions.end(), [id](const auto& held) {
+            const auto session = held.lock();
+            return session && session->id == id;
+        });
+    };
+    do ++lastSession;
+    while (lastSession == 0 || inUse(lastSession));
+    return lastSession;
+}
+
+}  // namespace local

@@ -1,0 +1,47 @@
+// How the driver's own functions fail: with a number, the place that it happened at, and what message texts put in.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+
+#include "dataserver/messages/messages.h"
+#include "platform/result.h"
+
+namespace local {
+
+using qmds::Error;
+using qmds::Location;
+
+struct Failure {
+    Error number = Error::None;
+    Location location = Location::General;
+    std::uint32_t detail = 0;
+    std::string text;
+
+    // Asked for something that isn't there: no failure, unless the caller needs it. Absent texts have always had a
+    // number of their own.
+    bool notFound() const {
+        return number == Error::NotFound || (number == Error::NameNotFound && location == Location::Text);
+    }
+};
+
+template <class T = void>
+using Result = platform::Result<T, Failure>;
+
+inline tl::unexpected<Failure> fail(Error number, Location location, std::uint32_t detail = 0, std::string text = {}) {
+    return tl::unexpected<Failure>(Failure{number, location, detail, std::move(text)});
+}
+// Passes on what another function failed with.
+template <class T>
+tl::unexpected<Failure> failed(Result<T>& result) {
+    return tl::unexpected<Failure>(std::move(result.error()));
+}
+
+// Leaves the function with the failure of `expression`, if it has one.
+#define LOCAL_TRY(expression)                                               \
+    do {                                                                    \
+        if (auto tried = (expression); !tried) return local::failed(tried); \
+    } while (false)
+
+}  // namespace local

@@ -1,0 +1,141 @@
+// The record cache: every record of an open cube that is read or written passes through it. One hash map holds all
+// kinds; entries that weren't used lately leave when the memory limit is reached, changed ones are written first.
+//
+// A Pin keeps its entry in memory and in place. Nothing else points into the cache.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+class CubeConnection;
+
+// In the order of the table in recordcache.cpp.
+enum class CacheKind : std::uint8_t {
+    Bitmap,
+    Category,
+    Link,
+    CategoryCode,
+    SummaryDomain,
+    Text,
+    Access,
+    Allocation,
+    Query,
+    ExchangeRate,
+    Filter,
+    List,
+    TimeCategory,
+};
+inline constexpr std::size_t CacheKinds = 13;
+
+struct CacheSettings {
+    std::size_t budget = std::size_t{262144} * 1024;  // bytes
+    unsigned flushPercentage = 500;                   // share of the budget that one clean-up frees, in 1/100 %
+};
+
+class RecordCache {
+    struct Entry;
+
+  public:
+    class Pin {
+      public:
+        Pin() = default;
+        Pin(Pin&& other) noexcept : entry_(std::exchange(other.entry_, nullptr)) {}
+        Pin& operator=(Pin&& other) noexcept {
+            std::swap(entry_, other.entry_);
+            return *this;
+        }
+        ~Pin() {
+            if (entry_) --entry_->pins;
+        }
+
+        explicit operator bool() const { return entry_ != nullptr; }
+        // The fixed part of the record, key first.
+        template <class Record>
+        const Record& as() const {
+            return *reinterpret_cast<const Record*>(entry_->record());
+        }
+        // What lies beside it: bits, packed bytes, texts.
+        std::span<const std::uint8_t> data() const { return entry_->data; }
+        // Not yet in storage.
+        bool isNew() const { return entry_->isNew; }
+
+      private:
+        friend class RecordCache;
+        explicit Pin(Entry* entry) : entry_(entry) { ++entry->pins; }
+        Entry* entry_ = nullptr;
+    };
+
+    RecordCache();
+    RecordCache(const RecordCache&) = delete;
+    RecordCache& operator=(const RecordCache&) = delete;
+    ~RecordCache();
+
+    void configure(const CacheSettings& settings);
+
+    // `key` is a record of the kind, or the start of one, with its key filled in.
+    Pin find(CacheKind kind, const CubeConnection& cube, const void* key);
+
+    // How a record came to be here.
+    enum class Origin { Stored, Changed, New };
+    // Enters a record or replaces the one with its key; a replaced one that was new stays so.
+    Result<Pin> put(CacheKind kind, CubeConnection& cube, const void* record, std::span<const std::uint8_t> data,
+                    Origin origin);
+    // True when storage holds the record, too.
+    bool remove(CacheKind kind, const CubeConnection& cube, const void* key);
+
+    // Writes all changed records of the cube.
+    Result<> flush(CubeConnection& cube);
+    // Forgets all records of the cube, changed ones too.
+    void discard(const CubeConnection& cube);
+
+    std::size_t bytes() const { return bytes_; }
+    std::size_t entries() const { return count_; }
+
+  private:
+    // Kind, cube and up to 13 key bytes in two words.
+    struct Key {
+        std::uint64_t high = 0, low = 0;
+        bool operator==(const Key&) const = default;
+    };
+    struct Entry {
+        Entry* chain;  // next in the bucket
+        Key key;
+        bool used;  // since the clean-up last came by
+        bool isNew, changed;
+        bool held;  // can't be written, so it stays
+        CacheKind kind;
+        std::uint16_t recordSize;
+        std::uint32_t pins;
+        Entry *newer, *older;
+        CubeConnection* cube;
+        std::vector<std::uint8_t> data;
+
+        std::uint8_t* record() { return reinterpret_cast<std::uint8_t*>(this + 1); }
+    };
+
+    static Key keyOf(CacheKind kind, const CubeConnection& cube, const void* key);
+    Entry*& bucketOf(const Key& key);
+    Entry* lookUp(const Key& key);
+    void grow();
+    void unlink(Entry* entry);
+    void free(Entry* entry);
+    Result<> makeRoom();
+    Result<> write(CubeConnection& cube, CacheKind kind, std::vector<Entry*>& batch);
+
+    std::vector<Entry*> buckets_;
+    Entry *newest_ = nullptr, *oldest_ = nullptr;
+    std::size_t count_ = 0, bytes_ = 0;
+    std::size_t limit_, target_;  // bytes at which a clean-up starts and ends
+};
+
+}  // namespace local
