@@ -8,7 +8,9 @@
 #include <cerrno>
 #include <cstring>
 
+#include "dataserver/cubestore/checkedpages.h"
 #include "dataserver/cubestore/checksum.h"
+#include "dataserver/cubestore/packing.h"
 
 namespace cubestore {
 
@@ -146,10 +148,11 @@ Result<void> CubeFile::create(const std::string& path) {
     struct stat status {};
     const bool exists = ::stat(path.c_str(), &status) == 0;
     if (exists && status.st_size > 0) return fail(storageFailure(AlreadyExists, path));
-    auto database = Database::open(path, exists ? OpenMode::Write : OpenMode::Create);
+    auto database = Database::open(path, exists ? OpenMode::Write : OpenMode::Create, checkedPages());
     if (!database) return fail(storageFailure(Unreadable, path, database.error().text));
 
-    auto created = database->execute("PRAGMA page_size=65536; BEGIN EXCLUSIVE;");
+    reservePageChecksums(database->handle());
+    auto created = database->execute("PRAGMA page_size=" + std::to_string(PageSize) + "; BEGIN EXCLUSIVE;");
     // The file may have become a cube since we looked.
     if (created && database->integer("SELECT count(*) FROM sqlite_master").value_or(1) != 0)
         return fail(storageFailure(AlreadyExists, path));
@@ -163,21 +166,26 @@ Result<void> CubeFile::create(const std::string& path) {
 }
 
 Result<void> CubeFile::destroy(const std::string& path) {
-    // The lock is held until the file is gone.
+    // The lock is held until the file is gone. Packed files have no users to lock out.
     const auto file = open(path, CubeMode::Update);
-    if (!file) return fail(file.error());
+    if (!file && file.error().number != Packed) return fail(file.error());
     if (::unlink(path.c_str()) != 0) return fail(storageFailure(WriteProtected, path, std::strerror(errno)));
     return {};
 }
 
 Result<std::unique_ptr<CubeFile>> CubeFile::open(const std::string& path, CubeMode mode) {
-    // Readers too may have to undo what a dead process left, so the file is opened for writing when it can be.
-    auto database = Database::open(path, OpenMode::Write);
-    if (!database) return fail(storageFailure(Unreadable, path));
-    std::unique_ptr<CubeFile> file(new CubeFile(std::move(*database), mode));
-    return file->lock().and_then([&] { return file->checkForm(); }).and_then([&] { return file->prepare(); }).map([&] {
-        return std::move(file);
-    });
+    for (;;) {
+        // Readers too may have to undo what a dead process left, so the file is opened for writing when it can be.
+        auto database = Database::open(path, OpenMode::Write, checkedPages());
+        if (!database) return fail(storageFailure(Unreadable, path));
+        std::unique_ptr<CubeFile> file(new CubeFile(std::move(*database), mode));
+        if (const auto locked = file->lock(); !locked) return fail(locked.error());
+        // Packing may have replaced the file between our opening and locking it.
+        int moved = 0;
+        sqlite3_file_control(file->database_.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
+        if (moved) continue;
+        return file->checkForm().and_then([&] { return file->prepare(); }).map([&] { return std::move(file); });
+    }
 }
 
 CubeFile::~CubeFile() {
@@ -191,16 +199,23 @@ Result<void> CubeFile::lock() {
     if (update && sqlite3_db_readonly(database_.handle(), "main") == 1)
         return fail(storageFailure(WriteProtected, path()));
     sqlite3_busy_timeout(database_.handle(), 0);
-    return told(database_.execute(
-        std::string("PRAGMA trusted_schema=OFF; PRAGMA cell_size_check=ON; PRAGMA cache_size=-65536;") +
-        (update ? "PRAGMA locking_mode=EXCLUSIVE; BEGIN EXCLUSIVE;"
-                : "PRAGMA query_only=ON; BEGIN; SELECT count(*) FROM sqlite_master;")));
+    const auto locked =
+        database_.execute(std::string("PRAGMA trusted_schema=OFF; PRAGMA cell_size_check=ON; PRAGMA secure_delete=OFF; "
+                                      "PRAGMA cache_size=-65536;") +
+                          (update ? "PRAGMA locking_mode=EXCLUSIVE; BEGIN EXCLUSIVE;"
+                                  : "PRAGMA query_only=ON; BEGIN; SELECT count(*) FROM sqlite_master;"));
+    if (!locked && (locked.error().number & 0xff) == SQLITE_NOTADB && isPacked(path()))
+        return fail(storageFailure(Packed, path()));
+    return told(locked);
 }
 
 Result<void> CubeFile::checkForm() {
     const auto mark = told(database_.integer("PRAGMA application_id"));
     if (!mark) return fail(mark.error());
     if (*mark != CubeFileMark) return fail(storageFailure(NotACube, path()));
+    const auto pageSize = told(database_.integer("PRAGMA page_size"));
+    if (!pageSize) return fail(pageSize.error());
+    if (*pageSize != PageSize || !hasPageChecksums(database_.handle())) return fail(storageFailure(Damaged, path()));
     const auto format = told(database_.integer("PRAGMA user_version"));
     if (!format) return fail(format.error());
     if (*format != FileFormat) return fail(storageFailure(*format > FileFormat ? NewerFormat : Damaged, path()));
@@ -461,7 +476,12 @@ Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
 
 Result<void> CubeFile::commit() {
     if (auto writable = checkWritable(); !writable) return writable;
-    return told(database_.execute("COMMIT")).and_then([this] { return told(database_.execute("BEGIN EXCLUSIVE")); });
+    if (const auto done = told(database_.execute("COMMIT")); !done) {
+        // What couldn't be stored whole is given up; further changes are refused until the caller rolls back.
+        if (!sqlite3_get_autocommit(database_.handle())) (void)database_.execute("ROLLBACK");
+        return done;
+    }
+    return told(database_.execute("BEGIN EXCLUSIVE"));
 }
 
 Result<void> CubeFile::rollback() {

@@ -40,6 +40,7 @@ const char* sentence(StorageError error) {
 }
 
 StorageError meaning(int sqliteNumber) {
+    if (sqliteNumber == SQLITE_IOERR_DATA) return Damaged;  // a page's checksum is wrong
     switch (sqliteNumber & 0xff) {
         case SQLITE_BUSY:
         case SQLITE_LOCKED:

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "dataserver/cubestore/cubefile.h"
+#include "dataserver/cubestore/packing.h"
 
 namespace cubestore {
 
@@ -83,6 +84,13 @@ int getLengths(StorageDatabase* database, RecordKind kind, std::span<StorageReco
     return getRecords(database, kind, records);
 }
 
+int onFile(StorageDatabase* database, const char* path, platform::Result<void> (*operation)(const std::string&)) {
+    return database->guarded([&]() -> int {
+        const auto done = operation(textOf(path));
+        return done ? Success : database->failed(done.error());
+    });
+}
+
 }  // namespace
 
 // ---- Logins and cubes
@@ -131,10 +139,15 @@ int qmdbctCreateCDB(StorageInstance*, StorageDatabase* database, const char* pat
 }
 
 int qmdbctDestroyCDB(StorageInstance*, StorageDatabase* database, const char* path) {
-    return database->guarded([&]() -> int {
-        const auto destroyed = CubeFile::destroy(textOf(path));
-        return destroyed ? Success : database->failed(destroyed.error());
-    });
+    return onFile(database, path, CubeFile::destroy);
+}
+
+int qmdbctPackMDC(StorageInstance*, StorageDatabase* database, const char* path) {
+    return onFile(database, path, packCube);
+}
+
+int qmdbctUnpackMDC(StorageInstance*, StorageDatabase* database, const char* path) {
+    return onFile(database, path, unpackCube);
 }
 
 int qmdbctOpenCDB(StorageInstance*, StorageDatabase* database, const char* path, int mode, std::uint16_t cube, int, int,

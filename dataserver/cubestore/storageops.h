@@ -191,6 +191,10 @@ extern "C" {
 #define CUBESTORE_EXPORT(name, need, type) type qmdbct##name;
 CUBESTORE_OPERATIONS(CUBESTORE_EXPORT)
 #undef CUBESTORE_EXPORT
+
+// Packs a cube file, or restores a packed one, in place. Only this library has them.
+PathOperation qmdbctPackMDC;
+PathOperation qmdbctUnpackMDC;
 }
 
 // The operations of this library.

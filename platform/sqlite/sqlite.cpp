@@ -113,7 +113,7 @@ std::span<const std::uint8_t> Statement::blob(int column) const {
     return {bytes, bytes ? static_cast<std::size_t>(sqlite3_column_bytes(statement_, column)) : 0};
 }
 
-Result<Database> Database::open(const std::string& path, OpenMode mode) {
+Result<Database> Database::open(const std::string& path, OpenMode mode, const char* vfs) {
     if (mode == OpenMode::Create) {
         int descriptor = ::open(path.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
         if (descriptor < 0) return fail(systemFailure("create", path));
@@ -123,7 +123,7 @@ Result<Database> Database::open(const std::string& path, OpenMode mode) {
     std::string file = path.starts_with('/') ? path : "./" + path;
     Database database;
     int flags = mode == OpenMode::Read ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE;
-    int status = sqlite3_open_v2(file.c_str(), &database.handle_, flags | SQLITE_OPEN_EXRESCODE, nullptr);
+    int status = sqlite3_open_v2(file.c_str(), &database.handle_, flags | SQLITE_OPEN_EXRESCODE, vfs);
     if (status != SQLITE_OK) {
         std::string reason = database.handle_ ? sqlite3_errmsg(database.handle_) : "out of memory";
         return fail(Failure{status, "Can't open " + path + ": " + reason});

@@ -53,7 +53,8 @@ enum class OpenMode { Read, Write, Create };  // Create: fails when the file exi
 
 class Database {
   public:
-    static Result<Database> open(const std::string& path, OpenMode mode);
+    // `vfs`: the name of a registered file layer of SQLite's; null is the usual one.
+    static Result<Database> open(const std::string& path, OpenMode mode, const char* vfs = nullptr);
     static Result<Database> inMemory();
     Database() = default;
     Database(Database&&) noexcept;

@@ -2,50 +2,19 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-#include <random>
+#include <array>
 
 #include "dataserver/cubestore/tests/cubes.h"
 
 namespace cubestore {
 namespace {
 
+using testing::Block;
+using testing::recordsOf;
 using testing::TestCube;
 
-struct Block {
-    BitmapHead head{};
-    std::vector<std::uint8_t> data;
-    StorageRecord record() {
-        return {&head, sizeof head, static_cast<std::uint32_t>(data.size()), data.data(),
-                static_cast<std::uint32_t>(data.size())};
-    }
-};
-
-Block blockAt(std::uint32_t owner, std::uint16_t number, std::uint8_t plane = 0, std::uint16_t partition = 1) {
-    Block block;
-    block.head.owner = owner;
-    block.head.partition = partition;
-    block.head.block = number;
-    block.head.plane = plane;
-    block.data.resize(BlockBytes);
-    return block;
-}
-
-Block filled(std::uint32_t owner, std::uint16_t number, int first, int last) {
-    auto block = blockAt(owner, number);
-    block.head.status = Unpacked | ValueExists;
-    block.head.firstByte = static_cast<std::int16_t>(first);
-    block.head.lastByte = static_cast<std::int16_t>(last);
-    block.data.resize(static_cast<std::size_t>(last - first + 1));
-    for (std::size_t i = 0; i < block.data.size(); ++i)
-        block.data[i] = static_cast<std::uint8_t>(owner * 31 + number + i);
-    return block;
-}
-
 void insert(CubeFile& cube, std::vector<Block> blocks) {
-    std::vector<StorageRecord> records;
-    for (auto& block : blocks) records.push_back(block.record());
-    ASSERT_EQ(cube.insertBitmaps(records), true);
+    ASSERT_EQ(cube.insertBitmaps(recordsOf(blocks)), true);
 }
 
 TEST(CubeFile, KeepsBlocksInTheirPlace) {
@@ -53,10 +22,10 @@ TEST(CubeFile, KeepsBlocksInTheirPlace) {
     // Owners beside each other, a group that is full, one with holes, a group far away, a bitmap id with the top bit
     // set.
     std::vector<Block> blocks;
-    for (std::uint16_t i = 0; i < 8; ++i) blocks.push_back(filled(7, i, 0, 1791));
-    for (std::uint16_t i : {9, 14, 65535}) blocks.push_back(filled(7, i, i % 100, 900));
-    blocks.push_back(filled(8, 0, 5, 5));
-    blocks.push_back(filled(0xA0000001, 3, 1, 2));
+    for (std::uint16_t i = 0; i < 8; ++i) blocks.push_back(Block::filled(7, i, 0, 1791));
+    for (std::uint16_t i : {9, 14, 65535}) blocks.push_back(Block::filled(7, i, i % 100, 900));
+    blocks.push_back(Block::filled(8, 0, 5, 5));
+    blocks.push_back(Block::filled(0xA0000001, 3, 1, 2));
     {
         auto file = cube.open(CubeMode::Update);
         insert(*file, blocks);
@@ -64,38 +33,37 @@ TEST(CubeFile, KeepsBlocksInTheirPlace) {
     }
     auto file = cube.open(CubeMode::Query);
     for (auto& expected : blocks) {
-        auto found = blockAt(expected.head.owner, expected.head.block);
+        auto found = Block::room(expected.head.owner, +expected.head.block);
         auto record = found.record();
         ASSERT_EQ(file->getBitmaps({&record, 1}), true);
         found.data.resize(record.dataSize);
         EXPECT_EQ(found.data, expected.data);
-        EXPECT_EQ(found.head.status, expected.head.status);
-        EXPECT_EQ(found.head.firstByte, expected.head.firstByte);
-        EXPECT_EQ(found.head.lastByte, expected.head.lastByte);
+        EXPECT_EQ(+found.head.status, +expected.head.status);
+        EXPECT_EQ(+found.head.firstByte, +expected.head.firstByte);
+        EXPECT_EQ(+found.head.lastByte, +expected.head.lastByte);
     }
 }
 
 TEST(CubeFile, ReadsRunsAndMarksWhatIsAbsent) {
     TestCube cube;
     auto file = cube.open(CubeMode::Update);
-    insert(*file, {filled(7, 1, 0, 10), filled(7, 2, 0, 10), filled(7, 25, 0, 10)});
+    insert(*file, {Block::filled(7, 1, 0, 10), Block::filled(7, 2, 0, 10), Block::filled(7, 25, 0, 10)});
 
     std::vector<Block> wanted;
-    for (std::uint16_t i = 0; i < 40; ++i) wanted.push_back(blockAt(7, i));
-    wanted.push_back(blockAt(9, 0));
-    std::vector<StorageRecord> records;
-    for (auto& block : wanted) records.push_back(block.record());
+    for (std::uint16_t i = 0; i < 40; ++i) wanted.push_back(Block::room(7, i));
+    wanted.push_back(Block::room(9, 0));
+    auto records = recordsOf(wanted);
     ASSERT_EQ(file->getBitmaps(records), true);
     for (const auto& block : wanted) {
         const auto number = block.head.block;
         const bool there = block.head.owner == 7 && (number == 1 || number == 2 || number == 25);
-        EXPECT_EQ(block.head.status, there ? Unpacked | ValueExists : NotStored) << number;
-        EXPECT_EQ(block.head.lastByte, there ? 10 : -1) << number;
+        EXPECT_EQ(+block.head.status, there ? Unpacked | ValueExists : NotStored) << number;
+        EXPECT_EQ(+block.head.lastByte, there ? 10 : -1) << number;
     }
     // The first block of a group tells which of the eight are empty.
-    EXPECT_EQ(wanted[0].head.emptyBlocks, 0b11111001);
-    EXPECT_EQ(wanted[8].head.emptyBlocks, 255);
-    EXPECT_EQ(wanted[24].head.emptyBlocks, 0b11111101);
+    EXPECT_EQ(+wanted[0].head.emptyBlocks, 0b11111001);
+    EXPECT_EQ(+wanted[8].head.emptyBlocks, 255);
+    EXPECT_EQ(+wanted[24].head.emptyBlocks, 0b11111101);
 
     ASSERT_EQ(file->getBitmaps({&records.back(), 1}), false);
 }
@@ -103,19 +71,19 @@ TEST(CubeFile, ReadsRunsAndMarksWhatIsAbsent) {
 TEST(CubeFile, RefusesTwiceTheSameBlockAndKeepsItsNeighbours) {
     TestCube cube;
     auto file = cube.open(CubeMode::Update);
-    insert(*file, {filled(7, 1, 0, 10)});
-    insert(*file, {filled(7, 2, 0, 10)});
+    insert(*file, {Block::filled(7, 1, 0, 10)});
+    insert(*file, {Block::filled(7, 2, 0, 10)});
 
-    auto again = filled(7, 1, 0, 20);
+    auto again = Block::filled(7, 1, 0, 20);
     auto record = again.record();
     EXPECT_EQ(file->insertBitmaps({&record, 1}), false);
     ASSERT_TRUE(file->putBitmaps({&record, 1}));
-    auto neighbour = filled(7, 2, 0, 10);
+    auto neighbour = Block::filled(7, 2, 0, 10);
     auto neighbourRecord = neighbour.record();
     EXPECT_EQ(file->removeBitmaps({&neighbourRecord, 1}), true);
     EXPECT_EQ(file->removeBitmaps({&neighbourRecord, 1}), false);
 
-    auto found = blockAt(7, 1);
+    auto found = Block::room(7, 1);
     record = found.record();
     ASSERT_EQ(file->getBitmaps({&record, 1}), true);
     EXPECT_EQ(record.dataSize, 21u);
@@ -171,11 +139,11 @@ TEST(CubeFile, RollbackBringsBackTheLastCommit) {
     ASSERT_TRUE(file->commit());
     bytes[1] = 20;
     ASSERT_EQ(file->update(RecordKind::Category, record), true);
-    insert(*file, {filled(7, 1, 0, 10)});
+    insert(*file, {Block::filled(7, 1, 0, 10)});
     ASSERT_TRUE(file->rollback());
     ASSERT_EQ(file->get(RecordKind::Category, record), true);
     EXPECT_EQ(bytes[1], 10u);
-    auto block = blockAt(7, 1);
+    auto block = Block::room(7, 1);
     auto blockRecord = block.record();
     EXPECT_EQ(file->getBitmaps({&blockRecord, 1}), false);
 }

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "dataserver/cubestore/cubefile.h"
 
@@ -35,5 +36,42 @@ struct TestCube {
         return file ? std::move(*file) : nullptr;
     }
 };
+
+// A bitmap block with its data beside it.
+struct Block {
+    BitmapHead head{};
+    std::vector<std::uint8_t> data;
+
+    // Room to read a block.
+    static Block room(std::uint32_t owner, std::uint16_t number) {
+        Block block;
+        block.head.owner = owner;
+        block.head.partition = 1;
+        block.head.block = number;
+        block.data.resize(BlockBytes);
+        return block;
+    }
+    // Plain bytes from `first` to `last`, different for each owner, number and salt.
+    static Block filled(std::uint32_t owner, std::uint16_t number, int first, int last, int salt = 0) {
+        auto block = room(owner, number);
+        block.head.status = Unpacked | ValueExists;
+        block.head.firstByte = static_cast<std::int16_t>(first);
+        block.head.lastByte = static_cast<std::int16_t>(last);
+        block.data.resize(static_cast<std::size_t>(last - first + 1));
+        for (std::size_t i = 0; i < block.data.size(); ++i)
+            block.data[i] = static_cast<std::uint8_t>(owner * 31 + number * 7 + salt * 3 + i);
+        return block;
+    }
+    StorageRecord record() {
+        const auto size = static_cast<std::uint32_t>(data.size());
+        return {&head, sizeof head, size, data.data(), size};
+    }
+};
+
+inline std::vector<StorageRecord> recordsOf(std::vector<Block>& blocks) {
+    std::vector<StorageRecord> records;
+    for (auto& block : blocks) records.push_back(block.record());
+    return records;
+}
 
 }  // namespace cubestore::testing
