@@ -39,7 +39,9 @@ struct BitmapHead {
     std::uint16_t partition;
     std::uint16_t block;
     std::uint8_t plane;
-    std::uint8_t emptyBlocks;  // first block of a group: bit i says that block i of the group is empty
+    // First block of a group: bit i says that block i of the group is empty. Plane 128: how many value planes there
+    // are.
+    std::uint8_t emptyBlocks;
     std::uint32_t status;
     std::int16_t firstByte;
     std::int16_t lastByte;      // -1: the block is empty

@@ -95,21 +95,14 @@ BitmapHead& headOf(const StorageRecord& record) {
     return *static_cast<BitmapHead*>(record.record);
 }
 
-GroupRow::Block blockOf(const StorageRecord& record) {
-    const auto& head = headOf(record);
-    const bool empty = head.lastByte < 0;
-    return {head.status & ~static_cast<std::uint32_t>(NotStored), empty ? std::int16_t{0} : head.firstByte,
-            empty ? std::int16_t{-1} : head.lastByte,
-            std::span(static_cast<const std::uint8_t*>(record.data), empty ? 0 : record.dataSize)};
-}
-
 void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
     auto& head = headOf(record);
     GroupRow::Block absent;
     absent.status = NotStored;
     const auto& block = row.has(index) ? row.blocks[index] : absent;
     head.emptyBlocks = index == 0 ? row.emptyBlocks() : 0;
-    head.status = block.status;
+    if (head.plane == FirstValuePlane) head.emptyBlocks = static_cast<std::uint8_t>(block.status >> ValuePlanesShift);
+    head.status = block.status & StatusMask;
     head.firstByte = block.firstByte;
     head.lastByte = block.lastByte;
     head.packedLength = static_cast<std::int16_t>(block.data.size());
@@ -143,6 +136,15 @@ std::size_t rangeRun(std::span<const StorageRecord> blocks) {
 }
 
 }  // namespace
+
+GroupRow::Block storedBlock(const StorageRecord& record) {
+    const auto& head = headOf(record);
+    const bool empty = head.lastByte < 0;
+    std::uint32_t status = head.status & StatusMask & ~static_cast<std::uint32_t>(NotStored);
+    if (head.plane == FirstValuePlane) status |= static_cast<std::uint32_t>(head.emptyBlocks) << ValuePlanesShift;
+    return {status, empty ? std::int16_t{0} : head.firstByte, empty ? std::int16_t{-1} : head.lastByte,
+            std::span(static_cast<const std::uint8_t*>(record.data), empty ? 0 : record.dataSize)};
+}
 
 Result<void> CubeFile::create(const std::string& path) {
     struct stat status {};
@@ -356,6 +358,17 @@ Result<bool> CubeFile::insertGroup(const GroupKey& key, const GroupRow& row) {
     return storeGroup(statements_.insertGroup, key, row);
 }
 
+Result<void> CubeFile::putGroup(const GroupKey& key, const GroupRow& row) {
+    // Most groups are new: read only those that aren't.
+    const auto isNew = insertGroup(key, row);
+    if (!isNew) return fail(isNew.error());
+    if (*isNew) return {};
+    auto whole = readGroup(key);
+    if (!whole) return fail(whole.error());
+    whole->merge(row);
+    return storeGroup(statements_.replaceGroup, key, *whole).map([](bool) {});
+}
+
 // An absent row is one without blocks.
 Result<GroupRow> CubeFile::readGroup(const GroupKey& key) {
     auto& statement = statements_.getGroups;
@@ -380,7 +393,7 @@ Result<bool> CubeFile::insertBitmaps(std::span<const StorageRecord> blocks) {
         for (const auto& record : group) {
             const int index = headOf(record).block % GroupBlocks;
             if (added.has(index)) return false;
-            added.set(index, blockOf(record));
+            added.set(index, storedBlock(record));
         }
         // Most groups are new: read only those that aren't.
         const auto isNew = insertGroup(key, added);
@@ -401,10 +414,9 @@ Result<void> CubeFile::putBitmaps(std::span<const StorageRecord> blocks) {
     while (!blocks.empty()) {
         const auto group = blocks.first(groupRun(blocks));
         const auto key = groupOf(headOf(group.front()));
-        auto row = readGroup(key);
-        if (!row) return fail(row.error());
-        for (const auto& record : group) row->set(headOf(record).block % GroupBlocks, blockOf(record));
-        if (auto stored = storeGroup(statements_.replaceGroup, key, *row); !stored) return fail(stored.error());
+        GroupRow row;
+        for (const auto& record : group) row.set(headOf(record).block % GroupBlocks, storedBlock(record));
+        if (auto stored = putGroup(key, row); !stored) return stored;
         blocks = blocks.subspan(group.size());
     }
     return {};

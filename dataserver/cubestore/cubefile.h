@@ -49,6 +49,9 @@ enum class RecordKind : std::uint8_t {
     Extension = 19,
 };
 
+// A bitmap block as it is stored.
+GroupRow::Block storedBlock(const StorageRecord& record);
+
 class CubeFile {
   public:
     // An empty cube. Fails when the file exists, unless it is empty.
@@ -73,6 +76,8 @@ class CubeFile {
     platform::Result<bool> removeBitmaps(std::span<const StorageRecord> blocks);
     // A whole new row; false: it was there already.
     platform::Result<bool> insertGroup(const GroupKey& key, const GroupRow& row);
+    // Adds the blocks of `row` to those that are there, or replaces them.
+    platform::Result<void> putGroup(const GroupKey& key, const GroupRow& row);
 
     platform::Result<void> commit();
     platform::Result<void> rollback();

@@ -2,7 +2,7 @@
 //
 //     byte     bit i: block i of the group is there
 //     for each block that is there
-//       varint   status
+//       varint   status; in plane 128 the number of value planes above it, from bit 17 on
 //       3 bytes  first byte in use (12 bits), last byte in use + 1 (12 bits; 0: the block is empty)
 //       varint   length of its data
 //     the data of all these blocks
@@ -27,6 +27,10 @@ struct GroupKey {
     auto operator<=>(const GroupKey&) const = default;
 };
 #pragma pack(pop)
+
+inline constexpr std::uint8_t FirstValuePlane = 128;
+inline constexpr int ValuePlanesShift = 17;
+inline constexpr std::uint32_t StatusMask = (1u << ValuePlanesShift) - 1;
 
 inline GroupKey groupOf(const BitmapHead& head) {
     return {head.owner, head.plane, head.partition, static_cast<std::uint16_t>(head.block / GroupBlocks)};

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "dataserver/cubestore/bitmaploader.h"
 #include "dataserver/cubestore/cubefile.h"
 #include "dataserver/cubestore/packing.h"
 
@@ -17,6 +18,7 @@ struct StorageInstance {};
 struct StorageDatabase {
     std::string user, password, source;
     std::map<std::uint16_t, std::unique_ptr<CubeFile>> cubes;
+    std::map<const CubeFile*, std::unique_ptr<BitmapLoader>> loaders;
     CubeFile* selected = nullptr;
     platform::Failure error;
 
@@ -166,6 +168,7 @@ int qmdbctCloseCDB(StorageInstance*, StorageDatabase* database, std::uint16_t cu
     const auto found = database->cubes.find(cube);
     if (found == database->cubes.end()) return database->failed(storageFailure(NoCube, database->source));
     if (database->selected == found->second.get()) database->selected = nullptr;
+    database->loaders.erase(found->second.get());
     database->cubes.erase(found);
     return Success;
 }
@@ -204,6 +207,7 @@ int qmdbctCommit(StorageInstance*, StorageDatabase* database) {
 }
 
 int qmdbctRollback(StorageInstance*, StorageDatabase* database) {
+    database->loaders.erase(database->selected);
     return database->onCube(&CubeFile::rollback);
 }
 
@@ -280,9 +284,16 @@ LENGTH_OPERATION(Extension)
 BITMAP_OPERATIONS(Bitmap)
 BITMAP_OPERATIONS(PIFBitmap)
 
-int qmdbctLoadPIFBitmap(StorageInstance* instance, StorageDatabase* database, StorageRecord* records,
-                        std::uint32_t count, const char*, int) {
-    return qmdbctInsertPIFBitmap(instance, database, records, count);
+int qmdbctLoadPIFBitmap(StorageInstance*, StorageDatabase* database, StorageRecord* records, std::uint32_t count,
+                        const char* temporaryFolder, int phase) {
+    return database->onCube([&](CubeFile& cube) -> platform::Result<bool> {
+        auto& loader = database->loaders[&cube];
+        if (phase == static_cast<int>(LoadPhase::Begin) || !loader)
+            loader = std::make_unique<BitmapLoader>(textOf(temporaryFolder));
+        auto done = loader->add({records, count});
+        if (done && phase == static_cast<int>(LoadPhase::End)) done = loader->writeTo(cube);
+        return done.map([] { return true; });
+    });
 }
 
 }  // namespace cubestore

@@ -187,7 +187,7 @@ Result<> MeasurePlan::calculate() {
             if (number.state == State::Missing && !measures_[operand].missing) number = Number::ofInteger(0);
             operands_.push_back(qmds::pack(number));
         }
-        const qmds::Outcome outcome = evaluator_.run(*measure.program, {{}, operands_});
+        const qmds::Outcome outcome = evaluator_.run(*measure.program, {{}, operands_, nullptr, {}});
         if (outcome.status != Error::None && outcome.status != Error::ResultStands)
             return fail(outcome.status, Location::InsertData);
         numbers_[index] = qmds::unpack(outcome.value);

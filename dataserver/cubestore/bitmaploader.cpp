@@ -1,0 +1,178 @@
+#include "dataserver/cubestore/bitmaploader.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <tuple>
+
+namespace cubestore {
+
+using platform::fail;
+using platform::Result;
+
+namespace {
+
+constexpr std::size_t ChunkBytes = 4u << 20;
+constexpr std::size_t FileBufferBytes = 1u << 20;
+
+Result<void> writeAll(const platform::TemporaryFile& file, const std::vector<std::uint8_t>& bytes) {
+    for (std::size_t done = 0; done < bytes.size();) {
+        const ssize_t written = ::write(file.descriptor(), bytes.data() + done, bytes.size() - done);
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) return fail(platform::systemFailure("write temporary file", file.path()));
+        done += static_cast<std::size_t>(written);
+    }
+    return {};
+}
+
+}  // namespace
+
+// Reads the entries of one sorted run, from memory or from its file.
+class BitmapLoader::Run {
+  public:
+    explicit Run(std::span<const Entry> entries) : entries_(entries) {}
+    explicit Run(const platform::TemporaryFile& file) : file_(&file), buffer_(FileBufferBytes) {}
+
+    const Entry& entry() const { return entry_; }
+    // False: the run is over.
+    Result<bool> next() {
+        if (!file_) {
+            if (entries_.empty()) return false;
+            entry_ = entries_.front();
+            entries_ = entries_.subspan(1);
+            return true;
+        }
+        if (auto found = hold(sizeof(Entry)); !found || !*found) return found;
+        std::memcpy(&entry_, buffer_.data() + at_, sizeof(Entry));
+        at_ += sizeof(Entry);
+        if (auto found = hold(entry_.length); !found || !*found) return found;
+        entry_.data = buffer_.data() + at_;
+        at_ += entry_.length;
+        return true;
+    }
+
+  private:
+    // Brings the next `bytes` into the buffer. False: the file is over.
+    Result<bool> hold(std::size_t bytes) {
+        if (end_ - at_ >= bytes) return true;
+        std::memmove(buffer_.data(), buffer_.data() + at_, end_ - at_);
+        end_ -= at_;
+        at_ = 0;
+        while (end_ < bytes) {
+            const ssize_t got = ::pread(file_->descriptor(), buffer_.data() + end_, buffer_.size() - end_, offset_);
+            if (got < 0 && errno == EINTR) continue;
+            if (got < 0) return fail(platform::systemFailure("read temporary file", file_->path()));
+            if (got == 0) return false;
+            end_ += static_cast<std::size_t>(got);
+            offset_ += got;
+        }
+        return true;
+    }
+
+    std::span<const Entry> entries_;
+    const platform::TemporaryFile* file_ = nullptr;
+    std::vector<std::uint8_t> buffer_;
+    std::size_t at_ = 0, end_ = 0;
+    off_t offset_ = 0;
+    Entry entry_{};
+};
+
+Result<void> BitmapLoader::add(std::span<const StorageRecord> blocks) {
+    for (const StorageRecord& record : blocks) {
+        const GroupRow::Block block = storedBlock(record);
+        if (block.data.size() > BlockBytes) return fail(storageFailure(BadRecord, folder_));
+        if (chunkLeft_ < block.data.size()) {
+            if (used_ >= memory_)
+                if (auto done = spill(); !done) return done;
+            chunks_.push_back(std::make_unique_for_overwrite<std::uint8_t[]>(ChunkBytes));
+            chunkLeft_ = ChunkBytes;
+        }
+        std::uint8_t* data = chunks_.empty() ? nullptr : chunks_.back().get() + (ChunkBytes - chunkLeft_);
+        if (!block.data.empty()) std::memcpy(data, block.data.data(), block.data.size());
+        chunkLeft_ -= block.data.size();
+        used_ += block.data.size() + sizeof(Entry);
+        const auto& head = *static_cast<const BitmapHead*>(record.record);
+        entries_.push_back({groupOf(head), static_cast<std::uint8_t>(head.block % GroupBlocks), block.status,
+                            block.firstByte, block.lastByte, static_cast<std::uint16_t>(block.data.size()), data});
+    }
+    return {};
+}
+
+void BitmapLoader::sort() {
+    std::ranges::stable_sort(entries_, [](const Entry& one, const Entry& other) {
+        return std::tie(one.group, one.block) < std::tie(other.group, other.block);
+    });
+    // Of blocks that came twice the last stays.
+    const auto same = [](const Entry& one, const Entry& other) {
+        return one.group == other.group && one.block == other.block;
+    };
+    entries_.erase(entries_.begin(), std::unique(entries_.rbegin(), entries_.rend(), same).base());
+}
+
+Result<void> BitmapLoader::spill() {
+    auto file = platform::TemporaryFile::create(folder_);
+    if (!file) return fail(file.error());
+    sort();
+    std::vector<std::uint8_t> bytes;
+    for (const Entry& entry : entries_) {
+        const auto* head = reinterpret_cast<const std::uint8_t*>(&entry);
+        bytes.insert(bytes.end(), head, head + sizeof entry);
+        bytes.insert(bytes.end(), entry.data, entry.data + entry.length);
+        if (bytes.size() < FileBufferBytes) continue;
+        if (auto done = writeAll(*file, bytes); !done) return done;
+        bytes.clear();
+    }
+    if (auto done = writeAll(*file, bytes); !done) return done;
+    spilled_.push_back(std::move(*file));
+    entries_.clear();
+    chunks_.clear();
+    chunkLeft_ = used_ = 0;
+    return {};
+}
+
+Result<void> BitmapLoader::writeTo(CubeFile& cube) {
+    sort();
+    // Later runs come later, so that their blocks replace those of earlier ones.
+    std::vector<Run> runs;
+    for (const auto& file : spilled_) runs.emplace_back(file);
+    runs.emplace_back(entries_);
+    std::vector<Run*> open;
+    for (Run& run : runs) {
+        const auto found = run.next();
+        if (!found) return fail(found.error());
+        if (*found) open.push_back(&run);
+    }
+    while (!open.empty()) {
+        const GroupKey key =
+            (*std::ranges::min_element(open, {}, [](Run* run) { return run->entry().group; }))->entry().group;
+        GroupRow row;
+        std::vector<std::uint8_t> held;  // data from files, whose buffers move on
+        held.reserve(runs.size() > 1 ? open.size() * GroupBlocks * BlockBytes : 0);
+        for (std::size_t i = 0; i < open.size();) {
+            Run& run = *open[i];
+            Result<bool> more = true;
+            while (*more && run.entry().group == key) {
+                const Entry& entry = run.entry();
+                std::span<const std::uint8_t> data(entry.data, entry.length);
+                if (runs.size() > 1) {
+                    held.insert(held.end(), data.begin(), data.end());
+                    data = std::span(held).last(data.size());
+                }
+                row.set(entry.block, {entry.status, entry.firstByte, entry.lastByte, data});
+                if (more = run.next(); !more) return fail(more.error());
+            }
+            if (*more)
+                ++i;
+            else
+                open.erase(open.begin() + static_cast<std::ptrdiff_t>(i));
+        }
+        if (auto done = cube.putGroup(key, row); !done) return done;
+    }
+    *this = BitmapLoader(folder_, memory_);
+    return {};
+}
+
+}  // namespace cubestore
