@@ -67,9 +67,7 @@ Result<std::string> makeKey(const std::string& setting) {
             key = *stored;
             return {};
         }
-        Key random;
-        randombytes_buf(random.data(), random.size());
-        key = toBase64(random);
+        key = randomSecret();
         text.set(KeySection, setting, key);
         return {};
     });
@@ -120,7 +118,7 @@ Result<std::string> TextCipher::decipher(std::string_view enciphered) const {
     if (!key) {
         return fail(key.error());
     }
-    std::vector<unsigned char> sealed(enciphered.size());
+    std::vector<unsigned char> sealed(enciphered.size() + 1);  // never without memory
     std::size_t size = 0;
     const char* end = nullptr;
     const bool readable = sodium_base642bin(sealed.data(), sealed.size(), enciphered.data(), enciphered.size(), nullptr,
@@ -155,6 +153,13 @@ Result<std::string> hashPassword(std::string_view password) {
 bool verifyPassword(std::string_view password, std::string_view hash) {
     startSodium();
     return crypto_pwhash_str_verify(std::string(hash).c_str(), password.data(), password.size()) == 0;
+}
+
+std::string randomSecret() {
+    startSodium();
+    Key random;
+    randombytes_buf(random.data(), random.size());
+    return toBase64(random);
 }
 
 void wipe(std::string& secret) {

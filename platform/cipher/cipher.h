@@ -29,6 +29,8 @@ class TextCipher {
 // A salted, slow hash: printable, at most 255 bytes.
 Result<std::string> hashPassword(std::string_view password);
 bool verifyPassword(std::string_view password, std::string_view hash);
+// A printable secret that nobody can guess.
+std::string randomSecret();
 // Overwrites a secret before its memory is given back.
 void wipe(std::string& secret);
 

@@ -6,12 +6,10 @@
 #include <map>
 #include <mutex>
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include "platform/paths/paths.h"
+#include "platform/settings/folderlock.h"
 #include "platform/settings/settings.h"
 #include "platform/text/text.h"
 
@@ -48,41 +46,6 @@ bool exists(const std::string& path) {
     struct stat info = {};
     return ::stat(path.c_str(), &info) == 0;
 }
-
-// Locks a folder among processes and threads while it lives.
-class FolderLock {
-  public:
-    explicit FolderLock(const std::string& folder) {
-        descriptor_ = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        if (descriptor_ < 0 || lock()) return;
-        // Network file systems lock only what is open for writing, which folders can't be.
-        int number = errno;
-        ::close(descriptor_);
-        descriptor_ = -1;
-        errno = number;
-        if (number != EBADF) return;
-        descriptor_ = ::open(joinPath(folder, ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-        if (descriptor_ >= 0 && !lock()) {
-            ::close(descriptor_);
-            descriptor_ = -1;
-        }
-    }
-    ~FolderLock() {
-        if (descriptor_ >= 0) ::close(descriptor_);
-    }
-    FolderLock(const FolderLock&) = delete;
-    FolderLock& operator=(const FolderLock&) = delete;
-    explicit operator bool() const { return descriptor_ >= 0; }
-
-  private:
-    bool lock() const {
-        int status;
-        do status = ::flock(descriptor_, LOCK_EX);
-        while (status != 0 && errno == EINTR);
-        return status == 0;
-    }
-    int descriptor_;
-};
 
 // Every change makes a new file, so these tell versions apart. Editors that write in place change time and size.
 struct Version {
