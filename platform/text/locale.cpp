@@ -170,8 +170,9 @@ std::string currencyCode(const icu::Locale& locale) {
 std::string currencyText(const std::string& code, const icu::Locale& locale, UCurrNameStyle style) {
     UErrorCode status = U_ZERO_ERROR;
     std::int32_t length = 0;
-    const auto* name = ucurr_getName(icu::UnicodeString::fromUTF8(code).getTerminatedBuffer(), locale.getName(), style,
-                                     nullptr, &length, &status);
+    // A currency without a name is answered with the code itself, so that must live on.
+    auto wide = icu::UnicodeString::fromUTF8(code);
+    const auto* name = ucurr_getName(wide.getTerminatedBuffer(), locale.getName(), style, nullptr, &length, &status);
     return U_SUCCESS(status) ? utf8(icu::UnicodeString(name, length)) : code;
 }
 
