@@ -15,6 +15,7 @@
 #include <utility>
 #include <vector>
 
+#include "dataserver/api/records.h"
 #include "dataserver/cubestore/storageops.h"
 #include "dataserver/local/bitmaps.h"
 #include "dataserver/local/categories.h"
@@ -146,7 +147,10 @@ class CubeConnection {
 
     std::string user, userClass;
     std::uint32_t categoryClasses = 7;  // which classes of categories lists of parents and children show
-    std::vector<std::uintptr_t> callbacks;
+
+    // The last callback that was registered is asked by long operations: 0 stops them.
+    std::vector<QmdsCallback> callbacks;
+    bool goesOn(std::uint32_t count) const { return callbacks.empty() || callbacks.back()(count, nullptr) != 0; }
 
     // The state of a feature: one object of each type, made on first use with the cube if its constructor takes it,
     // and freed with the cube.

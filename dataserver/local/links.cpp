@@ -80,6 +80,16 @@ Result<std::vector<std::uint32_t>> members(CubeConnection& cube, const CategoryR
     return ids;
 }
 
+Result<std::optional<LinkRecord>> findMember(CubeConnection& cube, const CategoryRecord& category, const List& list,
+                                             std::uint32_t other) {
+    std::optional<LinkRecord> found;
+    LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& link) {
+        if (list.other(link) == other) found = link;
+        return found.has_value();
+    }));
+    return found;
+}
+
 // Puts `link` into a list of `category`: before the entry `next` as readers see it, so behind it in the stored list.
 // The caller writes `link` and `category`.
 Result<> splice(CubeConnection& cube, CategoryRecord& category, const List& list, LinkRecord& link,
@@ -88,15 +98,12 @@ Result<> splice(CubeConnection& cube, CategoryRecord& category, const List& list
         list.setNext(link, category.*list.head);
         category.*list.head = link.id;
     } else {
-        std::optional<LinkRecord> sibling;
-        LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& candidate) {
-            if (list.other(candidate) == next) sibling = candidate;
-            return sibling.has_value();
-        }));
-        if (!sibling) return fail(Error::NotFound, Location::Category, next);
-        list.setNext(link, list.next(*sibling));
-        list.setNext(*sibling, link.id);
-        LOCAL_TRY(put(cube, *sibling, Origin::Changed));
+        auto sibling = findMember(cube, category, list, next);
+        if (!sibling) return failed(sibling);
+        if (!*sibling) return fail(Error::NotFound, Location::Category, next);
+        list.setNext(link, list.next(**sibling));
+        list.setNext(**sibling, link.id);
+        LOCAL_TRY(put(cube, **sibling, Origin::Changed));
     }
     ++(category.*list.count);
     return {};
@@ -138,6 +145,11 @@ Result<> move(CubeConnection& cube, std::uint32_t owner, const List& list, std::
     if (other == next) return {};
     auto category = cube.categories.get(owner);
     if (!category) return failed(category);
+    if (next != 0) {
+        auto place = findMember(cube, *category, list, next);
+        if (!place) return failed(place);
+        if (!*place) return fail(Error::NotFound, Location::Category, next);
+    }
     auto link = unsplice(cube, *category, list, other);
     if (!link) return failed(link);
     LOCAL_TRY(splice(cube, *category, list, *link, next));
@@ -207,10 +219,9 @@ Result<> Links::add(std::uint32_t parentId, std::uint32_t childId, Link kind, st
     if ((*parent).*ofParent.count == FullList || (*child).*ofChild.count == FullList)
         return fail(Error::TooManyLinks, Location::Drill);
 
-    bool present = false;
-    LOCAL_TRY(walk(cube_, *child, ofChild,
-                   [&](const LinkRecord& link) { return present = ofChild.other(link) == parentId; }));
-    if (present) return fail(Error::AlreadyPresent, Location::Drill, childId);
+    auto present = findMember(cube_, *child, ofChild, parentId);
+    if (!present) return failed(present);
+    if (*present) return fail(Error::AlreadyPresent, Location::Drill, childId);
 
     if (kind == Link::Main) {
         const bool regular = (parent->linkFlags & LinkFlag::ClassBits) == LinkFlag::Regular;

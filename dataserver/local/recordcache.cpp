@@ -1,8 +1,10 @@
 #include "dataserver/local/recordcache.h"
 
 #include <algorithm>
+#include <map>
 
 #include "dataserver/local/context.h"
+#include "dataserver/util/configuration.h"
 
 namespace local {
 
@@ -13,27 +15,40 @@ using cubestore::StorageOps;
 struct KindInfo {
     std::uint16_t keySize;
     std::uint16_t recordSize;  // without the data beside it
-    Location location;
-    CubeFile::Operation insert, update;  // null: such records live in memory only
+    const char* setting;       // its share of the entries
+    unsigned share;            //
+    std::uint16_t usualSize;   // with data
+    Location location;         // and the rest: none for records that live in memory only
+    CubeFile::Operation insert = nullptr;
+    CubeFile::Operation update = nullptr;
 };
 
+// clang-format off
 constexpr KindInfo kinds[CacheKinds] = {
-    {sizeof(BitmapKey), sizeof(BitmapHead), Location::Bitmap, &StorageOps::UpdateBitmap, &StorageOps::UpdateBitmap},
-    {4, sizeof(CategoryRecord), Location::Category, &StorageOps::InsertCategory, &StorageOps::UpdateCategory},
-    {4, sizeof(LinkRecord), Location::Drill, &StorageOps::InsertDrill, &StorageOps::UpdateDrill},
-    {4, sizeof(CategoryCodeRecord), Location::CategoryIndex, &StorageOps::InsertCategoryIndex,
-     &StorageOps::UpdateCategoryIndex},
-    {4, 4, Location::General, nullptr, nullptr},
-    {4, 4, Location::Text, &StorageOps::InsertText, &StorageOps::UpdateText},
-    {4, sizeof(AccessKey), Location::Access, &StorageOps::InsertAccess, &StorageOps::UpdateAccess},
-    {8, sizeof(AllocationRecord), Location::Allocation, &StorageOps::InsertAllocation, &StorageOps::UpdateAllocation},
-    {4, 4, Location::General, nullptr, nullptr},
-    {8, sizeof(ExchangeRateRecord), Location::ExchangeRate, &StorageOps::InsertExchangeRate,
-     &StorageOps::UpdateExchangeRate},
-    {sizeof(FilterKey), sizeof(FilterKey), Location::Filter, &StorageOps::InsertFilter, &StorageOps::UpdateFilter},
-    {10, 10, Location::List, &StorageOps::InsertList, &StorageOps::UpdateList},
-    {4, 8, Location::General, nullptr, nullptr},
+    {sizeof(BitmapKey), sizeof(BitmapHead), "bitmapCacheSize", 40, 476, Location::Bitmap},  // see Bitmaps::write
+    {4, sizeof(CategoryRecord), "categoryCacheSize", 8, 68,
+     Location::Category, &StorageOps::InsertCategory, &StorageOps::UpdateCategory},
+    {4, sizeof(LinkRecord), "drillCacheSize", 4, 20,
+     Location::Drill, &StorageOps::InsertDrill, &StorageOps::UpdateDrill},
+    {4, sizeof(CategoryCodeRecord), "catIndexCacheSize", 4, 14,
+     Location::CategoryIndex, &StorageOps::InsertCategoryIndex, &StorageOps::UpdateCategoryIndex},
+    {8, 8, "sumDomainCacheSize", 24, 106, Location::General},
+    {4, 4, "textCacheSize", 7, 69,
+     Location::Text, &StorageOps::InsertText, &StorageOps::UpdateText},
+    {4, sizeof(AccessKey), "accessCacheSize", 1, 17,
+     Location::Access, &StorageOps::InsertAccess, &StorageOps::UpdateAccess},
+    {8, sizeof(AllocationRecord), "allocCacheSize", 1, 18,
+     Location::Allocation, &StorageOps::InsertAllocation, &StorageOps::UpdateAllocation},
+    {8, 8, "queryCacheSize", 25, 46, Location::General},
+    {8, sizeof(ExchangeRateRecord), "exchangeCacheSize", 1, 16,
+     Location::ExchangeRate, &StorageOps::InsertExchangeRate, &StorageOps::UpdateExchangeRate},
+    {sizeof(FilterKey), sizeof(FilterKey), "filterCacheSize", 5, 140,
+     Location::Filter, &StorageOps::InsertFilter, &StorageOps::UpdateFilter},
+    {10, 10, "listCacheSize", 5, 140,
+     Location::List, &StorageOps::InsertList, &StorageOps::UpdateList},
+    {4, 8, "timeCatCacheSize", 2, 8, Location::General},
 };
+// clang-format on
 
 const KindInfo& infoOf(CacheKind kind) {
     return kinds[static_cast<std::size_t>(kind)];
@@ -44,18 +59,27 @@ constexpr std::size_t FirstBuckets = 1024;  // a power of 2
 
 }  // namespace
 
-RecordCache::RecordCache() : buckets_(FirstBuckets) {
-    configure({});
+CacheSettings CacheSettings::forSize(std::size_t kilobytes, unsigned flushPercentage) {
+    constexpr std::size_t LeastKilobytes = 100, UsualOverhead = 26;
+    CacheSettings settings;
+    settings.bytes = std::max(kilobytes, LeastKilobytes) * 1024;
+    settings.flushPercentage = std::clamp(flushPercentage, 100u, 5000u);
+    const platform::IniFile ini = qmds::iniFile();
+    std::size_t shares = 0, size = 0;
+    for (const KindInfo& kind : kinds) {
+        const auto share = static_cast<std::size_t>(
+            std::clamp<std::int64_t>(ini.number(qmds::DataServerSection, kind.setting, kind.share), 0, 1000000));
+        shares += share;
+        size += share * kind.usualSize;
+    }
+    settings.entries = settings.bytes / ((shares ? size / shares : 0) + UsualOverhead);
+    return settings;
 }
+
+RecordCache::RecordCache() : buckets_(FirstBuckets) {}
 
 RecordCache::~RecordCache() {
     while (newest_) free(newest_);
-}
-
-void RecordCache::configure(const CacheSettings& settings) {
-    constexpr std::size_t SmallestBudget = 100 * 1024;
-    limit_ = std::max(settings.budget, SmallestBudget);
-    target_ = limit_ / 10000 * (10000 - std::clamp(settings.flushPercentage, 100u, 5000u));
 }
 
 RecordCache::Key RecordCache::keyOf(CacheKind kind, const CubeConnection& cube, const void* key) {
@@ -91,7 +115,7 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
     const Key key = keyOf(kind, cube, record);
     Entry* entry = lookUp(key);
     if (!entry) {
-        if (bytes_ >= limit_) LOCAL_TRY(makeRoom());
+        if (bytes_ >= settings_.bytes || count_ >= settings_.entries) LOCAL_TRY(makeRoom());
         if (count_ >= buckets_.size()) grow();
         entry = new (::operator new(sizeof(Entry) + info.recordSize)) Entry{};
         entry->key = key;
@@ -99,17 +123,16 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
         entry->recordSize = info.recordSize;
         entry->cube = &cube;
         entry->isNew = origin == Origin::New;
-        entry->older = newest_;
-        (newest_ ? newest_->newer : oldest_) = entry;
-        newest_ = entry;
+        link(entry);
         Entry*& bucket = bucketOf(key);
         entry->chain = std::exchange(bucket, entry);
         ++count_;
-        bytes_ += sizeof(Entry) + info.recordSize;
+    } else {
+        bytes_ -= sizeOf(entry);
     }
-    bytes_ += data.size() - entry->data.size();
     std::memcpy(entry->record(), record, info.recordSize);
     entry->data.assign(data.begin(), data.end());
+    bytes_ += sizeOf(entry);
     entry->used = true;
     entry->changed |= origin != Origin::Stored;
     // What storage can't take back must not leave memory.
@@ -138,6 +161,17 @@ void RecordCache::grow() {
         }
 }
 
+std::size_t RecordCache::sizeOf(const Entry* entry) {
+    return sizeof(Entry) + entry->recordSize + entry->data.capacity();
+}
+
+void RecordCache::link(Entry* entry) {
+    entry->newer = nullptr;
+    entry->older = newest_;
+    (newest_ ? newest_->newer : oldest_) = entry;
+    newest_ = entry;
+}
+
 void RecordCache::unlink(Entry* entry) {
     (entry->newer ? entry->newer->older : newest_) = entry->older;
     (entry->older ? entry->older->newer : oldest_) = entry->newer;
@@ -149,59 +183,78 @@ void RecordCache::free(Entry* entry) {
     *place = entry->chain;
     unlink(entry);
     --count_;
-    bytes_ -= sizeof(Entry) + entry->recordSize + entry->data.size();
+    bytes_ -= sizeOf(entry);
     entry->~Entry();
     ::operator delete(entry);
 }
 
-// Frees from the oldest entry on. One that was used since the last visit is passed over once.
+// Goes from the oldest entry on. One that was used since the last visit, or has to stay, becomes the newest; the others
+// are freed, after a write if they have changed.
 Result<> RecordCache::makeRoom() {
-    std::size_t steps = 2 * count_;
-    for (Entry* entry = oldest_; entry && bytes_ > target_ && steps > 0; --steps) {
-        Entry* next = entry->newer;
+    const std::size_t share = settings_.flushPercentage;
+    const std::size_t bytes = settings_.bytes / 10000 * (10000 - share);
+    const std::size_t entries = settings_.entries * (10000 - share) / 10000;
+    std::vector<Entry*> leaving;
+    std::map<std::pair<CubeConnection*, CacheKind>, std::vector<Entry*>> changed;
+    std::size_t leavingBytes = 0, steps = 2 * count_;
+    for (Entry* entry = oldest_; entry && steps > 0; --steps) {
+        if (bytes_ - leavingBytes <= bytes && count_ - leaving.size() <= entries) break;
+        Entry* const next = entry->newer;
         if (entry->pins || entry->held || std::exchange(entry->used, false)) {
-            if (next) {
-                unlink(entry);
-                entry->newer = nullptr;
-                entry->older = newest_;
-                newest_->newer = entry;
-                newest_ = entry;
-            }
+            unlink(entry);
+            link(entry);
         } else {
-            if (entry->changed) {
-                std::vector<Entry*> one{entry};
-                LOCAL_TRY(write(*entry->cube, entry->kind, one));
-            }
-            free(entry);
+            leaving.push_back(entry);
+            leavingBytes += sizeOf(entry);
+            if (entry->changed) changed[{entry->cube, entry->kind}].push_back(entry);
         }
-        entry = next ? next : oldest_;
+        entry = next;
     }
+    for (auto& [of, batch] : changed) LOCAL_TRY(write(batch));
+    for (Entry* entry : leaving) free(entry);
     return {};
 }
 
-Result<> RecordCache::write(CubeConnection& cube, CacheKind kind, std::vector<Entry*>& batch) {
-    const KindInfo& info = infoOf(kind);
-    for (Entry* entry : batch) {
-        cubestore::StorageRecord record{entry->record(), info.recordSize,
-                                        static_cast<std::uint32_t>(entry->data.size()), entry->data.data(),
-                                        static_cast<std::uint32_t>(entry->data.size())};
-        const CubeFile& file = kind == CacheKind::Bitmap
-                                   ? cube.fileOf(reinterpret_cast<BitmapKey*>(entry->record())->partition)
-                                   : cube.file;
-        LOCAL_TRY(file.call(entry->isNew ? info.insert : info.update, info.location, &record, 1));
-        entry->isNew = entry->changed = entry->held = false;
+// In batches, in the order of their keys, which is quickest.
+Result<> RecordCache::write(std::vector<Entry*>& changed) {
+    if (changed.empty()) return {};
+    CubeConnection& cube = *changed.front()->cube;
+    const KindInfo& info = infoOf(changed.front()->kind);
+    std::sort(changed.begin(), changed.end(), [](const Entry* a, const Entry* b) {
+        return std::pair(!a->isNew, a->key.low) < std::pair(!b->isNew, b->key.low);
+    });
+    std::vector<cubestore::StorageRecord> records;
+    std::uint32_t written = 0;
+    for (auto entry = changed.begin(); entry != changed.end();) {
+        const auto first = entry;
+        const bool isNew = (*first)->isNew;
+        records.clear();
+        for (; entry != changed.end() && (*entry)->isNew == isNew && records.size() < BatchSize; ++entry) {
+            std::vector<std::uint8_t>& data = (*entry)->data;
+            const auto size = static_cast<std::uint32_t>(data.size());
+            records.push_back({(*entry)->record(), info.recordSize, size, data.data(), size});
+        }
+        const auto count = static_cast<std::uint32_t>(records.size());
+        LOCAL_TRY(cube.file.call(isNew ? info.insert : info.update, info.location, records.data(), count));
+        for (auto done = first; done != entry; ++done) (*done)->isNew = (*done)->changed = (*done)->held = false;
+        written += count;
+        if (flushing_ && !cube.goesOn(written)) return fail(Error::Interrupted, Location::Flush);
     }
     return {};
 }
 
 Result<> RecordCache::flush(CubeConnection& cube) {
+    if (flushing_) return fail(Error::FlushRunning, Location::Flush);
     std::vector<Entry*> changed[CacheKinds];
     for (Entry* entry = oldest_; entry; entry = entry->newer)
         if (entry->cube == &cube && entry->changed && infoOf(entry->kind).insert)
             changed[static_cast<std::size_t>(entry->kind)].push_back(entry);
-    for (std::size_t kind = 0; kind < CacheKinds; ++kind)
-        LOCAL_TRY(write(cube, static_cast<CacheKind>(kind), changed[kind]));
-    return {};
+
+    flushing_ = true;
+    Result<> result;
+    for (auto kind = std::begin(changed); kind != std::end(changed) && result; ++kind) result = write(*kind);
+    flushing_ = false;
+    return result;
 }
 
 void RecordCache::discard(const CubeConnection& cube) {

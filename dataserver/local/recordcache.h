@@ -38,8 +38,12 @@ enum class CacheKind : std::uint8_t {
 inline constexpr std::size_t CacheKinds = 13;
 
 struct CacheSettings {
-    std::size_t budget = std::size_t{262144} * 1024;  // bytes
-    unsigned flushPercentage = 500;                   // share of the budget that one clean-up frees, in 1/100 %
+    std::size_t bytes = std::size_t{262144} * 1024;
+    std::size_t entries = std::size_t{1} << 20;
+    unsigned flushPercentage = 500;  // share of the bytes that one clean-up frees, in 1/100 %
+
+    // The limits for so many KB, with the shares of the kinds as the data server's ini file has them.
+    static CacheSettings forSize(std::size_t kilobytes, unsigned flushPercentage);
 };
 
 class RecordCache {
@@ -80,7 +84,7 @@ class RecordCache {
     RecordCache& operator=(const RecordCache&) = delete;
     ~RecordCache();
 
-    void configure(const CacheSettings& settings);
+    void configure(const CacheSettings& settings) { settings_ = settings; }
 
     // `key` is a record of the kind, or the start of one, with its key filled in.
     Pin find(CacheKind kind, const CubeConnection& cube, const void* key);
@@ -93,7 +97,7 @@ class RecordCache {
     // True when storage holds the record, too.
     bool remove(CacheKind kind, const CubeConnection& cube, const void* key);
 
-    // Writes all changed records of the cube.
+    // Writes all changed records of the cube. The cube's callback may stop it between batches: Interrupted.
     Result<> flush(CubeConnection& cube);
     // Forgets all records of the cube, changed ones too.
     void discard(const CubeConnection& cube);
@@ -127,15 +131,19 @@ class RecordCache {
     Entry*& bucketOf(const Key& key);
     Entry* lookUp(const Key& key);
     void grow();
+    static std::size_t sizeOf(const Entry* entry);
+    void link(Entry* entry);  // as the newest
     void unlink(Entry* entry);
     void free(Entry* entry);
     Result<> makeRoom();
-    Result<> write(CubeConnection& cube, CacheKind kind, std::vector<Entry*>& batch);
+    // Writes changed entries of one cube and kind, and marks them as written.
+    Result<> write(std::vector<Entry*>& changed);
 
     std::vector<Entry*> buckets_;
     Entry *newest_ = nullptr, *oldest_ = nullptr;
     std::size_t count_ = 0, bytes_ = 0;
-    std::size_t limit_, target_;  // bytes at which a clean-up starts and ends
+    CacheSettings settings_;
+    bool flushing_ = false;
 };
 
 }  // namespace local

@@ -11,7 +11,6 @@ constexpr char tags[qmds::TextKindCount][3] = {"A$", "H$", "B$", "AL", "D$", "FO
 constexpr std::size_t TagSize = 2;
 constexpr std::size_t LongestText = 65535;
 constexpr char KindBits = 0x0f;  // of the first letter of a shared entry's tag
-constexpr char SharedTag = 0x40;
 
 struct Entry {
     std::size_t begin = 0, end = 0;  // of all of it
@@ -54,10 +53,23 @@ std::optional<Entry> findEntry(std::string_view stored, Wanted wanted) {
     return {};
 }
 
+std::optional<Entry> entryOf(std::string_view stored, qmds::TextKind kind) {
+    return findEntry(stored, [&](const Entry& entry) { return serves(stored.substr(entry.begin), kind); });
+}
+
+char letterOf(qmds::TextKind kind) {
+    return tags[static_cast<std::size_t>(kind)][0];
+}
+
+// `letter` is the first one of the entry's tag.
+bool isOnlyUser(char letter, qmds::TextKind kind) {
+    return letter == letterOf(kind);
+}
+
 }  // namespace
 
 std::optional<std::string_view> TextRecord::find(std::string_view stored, qmds::TextKind kind) {
-    const auto entry = findEntry(stored, [&](const Entry& entry) { return serves(stored.substr(entry.begin), kind); });
+    const auto entry = entryOf(stored, kind);
     if (!entry) return {};
     return entry->text;
 }
@@ -82,16 +94,23 @@ void TextRecord::add(qmds::TextKind kind, std::string_view text) {
     bytes_.append(own).append(1, ';').append(std::to_string(text.size())).append(1, ';').append(text);
 }
 
-void TextRecord::remove(qmds::TextKind kind) {
-    const auto entry = findEntry(
-        bytes_, [&](const Entry& entry) { return serves(std::string_view(bytes_).substr(entry.begin), kind); });
-    if (!entry) return;
-    char& letter = bytes_[entry->begin];
-    if (isShared(std::string_view(bytes_).substr(entry->begin))) {
-        letter = static_cast<char>(letter & ~(tags[static_cast<std::size_t>(kind)][0] & KindBits));
-        if (letter != SharedTag) return;
+void TextRecord::change(qmds::TextKind kind, std::string_view text) {
+    const auto entry = entryOf(bytes_, kind);
+    if (entry && entry->text.size() == text.size() && isOnlyUser(bytes_[entry->begin], kind)) {
+        bytes_.replace(entry->end - text.size(), text.size(), text);
+        return;
     }
-    bytes_.erase(entry->begin, entry->end - entry->begin);
+    remove(kind);
+    add(kind, text);
+}
+
+void TextRecord::remove(qmds::TextKind kind) {
+    const auto entry = entryOf(bytes_, kind);
+    if (!entry) return;
+    if (isOnlyUser(bytes_[entry->begin], kind))
+        bytes_.erase(entry->begin, entry->end - entry->begin);
+    else
+        bytes_[entry->begin] = static_cast<char>(bytes_[entry->begin] & ~(letterOf(kind) & KindBits));
 }
 
 }  // namespace local

@@ -23,7 +23,8 @@ class TextRecord {
     bool empty() const { return bytes_.empty(); }
     bool has(qmds::TextKind kind) const { return find(bytes_, kind).has_value(); }
 
-    void add(qmds::TextKind kind, std::string_view text);  // which it doesn't have yet
+    void add(qmds::TextKind kind, std::string_view text);     // which it doesn't have yet
+    void change(qmds::TextKind kind, std::string_view text);  // which it has; so with remove
     void remove(qmds::TextKind kind);
 
   private:

@@ -104,8 +104,7 @@ Result<> Texts::update(std::uint32_t object, TextKind kind, std::string_view tex
     if (!present) return failed(present);
     TextRecord texts(view(*present));
     if (!texts.has(kind)) return absent(object);
-    texts.remove(kind);
-    texts.add(kind, text);
+    texts.change(kind, text);
     return write(object, texts.bytes(), Origin::Changed);
 }
 
