@@ -433,6 +433,10 @@ DirectoryResult<std::vector<DirectoryCube>> SecurityDirectory::cubes() const {
     return allowed(&DirectoryNamespace::cubes);
 }
 
+DirectoryResult<DirectoryCube> SecurityDirectory::cube(std::uint32_t id) const {
+    return allowed(&DirectoryNamespace::cubes, "cube", id);
+}
+
 DirectoryResult<DirectoryCube> SecurityDirectory::cube(std::string_view name) const {
     return allowed(&DirectoryNamespace::cubes, "cube", name);
 }

@@ -111,6 +111,7 @@ class SecurityDirectory {
     // empty, and the sign-on says that the user must be asked.
     DirectoryResult<std::vector<DirectoryClass>> userClasses() const;
     DirectoryResult<std::vector<DirectoryCube>> cubes() const;
+    DirectoryResult<DirectoryCube> cube(std::uint32_t id) const;
     DirectoryResult<DirectoryCube> cube(std::string_view name) const;
     DirectoryResult<std::vector<DirectoryDatabase>> databases() const;
     DirectoryResult<DirectoryDatabase> database(std::uint32_t id) const;

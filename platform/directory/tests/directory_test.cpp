@@ -32,42 +32,21 @@ class Directory : public testing::Test {
   protected:
     void SetUp() override {
         const auto secret = [](const char* text) { return directoryCipher().encipher(text).value(); };
-        DirectoryNamespace sales{
-            .name = "Sales",
-            .classes = {{1, "Everybody", "", 0}, {2, "Managers", "They see all", 1}, {3, "Clerks", "", 1}},
-            .users = {{1, "ann", hashPassword("anns").value(), "", false, {2, 3}},
-                      {2, "bob", hashPassword("bobs").value(), "", false, {3}},
-                      {3, "new", hashPassword("news").value(), "", true, {3}}},
-            .cubes = {{.id = 1,
-                       .name = "Orders",
-                       .description = {},
-                       .location = {},
-                       .container = {},
-                       .password = secret("cube"),
-                       .classes = {1}},
-                      {.id = 2,
-                       .name = "Salaries",
-                       .description = {},
-                       .location = {},
-                       .container = {},
-                       .password = {},
-                       .classes = {2}}},
-            .databases = {{1, "Warehouse", "", "server=w", SignOnKind::Named, {1}},
-                          {2, "Archive", "", "server=a", SignOnKind::Basic, {1}}},
-            .signOns = {{1, "basic", "", 0, "ann_w", secret("w1"), false, {1}, {}},
-                        {2, "clerks", "", 1, "clerk", secret("w2"), false, {}, {3}}},
-            .objects = {{1, "Model", "package", {2}}}};
+        DirectoryNamespace sales, empty;
+        sales.name = "Sales";
+        sales.classes = {{1, "Everybody", "", 0}, {2, "Managers", "They see all", 1}, {3, "Clerks", "", 1}};
+        sales.users = {{1, "ann", hashPassword("anns").value(), "", false, {2, 3}},
+                       {2, "bob", hashPassword("bobs").value(), "", false, {3}},
+                       {3, "new", hashPassword("news").value(), "", true, {3}}};
+        sales.cubes = {{1, "Orders", "", "", "", secret("cube"), 0, {1}}, {2, "Salaries", "", "", "", "", 0, {2}}};
+        sales.databases = {{1, "Warehouse", "", "server=w", SignOnKind::Named, {1}},
+                           {2, "Archive", "", "server=a", SignOnKind::Basic, {1}}};
+        sales.signOns = {{1, "basic", "", 0, "ann_w", secret("w1"), false, {1}, {}},
+                         {2, "clerks", "", 1, "clerk", secret("w2"), false, {}, {3}}};
+        sales.objects = {{1, "Model", "package", {2}}};
+        empty.name = "Empty";
         ASSERT_TRUE(changeDirectory([&](DirectoryContent& content) {
-            content = {"Sales",
-                       {{"one", "host:1", {7, 8}}},
-                       {sales,
-                        {.name = "Empty",
-                         .classes = {},
-                         .users = {},
-                         .cubes = {},
-                         .databases = {},
-                         .signOns = {},
-                         .objects = {}}}};
+            content = {"Sales", {{"one", "host:1", {7, 8}}}, {sales, empty}};
         }));
     }
     void change(const std::function<void(DirectoryNamespace&)>& edit) {
