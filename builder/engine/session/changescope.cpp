@@ -1,0 +1,73 @@
+#include "builder/engine/session/changescope.h"
+
+#include <map>
+#include <set>
+
+#include "builder/engine/model/visuals.h"
+
+namespace engine {
+namespace {
+
+struct Work {
+    std::pair<std::string_view, ObjectId> key;
+    std::function<MessageId()> run;
+};
+
+struct Pending {
+    int depth = 0;
+    std::size_t next = 0;
+    std::map<std::pair<int, std::size_t>, Work> work;  // by rank and order of arrival
+    std::set<std::pair<std::string_view, ObjectId>> known;
+    std::map<VisualKind, Paint> repaints;
+    std::set<MessageId> asked;
+};
+Pending pending;
+
+}  // namespace
+
+ChangeScope::ChangeScope() : begin_(pending.next) {
+    ++pending.depth;
+}
+
+ChangeScope::~ChangeScope() {
+    if (!finished_) {
+        std::erase_if(pending.work, [this](const auto& entry) {
+            const bool ours = entry.first.second >= begin_;
+            if (ours) pending.known.erase(entry.second.key);
+            return ours;
+        });
+    }
+    if (--pending.depth == 0) pending = {};
+}
+
+MessageId ChangeScope::finish() {
+    if (pending.depth == 1) {
+        while (!pending.work.empty()) {
+            const Work work = std::move(pending.work.extract(pending.work.begin()).mapped());
+            pending.known.erase(work.key);
+            if (const MessageId error = work.run(); error != MessageId::None) return error;
+        }
+        for (const auto& [kind, paint] : pending.repaints) repaintVisuals(kind, paint);
+    }
+    finished_ = true;
+    return MessageId::None;
+}
+
+MessageId ChangeScope::later(int rank, std::string_view work, ObjectId object, std::function<MessageId()> run) {
+    if (pending.depth == 0) return run();
+    if (pending.known.insert({work, object}).second)
+        pending.work.insert({{rank, pending.next++}, {{work, object}, std::move(run)}});
+    return MessageId::None;
+}
+
+void ChangeScope::repaint(VisualKind kind, Paint paint) {
+    if (pending.depth == 0) return repaintVisuals(kind, paint);
+    Paint& wanted = pending.repaints[kind];
+    wanted = std::max(wanted, paint);
+}
+
+bool ChangeScope::asked(MessageId question) {
+    return pending.depth != 0 && !pending.asked.insert(question).second;
+}
+
+}  // namespace engine

@@ -1,0 +1,51 @@
+#include "builder/engine/session/family.h"
+
+#include <array>
+#include <deque>
+
+#include "platform/text/text.h"
+
+namespace engine {
+namespace {
+
+struct Rows {
+    std::deque<Family> all;
+    std::array<const Family*, ObjectTypes> byType{};
+};
+Rows& familyRows() {
+    static Rows rows;
+    return rows;
+}
+std::vector<ModelFormat>& formatRows() {
+    static std::vector<ModelFormat> rows;
+    return rows;
+}
+
+}  // namespace
+
+FamilyRow::FamilyRow(Family family) {
+    const Family& row = familyRows().all.emplace_back(std::move(family));
+    for (ObjectType type : row.types) familyRows().byType[static_cast<std::size_t>(type)] = &row;
+}
+
+const std::deque<Family>& families() {
+    return familyRows().all;
+}
+
+const Family& familyOf(Ref<Object> object) {
+    static const Family None{};
+    const Family* row = object ? familyRows().byType[static_cast<std::size_t>(object->type)] : nullptr;
+    return row ? *row : None;
+}
+
+ModelFormatRow::ModelFormatRow(ModelFormat format) {
+    formatRows().push_back(std::move(format));
+}
+
+const ModelFormat* modelFormat(std::string_view extension) {
+    for (const ModelFormat& format : formatRows())
+        if (platform::equalIgnoringCase(format.extension, extension)) return &format;
+    return nullptr;
+}
+
+}  // namespace engine

@@ -1,0 +1,61 @@
+// How a family of objects takes part in the engine. The core knows no family: it walks these rows, and an empty entry
+// is the answer for all other objects, or nothing to do. So the engine links and runs with any of the families missing.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "builder/engine/session/session.h"
+
+namespace engine {
+
+struct Association;
+
+struct Family {
+    std::vector<ObjectType> types{};
+
+    // What can be done with any object by its type.
+    std::function<Ref<Object>(Ref<Object> object, Ref<Object> previous)> nextParent{};
+    std::function<std::string(Ref<Object> object)> name{};
+    std::function<void(Ref<Object> object, std::string_view name)> setName{};
+    std::function<MessageId(Ref<Object> owner, Ref<Object> object, std::string_view name)> checkName{};
+    std::function<void(Ref<Object> owner, Ref<Association> association)> removeAssociation{};
+    std::function<MessageId(Ref<Object> owner)> checkSource{};  // after its associations changed
+
+    // Steps in the life of session and model, in the order of registration.
+    std::function<MessageId()> start{};
+    std::function<void()> preferencesChanged{};
+    std::function<MessageId()> afterLoad{};
+    std::function<void()> afterBackOut{};
+    std::function<void()> clearRunTimeFields{};
+    std::function<MessageId()> finishUserAction{};
+    std::function<void()> stop{};
+};
+
+// Registers a row while the library loads: `const FamilyRow dimensions{{.types = {ObjectType::Dimension}, ...}};`
+class FamilyRow {
+  public:
+    FamilyRow(Family family);
+};
+
+const std::deque<Family>& families();
+// The row of an object's family; an empty one when its family isn't there.
+const Family& familyOf(Ref<Object> object);
+
+// A file format of models beside the store's own, by its extension.
+struct ModelFormat {
+    std::string_view extension;                                // ".mdl"
+    std::function<MessageId(const std::string& path)> read{};  // into the model that is open
+    std::function<MessageId(const std::string& path)> write{};
+};
+class ModelFormatRow {
+  public:
+    ModelFormatRow(ModelFormat format);
+};
+// Without regard to case; null when there is none.
+const ModelFormat* modelFormat(std::string_view extension);
+
+}  // namespace engine

@@ -1,0 +1,48 @@
+#include "builder/engine/session/session.h"
+
+namespace engine {
+
+Host& host() {
+    static Host callbacks;
+    return callbacks;
+}
+
+#define ENGINE_HOST_EXPORT(Export, member, ...)        \
+    void Export(std::function<__VA_ARGS__> callback) { \
+        host().member = std::move(callback);           \
+    }
+ENGINE_HOST_CALLBACKS(ENGINE_HOST_EXPORT)
+#undef ENGINE_HOST_EXPORT
+
+Session& session() {
+    static Session values;
+    return values;
+}
+
+#define ENGINE_SESSION_EXPORT(Type, member, first, Setter, Getter) \
+    void Setter(Type value) {                                      \
+        session().member = std::move(value);                       \
+    }                                                              \
+    const Type& Getter() {                                         \
+        return session().member;                                   \
+    }
+ENGINE_SESSION_VALUES(ENGINE_SESSION_EXPORT)
+#undef ENGINE_SESSION_EXPORT
+
+std::uint16_t dayNumber(const std::tm& local) {
+    return static_cast<std::uint16_t>(372 * (local.tm_year - 90) + 31 * (local.tm_mon + 1) + local.tm_mday);
+}
+
+std::uint16_t GetCurrentDate() {
+    return session().today;
+}
+
+void SubstituteRpErrMessage() {
+    language::Message_SetSubstitutionParameters(session().remoteMessage);
+}
+
+MessageId fail(MessageId error) {
+    return session().error = error;
+}
+
+}  // namespace engine

@@ -1,0 +1,42 @@
+#include "builder/engine/testhost/testhost.h"
+
+#include <algorithm>
+
+#include "builder/engine/session/session.h"
+
+namespace engine {
+
+TestHost::TestHost() : before_(host()) {
+    host() = {};
+    host().putMessage = [this](MessageId id, Ref<Object> about, Answer standard) {
+        const language::Message message = language::Message_SubstituteParameters(id);
+        Answer answer = standard;
+        if (const auto script = answers_.find(id); script != answers_.end()) {
+            answer = script->second.front();
+            if (script->second.size() > 1) script->second.erase(script->second.begin());
+        }
+        shown.push_back({id, message.text, message.level, about ? about->id : 0, answer});
+        return answer;
+    };
+    host().abortRequested = [this](int&, int&) { return ++polls_ == abortAt_; };
+}
+
+TestHost::~TestHost() {
+    host() = before_;
+}
+
+void TestHost::answer(MessageId id, std::vector<Answer> answers) {
+    answers_[id] = std::move(answers);
+}
+
+bool TestHost::saw(MessageId id) const {
+    return std::any_of(shown.begin(), shown.end(), [id](const Shown& message) { return message.id == id; });
+}
+
+std::string TestHost::textOf(MessageId id) const {
+    const auto last =
+        std::find_if(shown.rbegin(), shown.rend(), [id](const Shown& message) { return message.id == id; });
+    return last == shown.rend() ? std::string() : last->text;
+}
+
+}  // namespace engine
