@@ -99,8 +99,10 @@ std::string picture(const icu::Locale& locale, icu::DateFormat::EStyle date, icu
             case u'B':
                 result += "tt";
                 break;
-            case u'G':
-                break;  // the era
+            case u'G':  // the era
+            case u'\u200E':
+            case u'\u200F':
+                break;  // marks of the writing direction
             case u'\u202F':
                 result += ' ';
                 break;
@@ -135,17 +137,21 @@ std::string longDateOrder(const icu::Locale& locale) {
     return dateOrder(picture);
 }
 
-// What stands between the first two fields of a picture.
-std::string separator(const std::string& picture, const char* fields) {
+// What stands between the first two fields of a picture; `usual` when that is a word.
+std::string separator(const std::string& picture, const char* fields, const char* usual) {
     const auto start = picture.find_first_of(fields);
     const auto from = picture.find_first_not_of(fields, start);
     const auto to = picture.find_first_of(fields, from);
-    return from == std::string::npos || to == std::string::npos ? "" : picture.substr(from, to - from);
+    const auto found = to == std::string::npos ? usual : picture.substr(from, to - from);
+    return found.find('\'') == std::string::npos ? found : usual;
 }
 
+// The symbols that go with the digits 0 to 9, which the suite writes everywhere.
 std::string symbol(const icu::Locale& locale, icu::DecimalFormatSymbols::ENumberFormatSymbol which) {
     UErrorCode status = U_ZERO_ERROR;
-    const icu::DecimalFormatSymbols symbols(locale, status);
+    auto latin = locale;
+    latin.setKeywordValue("numbers", "latn", status);
+    const icu::DecimalFormatSymbols symbols(latin, status);
     return U_SUCCESS(status) ? utf8(symbols.getSymbol(which)) : "";
 }
 
@@ -303,8 +309,8 @@ const Setting Settings[] = {
     {"sShortDate", Times, shortDate},
     {"sLongDate", Times, longDate},
     {"sTimeFormat", Times, timeOfDay},
-    {"sDate", Times, [](auto& l) { return separator(shortDate(l), "dMy"); }},
-    {"sTime", Times, [](auto& l) { return separator(timeOfDay(l), "hHms"); }},
+    {"sDate", Times, [](auto& l) { return separator(shortDate(l), "dMy", "/"); }},
+    {"sTime", Times, [](auto& l) { return separator(timeOfDay(l), "hHms", ":"); }},
     {"iDate", Times, [](auto& l) { return dateOrder(shortDate(l)); }},
     {"iLDate", Times, longDateOrder},
     {"iTime", Times, [](auto& l) { return yesNo(timeOfDay(l).find('H') != std::string::npos); }},
@@ -411,10 +417,11 @@ std::optional<Locale> Locale::find(std::string_view name) {
     const auto locale = icu::Locale::createCanonical(std::string(name).c_str());
     std::int32_t count = 0;
     const auto* available = icu::Locale::getAvailableLocales(count);
-    if (std::find(available, available + count, locale) == available + count) {
-        return std::nullopt;
-    }
-    return Locale(locale.getName());
+    const auto known = [&](const icu::Locale& sought) {
+        return std::find(available, available + count, sought) != available + count;
+    };
+    // "zh-CN" is kept as "zh-Hans-CN".
+    return known(locale) || known(withRegion(locale)) ? std::optional(Locale(locale.getName())) : std::nullopt;
 }
 
 std::optional<Locale> Locale::find(std::uint32_t identifier) {

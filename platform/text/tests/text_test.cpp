@@ -126,6 +126,9 @@ TEST(Locales, KnowTheRegionsHabits) {
                    {"sCountry", "Deutschland"},
                    {"iFirstDayOfWeek", "0"}}},
              Case{"hi-IN", {{"sGrouping", "3;2;0"}}},
+             Case{"zh-CN", {{"sIntlSymbol", "CNY"}}},
+             Case{"ar-SA", {{"sDate", "/"}}},
+             Case{"fr-CA", {{"sTime", ":"}}},
              Case{"ja-JP", {{"iCurrDigits", "0"}, {"iDate", "2"}, {"iLDate", "2"}}},
          }) {
         const auto locale = Locale::find(name);
