@@ -33,6 +33,11 @@ BitmapHead headOf(const BitmapKey& key) {
     return head;
 }
 
+// The first value plane tells of the others, so it counts even without bits.
+bool saysSomething(const BitmapHead& head) {
+    return !(head.status & cubestore::NotStored) && (head.lastByte >= 0 || head.plane == Plane::Values);
+}
+
 }  // namespace
 
 Result<> unpackBlock(const PackedBlock& packed, BitmapBlock& block) {
@@ -65,8 +70,7 @@ Result<> Bitmaps::read(const BitmapKey& first, std::uint32_t count, PackedRun& r
     if (!read) return read.error().notFound() ? Result<>() : read;
     for (std::uint32_t i = 0; i < count; ++i) {
         const BitmapHead& head = run.heads_[i];
-        if (head.lastByte < 0 && head.plane != Plane::Values) continue;
-        if (head.status & cubestore::NotStored) continue;
+        if (!saysSomething(head)) continue;
         if (run.records_[i].dataSize > BlockBytes) return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
         run.blocks_.push_back({head, {&run.bytes_[i * std::size_t{BlockBytes}], run.records_[i].dataSize}});
     }
@@ -80,7 +84,7 @@ void Bitmaps::readCached(const BitmapKey& first, std::uint32_t count, PackedRun&
     BitmapKey key = first;
     for (std::uint32_t i = 0; i < count; ++i, ++key.block) {
         const auto cached = cube_.context.cache.find(CacheKind::Bitmap, cube_, &key);
-        if (!cached) continue;
+        if (!cached || !saysSomething(cached.as<BitmapHead>())) continue;
         const std::span<std::uint8_t> copy(&run.bytes_[used], cached.data().size());
         std::copy(cached.data().begin(), cached.data().end(), copy.begin());
         used += copy.size();
@@ -165,19 +169,16 @@ Result<> Bitmaps::setBlock(const BitmapBlock& block) {
     return write({&packed, 1});
 }
 
-Result<> Bitmaps::removePlane(BitmapKey first, std::uint32_t blocks, bool& found) {
-    found = false;
+Result<> Bitmaps::removePlane(BitmapKey first, std::uint32_t blocks) {
     PackedRun run;
     for (std::uint32_t begin = 0; begin < blocks; begin += BlocksAhead) {
         first.block = static_cast<std::uint16_t>(begin);
         LOCAL_TRY(read(first, std::min(BlocksAhead, blocks - begin), run));
         for (const PackedBlock& block : run) {
-            BitmapHead head = block.head;
-            const BitmapKey key = keyOf(head);
+            const BitmapKey key = keyOf(block.head);
             cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
             if (cube_.isStored())
-                LOCAL_TRY(cube_.fileOf(head.partition).call(&StorageOps::DeleteBitmap, Location::Bitmap, head));
-            found = true;
+                LOCAL_TRY(cube_.fileOf(key.partition).call(&StorageOps::DeleteBitmap, Location::Bitmap, block.head));
         }
     }
     return {};
@@ -187,13 +188,18 @@ Result<> Bitmaps::remove(std::uint32_t owner, std::uint16_t partition) {
     const PartitionEntry* entry = cube_.partitions.find(partition);
     if (!entry) return {};
     const std::uint32_t blocks = blocksOf(entry->rows);
-    bool found = false;
+
+    // The first value plane tells how many there are; empty ones between them aren't stored.
+    int valuePlanes = 0;
+    PackedRun run;
+    LOCAL_TRY(read({owner, partition, 0, Plane::Values}, blocks, run));
+    for (const PackedBlock& block : run) valuePlanes = std::max<int>(valuePlanes, block.head.emptyBlocks);
+    valuePlanes = run.size() == 0 ? 0 : std::max(valuePlanes, StatePlanes);
+
     for (const std::uint8_t plane : {Plane::Rows, Plane::OwnRows, Plane::Sign})
-        LOCAL_TRY(removePlane({owner, partition, 0, plane}, blocks, found));
-    // Value planes are used from the lowest on.
-    found = true;
-    for (std::uint8_t plane = Plane::Values; plane < Plane::Sign && found; ++plane)
-        LOCAL_TRY(removePlane({owner, partition, 0, plane}, blocks, found));
+        LOCAL_TRY(removePlane({owner, partition, 0, plane}, blocks));
+    for (int plane = 0; plane < valuePlanes; ++plane)
+        LOCAL_TRY(removePlane({owner, partition, 0, static_cast<std::uint8_t>(Plane::Values + plane)}, blocks));
     return {};
 }
 

@@ -81,7 +81,7 @@ class Bitmaps {
   private:
     void readCached(const BitmapKey& first, std::uint32_t count, PackedRun& run);
     Result<> fetch(const BitmapKey& key);
-    Result<> removePlane(BitmapKey first, std::uint32_t blocks, bool& found);
+    Result<> removePlane(BitmapKey first, std::uint32_t blocks);
 
     CubeConnection& cube_;
     BitmapKey expected_;  // where the next miss would go on from the last one
