@@ -28,8 +28,8 @@ struct QmdsOpenInfoEx {
     QmdsOpenInfo info;
     std::uint32_t firstCount;
     std::uint32_t secondCount;
-    void** first;
-    void** second;
+    QmdsCategory* first;  // what a request asked below the first and the second of the cube's categories
+    QmdsCategory* second;
 };
 
 // Rows of ids and values, filled batch by batch.
