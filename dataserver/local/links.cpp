@@ -347,4 +347,24 @@ Result<bool> Links::isBelowByAnyLink(std::uint32_t upper, std::uint32_t lower) {
     return reaches(cube_, upper, lower, true);
 }
 
+Result<bool> Links::overlap(std::uint32_t one, std::uint32_t other) {
+    std::unordered_set<std::uint32_t> below;
+    for (const std::uint32_t top : {one, other}) {
+        std::unordered_set<std::uint32_t> seen;
+        for (std::vector<std::uint32_t> open{top}; !open.empty();) {
+            const std::uint32_t id = open.back();
+            open.pop_back();
+            if (below.contains(id)) return true;
+            if (!seen.insert(id).second) continue;
+            auto category = cube_.categories.get(id);
+            if (!category) return failed(category);
+            auto children = this->children(*category, Link::Main);
+            if (!children) return failed(children);
+            open.insert(open.end(), children->begin(), children->end());
+        }
+        below = std::move(seen);
+    }
+    return false;
+}
+
 }  // namespace local

@@ -45,6 +45,8 @@ class Links {
     Result<bool> isBelow(std::uint32_t upper, std::uint32_t lower);
     // As above; a category without main parents is followed up its alternate ones.
     Result<bool> isBelowByAnyLink(std::uint32_t upper, std::uint32_t lower);
+    // Whether something hangs below both by main links, the two themselves included.
+    Result<bool> overlap(std::uint32_t one, std::uint32_t other);
 
   private:
     CubeConnection& cube_;

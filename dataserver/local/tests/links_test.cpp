@@ -143,6 +143,9 @@ TEST(Links, TellWhatLiesBelow) {
     EXPECT_EQ(cube->links.isBelow(5, 3), false);
     EXPECT_EQ(cube->links.isBelow(1, 6), false);
     EXPECT_EQ(cube->links.isBelowByAnyLink(1, 6), true);
+    EXPECT_EQ(cube->links.overlap(2, 3), true);
+    EXPECT_EQ(cube->links.overlap(5, 1), true);
+    EXPECT_EQ(cube->links.overlap(6, 1), false);
 }
 
 TEST(Links, HideWhatHangsBelowAHiddenCategory) {

@@ -1,0 +1,56 @@
+#include "dataserver/local/calculationcheck.h"
+
+#include <unordered_map>
+#include <vector>
+
+#include "dataserver/local/context.h"
+#include "dataserver/util/opcodes.h"
+
+namespace local {
+
+namespace {
+
+// The categories that a category's calculation refers to; none when it isn't calculated.
+Result<std::vector<std::uint32_t>> operandsOf(CubeConnection& cube, std::uint32_t id) {
+    std::vector<std::uint32_t> operands;
+    auto category = cube.categories.get(id);
+    if (!category) return failed(category);
+    if (!(category->flags & qmds::FlagCalculated)) return operands;
+    auto code = cube.texts.byteCode(id);
+    if (!code) return failed(code);
+    qmds::ProgramReader reader(*code, qmds::Kind::CategoryCalculation);
+    while (reader.next())
+        if (reader.instruction().opcode == qmds::Opcode::PushCategoryId)
+            operands.push_back(reader.instruction().numbers[0]);
+    if (reader.error() != Error::None) return fail(Error::InvalidInstruction, Location::Object, id);
+    return operands;
+}
+
+}  // namespace
+
+Result<> checkCalculation(CubeConnection& cube, std::uint32_t category) {
+    // Each category comes up twice: it opens its operands, and is done when these are.
+    enum class State { OnPath, Done };
+    std::unordered_map<std::uint32_t, State> states;
+    for (std::vector<std::uint32_t> open{category}; !open.empty();) {
+        const std::uint32_t id = open.back();
+        const auto [place, isNew] = states.try_emplace(id, State::OnPath);
+        if (!isNew) {
+            place->second = State::Done;
+            open.pop_back();
+            continue;
+        }
+        auto operands = operandsOf(cube, id);
+        if (!operands) return failed(operands);
+        for (const std::uint32_t operand : *operands) {
+            const auto seen = states.find(operand);
+            if (seen == states.end())
+                open.push_back(operand);
+            else if (seen->second == State::OnPath)
+                return fail(Error::Cycle, Location::Object, operand);
+        }
+    }
+    return {};
+}
+
+}  // namespace local

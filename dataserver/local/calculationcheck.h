@@ -1,0 +1,16 @@
+// Calculated categories refer to others by their ids; none may need itself.
+#pragma once
+
+#include <cstdint>
+
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+class CubeConnection;
+
+// Follows the compiled calculation of a category through all that it refers to. Cycle at Object with the category that
+// leads back to itself; InvalidInstruction when a program can't be read.
+Result<> checkCalculation(CubeConnection& cube, std::uint32_t category);
+
+}  // namespace local
