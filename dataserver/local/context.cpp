@@ -12,10 +12,7 @@ StorageSession::~StorageSession() {
     if (database) library->operations.CloseDBMS(library->instance, database);
 }
 
-namespace {
-
-// Storage results as errors. What the library has to say about a failure is asked at once: the next call forgets it.
-Result<> outcome(const StorageSession& session, int result, Location location) {
+Result<> StorageSession::outcome(int result, Location location) const {
     switch (result) {
         case cubestore::Success:
             return {};
@@ -24,19 +21,18 @@ Result<> outcome(const StorageSession& session, int result, Location location) {
         case cubestore::AlreadyPresent:
             return fail(Error::AlreadyPresent, location);
     }
+    // What the library has to say about a failure is asked at once: the next call forgets it.
     int number = 0;
     char text[512] = "";
-    session.library->operations.Explain(session.library->instance, session.database, &number, text, sizeof text);
+    library->operations.Explain(library->instance, database, &number, text, sizeof text);
     return fail(Error::DriverFailed, location, static_cast<std::uint32_t>(number), text);
 }
-
-}  // namespace
 
 Result<> CubeFile::select(Location location) const {
     if (!session_) return fail(Error::NotFound, location);
     if (session_->selectedCube == id_) return {};
     const StorageLibrary& library = *session_->library;
-    LOCAL_TRY(outcome(*session_, library.operations.SelectCDB(library.instance, session_->database, id_), location));
+    LOCAL_TRY(session_->outcome(library.operations.SelectCDB(library.instance, session_->database, id_), location));
     session_->selectedCube = id_;
     return {};
 }
@@ -47,7 +43,7 @@ Result<> CubeFile::call(Operation operation, Location location, cubestore::Stora
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;
     if (!function) return fail(Error::NotSupported, location);
-    return outcome(*session_, function(library.instance, session_->database, records, count), location);
+    return session_->outcome(function(library.instance, session_->database, records, count), location);
 }
 
 Result<> CubeFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const {
@@ -55,7 +51,7 @@ Result<> CubeFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*op
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;
     if (!function) return fail(Error::NotSupported, location);
-    return outcome(*session_, function(library.instance, session_->database), location);
+    return session_->outcome(function(library.instance, session_->database), location);
 }
 
 CubeConnection::CubeConnection(DriverContext& context, std::uint16_t number, CubeMode mode)

@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <fstream>
 #include <initializer_list>
 #include <memory>
 #include <string>
@@ -60,6 +61,10 @@ struct StorageSession {
     StorageSession(const StorageSession&) = delete;
     StorageSession& operator=(const StorageSession&) = delete;
     ~StorageSession();
+
+    // What a storage operation's result means: 2 and 3 are the errors NotFound and AlreadyPresent, others DriverFailed
+    // with the library's own number and text.
+    Result<> outcome(int result, Location location) const;
 };
 
 // One cube file, opened in a session under an id.
@@ -73,8 +78,7 @@ class CubeFile {
     std::uint16_t id() const { return id_; }
 
     using Operation = cubestore::RecordOperation* cubestore::StorageOps::*;
-    // Results 2 and 3 are the errors NotFound and AlreadyPresent, others StorageFailure, all at `location`.
-    // An operation that the library lacks is NotSupported.
+    // Fails as StorageSession::outcome tells, or with NotSupported when the library lacks the operation.
     Result<> call(Operation operation, Location location, cubestore::StorageRecord* records, std::uint32_t count) const;
     Result<> call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const;
 
@@ -206,6 +210,7 @@ struct DriverContext {
     std::uint16_t lastSession = 0;
 
     RecordCache cache;
+    std::ofstream definition;                            // the virtual cube's definition that is being written
     std::vector<std::unique_ptr<CubeConnection>> cubes;  // after the cache: they leave it when they close
     std::uint16_t lastCube = 0;
 
