@@ -1,0 +1,365 @@
+#include "dataserver/api/filterquery.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "dataserver/api/allocated.h"
+#include "dataserver/api/call.h"
+#include "dataserver/api/qmds.h"
+#include "dataserver/util/configuration.h"
+#include "platform/stream/stream.h"
+
+namespace qmds::api {
+
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+
+constexpr std::uint32_t EmptyBit = 1;
+
+// The program with an end, as readers need it.
+std::vector<std::uint8_t> ended(std::initializer_list<Bytes> parts) {
+    std::vector<std::uint8_t> program;
+    for (const auto part : parts) program.insert(program.end(), part.begin(), part.end());
+    program.push_back(static_cast<std::uint8_t>(Opcode::End));
+    return program;
+}
+
+bool isEmpty(const QmdsValue& value) {
+    const auto number = unpack(value);
+    return isMissing(value.state) || (number.present() && number.toDouble() == 0);
+}
+
+}  // namespace
+
+Error FilterQuery::readPart(Bytes bytes, Part& part) const {
+    const auto program = ended({bytes});
+    ProgramReader reader(program, Kind::CalculatedQuery);
+    while (reader.next()) {
+        const auto& instruction = reader.instruction();
+        if (instruction.opcode == Opcode::End) break;
+        if (instruction.opcode == Opcode::Domain)
+            part.ids.push_back(instruction.numbers[0]);
+        else
+            part.plain = false;
+    }
+    part.bytes = bytes.first(std::min<std::size_t>(bytes.size(), reader.instruction().position));
+    return reader.error();
+}
+
+// A part reaches up to the next one.
+Error FilterQuery::readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const {
+    if (axis == nullptr || (axis->count > 0 && axis->members == nullptr)) return Error::InvalidArgument;
+    const std::span members(axis->members, axis->count);
+    const Bytes program(axis->program, axis->program == nullptr ? 0 : axis->length);
+    std::vector<std::size_t> begins{program.size()};
+    for (const auto& member : members)
+        if (member.offset >= 0) begins.push_back(static_cast<std::size_t>(member.offset));
+    std::sort(begins.begin(), begins.end());
+    if (begins.back() > program.size()) return Error::InvalidArgument;
+    parts.resize(members.size());
+    for (std::size_t i = 0; i < members.size(); ++i) {
+        parts[i].stays = members[i].offset < 0;
+        if (parts[i].stays) continue;
+        const auto begin = static_cast<std::size_t>(members[i].offset);
+        const auto next = std::upper_bound(begins.begin(), begins.end(), begin);
+        const auto end = next == begins.end() ? program.size() : *next;
+        if (const auto error = readPart(program.subspan(begin, end - begin), parts[i]); error != Error::None)
+            return error;
+    }
+    return Error::None;
+}
+
+Error FilterQuery::readParameters() {
+    if (request_.parameters == nullptr) return Error::None;
+    constexpr std::uint8_t grammar = 22;
+    constexpr unsigned conditionFollows = 12, operationFollows = 13, end = 201;
+    auto stream = platform::StreamReader::fromPointer(request_.parameters);
+    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+    std::uint32_t condition = 0;
+    for (;;) {
+        const unsigned token = stream.getToken();
+        std::uint32_t operation = 0, percent = 0;
+        if (token == end) return Error::None;
+        if (token == conditionFollows && stream.getUnsigned(condition) != platform::StreamStatus::Ok)
+            return Error::StreamDamaged;
+        if (token == operationFollows) {
+            if (stream.getUnsigned(operation) != platform::StreamStatus::Ok ||
+                stream.getUnsigned(percent) != platform::StreamStatus::Ok || condition > 31)
+                return Error::StreamDamaged;
+            if (Opcode(operation) == Opcode::TopSum) shares_.push_back({condition, percent});
+        }
+        if (stream.skipToToken() == platform::StreamTag::None) return Error::StreamDamaged;
+    }
+}
+
+std::optional<Program> FilterQuery::programOf(const Part& row, const Part& column) const {
+    constexpr std::uint8_t query[] = {static_cast<std::uint8_t>(Opcode::Query)};
+    const bool asks = !prefix_.plain || !row.plain || !column.plain;
+    const auto bytes = ended({prefix_.bytes, row.bytes, column.bytes, Bytes(query).first(asks ? 0 : 1)});
+    auto program = Program::decode(bytes, Kind::CalculatedQuery);
+    return program ? std::optional(std::move(*program)) : std::nullopt;
+}
+
+// Asks for all cells of a row, then lets the driver answer them together.
+QmdsStatus FilterQuery::readRow(std::size_t row) {
+    struct Expression {
+        std::size_t column;
+        Program program;
+        std::vector<QmdsValue> operands;
+    };
+    std::vector<Expression> expressions;
+    const auto ask = [&](const std::vector<QmdsId>& ids, QmdsValue& value) {
+        return qmdsQuery(connection_.number, ids.data(), &value);
+    };
+    std::vector<QmdsId> ids;
+    for (std::size_t column = 0; column < columns_.size(); ++column) {
+        if (columns_[column].stays) continue;
+        auto& value = cell(row, column);
+        value = QmdsValue::absent(State::Error);
+        if (prefix_.plain && rows_[row].plain && columns_[column].plain) {
+            ids = prefix_.ids;
+            for (const auto* part : {&rows_[row], &columns_[column]})
+                ids.insert(ids.end(), part->ids.begin(), part->ids.end());
+            ids.push_back(0);
+            if (const auto status = ask(ids, value)) return status;
+            continue;
+        }
+        auto program = programOf(rows_[row], columns_[column]);
+        if (!program) continue;
+        auto& expression = expressions.emplace_back(Expression{column, std::move(*program), {}});
+        const auto& operands = expression.program.operands();
+        expression.operands.assign(operands.size(), QmdsValue::absent(State::Error));
+        for (std::size_t i = 0; i < operands.size(); ++i) {
+            ids.clear();
+            for (const auto& part : operands[i].domain)
+                if (part.opcode == Opcode::Domain) ids.push_back(part.id);
+            const bool isCell = operands[i].opcode == Opcode::Query && ids.size() == operands[i].domain.size();
+            ids.push_back(0);
+            if (!isCell) continue;
+            if (const auto status = ask(ids, expression.operands[i])) return status;
+        }
+    }
+    if (const auto status = qmdsFlushQueries(connection_.number)) return status;
+    Evaluator evaluator;
+    for (const auto& expression : expressions)
+        cell(row, expression.column) = evaluator.run(expression.program, {{}, expression.operands, nullptr, {}}).value;
+    return StatusOk;
+}
+
+QmdsStatus FilterQuery::readCells() {
+    cells_.assign(rows_.size() * columns_.size(), QmdsValue::absent(State::Unset));
+    const auto callback = connection_.callbacks.empty() ? nullptr : connection_.callbacks.back();
+    for (std::size_t row = 0; row < rows_.size(); ++row) {
+        if (rows_[row].stays) continue;
+        if (callback != nullptr && callback(static_cast<std::uint32_t>(row + 1), nullptr) == 0)
+            return connection_.fail(Error::Interrupted);
+        if (const auto status = readRow(row)) return status;
+    }
+    return StatusOk;
+}
+
+template <class Function>
+void FilterQuery::forEachCell(Function&& function) {
+    for (std::size_t row = 0; row < rows_.size(); ++row)
+        for (std::size_t column = 0; column < columns_.size(); ++column)
+            if (!rows_[row].stays && !columns_[column].stays) function(rows_[row], columns_[column], cell(row, column));
+}
+
+void FilterQuery::applyFilter(const Program& filter) {
+    Evaluator evaluator;
+    Registers registers;
+    forEachCell([&](Part& row, Part& column, const QmdsValue& value) {
+        registers.clear();
+        registers.store(Registers::CurrentValue, value);
+        const auto conditions = evaluator.run(filter, {{}, {}, &registers, {}}).conditions;
+        row.mask &= conditions;
+        column.mask &= conditions;
+        if (!isPresent(value.state)) return;
+        const double number = unpack(value).toDouble();
+        row.sum += number;
+        column.sum += number;
+    });
+}
+
+// Drivers can often tell empty rows and columns without looking at each cell, and know what counts as missing.
+bool FilterQuery::askZeroCheck() {
+    const auto isPlain = [](const Part& part) { return part.plain && !part.stays; };
+    if (connection_.driver->query.ZeroCheck == nullptr || !prefix_.plain ||
+        !std::all_of(rows_.begin(), rows_.end(), isPlain) || !std::all_of(columns_.begin(), columns_.end(), isPlain))
+        return false;
+    const auto describe = [](const std::vector<Part>& parts) {
+        std::vector<std::uint32_t> offsets{0}, ids;
+        for (const auto& part : parts) {
+            ids.insert(ids.end(), part.ids.begin(), part.ids.end());
+            offsets.push_back(static_cast<std::uint32_t>(ids.size()));
+        }
+        offsets.insert(offsets.end(), ids.begin(), ids.end());
+        return offsets;
+    };
+    const auto rows = describe(rows_), columns = describe(columns_);
+    auto fixed = prefix_.ids;
+    fixed.push_back(0);
+    std::vector<std::uint8_t> emptyRows(rows_.size()), emptyColumns(columns_.size());
+    constexpr std::uint32_t bothAxes = 3;
+    const QmdsZeroCheckOptions options{0, 1, 0, 1};
+    const QmdsZeroCheckCount rowCount{static_cast<std::uint32_t>(rows_.size()), 0};
+    const QmdsZeroCheckCount columnCount{static_cast<std::uint32_t>(columns_.size()), 0};
+    QmdsZeroCheckResult answer{emptyRows.data(), emptyColumns.data()};
+    if (connection_.ask(&QmdsDriverOps::ZeroCheck, &options, bothAxes, request_.context, fixed.data(), &rowCount,
+                        rows.data(), &columnCount, columns.data(), &answer) != StatusOk)
+        return false;
+    const auto mark = [](std::vector<Part>& parts, const std::vector<std::uint8_t>& empty) {
+        for (std::size_t i = 0; i < parts.size(); ++i)
+            parts[i].mask = (parts[i].mask & ~EmptyBit) | (empty[i] != 0 ? EmptyBit : 0);
+    };
+    mark(rows_, emptyRows);
+    mark(columns_, emptyColumns);
+    return true;
+}
+
+void FilterQuery::markEmpty() {
+    if (askZeroCheck()) return;
+    for (auto* parts : {&rows_, &columns_})
+        for (auto& part : *parts) part.mask |= EmptyBit;
+    forEachCell([](Part& row, Part& column, const QmdsValue& value) {
+        if (isEmpty(value)) return;
+        row.mask &= ~EmptyBit;
+        column.mask &= ~EmptyBit;
+    });
+}
+
+void FilterQuery::markSurplus(std::vector<Part>& parts, const Share& share) const {
+    std::vector<Part*> best;
+    double total = 0;
+    for (auto& part : parts) {
+        if (part.stays) continue;
+        best.push_back(&part);
+        total += part.sum;
+    }
+    std::stable_sort(best.begin(), best.end(), [](const Part* a, const Part* b) { return a->sum > b->sum; });
+    const double wanted = total * share.percent / 100;
+    const std::uint32_t bit = std::uint32_t{1} << share.condition;
+    double reached = 0;
+    for (auto* part : best) {
+        part->mask = (part->mask & ~bit) | (reached >= wanted && total > 0 ? bit : 0);
+        reached += part->sum;
+    }
+}
+
+void FilterQuery::give(QmdsFilterResult& result) const {
+    const auto fill = [](const std::vector<Part>& parts, QmdsFilterMember* members, std::size_t cellCount,
+                         auto&& cellOf) {
+        for (std::size_t i = 0; i < parts.size(); ++i) {
+            members[i].mask = parts[i].stays || cellCount == 0 ? 0 : parts[i].mask;
+            members[i].cells = allocate<QmdsValue>(cellCount);
+            for (std::size_t j = 0; j < cellCount; ++j) members[i].cells[j] = cellOf(i, j);
+        }
+    };
+    result.rows = allocate<QmdsFilterMember>(rows_.size());
+    result.rowCount = static_cast<std::uint32_t>(rows_.size());
+    result.columns = allocate<QmdsFilterMember>(columns_.size());
+    result.columnCount = static_cast<std::uint32_t>(columns_.size());
+    fill(rows_, result.rows, columns_.size(), [&](std::size_t i, std::size_t j) { return cell(i, j); });
+    fill(columns_, result.columns, rows_.size(), [&](std::size_t i, std::size_t j) { return cell(j, i); });
+}
+
+QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
+    const auto filterBytes = ended({request_.filter});
+    const auto filter = Program::decode(filterBytes, Kind::Filter);
+    if (!filter) return connection_.fail(filter.error());
+    for (const auto error : {readPart(request_.prefix, prefix_), readAxis(request_.rows, rows_),
+                             readAxis(request_.columns, columns_), readParameters()})
+        if (error != Error::None) return connection_.fail(error);
+
+    const auto most = iniFile().number(DataServerSection, "MaxCrosstabZC_Cells");
+    if (most > 0 && rows_.size() * columns_.size() > static_cast<std::size_t>(most)) {
+        connection_.error = Error::NotSupported;
+        return StatusNotSupported;
+    }
+    const auto hasCells = [](const Part& part) { return !part.stays; };
+    for (auto* parts : {&rows_, &columns_}) {
+        // Without a cell no condition holds.
+        const auto& others = parts == &rows_ ? columns_ : rows_;
+        if (std::none_of(others.begin(), others.end(), hasCells))
+            for (auto& part : *parts) part.stays = true;
+    }
+    if (request_.context != nullptr)
+        if (const auto status = qmdsSetQueryContext(connection_.number, request_.context)) return status;
+    const auto status = readCells();
+    const auto error = connection_.error;
+    if (request_.context != nullptr) qmdsSetQueryContext(connection_.number, nullptr);
+    connection_.error = error;
+    if (status != StatusOk) return status;
+
+    applyFilter(*filter);
+    markEmpty();
+    for (const auto& share : shares_) {
+        markSurplus(rows_, share);
+        markSurplus(columns_, share);
+    }
+    give(result);
+    connection_.state<FilterCells>().cells = std::move(cells_);
+    return StatusOk;
+}
+
+}  // namespace qmds::api
+
+using namespace qmds;
+using namespace qmds::api;
+
+extern "C" {
+
+QmdsStatus qmdsFilterQuery(QmdsConnection number, const std::uint8_t* filter, std::uint32_t filterLength,
+                           const std::uint8_t* parameters, const QmdsId* context, const std::uint8_t* prefix,
+                           std::uint32_t prefixLength, const QmdsFilterAxis* rows, const QmdsFilterAxis* columns,
+                           const std::uint8_t* options, QmdsFilterResult* result) {
+    return call(
+        Operation::FilterQuery, number,
+        [&](Connection& connection) {
+            if (result == nullptr) return connection.fail(Error::InvalidArgument);
+            *result = {};
+            if (connection.driver->query.FilterQuery != nullptr)
+                return connection.forward(&QmdsDriverOps::FilterQuery, filter, filterLength, parameters, context,
+                                          prefix, prefixLength, rows, columns, options, result);
+            const FilterRequest request{{filter, filter == nullptr ? 0 : filterLength}, parameters, context,
+                                        {prefix, prefix == nullptr ? 0 : prefixLength}, rows,       columns};
+            try {
+                return FilterQuery(connection, request).run(*result);
+            } catch (const std::bad_alloc&) {
+                releaseContents(*result);
+                throw;
+            }
+        },
+        IdList{context});
+}
+
+QmdsStatus qmdsFilterDataQuery(QmdsConnection number, const std::uint8_t* parameters, std::uint32_t count,
+                               const std::uint32_t* wanted, std::uint32_t reserved1, std::uint32_t reserved2,
+                               QmdsValue* values) {
+    return call(
+        Operation::FilterDataQuery, number,
+        [&](Connection& connection) -> QmdsStatus {
+            if (connection.driver->query.FilterDataQuery != nullptr)
+                return connection.forward(&QmdsDriverOps::FilterDataQuery, parameters, count, wanted, reserved1,
+                                          reserved2, values);
+            if (count > 0 && (wanted == nullptr || values == nullptr)) return connection.fail(Error::InvalidArgument);
+            const auto& cells = connection.state<FilterCells>().cells;
+            for (std::uint32_t i = 0; i < count; ++i) {
+                if (wanted[i] >= cells.size()) return connection.fail(Error::NotFound);
+                values[i] = cells[wanted[i]];
+            }
+            return StatusOk;
+        },
+        count);
+}
+
+QmdsStatus qmdsDeleteFQCache(QmdsConnection number) {
+    return call(Operation::DeleteFQCache, number, [&](Connection& connection) -> QmdsStatus {
+        connection.forget(Feature::FilterQuery);
+        if (connection.driver->query.DeleteFQCache == nullptr) return StatusOk;
+        return connection.forward(&QmdsDriverOps::DeleteFQCache);
+    });
+}
+
+}  // extern "C"

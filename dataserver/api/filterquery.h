@@ -1,0 +1,81 @@
+// Which rows and columns of a crosstab may go. Each cell of the crosstab is asked for, a filter program looks at its
+// value, and a member's mask tells which of the program's conditions hold in all of its cells:
+//
+//   bit 0       all are zero or missing
+//   bit n       condition n holds in each; or the member isn't needed to reach a given share of the axis' sum
+//
+// A cell's program is the prefix, the row's part and the column's part; one without "query" asks for the cell that they
+// name.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "dataserver/api/process.h"
+#include "dataserver/util/program.h"
+
+namespace qmds::api {
+
+struct FilterRequest {
+    std::span<const std::uint8_t> filter;
+    const std::uint8_t* parameters = nullptr;  // a message of grammar 22
+    const QmdsId* context = nullptr;
+    std::span<const std::uint8_t> prefix;
+    const QmdsFilterAxis* rows = nullptr;
+    const QmdsFilterAxis* columns = nullptr;
+};
+
+// The cells of a connection's last filter query, row by row.
+struct FilterCells : ConnectionState {
+    static constexpr Feature feature = Feature::FilterQuery;
+    std::vector<QmdsValue> cells;
+};
+
+class FilterQuery {
+  public:
+    FilterQuery(Connection& connection, const FilterRequest& request) : connection_(connection), request_(request) {}
+
+    QmdsStatus run(QmdsFilterResult& result);
+
+  private:
+    // A member's part of the cells' programs.
+    struct Part {
+        bool stays = false;  // it has no cells, and no condition removes it
+        bool plain = true;   // only names categories
+        std::vector<QmdsId> ids;
+        std::span<const std::uint8_t> bytes;
+        std::uint32_t mask = 0xFFFFFFFF;
+        double sum = 0;
+    };
+    // Keep the members whose cells make so many percent of the axis' sum; condition n marks the others.
+    struct Share {
+        std::uint32_t condition;
+        std::uint32_t percent;
+    };
+
+    Error readPart(std::span<const std::uint8_t> bytes, Part& part) const;
+    Error readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const;
+    Error readParameters();
+    QmdsStatus readCells();
+    QmdsStatus readRow(std::size_t row);
+    std::optional<Program> programOf(const Part& row, const Part& column) const;
+    void applyFilter(const Program& filter);
+    void markEmpty();
+    bool askZeroCheck();
+    void markSurplus(std::vector<Part>& parts, const Share& share) const;
+    void give(QmdsFilterResult& result) const;
+    QmdsValue& cell(std::size_t row, std::size_t column) { return cells_[row * columns_.size() + column]; }
+    const QmdsValue& cell(std::size_t row, std::size_t column) const { return cells_[row * columns_.size() + column]; }
+    template <class Function>
+    void forEachCell(Function&& function);
+
+    Connection& connection_;
+    const FilterRequest& request_;
+    Part prefix_;
+    std::vector<Part> rows_, columns_;
+    std::vector<Share> shares_;
+    std::vector<QmdsValue> cells_;
+};
+
+}  // namespace qmds::api
