@@ -239,7 +239,9 @@ void DRIVER_EXPORT(SetTextFlag)(std::uint16_t kind, std::uint8_t on, std::uint32
 
 QmdsStatus DRIVER_EXPORT(InsertText)(void* driver, QmdsConnection number, std::uint16_t, QmdsId object,
                                      std::uint16_t kind, const char* text) {
-    return change(driver, number, [&](Cube& cube) { return cube.texts.emplace(std::pair{object, kind}, text).second; });
+    return change(driver, number, [&](Cube& cube) {
+        return std::strcmp(text, "refuse") != 0 && cube.texts.emplace(std::pair{object, kind}, text).second;
+    });
 }
 QmdsStatus DRIVER_EXPORT(UpdateText)(void* driver, QmdsConnection number, std::uint16_t, QmdsId object,
                                      std::uint16_t kind, const char* text) {
