@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "dataserver/local/context.h"
+#include "dataserver/util/hex.h"
 #include "dataserver/local/textrecord.h"
 
 namespace local {
@@ -73,19 +74,9 @@ Result<std::size_t> Texts::length(std::uint32_t object, TextKind kind) {
 Result<std::vector<std::uint8_t>> Texts::byteCode(std::uint32_t object) {
     auto text = get(object, TextKind::ByteCode);
     if (!text) return failed(text);
-    const auto digit = [](char letter) {
-        if (letter >= '0' && letter <= '9') return letter - '0';
-        const int value = (letter | 0x20) - 'a' + 10;
-        return value >= 10 && value <= 15 ? value : -1;
-    };
-    std::vector<std::uint8_t> code;
-    code.reserve(text->size() / 2);
-    for (std::size_t i = 0; i < text->size(); i += 2) {
-        const int high = digit((*text)[i]), low = i + 1 < text->size() ? digit((*text)[i + 1]) : -1;
-        if (high < 0 || low < 0) return fail(Error::InvalidInstruction, Location::Object, object);
-        code.push_back(static_cast<std::uint8_t>(high << 4 | low));
-    }
-    return code;
+    auto code = qmds::fromHex(*text);
+    if (!code) return fail(Error::InvalidInstruction, Location::Object, object);
+    return std::move(*code);
 }
 
 Result<> Texts::insert(std::uint32_t object, TextKind kind, std::string_view text) {

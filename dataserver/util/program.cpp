@@ -1,5 +1,7 @@
 #include "dataserver/util/program.h"
 
+#include "dataserver/util/hex.h"
+
 #include <algorithm>
 
 #include "dataserver/util/programcode.h"
@@ -122,20 +124,9 @@ platform::Result<Program, Error> Program::decode(std::span<const std::uint8_t> b
 }
 
 platform::Result<Program, Error> Program::fromHex(std::string_view text, Kind kind) {
-    const auto digit = [](char letter) {
-        constexpr std::string_view Digits = "0123456789abcdefABCDEF";
-        const auto place = Digits.find(letter);
-        return place == std::string_view::npos ? -1 : static_cast<int>(place < 16 ? place : place - 6);
-    };
-    std::vector<std::uint8_t> bytes;
-    bytes.reserve(text.size() / 2);
-    for (std::size_t i = 0; i + 1 < text.size(); i += 2) {
-        const int high = digit(text[i]);
-        const int low = digit(text[i + 1]);
-        if (high < 0 || low < 0) return platform::fail(Error::MalformedExpression);
-        bytes.push_back(static_cast<std::uint8_t>(high << 4 | low));
-    }
-    return decode(bytes, kind);
+    const auto bytes = qmds::fromHex(text);
+    if (!bytes) return platform::fail(Error::MalformedExpression);
+    return decode(*bytes, kind);
 }
 
 const std::vector<Operand>& Program::operands() const {

@@ -103,34 +103,36 @@ class BlockPacker {
         }
     }
 
+    // `isNew`: the rows that the block has already get missing values.
     void values(std::span<const std::uint32_t> order, const std::vector<std::int64_t>& numbers,
-                const std::vector<qmds::State>& states, std::uint32_t owner) {
+                const std::vector<qmds::State>& states, std::uint32_t owner, bool isNew) {
         std::uint64_t used = 0;  // planes with a set bit
         std::uint32_t status = 0;
         present_.fill(0);
         negative_.fill(0);
+        const std::size_t start = isNew ? 0 : first_;
         const std::size_t end = first_ + order.size();
-        for (std::size_t group = first_ / 64; group * 64 < end; ++group) {
+        for (std::size_t group = start / 64; group * 64 < end; ++group) {
             std::array<std::uint64_t, 64> words{};
-            for (std::size_t at = std::max<std::size_t>(group * 64, first_); at < std::min(end, group * 64 + 64);
-                 ++at) {
-                const std::uint32_t row = order[at - first_];
+            for (std::size_t at = std::max(group * 64, start); at < std::min(end, group * 64 + 64); ++at) {
+                const std::uint32_t row = at < first_ ? 0 : order[at - first_];
+                const qmds::State state = at < first_ ? qmds::State::Missing : states[row];
                 const std::uint64_t bit = 1ull << (63 - at % 64);
-                auto magnitude = static_cast<std::uint64_t>(states[row]);
-                if (states[row] == qmds::State::Number) {
+                auto magnitude = static_cast<std::uint64_t>(state);
+                if (state == qmds::State::Number) {
                     const std::int64_t number = numbers[row];
                     magnitude = static_cast<std::uint64_t>(number < 0 ? -number : number);
                     present_[group] |= bit;
                     if (number < 0) negative_[group] |= bit;
                 }
-                status |= statusOf(states[row]);
+                status |= statusOf(state);
                 words[at % 64] = magnitude;
                 used |= magnitude;
             }
             transpose(words);
             for (int plane = 0; plane < ValuePlanes; ++plane) planes_[plane][group] = words[plane];
         }
-        const std::size_t begin = first_ / 64;
+        const std::size_t begin = start / 64;
         const std::size_t groups = (end + 63) / 64 - begin;
         if (std::ranges::any_of(negative_, [](std::uint64_t word) { return word != 0; }))
             status |= cubestore::NegativeExists;
@@ -199,7 +201,8 @@ void setBits(cubestore::BitmapHead& head, const PackedBits& bits, std::uint32_t 
     head.packedLength = static_cast<std::int16_t>(bits.length);
 }
 
-void BlockWriter::orderRows(const RowBuffer& buffer, std::size_t rows) {
+void BlockWriter::orderRows(const RowBuffer& buffer) {
+    const std::size_t rows = buffer.rows();
     const std::size_t dimensions = buffer.dimensions();
     ranks_.resize(dimensions);
     std::vector<std::size_t> different(dimensions);
@@ -207,7 +210,7 @@ void BlockWriter::orderRows(const RowBuffer& buffer, std::size_t rows) {
     platform::WorkPool::shared().run(dimensions, [&](std::size_t dimension, unsigned) {
         const auto ids = layout_.categories[dimension];
         ranks_[dimension] = ranksOf(ids);
-        different[dimension] = differentOnes({buffer.categories(dimension).data(), rows}, ids.size());
+        different[dimension] = differentOnes(buffer.categories(dimension), ids.size());
         bits[dimension] = static_cast<unsigned>(std::bit_width(ids.size() - 1));
     });
     std::vector<std::size_t> byWeight(dimensions);
@@ -259,13 +262,15 @@ void BlockWriter::mergeRows(RowBuffer& buffer, const MergeValues& merge) {
     if (!order_.empty()) order_.resize(kept + 1);
 }
 
-std::vector<PackedBlocks> BlockWriter::write(RowBuffer& buffer, std::size_t rows, std::uint16_t partition,
-                                             std::uint32_t before, const MergeValues& merge) {
-    orderRows(buffer, rows);
+std::vector<PackedBlocks> BlockWriter::write(RowBuffer& buffer, std::uint16_t partition, std::uint32_t before, bool all,
+                                             const MergeValues& merge) {
+    orderRows(buffer);
     if (merge) mergeRows(buffer, merge);
     const std::size_t firstBlock = before / BlockRows;
     const std::size_t skipped = before % BlockRows;  // rows that the first block has already
-    const std::size_t blocks = (skipped + order_.size() + BlockRows - 1) / BlockRows;
+    const std::size_t whole = (skipped + order_.size()) / BlockRows * BlockRows;
+    written_ = all ? order_.size() : whole - std::min(whole, skipped);
+    const std::size_t blocks = written_ == 0 ? 0 : (skipped + written_ + BlockRows - 1) / BlockRows;
     std::vector<PackedBlocks> packed(blocks);
     auto& pool = platform::WorkPool::shared();
     std::vector<std::unique_ptr<BlockPacker>> packers(pool.threads());
@@ -273,15 +278,17 @@ std::vector<PackedBlocks> BlockWriter::write(RowBuffer& buffer, std::size_t rows
         if (!packers[worker]) packers[worker] = std::make_unique<BlockPacker>();
         BlockPacker& packer = *packers[worker];
         const std::size_t begin = block == 0 ? 0 : block * BlockRows - skipped;
-        const std::size_t end = std::min(order_.size(), (block + 1) * BlockRows - skipped);
+        const std::size_t end = std::min(written_, (block + 1) * BlockRows - skipped);
         const std::span<const std::uint32_t> order(order_.data() + begin, end - begin);
         packer.begin(packed[block], partition, static_cast<std::uint16_t>(firstBlock + block),
                      static_cast<std::uint32_t>(block == 0 ? skipped : 0));
         for (std::size_t dimension = 0; dimension < buffer.dimensions(); ++dimension)
             packer.categories(order, buffer.categories(dimension), ranks_[dimension], layout_.categories[dimension]);
         for (std::size_t column = 0; column < buffer.columns(); ++column)
-            packer.values(order, buffer.numbers(column), buffer.states(column), layout_.columns[column]);
+            packer.values(order, buffer.numbers(column), buffer.states(column), layout_.columns[column],
+                          !layout_.isNew.empty() && layout_.isNew[column]);
     });
+    buffer.keep(std::span(order_).subspan(written_));
     return packed;
 }
 

@@ -30,6 +30,8 @@ void setBits(cubestore::BitmapHead& head, const PackedBits& bits, std::uint32_t 
 struct RowLayout {
     std::vector<std::span<const std::uint32_t>> categories;  // for each dimension: ids of its numbered categories
     std::vector<std::uint32_t> columns;                      // owner of each value column
+    std::vector<bool> isNew =
+        {};  // columns without values for the rows before, which get missing ones in a common block
 };
 
 // Makes one value of those of two rows that are filed at the same categories. False: they must stay apart.
@@ -39,21 +41,22 @@ class BlockWriter {
   public:
     explicit BlockWriter(RowLayout layout) : layout_(std::move(layout)) {}
 
-    // Packs the first `rows` rows of the buffer, which follow the `before` rows that the partition has. Of a block that
-    // has rows already, only the new bits come out. With `merge`, rows with equal categories become one.
-    // Gives one entry for each block.
-    std::vector<PackedBlocks> write(RowBuffer& buffer, std::size_t rows, std::uint16_t partition, std::uint32_t before,
+    // Takes rows out of the buffer, orders and packs them: all, or as many as make whole blocks. They follow the
+    // `before` rows that the partition has; of a block that has rows already only the new bits come out. With `merge`,
+    // rows with equal categories become one. Gives one entry for each block.
+    std::vector<PackedBlocks> write(RowBuffer& buffer, std::uint16_t partition, std::uint32_t before, bool all,
                                     const MergeValues& merge = {});
-    // Rows that the last call wrote: fewer than it got when some were merged.
-    std::size_t written() const { return order_.size(); }
+    // Rows that the last call wrote.
+    std::size_t written() const { return written_; }
 
   private:
-    void orderRows(const RowBuffer& buffer, std::size_t rows);
+    void orderRows(const RowBuffer& buffer);
     void mergeRows(RowBuffer& buffer, const MergeValues& merge);
 
     RowLayout layout_;
     std::vector<std::vector<std::uint32_t>> ranks_;  // for each dimension: place of each numbered category by id
     std::vector<std::uint32_t> order_;               // rows of the buffer in the order of their places
+    std::size_t written_ = 0;
 };
 
 }  // namespace local

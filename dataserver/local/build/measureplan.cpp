@@ -113,10 +113,16 @@ std::vector<Column> columnsOf(const MeasureRecord& measure, const MeasureRecord*
     }
 }
 
-void addHiddenColumns(CubeConnection& cube) {
+Result<> layOutColumns(CubeConnection& cube) {
     for (MeasureEntry& measure : cube.measures) {
         const auto rollup = static_cast<RollupKind>(measure.rollup);
-        if (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation || measure.hidden[0]) continue;
+        if (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation) continue;
+        if (rollup == RollupKind::WeightedAverage) {
+            const MeasureEntry* weight = cube.measures.find(measure.weight);
+            if (!weight) return fail(Error::MeasureColumnsWrong, Location::Object, measure.id);
+            if (isCalculatedFromTotals(*weight)) return fail(Error::MeasureColumnMissing, Location::Object, measure.id);
+        }
+        if (measure.hidden[0] != 0) continue;
         for (const int place : {0, 1, 2}) {
             const bool unused =
                 (rollup == RollupKind::Average && place == 2) || (rollup == RollupKind::WeightedAverage && place == 1);
@@ -125,10 +131,11 @@ void addHiddenColumns(CubeConnection& cube) {
         measure.state.changed = true;
         cube.pending |= Pending::Measures;
     }
+    return {};
 }
 
 Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
-    addHiddenColumns(cube);
+    LOCAL_TRY(layOutColumns(cube));
     MeasurePlan plan;
     plan.measures_.resize(cube.measures.size());
     plan.numbers_.resize(cube.measures.size());
@@ -136,7 +143,6 @@ Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
         const MeasureEntry& measure = cube.measures[i];
         const bool weighted = measure.rollup == static_cast<std::uint16_t>(RollupKind::WeightedAverage);
         const MeasureEntry* weight = weighted ? cube.measures.find(measure.weight) : nullptr;
-        if (weighted && !weight) return fail(Error::MeasureColumnsWrong, Location::Object, measure.id);
         plan.measures_[i].scale = measure.scale;
         plan.measures_[i].calculated = measure.flags & qmds::FlagCalculated;
         plan.measures_[i].missing = measure.flags & qmds::FlagMissing;

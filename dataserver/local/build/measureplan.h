@@ -43,8 +43,8 @@ struct Column {
 // reads hidden columns takes their decimals from here.
 std::vector<Column> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight);
 
-// Gives averages and deviations their hidden columns, as far as they have none.
-void addHiddenColumns(CubeConnection& cube);
+// Gives averages and deviations their hidden columns, as far as they have none, and checks the weights.
+Result<> layOutColumns(CubeConnection& cube);
 
 class MeasurePlan {
   public:

@@ -11,25 +11,26 @@ constexpr std::size_t MostBlocks = 64;
 constexpr std::size_t MostBytes = 256u << 20;
 
 template <class T>
-void dropFront(std::vector<T>& values, std::size_t count) {
-    values.erase(values.begin(), values.begin() + static_cast<std::ptrdiff_t>(count));
+void keepOnly(std::vector<T>& values, std::span<const std::uint32_t> rows) {
+    std::vector<T> kept(rows.size());
+    for (std::size_t i = 0; i < rows.size(); ++i) kept[i] = values[rows[i]];
+    values.assign(kept.begin(), kept.end());  // the memory stays for the rows to come
 }
 
 }  // namespace
 
-RowBuffer::RowBuffer(std::size_t dimensions, std::size_t columns) : categories_(dimensions), columns_(columns) {
+std::size_t RowBuffer::bestRows(std::size_t dimensions, std::size_t columns) {
     const std::size_t rowBytes = dimensions * sizeof(std::uint32_t) + columns * (sizeof(std::int64_t) + 1) + 1;
-    const std::size_t blocks = std::clamp<std::size_t>(MostBytes / (rowBytes * cubestore::BlockRows), 1, MostBlocks);
-    capacity_ = blocks * cubestore::BlockRows;
+    return std::clamp<std::size_t>(MostBytes / (rowBytes * cubestore::BlockRows), 1, MostBlocks) * cubestore::BlockRows;
 }
 
-void RowBuffer::drop(std::size_t rows) {
-    for (auto& categories : categories_) dropFront(categories, rows);
+void RowBuffer::keep(std::span<const std::uint32_t> rows) {
+    for (auto& categories : categories_) keepOnly(categories, rows);
     for (auto& column : columns_) {
-        dropFront(column.numbers, rows);
-        dropFront(column.states, rows);
+        keepOnly(column.numbers, rows);
+        keepOnly(column.states, rows);
     }
-    rows_ -= rows;
+    rows_ = rows.size();
 }
 
 }  // namespace local

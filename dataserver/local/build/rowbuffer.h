@@ -23,12 +23,12 @@ struct StoredValue {
 
 class RowBuffer {
   public:
-    RowBuffer(std::size_t dimensions, std::size_t columns);
+    RowBuffer(std::size_t dimensions, std::size_t columns) : categories_(dimensions), columns_(columns) {}
 
-    // Rows that fit: whole blocks, up to 64, and fewer when rows are wide.
-    std::size_t capacity() const { return capacity_; }
+    // Rows that should be written together: 64 blocks, fewer when rows are wide.
+    static std::size_t bestRows(std::size_t dimensions, std::size_t columns);
+
     std::size_t rows() const { return rows_; }
-    bool full() const { return rows_ == capacity_; }
 
     // One category for each dimension, named by its number in the table of categories, and one value for each column.
     void append(std::span<const std::uint32_t> categories, std::span<const StoredValue> values) {
@@ -39,8 +39,8 @@ class RowBuffer {
         }
         ++rows_;
     }
-    // Forgets the first rows and keeps the memory.
-    void drop(std::size_t rows);
+    // Forgets all rows but these, which get the order given.
+    void keep(std::span<const std::uint32_t> rows);
 
     std::size_t dimensions() const { return categories_.size(); }
     std::size_t columns() const { return columns_.size(); }
@@ -62,7 +62,6 @@ class RowBuffer {
     };
     std::vector<std::vector<std::uint32_t>> categories_;
     std::vector<Column> columns_;
-    std::size_t capacity_;
     std::size_t rows_ = 0;
 };
 

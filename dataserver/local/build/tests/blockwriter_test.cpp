@@ -130,7 +130,7 @@ TEST_F(BlockWriterTest, KeepsEachRowWithItsCategoriesAndValues) {
     }
     // The partition has rows already, which end in the middle of a block.
     constexpr std::uint32_t Before = 3 * cubestore::BlockRows + 4321;
-    const auto blocks = writer().write(buffer_, rows_.size(), 5, Before);
+    const auto blocks = writer().write(buffer_, 5, Before, true);
     EXPECT_EQ(blocks.size(), 3u);
     std::vector<Row> stored = read(blocks, Before, Before + rows_.size());
     // The dimension with 700 categories orders the rows.
@@ -147,7 +147,7 @@ TEST_F(BlockWriterTest, MergesRowsOfTheSameCategories) {
     append({1, 2, 3}, {number(7), number(30)});
     append({1, 2, 3}, {number(1), number(-1)});  // may not be merged
     BlockWriter writer = this->writer();
-    const auto blocks = writer.write(buffer_, 4, 0, 0, [](std::size_t, StoredValue& into, StoredValue other) {
+    const auto blocks = writer.write(buffer_, 0, 0, true, [](std::size_t, StoredValue& into, StoredValue other) {
         into.number += other.number;
         return other.number >= 0;
     });

@@ -1,0 +1,153 @@
+#include "dataserver/local/build/buildcommit.h"
+
+#include <set>
+
+#include "dataserver/local/build/ancestorunion.h"
+#include "dataserver/local/build/insertion.h"
+#include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/build/treepass.h"
+#include "dataserver/local/context.h"
+#include "dataserver/local/session/cubes.h"
+
+namespace local {
+namespace {
+
+// Parents whose bitmaps hold only the rows filed at themselves, since their children have changed.
+struct ChangedParents {
+    std::set<std::uint32_t> ids;
+};
+
+bool hasNewRows(const PartitionEntry& partition) {
+    return partition.rowsDone < partition.rows;
+}
+
+Result<> deriveExchangeRates(CubeConnection& cube) {
+    cube.main.version = LastVersion;
+    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
+        if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.isPrimary())
+            LOCAL_TRY(cube.exchangeRates.derive(currency.number));
+    cube.pending |= Pending::ConversionPrepared;
+    return {};
+}
+
+Result<> noteSeveralFiles(CubeConnection& cube) {
+    if (!cube.partitionFiles.empty()) cube.main.version = LastVersion;
+    return {};
+}
+
+Result<> checkCalculations(CubeConnection& cube) {
+    constexpr std::uint32_t HasProgram = qmds::textFlag(static_cast<unsigned>(qmds::TextKind::ByteCode));
+    for (const MeasureEntry& measure : cube.measures)
+        if ((measure.flags & qmds::FlagCalculated) && !(measure.flags & HasProgram))
+            return fail(Error::MeasureWithoutProgram, Location::Object, measure.id);
+    return {};
+}
+
+Result<> finishInsertion(CubeConnection& cube) {
+    Insertion* insertion = cube.findState<Insertion>();
+    return insertion ? insertion->finish() : Result<>();
+}
+
+Result<> placeCategories(CubeConnection& cube) {
+    return TreePass(cube).run();
+}
+Result<> checkExchangeRates(CubeConnection& cube) {
+    return cube.exchangeRates.check();
+}
+Result<> writeRecords(CubeConnection& cube) {
+    return cube.writeRecords();
+}
+
+struct Step {
+    std::uint32_t pending;  // done when one of these bits is set, and clears them; 0: always
+    Result<> (*run)(CubeConnection&);
+};
+
+constexpr Step Steps[] = {
+    {Pending::PrepareConversion, deriveExchangeRates},
+    {0, noteSeveralFiles},
+    {Pending::CalculatedMeasures, checkCalculations},
+    {0, layOutColumns},
+    {0, finishInsertion},
+    {Pending::DrillStructure | Pending::Periods, placeCategories},
+    {0, finishRows},
+    {0, checkExchangeRates},
+    {0, writeRecords},
+    {0, commitStorage},
+};
+
+// The rows that user classes leave out are those of their filters' categories.
+Result<> addClassFilters(CubeConnection& cube, AncestorUnion& rows) {
+    const auto isFiltered = [](const ClassEntry& entry) { return (entry.rights & qmds::RightFilter) != 0; };
+    if (std::ranges::none_of(cube.classes, isFiltered)) return {};
+    std::vector<std::vector<std::uint32_t>> filters(cube.classes.size());
+    for (const DimensionEntry& dimension : cube.dimensions) {
+        auto categories = categoriesOf(cube, dimension);
+        if (!categories) return failed(categories);
+        for (const CategoryRecord& category : *categories) {
+            if (!(category.linkFlags & LinkFlag::Filtered)) continue;
+            auto classes = cube.rights.filtered(category.id);
+            if (!classes) return failed(classes);
+            for (std::size_t i = 0; i < filters.size(); ++i)
+                if (classes->contains(cube.classes[i].number)) filters[i].push_back(category.id);
+        }
+    }
+    for (std::size_t i = 0; i < filters.size(); ++i) {
+        if (!isFiltered(cube.classes[i])) continue;
+        const std::uint32_t owner = Rights::filterOwner(cube.classes[i].number);
+        LOCAL_TRY(cube.bitmaps.remove(owner));
+        rows.addUnion(owner, std::move(filters[i]));
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<> finishRows(CubeConnection& cube) {
+    LOCAL_TRY(finishInsertion(cube));
+    AncestorUnion rows(cube);
+    const Insertion* insertion = cube.findState<Insertion>();
+    if (insertion && std::ranges::any_of(cube.partitions, hasNewRows))
+        for (const std::uint32_t category : insertion->categories()) LOCAL_TRY(rows.markRows(category));
+    if (ChangedParents* changed = cube.findState<ChangedParents>())
+        for (const std::uint32_t category : changed->ids) LOCAL_TRY(rows.markChildren(category));
+    if (!rows.empty() || (cube.pending & Pending::Classes)) LOCAL_TRY(addClassFilters(cube, rows));
+    LOCAL_TRY(rows.run());
+    cube.dropState<ChangedParents>();
+    return {};
+}
+
+Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent) {
+    const auto hasUnions = [](const PartitionEntry& partition) { return partition.rowsDone > 0; };
+    if (std::ranges::none_of(cube.partitions, hasUnions)) return {};
+    if (cube.state<ChangedParents>().ids.contains(parent)) return {};
+    // All bitmaps must tell of the same rows.
+    const Insertion* insertion = cube.findState<Insertion>();
+    if ((insertion && insertion->waiting() > 0) || std::ranges::any_of(cube.partitions, hasNewRows))
+        LOCAL_TRY(finishRows(cube));
+    return separateOwnRows(cube, parent, cube.state<ChangedParents>().ids);
+}
+
+Result<> commitBuild(CubeConnection& cube) {
+    if (cube.mode != CubeMode::Update && !cube.isDynamic()) return {};
+    for (const Step& step : Steps) {
+        if (step.pending != 0 && !(cube.pending & step.pending)) continue;
+        if (cube.isDynamic() && step.run == commitStorage) continue;
+        auto done = step.run(cube);
+        if (!done && done.error().number == Error::Interrupted) LOCAL_TRY(rollbackBuild(cube));
+        if (!done) return done;
+        cube.pending &= ~step.pending;
+    }
+    cube.dropState<Insertion>();
+    return {};
+}
+
+Result<> rollbackBuild(CubeConnection& cube) {
+    if (cube.mode != CubeMode::Update) return {};
+    cube.dropState<Insertion>();
+    cube.dropState<ChangedParents>();
+    cube.pending = 0;
+    return rollbackStorage(cube);
+}
+
+}  // namespace local

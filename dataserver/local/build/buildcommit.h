@@ -1,0 +1,24 @@
+// Makes what was built permanent, or drops it.
+//
+// A commit is a list of steps: each works out or checks what changes have left to do, the last ones write records and
+// commit storage. A step that fails ends it; nothing is permanent then, and the caller may mend and commit again, or
+// roll back.
+#pragma once
+
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+class CubeConnection;
+
+Result<> commitBuild(CubeConnection& cube);
+Result<> rollbackBuild(CubeConnection& cube);
+
+// Brings all rows that were inserted to storage and to the categories above them.
+Result<> finishRows(CubeConnection& cube);
+
+// To be called before a main link below `parent` is added or removed: what rows are filed at the parent itself can't be
+// told afterwards.
+Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent);
+
+}  // namespace local

@@ -1,0 +1,127 @@
+// The exported operations that put rows into a cube, commit or drop a build, and keep the cube's status and password.
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/build/insertion.h"
+#include "dataserver/local/operation.h"
+#include "dataserver/local/session/cubes.h"
+#include "dataserver/util/hex.h"
+#include "dataserver/util/sourcetype.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+namespace {
+
+constexpr std::size_t PasswordBytes = 255;
+constexpr std::uint32_t HasPassword = qmds::textFlag(static_cast<unsigned>(TextKind::Password));
+
+// A row whose category doesn't exist is a failure, not the end of a list.
+QmdsStatus insertionStatus(QmdsStatus status) {
+    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
+}
+
+}  // namespace
+}  // namespace local
+
+using namespace local;
+
+extern "C" {
+
+// ---- Rows
+
+QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsId* categories,
+                            const QmdsValue* values) {
+    return insertionStatus(update(driver, connection, Location::InsertData, [&](CubeConnection& cube) {
+        return cube.state<Insertion>().insert(categories, values);
+    }));
+}
+
+QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, std::uint16_t partition,
+                                     QmdsId partitionCategory, const QmdsId* categories, const QmdsValue* values) {
+    // Callers know the refusal of a cube that isn't open for changes by this place.
+    return insertionStatus(update(driver, connection, Location::Text, [&](CubeConnection& cube) {
+        return cube.state<Insertion>().insert(partition, partitionCategory, categories, values);
+    }));
+}
+
+// ---- The end of a build
+
+QmdsStatus qmdsmvCommit(void* driver, QmdsConnection connection) {
+    return operation(driver, connection, Location::General, commitBuild);
+}
+
+// Storage alone would make half a build permanent: a local cube waits for its commit.
+QmdsStatus qmdsmvCommitRDBMSOnly(void* driver, QmdsConnection connection) {
+    return operation(driver, connection, Location::Commit, [](CubeConnection& cube) -> Result<> {
+        const std::string& type = cube.file.session()->typeName;
+        const qmds::SourceType* known = qmds::findBuiltinType(type);
+        if (type.empty() || (known && known->isLocalFile())) return {};
+        return cube.file.call(&cubestore::StorageOps::Commit, Location::Commit);
+    });
+}
+
+QmdsStatus qmdsmvRollback(void* driver, QmdsConnection connection) {
+    return operation(driver, connection, Location::General, rollbackBuild);
+}
+
+// ---- Status and password
+
+QmdsStatus qmdsmvGetStatus(void* driver, QmdsConnection connection, QmdsCubeStatus* status) {
+    return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        std::memcpy(status, cube.main.status, sizeof cube.main.status);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvSetStatus(void* driver, QmdsConnection connection, const QmdsCubeStatus* status) {
+    return update(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        std::memcpy(cube.main.status, status, sizeof cube.main.status);
+        cube.main.format |= Format::HasStatus;
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetPassword(void* driver, QmdsConnection connection, char* buffer) {
+    return operation(driver, connection, Location::UserClass, [&](CubeConnection& cube) -> Result<> {
+        std::fill_n(buffer, PasswordBytes, '\0');
+        const auto text = cube.texts.get(CubeObject, TextKind::Password);
+        if (!text) return text.error().notFound() ? Result<>() : tl::unexpected(text.error());
+        const auto bytes = qmds::fromHex(*text);
+        if (!bytes) return fail(Error::WrongRecord, Location::UserClass);
+        std::copy_n(bytes->begin(), std::min(bytes->size(), PasswordBytes), buffer);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvSetPassword(void* driver, QmdsConnection connection, QmdsClient, const char* password) {
+    return update(driver, connection, Location::UserClass, [&](CubeConnection& cube) -> Result<> {
+        if (password) {
+            const auto* bytes = reinterpret_cast<const std::uint8_t*>(password);
+            LOCAL_TRY(
+                cube.texts.set(CubeObject, TextKind::Password, qmds::toHex({bytes, PasswordBytes}, qmds::UpperDigits)));
+            cube.main.content |= HasPassword;
+            return {};
+        }
+        cube.main.content &= ~HasPassword;
+        const auto removed = cube.texts.remove(CubeObject, TextKind::Password);
+        return removed || removed.error().notFound() ? Result<>() : removed;
+    });
+}
+
+// ---- Helpers on the caller's memory
+
+void qmdsmvSetCapability(std::uint16_t number, std::uint8_t on, std::uint8_t* bits) {
+    const auto bit = static_cast<std::uint8_t>(1 << number % 8);
+    bits[number / 8] = static_cast<std::uint8_t>(on ? bits[number / 8] | bit : bits[number / 8] & ~bit);
+}
+
+void qmdsmvSetTextFlag(std::uint16_t textKind, std::uint8_t on, std::uint32_t* flags) {
+    const std::uint32_t bit = qmds::textFlag(textKind);
+    *flags = on & 1 ? *flags | bit : *flags & ~bit;
+}
+
+}  // extern "C"

@@ -1,0 +1,326 @@
+#include "dataserver/local/build/insertion.h"
+
+#include <algorithm>
+
+#include "dataserver/cubestore/storageops.h"
+#include "dataserver/local/context.h"
+
+namespace local {
+namespace {
+
+constexpr std::uint16_t HighestLevel = 15;  // a category's flags have four bits for it
+constexpr std::size_t MostPartitions = 65534;
+constexpr std::uint32_t MostRows = 65535u * cubestore::BlockRows;  // of one partition
+
+bool hasRollup(const MeasureRecord& measure) {
+    return measure.rollup != static_cast<std::uint16_t>(qmds::RollupKind::None);
+}
+
+Result<> load(const CubeFile& file, std::span<cubestore::StorageRecord> records, const std::string& workFolder,
+              cubestore::LoadPhase phase) {
+    LOCAL_TRY(file.select(Location::Bitmap));
+    const StorageSession& session = *file.session();
+    return session.outcome(session.library->operations.LoadPIFBitmap(
+                               session.library->instance, session.database, records.data(),
+                               static_cast<std::uint32_t>(records.size()), workFolder.c_str(), static_cast<int>(phase)),
+                           Location::Bitmap);
+}
+
+}  // namespace
+
+bool holdsRows(CubeConnection& cube) {
+    if (const Insertion* insertion = cube.findState<Insertion>(); insertion && insertion->waiting() > 0) return true;
+    return std::ranges::any_of(cube.partitions, [](const PartitionEntry& partition) { return partition.rows > 0; });
+}
+
+Result<> Insertion::begin(Way way) {
+    if (way_ == way) return {};
+    if (way_ != Way::None) return fail(Error::InsertionMixed, Location::InsertData);
+    auto plan = MeasurePlan::make(cube_);
+    if (!plan) return failed(plan);
+    plan_ = std::move(*plan);
+    categories_.clear();
+    for (const DimensionEntry& dimension : cube_.dimensions)
+        if (!(dimension.flags & qmds::FlagMeasure)) categories_.emplace_back(cube_, dimension.id);
+    numbers_.resize(categories_.size());
+    row_.resize(plan_.columns().size());
+    if (cube_.partitions.empty()) cube_.partitions.append({});
+    cube_.main.content |= Content::CategoryCountIds;
+    writeAt_ = RowBuffer::bestRows(numbers_.size(), row_.size());
+    way_ = way;
+    return {};
+}
+
+Result<> Insertion::number(const std::uint32_t* categories) {
+    for (std::size_t i = 0; i < categories_.size(); ++i) {
+        auto number = categories_[i].number(categories[i]);
+        if (!number) return failed(number);
+        numbers_[i] = *number;
+    }
+    return {};
+}
+
+// Columns of counted categories hold ids of the counted level, which the measure names as its weight.
+Result<> Insertion::countCategories() {
+    for (std::size_t column = 0; column < row_.size(); ++column) {
+        if (plan_.columns()[column].stored != Stored::CountedCategory || !row_[column].present()) continue;
+        const MeasureEntry& measure = cube_.measures[plan_.measureOf(column)];
+        const LevelEntry* level = cube_.levels.find(measure.weight);
+        if (!level) return fail(Error::NoCountedLevel, Location::Object, measure.id);
+        row_[column] = {};
+        for (std::size_t i = 0; i < categories_.size(); ++i) {
+            if (categories_[i].dimension() != level->dimension) continue;
+            auto counted = categories_[i].onLevel(numbers_[i], level->id);
+            if (!counted) return failed(counted);
+            if (*counted != 0) row_[column] = {*counted, qmds::State::Number};
+        }
+    }
+    return {};
+}
+
+// Special categories take rows only for measures that aren't rolled up: their other values come from their members.
+Result<> Insertion::checkSpecials() const {
+    for (std::size_t i = 0; i < categories_.size(); ++i) {
+        if (!categories_[i].isSpecial(numbers_[i])) continue;
+        if (std::ranges::all_of(cube_.measures, hasRollup)) continue;
+        bool any = false;
+        for (std::size_t column = 0; column < row_.size(); ++column) {
+            if (row_[column].state == qmds::State::Missing || row_[column].state == qmds::State::Skipped) continue;
+            any = true;
+            if (hasRollup(cube_.measures[plan_.measureOf(column)]))
+                return fail(Error::CategoryNotForData, Location::InsertData, categories_[i].ids()[numbers_[i]]);
+        }
+        if (!any) return fail(Error::CategoryNotForData, Location::InsertData, categories_[i].ids()[numbers_[i]]);
+    }
+    return {};
+}
+
+Result<Insertion::Target*> Insertion::target(std::uint32_t head, std::uint16_t level, bool summedUp) {
+    const auto known = targets_.find(head);
+    if (known != targets_.end()) return &known->second;
+    auto partition = std::ranges::find(cube_.partitions, head, &PartitionEntry::head);
+    std::uint16_t number;
+    if (partition != cube_.partitions.end()) {
+        number = partition->number;
+    } else {
+        if (cube_.partitions.size() >= MostPartitions) return fail(Error::TooManyPartitions, Location::InsertData);
+        PartitionEntry entry;
+        entry.number = number = static_cast<std::uint16_t>(cube_.partitions.size());
+        entry.level = level;
+        entry.head = head;
+        cube_.partitions.append(entry);
+        cube_.pending |= Pending::Partitions | Pending::DrillStructure;
+    }
+    return &targets_.emplace(head, Target{number, RowBuffer(numbers_.size(), row_.size()), summedUp}).first->second;
+}
+
+Result<> Insertion::append(Target& target) {
+    target.rows.append(numbers_, row_);
+    return ++waiting_ < writeAt_ ? Result<>() : writeWholeBlocks();
+}
+
+// A row goes to the finest partition that its categories have, and with the partition's head in place of the category
+// to the coarser ones, down to that of the whole cube.
+Result<> Insertion::insert(const std::uint32_t* categories, const QmdsValue* values) {
+    LOCAL_TRY(begin(Way::Single));
+    LOCAL_TRY(number(categories));
+    LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, true, row_));
+    LOCAL_TRY(countCategories());
+    LOCAL_TRY(checkSpecials());
+    for (bool detail = true;; detail = false) {
+        PartitionHead head;
+        std::size_t dimension = 0;
+        for (std::size_t i = 0; i < categories_.size(); ++i) {
+            auto one = categories_[i].head(numbers_[i]);
+            if (!one) return failed(one);
+            if (one->level <= head.level) continue;
+            head = *one;
+            dimension = i;
+        }
+        auto to = target(head.category, head.level, !detail);
+        if (!to) return failed(to);
+        (*to)->summedUp |= !detail;
+        LOCAL_TRY(append(**to));
+        if (head.category == 0) return {};
+        if (detail)
+            for (std::size_t column = 0; column < row_.size(); ++column)
+                if (plan_.columns()[column].detailOnly) row_[column] = {};
+        auto above = categories_[dimension].number(head.category);
+        if (!above) return failed(above);
+        numbers_[dimension] = *above;
+    }
+}
+
+Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories,
+                           const QmdsValue* values) {
+    LOCAL_TRY(begin(Way::ByPartition));
+    if (!current_ || currentHead_ != head) {
+        if (heights_.contains(head)) return fail(Error::PartitionAgain, Location::InsertData, head);
+        if (current_) LOCAL_TRY(write(*current_, true));
+        auto to = target(head, 0, false);
+        if (!to) return failed(to);
+        heights_.emplace(head, height);
+        current_ = *to;
+        currentHead_ = head;
+    }
+    LOCAL_TRY(number(categories));
+    LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, height == 0, row_));
+    LOCAL_TRY(countCategories());
+    LOCAL_TRY(checkSpecials());
+    return append(*current_);
+}
+
+Result<> Insertion::writeWholeBlocks() {
+    for (auto& [head, target] : targets_)
+        if (target.rows.rows() >= cubestore::BlockRows) LOCAL_TRY(write(target, false));
+    // What is left over must not be asked again with each row.
+    writeAt_ = std::max(RowBuffer::bestRows(numbers_.size(), row_.size()), waiting_ + waiting_ / 2);
+    return {};
+}
+
+Result<> Insertion::write(Target& target, bool all) {
+    const std::size_t before = target.rows.rows();
+    if (before == 0) return {};
+    PartitionEntry& partition = cube_.partitions[target.partition];
+    if (before > MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
+    RowLayout layout;
+    for (const RowCategories& categories : categories_) layout.categories.push_back(categories.ids());
+    for (const Column& column : plan_.columns()) {
+        layout.columns.push_back(column.owner);
+        if (partition.rows % cubestore::BlockRows == 0) continue;
+        const auto block = static_cast<std::uint16_t>(partition.rows / cubestore::BlockRows);
+        PackedRun stored;
+        LOCAL_TRY(cube_.bitmaps.read({column.owner, partition.number, block, Plane::Values}, 1, stored));
+        layout.isNew.push_back(stored.size() == 0);
+    }
+    MergeValues merge;
+    if (target.summedUp)
+        merge = [this](std::size_t column, StoredValue& into, StoredValue other) {
+            return plan_.merge(column, into, other);
+        };
+    BlockWriter writer(std::move(layout));
+    auto blocks = writer.write(target.rows, target.partition, partition.rows, all, merge);
+    waiting_ -= before - target.rows.rows();
+    if (blocks.empty()) return {};
+    if (partition.rows % cubestore::BlockRows != 0) LOCAL_TRY(addStored(blocks.front()));
+    LOCAL_TRY(load(blocks, target.partition));
+    partition.rows += static_cast<std::uint32_t>(writer.written());
+    partition.state.changed = true;
+    cube_.pending |= Pending::Partitions;
+    return {};
+}
+
+// The block has rows from before: their bits join the new ones.
+Result<> Insertion::addStored(PackedBlocks& blocks) {
+    constexpr std::uint32_t OfForm = cubestore::Unpacked | cubestore::AllOnes;
+    PackedBlocks whole;
+    PackedRun run;
+    std::uint8_t packed[cubestore::BlockBytes];
+    const std::uint8_t* next = blocks.bytes.data();
+    for (cubestore::BitmapHead head : blocks.heads) {
+        const std::span<const std::uint8_t> added(next, static_cast<std::size_t>(head.packedLength));
+        next += added.size();
+        BitmapBlock block;
+        LOCAL_TRY(cube_.bitmaps.read({head.owner, head.partition, head.block, head.plane}, 1, run));
+        if (run.size() > 0) LOCAL_TRY(unpackBlock(run[0], block));
+        if (!unpackInto(added, head.firstByte, head.lastByte, head.status & cubestore::Unpacked, block.bits))
+            return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
+        if (head.plane == Plane::Values) head.emptyBlocks = std::max(head.emptyBlocks, block.head.emptyBlocks);
+        const PackedBits bits = packBlock(block.bits, packed);
+        setBits(head, bits, (head.status | block.head.status) & ~OfForm);
+        whole.heads.push_back(head);
+        whole.bytes.insert(whole.bytes.end(), packed, packed + bits.length);
+    }
+    blocks = std::move(whole);
+    return {};
+}
+
+Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partition) {
+    if (!cube_.isStored()) {
+        std::vector<PackedBlock> run;
+        for (const PackedBlocks& block : blocks) {
+            std::size_t at = 0;
+            for (const cubestore::BitmapHead& head : block.heads) {
+                run.push_back({head, {block.bytes.data() + at, static_cast<std::size_t>(head.packedLength)}});
+                at += static_cast<std::size_t>(head.packedLength);
+            }
+        }
+        return cube_.bitmaps.write(run);
+    }
+    const CubeFile& file = cube_.fileOf(partition);
+    std::vector<cubestore::StorageRecord> records;
+    for (PackedBlocks& block : blocks) {
+        records.clear();
+        std::uint8_t* data = block.bytes.data();
+        for (cubestore::BitmapHead& head : block.heads) {
+            const auto length = static_cast<std::uint32_t>(head.packedLength);
+            records.push_back({&head, sizeof head, length, data, length});
+            data += length;
+            const BitmapKey key{head.owner, head.partition, head.block, head.plane};
+            cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
+        }
+        const auto phase = loading_.insert(&file).second ? cubestore::LoadPhase::Begin : cubestore::LoadPhase::Continue;
+        LOCAL_TRY(local::load(file, records, cube_.context.workFolder, phase));
+    }
+    return {};
+}
+
+Result<> Insertion::endLoad() {
+    const auto end = [&](const CubeFile& file) -> Result<> {
+        if (loading_.erase(&file) == 0) return {};
+        return local::load(file, {}, cube_.context.workFolder, cubestore::LoadPhase::End);
+    };
+    LOCAL_TRY(end(cube_.file));
+    for (const CubeFile& file : cube_.partitionFiles) LOCAL_TRY(end(file));
+    return {};
+}
+
+// The caller counts from the finest partitions up, the cube from the whole cube down. A head's category knows its
+// level.
+Result<> Insertion::setLevels() {
+    const auto summary = heights_.find(0);
+    for (const auto& [head, height] : heights_) {
+        if (head == 0) continue;
+        PartitionEntry& partition = cube_.partitions[targets_.at(head).partition];
+        if (partition.level != 0) continue;  // as an earlier build has set it
+        if (summary == heights_.end() || height >= summary->second || summary->second - height > HighestLevel)
+            return fail(Error::PartitionLevelTooHigh, Location::InsertData, head);
+        partition.level = static_cast<std::uint16_t>(summary->second - height);
+        partition.state.changed = true;
+        auto category = cube_.categories.get(head);
+        if (!category) return failed(category);
+        setPartitionLevel(*category, partition.level);
+        LOCAL_TRY(cube_.categories.update(*category));
+    }
+    return {};
+}
+
+Result<> Insertion::finish() {
+    LOCAL_TRY(setLevels());
+    for (auto& [head, target] : targets_) LOCAL_TRY(write(target, true));
+    return endLoad();
+}
+
+std::vector<std::uint32_t> Insertion::categories() const {
+    std::vector<std::uint32_t> all;
+    for (const RowCategories& categories : categories_)
+        all.insert(all.end(), categories.ids().begin(), categories.ids().end());
+    return all;
+}
+
+bool Insertion::waitsFor(std::uint32_t category) const {
+    for (std::size_t i = 0; i < categories_.size(); ++i) {
+        const auto ids = categories_[i].ids();
+        const auto number = static_cast<std::uint32_t>(std::ranges::find(ids, category) - ids.begin());
+        if (number == ids.size()) continue;
+        for (const auto& [head, target] : targets_)
+            if (std::ranges::find(target.rows.categories(i), number) != target.rows.categories(i).end()) return true;
+    }
+    return false;
+}
+
+void Insertion::treeChanged() {
+    for (RowCategories& categories : categories_) categories.treeChanged();
+}
+
+}  // namespace local

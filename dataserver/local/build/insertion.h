@@ -1,0 +1,86 @@
+// The rows that are being inserted into an open cube, on their way from the caller's records to stored blocks.
+//
+// Rows come in one of two ways, not in both: one by one, each finding its partition by its categories; or partition by
+// partition, as the caller has divided and summed them up. Either way their values are shaped by the MeasurePlan,
+// wait in a RowBuffer, and leave through the BlockWriter for the storage library's bulk load.
+//
+// A partition's rows are known to its record when they are written. Only the commit gives the categories above their
+// share of them.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+#include <vector>
+
+#include "dataserver/local/build/blockwriter.h"
+#include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/build/rowbuffer.h"
+#include "dataserver/local/build/rowcategories.h"
+
+namespace local {
+
+// Whether any row was ever inserted; waiting ones count.
+bool holdsRows(CubeConnection& cube);
+
+class Insertion {
+  public:
+    explicit Insertion(CubeConnection& cube) : cube_(cube) {}
+
+    // One category for each dimension but that of the measures, one value for each measure.
+    Result<> insert(const std::uint32_t* categories, const QmdsValue* values);
+    // `height` tells how often the rows were summed up: 0 in the finest partitions, the most in the one without head.
+    Result<> insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories, const QmdsValue* values);
+
+    // Brings all rows to storage.
+    Result<> finish();
+
+    std::size_t waiting() const { return waiting_; }
+    // The categories at which rows were filed.
+    std::vector<std::uint32_t> categories() const;
+    // Whether a waiting row is filed at the category.
+    bool waitsFor(std::uint32_t category) const;
+    // Categories have moved: rows that come now may belong to other partitions.
+    void treeChanged();
+
+  private:
+    enum class Way : std::uint8_t { None, Single, ByPartition };
+    struct Target {
+        std::uint16_t partition;
+        RowBuffer rows;
+        bool summedUp;  // rows of equal categories may become one
+    };
+
+    Result<> begin(Way way);
+    Result<> number(const std::uint32_t* categories);
+    Result<> countCategories();
+    Result<> checkSpecials() const;
+    Result<Target*> target(std::uint32_t head, std::uint16_t level, bool summedUp);
+    Result<> append(Target& target);
+    Result<> write(Target& target, bool all);
+    Result<> writeWholeBlocks();
+    Result<> addStored(PackedBlocks& blocks);
+    Result<> load(std::vector<PackedBlocks>& blocks, std::uint16_t partition);
+    Result<> endLoad();
+    Result<> setLevels();
+
+    CubeConnection& cube_;
+    Way way_ = Way::None;
+    std::vector<RowCategories> categories_;
+    MeasurePlan plan_;
+    std::map<std::uint32_t, Target> targets_;  // by head
+    std::size_t waiting_ = 0;                  // rows in all of them
+    std::size_t writeAt_ = 0;                  // rows at which whole blocks are written
+    std::set<const void*> loading_;            // files with a bulk load under way
+
+    // Only for rows by partition.
+    std::map<std::uint32_t, std::uint16_t> heights_;  // of each partition that came, by head
+    Target* current_ = nullptr;
+    std::uint32_t currentHead_ = 0;
+
+    // The row at hand.
+    std::vector<std::uint32_t> numbers_;
+    std::vector<StoredValue> row_;
+};
+
+}  // namespace local

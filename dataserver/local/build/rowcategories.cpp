@@ -1,0 +1,66 @@
+#include "dataserver/local/build/rowcategories.h"
+
+#include <unordered_set>
+
+#include "dataserver/local/context.h"
+
+namespace local {
+
+Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
+    const auto category = cube_->categories.get(id);
+    if (!category) return tl::unexpected(category.error());
+    if (category->dimension != dimension_) return fail(Error::InvalidArgument, Location::Object, id);
+    if (category->flags & qmds::FlagCalculated) return fail(Error::CategoryNotForData, Location::InsertData, id);
+    last_ = static_cast<std::uint32_t>(ids_.size());
+    lastId_ = id;
+    numbers_.emplace(id, last_);
+    ids_.push_back(id);
+    special_.push_back((category->linkFlags & LinkFlag::ClassBits) == LinkFlag::Special);
+    heads_.emplace_back();
+    return last_;
+}
+
+template <class Wanted>
+Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wanted wanted) {
+    std::vector<std::uint32_t> layer{id};
+    std::unordered_set<std::uint32_t> seen{id};
+    while (!layer.empty()) {
+        std::vector<std::uint32_t> above;
+        for (const std::uint32_t one : layer) {
+            auto category = cube_->categories.get(one);
+            if (!category || ((itself || one != id) && wanted(*category))) return category;
+            auto parents = cube_->links.parents(*category, Link::Main);
+            if (!parents) return failed(parents);
+            for (const std::uint32_t parent : *parents)
+                if (seen.insert(parent).second) above.push_back(parent);
+        }
+        layer = std::move(above);
+    }
+    return CategoryRecord{};
+}
+
+Result<PartitionHead> RowCategories::head(std::uint32_t number) {
+    auto& known = heads_[number];
+    if (!known) {
+        auto head = nearest(ids_[number], false, partitionLevel);
+        if (!head) return failed(head);
+        known = {head->id, partitionLevel(*head)};
+    }
+    return *known;
+}
+
+Result<std::uint32_t> RowCategories::onLevel(std::uint32_t number, std::uint32_t level) {
+    const std::uint64_t key = std::uint64_t{level} << 32 | number;
+    if (const auto known = onLevel_.find(key); known != onLevel_.end()) return known->second;
+    auto found =
+        nearest(ids_[number], true, [level](const CategoryRecord& category) { return category.level == level; });
+    if (!found) return failed(found);
+    return onLevel_[key] = found->id;
+}
+
+void RowCategories::treeChanged() {
+    heads_.assign(ids_.size(), {});
+    onLevel_.clear();
+}
+
+}  // namespace local

@@ -1,0 +1,74 @@
+// The categories of one dimension at which rows are filed. Each gets a number when it first comes; rows that wait for
+// their places name it by that. What the tree says of a category is looked up once.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "dataserver/api/records.h"
+#include "dataserver/local/errors.h"
+#include "dataserver/local/storedrecords.h"
+
+namespace local {
+
+class CubeConnection;
+
+// A category whose rows, and those below it, have a partition of their own.
+struct PartitionHead {
+    std::uint32_t category = 0;  // 0: none
+    std::uint16_t level = 0;     // 1 and more: the finer the partition, the higher
+};
+
+inline std::uint16_t partitionLevel(const CategoryRecord& category) {
+    return static_cast<std::uint16_t>((category.flags & qmds::FlagPartitionMask) >> 2);
+}
+inline void setPartitionLevel(CategoryRecord& category, std::uint16_t level) {
+    category.flags = (category.flags & ~std::uint32_t{qmds::FlagPartitionMask}) | level << 2;
+}
+
+class RowCategories {
+  public:
+    RowCategories(CubeConnection& cube, std::uint32_t dimension) : cube_(&cube), dimension_(dimension) {}
+
+    // Fails for what is no category of the dimension or can't have rows.
+    Result<std::uint32_t> number(std::uint32_t id) {
+        if (id == lastId_) return last_;
+        const auto found = numbers_.find(id);
+        if (found != numbers_.end()) {
+            lastId_ = id;
+            return last_ = found->second;
+        }
+        return add(id);
+    }
+    std::span<const std::uint32_t> ids() const { return ids_; }
+    std::uint32_t dimension() const { return dimension_; }
+    bool isSpecial(std::uint32_t number) const { return special_[number]; }
+
+    // The nearest head above the category; the category itself doesn't count.
+    Result<PartitionHead> head(std::uint32_t number);
+    // The category of the level at or above this one; 0: none.
+    Result<std::uint32_t> onLevel(std::uint32_t number, std::uint32_t level);
+
+    // Levels and heads are asked anew; numbers stay.
+    void treeChanged();
+
+  private:
+    Result<std::uint32_t> add(std::uint32_t id);
+    // The nearest category at or above `id` (or above it) that `wanted` accepts; without one, id 0.
+    template <class Wanted>
+    Result<CategoryRecord> nearest(std::uint32_t id, bool itself, Wanted wanted);
+
+    CubeConnection* cube_;
+    std::uint32_t dimension_;
+    std::unordered_map<std::uint32_t, std::uint32_t> numbers_;
+    std::vector<std::uint32_t> ids_;
+    std::vector<bool> special_;
+    std::vector<std::optional<PartitionHead>> heads_;
+    std::unordered_map<std::uint64_t, std::uint32_t> onLevel_;
+    std::uint32_t lastId_ = 0, last_ = 0;
+};
+
+}  // namespace local
