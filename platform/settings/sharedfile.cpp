@@ -1,6 +1,7 @@
 #include "platform/settings/sharedfile.h"
 
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <map>
@@ -49,22 +50,28 @@ bool exists(const std::string& path) {
 
 // Every change makes a new file, so these tell versions apart. Editors that write in place change time and size.
 struct Version {
-    dev_t device = 0;
-    ino_t inode = 0;
-    off_t size = 0;
-    std::int64_t changed = 0;
+    dev_t device;
+    ino_t inode;
+    off_t size;
+    std::int64_t changed;  // nanoseconds
     friend bool operator==(const Version&, const Version&) = default;
+
+    // Of two changes within one tick of the file system's clock, the second may get the first one's inode back. So a
+    // version tells itself apart only when its tick is over.
+    bool settled() const {
+        constexpr auto tick = std::chrono::milliseconds(50);
+        return std::chrono::system_clock::now().time_since_epoch() > std::chrono::nanoseconds(changed) + tick;
+    }
 
     explicit Version(const struct stat& info)
         : device(info.st_dev),
           inode(info.st_ino),
           size(info.st_size),
           changed(info.st_ctim.tv_sec * 1'000'000'000L + info.st_ctim.tv_nsec) {}
-    Version() = default;
 };
 
 struct CachedFile {
-    Version version;
+    std::optional<Version> version;  // none while it isn't settled
     std::shared_ptr<const IniText> text;
 };
 
@@ -114,10 +121,11 @@ std::shared_ptr<const IniText> SharedFile::read() const {
     Version version(info);
     std::lock_guard guard(lock);
     CachedFile& cached = cache[readPath];
-    if (!cached.text || cached.version != version) {
+    if (cached.version != version) {
+        const bool settled = version.settled();
         Result<std::string> text = readFile(readPath);
         if (!text) return nothing;
-        cached = {version, std::make_shared<const IniText>(std::move(*text))};
+        cached = {settled ? std::optional(version) : std::nullopt, std::make_shared<const IniText>(std::move(*text))};
     }
     return cached.text;
 }

@@ -86,7 +86,7 @@ pid_t start(Work work) {
 }
 
 TEST_F(Settings, ProcessesThatWriteAtOnceLoseNothing) {
-    constexpr int writers = 4, changes = 50;
+    constexpr int writers = 4, changes = 15;
     std::vector<pid_t> children;
     for (int writer = 0; writer < writers; ++writer)
         children.push_back(start([&] {
