@@ -85,6 +85,7 @@ class RecordCache {
     ~RecordCache();
 
     void configure(const CacheSettings& settings) { settings_ = settings; }
+    std::size_t limit() const { return settings_.bytes; }
 
     // `key` is a record of the kind, or the start of one, with its key filled in.
     Pin find(CacheKind kind, const CubeConnection& cube, const void* key);

@@ -1,0 +1,96 @@
+#include "dataserver/local/engine/columncache.h"
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/engine/rollupgroups.h"
+
+namespace local {
+
+std::size_t ColumnCache::Hash::operator()(const Key& key) const {
+    constexpr std::uint64_t Mix = 0x9e3779b97f4a7c15;
+    const std::uint64_t place = static_cast<std::uint64_t>(key.partition) << 16 | key.piece;
+    return ((place << 8 | static_cast<std::uint64_t>(key.kind)) * Mix ^ key.id) * Mix >> 20;
+}
+
+template <class T, class Make>
+Result<std::shared_ptr<const T>> ColumnCache::get(Kind kind, std::uint32_t id, const Piece& piece, Make make) {
+    const Key key{kind, id, piece.partition, piece.number};
+    if (const auto found = places_.find(key); found != places_.end()) {
+        entries_.splice(entries_.begin(), entries_, found->second);
+        return std::static_pointer_cast<const T>(found->second->column);
+    }
+    Result<T> made = make();
+    if (!made) return failed(made);
+    auto column = std::make_shared<const T>(std::move(*made));
+    add(key, column, column->bytes());
+    return column;
+}
+
+void ColumnCache::add(const Key& key, std::shared_ptr<const void> column, std::size_t bytes) {
+    const std::size_t limit = cube_.context.cache.limit();
+    if (bytes > limit) return;
+    while (bytes_ + bytes > limit) {
+        bytes_ -= entries_.back().bytes;
+        places_.erase(entries_.back().key);
+        entries_.pop_back();
+    }
+    entries_.push_front({key, std::move(column), bytes});
+    places_[key] = entries_.begin();
+    bytes_ += bytes;
+}
+
+Result<ColumnCache::Rows> ColumnCache::rows(std::uint32_t category, bool own, const Piece& piece) {
+    return get<Column>(own ? Kind::OwnRows : Kind::Rows, category, piece, [&] {
+        if (RollupGroups::isId(category)) return groupRows(category, own, piece);
+        return own ? ownRows(category, piece) : readRows(cube_, category, Plane::Rows, piece);
+    });
+}
+
+// A parent's rows are those of its children and its own.
+Result<Column> ColumnCache::ownRows(std::uint32_t category, const Piece& piece) {
+    auto record = cube_.categories.get(category);
+    if (!record) return failed(record);
+    auto children = cube_.links.children(*record, Link::Main);
+    if (!children) return failed(children);
+    auto all = rows(category, false, piece);
+    if (!all) return failed(all);
+    if (children->empty()) return **all;
+    return combine(piece, *all, *children, false, &Column::subtract);
+}
+
+Result<Column> ColumnCache::groupRows(std::uint32_t id, bool own, const Piece& piece) {
+    const RollupGroup* group = cube_.state<RollupGroups>().find(id);
+    if (!group) return fail(Error::NotFound, Location::Category, id);
+    return combine(piece, nullptr, group->members, own, &Column::unite);
+}
+
+// Starts from `begin` and applies the rows of one category after the other.
+Result<Column> ColumnCache::combine(const Piece& piece, const Rows& begin, const std::vector<std::uint32_t>& categories,
+                                    bool own, void (Column::*apply)(unsigned, RowSet&) const) {
+    std::vector<RowSet> blocks(piece.blocks());
+    if (begin)
+        for (unsigned block = 0; block < blocks.size(); ++block) begin->load(block, blocks[block]);
+    for (const std::uint32_t category : categories) {
+        auto column = rows(category, own, piece);
+        if (!column) return failed(column);
+        for (unsigned block = 0; block < blocks.size(); ++block) ((**column).*apply)(block, blocks[block]);
+    }
+    Column combined(piece.rows);
+    for (unsigned block = 0; block < blocks.size(); ++block) combined.append(block, blocks[block]);
+    return combined;
+}
+
+Result<std::shared_ptr<const MeasureColumns>> ColumnCache::values(std::uint32_t owner, const Piece& piece) {
+    return get<MeasureColumns>(Kind::Values, owner, piece, [&] { return readMeasure(cube_, owner, piece); });
+}
+
+Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimension, const Piece& piece) {
+    return get<RowOwners>(Kind::Owners, dimension, piece, [&] { return RowOwners::make(cube_, dimension, piece); });
+}
+
+void ColumnCache::clear() {
+    places_.clear();
+    entries_.clear();
+    bytes_ = 0;
+}
+
+}  // namespace local

@@ -1,0 +1,33 @@
+// Rollup groups: categories of one dimension that stand in a query as if they were one. The rows of a group are the
+// union of its members' rows, so none counts twice. A group has an id like a category's, good until the cube is closed;
+// equal groups share one.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace local {
+
+struct RollupGroup {
+    std::uint32_t dimension = 0;
+    std::vector<std::uint32_t> members;  // ascending, each once
+
+    bool operator==(const RollupGroup&) const = default;
+};
+
+class RollupGroups {
+  public:
+    static constexpr std::uint32_t FirstId = 0xE0000000, LastId = 0xEFFFFFFF;
+    static constexpr bool isId(std::uint32_t id) { return id >= FirstId && id <= LastId; }
+
+    // Null when there is none of this id.
+    const RollupGroup* find(std::uint32_t id) const {
+        return isId(id) && id - FirstId < groups_.size() ? &groups_[id - FirstId] : nullptr;
+    }
+    std::uint32_t idOf(RollupGroup group);
+
+  private:
+    std::vector<RollupGroup> groups_;
+};
+
+}  // namespace local

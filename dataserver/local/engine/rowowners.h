@@ -1,0 +1,45 @@
+// For each row of a piece the category of one dimension at which it is filed, as a small number. With it a pass over
+// the rows knows where each one belongs, however many cells there are.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <variant>
+#include <vector>
+
+#include "dataserver/local/engine/columnreader.h"
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+class CubeConnection;
+
+class RowOwners {
+  public:
+    static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece);
+
+    // Owner 0 is none: the row is filed outside of the dimension's tree.
+    std::size_t owners() const { return categories_.size(); }
+    std::uint32_t category(std::size_t owner) const { return categories_[owner]; }
+    // All categories that have the owner's rows: itself and those above it by main links.
+    std::span<const std::uint32_t> above(std::size_t owner) const {
+        return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
+    }
+
+    // Calls use(numbers) with a vector of 8-, 16- or 32-bit numbers, one for each row.
+    template <class Use>
+    decltype(auto) visit(Use&& use) const {
+        return std::visit(std::forward<Use>(use), numbers_);
+    }
+    std::size_t bytes() const;
+
+  private:
+    void narrow(std::vector<std::uint32_t>&& numbers);
+    Result<> findAbove(CubeConnection& cube);
+
+    std::vector<std::uint32_t> categories_{0};
+    std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
+    std::variant<std::vector<std::uint8_t>, std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
+};
+
+}  // namespace local

@@ -1,0 +1,227 @@
+#include "dataserver/local/engine/storedcells.h"
+
+#include <algorithm>
+#include <bit>
+#include <unordered_set>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/engine/blockruns.h"
+
+namespace local {
+namespace {
+
+constexpr std::size_t MostTotals = 1 << 16;  // kept from cell to cell
+
+std::vector<Piece> piecesOf(const PartitionRecord& partition) {
+    constexpr std::uint32_t PieceRows = PieceBlocks * cubestore::BlockRows;
+    std::vector<Piece> pieces;
+    for (std::uint32_t first = 0; first < partition.rows;) {
+        const std::uint32_t rows = std::min(PieceRows, partition.rows - first);
+        pieces.push_back({partition.number, static_cast<std::uint16_t>(pieces.size()), rows});
+        first += rows;
+    }
+    return pieces;
+}
+
+}  // namespace
+
+std::size_t RowQuery::Hash::operator()(const RowQuery& query) const {
+    constexpr std::uint64_t Mix = 0x9e3779b97f4a7c15;
+    std::uint64_t hash = query.column;
+    const auto add = [&hash](std::uint64_t part) { hash = (std::rotl(hash, 23) ^ part) * Mix; };
+    add(static_cast<std::uint64_t>(query.fold) << 17 | static_cast<std::uint64_t>(query.ownRows) << 16 |
+        query.partition);
+    for (const std::uint32_t category : query.categories) add(category);
+    return hash >> 16;
+}
+
+const Total* StoredCells::find(const RowQuery& query) const {
+    const auto found = totals_.find(query);
+    return found == totals_.end() ? nullptr : &found->second;
+}
+
+// Whether a partition has any value of the column.
+Result<bool> StoredCells::holds(std::uint32_t column, const PartitionRecord& partition) {
+    for (const Piece& piece : piecesOf(partition)) {
+        auto values = columns_.values(column, piece);
+        if (!values) return failed(values);
+        if (!(*values)->isEmpty()) return true;
+    }
+    return false;
+}
+
+Result<std::vector<StoredCells::Part>> StoredCells::partsOf(const RowQuery& query) {
+    std::vector<Part> parts;
+    for (const PartitionEntry& partition : cube_.partitions) {
+        if (query.partition != RowQuery::AllDetails && query.partition != partition.number) continue;
+        std::vector<std::uint32_t> copies;
+        if (query.partition == RowQuery::AllDetails)
+            for (const PartitionEntry& finer : cube_.partitions) {
+                if (finer.head == 0 || finer.level <= partition.level) continue;
+                auto held = holds(query.column, finer);
+                if (!held) return failed(held);
+                if (*held) copies.push_back(finer.head);
+            }
+        for (const Piece& piece : piecesOf(partition)) parts.push_back({piece, copies});
+    }
+    return parts;
+}
+
+Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
+    Selection selection(part.piece.rows);
+    for (const std::uint32_t category : query.categories) {
+        auto rows = columns_.rows(category, query.ownRows, part.piece);
+        if (!rows) return failed(rows);
+        selection.restrictTo(std::move(*rows));
+    }
+    for (const std::uint32_t head : part.copiesBelow) {
+        auto rows = columns_.rows(head, false, part.piece);
+        if (!rows) return failed(rows);
+        selection.leaveOut(std::move(*rows));
+    }
+    return selection;
+}
+
+Result<Total> StoredCells::total(const RowQuery& query) {
+    if (const Total* known = find(query)) return *known;
+    auto parts = partsOf(query);
+    if (!parts) return failed(parts);
+    std::vector<Total> totals(workers());
+    for (const Part& part : *parts) {
+        auto selection = select(query, part);
+        if (!selection) return failed(selection);
+        auto values = columns_.values(query.column, part.piece);
+        if (!values) return failed(values);
+        if ((*values)->isEmpty()) continue;
+        runBlocks(part.piece.blocks(), [&](unsigned first, unsigned last, unsigned worker) {
+            Total total;
+            RowSet rows;
+            bool denied = false;
+            for (unsigned block = first; block < last; ++block) {
+                selection->select(block, rows, denied);
+                addRows((*values)->block(block), rows, query.fold, total);
+            }
+            if (denied) total.failed = std::max(total.failed, static_cast<std::uint8_t>(qmds::State::Denied));
+            totals[worker].merge(total);
+        });
+    }
+    for (std::size_t worker = 1; worker < totals.size(); ++worker) totals.front().merge(totals[worker]);
+    keep(query, totals.front());
+    return totals.front();
+}
+
+namespace {
+
+// The categories of a level that rows belong to, by the category at which a row is filed.
+class CountedCategories {
+  public:
+    static Result<CountedCategories> make(CubeConnection& cube, const RowOwners& owners, std::uint32_t level) {
+        CountedCategories counted;
+        counted.ofOwner_.resize(owners.owners());
+        for (std::size_t owner = 1; owner < owners.owners(); ++owner)
+            for (const std::uint32_t id : owners.above(owner)) {
+                auto category = cube.categories.get(id);
+                if (!category) return failed(category);
+                if (category->level == level) counted.ofOwner_[owner].push_back(id);
+            }
+        return counted;
+    }
+    const std::vector<std::uint32_t>& of(std::size_t owner) const { return ofOwner_[owner]; }
+
+  private:
+    std::vector<std::vector<std::uint32_t>> ofOwner_;
+};
+
+using Ids = std::unordered_set<std::uint32_t>;
+
+// The rows hold the ids themselves.
+void addStoredIds(const MeasureColumns::Block& block, const RowSet& rows, Ids& ids) {
+    std::array<std::int64_t, WordRows> values;
+    std::int64_t last = 0;
+    for (unsigned word = rows.first; word < rows.last; ++word) {
+        if (rows.words[word] == 0) continue;
+        kernels().rebuild(block.planes, word, 0, values.data());
+        for (Word left = rows.words[word]; left != 0; left &= left - 1) {
+            const std::int64_t id = values[static_cast<unsigned>(std::countr_zero(left))];
+            if (id != last && id != 0) ids.insert(static_cast<std::uint32_t>(id));
+            last = id;
+        }
+    }
+}
+
+void addOwners(const RowOwners& owners, const CountedCategories& counted, std::size_t firstRow, const RowSet& rows,
+               Ids& ids) {
+    owners.visit([&](const auto& numbers) {
+        std::size_t last = 0;
+        for (unsigned word = rows.first; word < rows.last; ++word)
+            for (Word left = rows.words[word]; left != 0; left &= left - 1) {
+                const std::size_t owner =
+                    numbers[firstRow + word * WordRows + static_cast<unsigned>(std::countr_zero(left))];
+                if (owner != last) ids.insert(counted.of(owner).begin(), counted.of(owner).end());
+                last = owner;
+            }
+    });
+}
+
+}  // namespace
+
+Result<Total> StoredCells::countCategories(const RowQuery& query) {
+    const bool storedIds = (cube_.main.content & Content::CategoryCountIds) != 0;
+    const MeasureEntry* measure = cube_.measures.find(query.column);
+    const LevelEntry* level = measure ? cube_.levels.find(measure->weight) : nullptr;
+    if (!storedIds && !level) return fail(Error::NoCountedLevel, Location::Query, query.column);
+    if (const Total* known = find(query)) return *known;
+
+    auto parts = partsOf(query);
+    if (!parts) return failed(parts);
+    std::vector<Ids> found(workers());
+    for (const Part& part : *parts) {
+        auto selection = select(query, part);
+        if (!selection) return failed(selection);
+        auto values = columns_.values(query.column, part.piece);
+        if (!values) return failed(values);
+        if ((*values)->isEmpty()) continue;
+        std::shared_ptr<const RowOwners> owners;
+        CountedCategories counted;
+        if (!storedIds) {
+            auto made = columns_.owners(level->dimension, part.piece);
+            if (!made) return failed(made);
+            owners = std::move(*made);
+            auto categories = CountedCategories::make(cube_, *owners, level->id);
+            if (!categories) return failed(categories);
+            counted = std::move(*categories);
+        }
+        runBlocks(part.piece.blocks(), [&](unsigned first, unsigned last, unsigned worker) {
+            RowSet rows;
+            bool denied = false;
+            for (unsigned block = first; block < last; ++block) {
+                const MeasureColumns::Block stored = (*values)->block(block);
+                if (!stored.hasNumbers) continue;
+                selection->select(block, rows, denied);
+                if (stored.numbers && !rows.empty())
+                    kernels().intersect(&rows.words[rows.first], stored.numbers + rows.first, rows.last - rows.first);
+                if (storedIds)
+                    addStoredIds(stored, rows, found[worker]);
+                else
+                    addOwners(*owners, counted, block * std::size_t{cubestore::BlockRows}, rows, found[worker]);
+            }
+        });
+    }
+    for (std::size_t worker = 1; worker < found.size(); ++worker)
+        found.front().insert(found[worker].begin(), found[worker].end());
+    Total count;
+    count.rows = found.front().size();
+    keep(query, count);
+    return count;
+}
+
+void StoredCells::clear() {
+    columns_.clear();
+    totals_.clear();
+}
+
+void StoredCells::trim() {
+    if (totals_.size() > MostTotals) totals_.clear();
+}
+
+}  // namespace local

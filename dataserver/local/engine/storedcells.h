@@ -1,0 +1,69 @@
+// Cells that are read from rows: which partition holds them, what their rows add up to, and the totals that were worked
+// out before. Everything that is asked of stored rows goes through total().
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <optional>
+#include <unordered_map>
+#include <vector>
+
+#include "dataserver/local/engine/columncache.h"
+#include "dataserver/local/engine/selection.h"
+#include "dataserver/local/engine/total.h"
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+// Asks for one total. Equal queries have equal totals as long as the cube's data stay.
+struct RowQuery {
+    // Rows as they came, not those that sum them up: they lie in all partitions.
+    static constexpr std::uint16_t AllDetails = 0xFFFF;
+
+    std::uint32_t column = 0;  // owner of the values: a measure or one of its hidden columns
+    Fold fold = Fold::Sum;
+    bool ownRows = false;  // rows filed at the categories themselves
+    std::uint16_t partition = 0;
+    std::vector<std::uint32_t> categories;  // rows must belong to all; ascending
+
+    bool operator==(const RowQuery&) const = default;
+    struct Hash {
+        std::size_t operator()(const RowQuery& query) const;
+    };
+};
+
+class StoredCells {
+  public:
+    explicit StoredCells(CubeConnection& cube) : cube_(cube), columns_(cube) {}
+
+    Result<Total> total(const RowQuery& query);
+    // For a category count: `rows` is the number of different categories of the counted level.
+    Result<Total> countCategories(const RowQuery& query);
+
+    // Totals that were worked out elsewhere, or before.
+    const Total* find(const RowQuery& query) const;
+    void keep(RowQuery query, const Total& total) { totals_.insert_or_assign(std::move(query), total); }
+
+    ColumnCache& columns() { return columns_; }
+    // The pieces that a query reads, each with what restricts it beside its categories.
+    struct Part {
+        Piece piece;
+        std::vector<std::uint32_t> copiesBelow;  // heads whose rows here only sum up those of other partitions
+    };
+    Result<std::vector<Part>> partsOf(const RowQuery& query);
+    Result<Selection> select(const RowQuery& query, const Part& part);
+
+    // Everything that was read is forgotten.
+    void clear();
+    // To be called between cells: keeps the totals within bounds.
+    void trim();
+
+  private:
+    Result<bool> holds(std::uint32_t column, const PartitionRecord& partition);
+
+    CubeConnection& cube_;
+    ColumnCache columns_;
+    std::unordered_map<RowQuery, Total, RowQuery::Hash> totals_;
+};
+
+}  // namespace local
