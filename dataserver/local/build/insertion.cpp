@@ -185,7 +185,7 @@ Result<> Insertion::write(Target& target, bool all) {
     if (before > MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
     RowLayout layout;
     for (const RowCategories& categories : categories_) layout.categories.push_back(categories.ids());
-    for (const Column& column : plan_.columns()) {
+    for (const ValueColumn& column : plan_.columns()) {
         layout.columns.push_back(column.owner);
         if (partition.rows % cubestore::BlockRows == 0) continue;
         const auto block = static_cast<std::uint16_t>(partition.rows / cubestore::BlockRows);

@@ -74,17 +74,18 @@ StoredValue stored(std::int64_t number) {
 
 }  // namespace
 
-std::vector<Column> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight) {
+std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight) {
     if (isCalculatedFromTotals(measure)) return {};
     const auto rollup = static_cast<RollupKind>(measure.rollup);
     const std::uint16_t decimals = measure.decimals;
     const bool before = measure.flags & qmds::FlagRollupBefore;
     const std::uint16_t ofWeight = weight ? weight->decimals : 0;
     const auto hidden = [&](int place, Stored what, unsigned digits, bool detailOnly) {
-        return Column{measure.hidden[place], static_cast<std::uint16_t>(digits), what, detailOnly, RollupKind::Sum};
+        return ValueColumn{measure.hidden[place], static_cast<std::uint16_t>(digits), what, detailOnly,
+                           RollupKind::Sum};
     };
-    const Column sum = hidden(0, Stored::Value, decimals, true);
-    const Column number = hidden(1, Stored::Presence, 0, true);
+    const ValueColumn sum = hidden(0, Stored::Value, decimals, true);
+    const ValueColumn number = hidden(1, Stored::Presence, 0, true);
     switch (rollup) {
         case RollupKind::Count:
             return {{measure.id, 0, Stored::Presence, before, RollupKind::Sum}};
@@ -146,7 +147,7 @@ Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
         plan.measures_[i].scale = measure.scale;
         plan.measures_[i].calculated = measure.flags & qmds::FlagCalculated;
         plan.measures_[i].missing = measure.flags & qmds::FlagMissing;
-        for (const Column& column : columnsOf(measure, weight)) {
+        for (const ValueColumn& column : columnsOf(measure, weight)) {
             plan.columns_.push_back(column);
             plan.sources_.push_back(
                 {i, weight ? cube.measures.indexOf(weight->id) : i, weight ? weight->decimals : measure.decimals});
@@ -202,7 +203,7 @@ Result<> MeasurePlan::calculate() {
     return {};
 }
 
-Result<StoredValue> MeasurePlan::value(const Column& column, const Source& source, bool detail) const {
+Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& source, bool detail) const {
     const Number& number = numbers_[source.measure];
     if (!detail && column.detailOnly && column.stored != Stored::Value) return StoredValue{};
     if (column.stored == Stored::HasValue && detail) return stored(number.present() ? 1 : 0);

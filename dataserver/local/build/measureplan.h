@@ -31,7 +31,7 @@ class CubeConnection;
 // What a column stores of its measure's value.
 enum class Stored : std::uint8_t { Value, Presence, NonZero, HasValue, Square, Product, Weight, CountedCategory };
 
-struct Column {
+struct ValueColumn {
     std::uint32_t owner;  // whose bitmaps keep it: the measure, or a hidden column
     std::uint16_t decimals;
     Stored stored;
@@ -41,7 +41,7 @@ struct Column {
 
 // The columns of a measure, given the measure that weights it. None for one that is calculated from totals. Whoever
 // reads hidden columns takes their decimals from here.
-std::vector<Column> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight);
+std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight);
 
 // Gives averages and deviations their hidden columns, as far as they have none, and checks the weights.
 Result<> layOutColumns(CubeConnection& cube);
@@ -50,7 +50,7 @@ class MeasurePlan {
   public:
     static Result<MeasurePlan> make(CubeConnection& cube);
 
-    const std::vector<Column>& columns() const { return columns_; }
+    const std::vector<ValueColumn>& columns() const { return columns_; }
     std::size_t measureOf(std::size_t column) const { return sources_[column].measure; }
 
     // `values` has one for each measure of the cube, `row` takes one for each column. Columns of counted categories get
@@ -75,11 +75,11 @@ class MeasurePlan {
 
     Result<> addProgram(CubeConnection& cube, std::size_t measure, std::vector<std::size_t>& path);
     Result<> calculate();
-    Result<StoredValue> value(const Column& column, const Source& source, bool detail) const;
+    Result<StoredValue> value(const ValueColumn& column, const Source& source, bool detail) const;
 
     std::vector<Measure> measures_;
     std::vector<std::size_t> order_;  // measures with a program, each behind its operands
-    std::vector<Column> columns_;
+    std::vector<ValueColumn> columns_;
     std::vector<Source> sources_;        // of each column
     std::vector<qmds::Number> numbers_;  // of the row at hand, one for each measure
     std::vector<QmdsValue> operands_;
