@@ -4,7 +4,8 @@
 //     inline Index<Category> categoryCodes([](Ref<Category> c) { return Key{c->dimension, c->code}; });
 //     Ref<Category> found = categoryCodes.find({dimension, findTag("2004")});
 //
-// It isn't stored: it is filled again when a store opens. Undo takes it along.
+// It isn't stored: it is filled again when a store opens, side by side with the others, so the function may only read
+// records. Undo takes the index along.
 #pragma once
 
 #include "platform/recordstore/recordstore.h"
@@ -29,12 +30,13 @@ namespace detail {
 
 class IndexBase {
   public:
-    // Enters all records that are there.
+    // Enters all records of a store that was just read.
     virtual void fill() const = 0;
 
   protected:
     IndexBase();
     ~IndexBase() = default;
+    void fillNumber(Key key, Number number) const;
     Number findNumber(Key key) const;
     bool addNumber(Key key, Number number) const;
     void removeNumber(Key key, Number number) const;
@@ -64,7 +66,9 @@ class Index final : public detail::IndexBase {
     }
 
     void fill() const override {
-        forEach<T>([this](Ref<T> record) { add(record); });
+        forEach<T>([this](Ref<T> record) {
+            if (const Key key = keyOf_(record)) fillNumber(key, record.number);
+        });
     }
 
   private:

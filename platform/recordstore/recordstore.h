@@ -31,6 +31,7 @@
 #include "platform/recordstore/enginefailure.h"
 #include "platform/recordstore/fields.h"
 #include "platform/result.h"
+#include "platform/sqlite/sqlite.h"
 
 namespace recordstore {
 
@@ -191,6 +192,7 @@ void forEach(Visit&& visit) {
 }
 
 class StoreData;
+class StoreFile;
 
 // Marks a point to return to. Savepoints nest and end in the reverse order; one that isn't kept is undone by its
 // destructor, one that is kept becomes part of the one around it. A commit may come in between: undoing the savepoint
@@ -217,16 +219,26 @@ class Store {
   public:
     // A store without a file.
     static std::unique_ptr<Store> inMemory();
+    // A new store; the file must be missing or empty.
+    static platform::Result<std::unique_ptr<Store>> create(const std::string& path);
+    // A store with all that was committed. Fails for a file of another kind and for a damaged one.
+    static platform::Result<std::unique_ptr<Store>> open(const std::string& path, platform::OpenMode mode);
     ~Store();
+    // Removes the file of a closed store with what belongs to it. To copy a store, copy the file alone between commits.
+    static void remove(const std::string& path);
 
+    // When it fails, the file is as before, and the changes are still there for another try.
     platform::Result<void> commit();
     // Back to the last commit. Ends all savepoints.
     void backOut();
     bool changed() const;  // since the last commit
+    // Whether the file holds records or fields that this program doesn't know.
+    bool fromNewerVersion() const;
 
   private:
     Store();
     std::unique_ptr<StoreData> data_;
+    std::unique_ptr<StoreFile> file_;
 };
 
 }  // namespace recordstore

@@ -3,6 +3,7 @@
 #include <new>
 
 #include "platform/recordstore/storedata.h"
+#include "platform/threads/workpool.h"
 
 namespace recordstore {
 namespace {
@@ -31,14 +32,14 @@ detail::Lineage lineageOf(TypeId type) {
     return lineage;
 }
 
-const RecordType& typeOf(const Page& page) {
+}  // namespace
+
+TypeId typeOf(const Page& page) {
     TypeId type = 0;
     for (TypeId id : page.lineage)
         if (id != 0) type = id;
-    return *recordType(type);
+    return type;
 }
-
-}  // namespace
 
 void detail::refuse(Number number, const char* doing) {
     const char* reason = number == 0 ? "it is none" : "it no longer exists or is of another kind";
@@ -68,6 +69,42 @@ StoreData::~StoreData() {
     showPages();
 }
 
+Page& StoreData::addPage(Number index, TypeId type, std::uint32_t recordSize, unsigned capacity) {
+    if (index > 0xFFFFFFFFu >> detail::SlotBits) throw std::bad_alloc();
+    if (index >= pages.size()) {
+        pages.resize(index + 1, &noPage);
+        showPages();
+    }
+    const std::size_t bytes = std::size_t{recordSize} * capacity;
+    Page* page = new (::operator new(sizeof(Page) + bytes)) Page;
+    std::memset(page->record(0), 0, bytes);
+    page->lineage = lineageOf(type);
+    page->recordSize = recordSize;
+    page->capacity = static_cast<std::uint8_t>(capacity);
+    return *(pages[index] = page);
+}
+
+void StoreData::finishReading() {
+    for (Number index = 1; index < pages.size(); ++index) {
+        const Page& page = *pages[index];
+        if (&page == &noPage)
+            gaps_.push_back(index);
+        else if (page.live < page.capacity)
+            roomy_[{typeOf(page), page.recordSize}].push_back(index);
+    }
+    tables.resize(allIndexes().size());
+    platform::WorkPool::shared().run(tables.size() + 1, [this](std::size_t piece, unsigned) {
+        if (piece > 0) return allIndexes()[piece - 1]->fill();
+        for (Number index = 1; index < pages.size(); ++index) {
+            if (pages[index]->lineage[0] != TextType) continue;
+            for (Number slot = 0; slot < pages[index]->capacity; ++slot) {
+                const Number number = index << detail::SlotBits | slot;
+                if (isLive(number) && text(number).uses != 0) tags.insert(number);
+            }
+        }
+    });
+}
+
 Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capacity) {
     std::vector<Number>& roomy = roomy_[{type, recordSize}];
     while (!roomy.empty()) {
@@ -77,16 +114,13 @@ Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capac
         roomy.pop_back();
     }
     if (roomy.empty()) {
-        if (pages.size() > 0xFFFFFFFFu >> detail::SlotBits) throw std::bad_alloc();
-        const std::size_t bytes = sizeof(Page) + std::size_t{recordSize} * capacity;
-        Page* page = new (::operator new(bytes)) Page;
-        std::memset(page->record(0), 0, std::size_t{recordSize} * capacity);
-        page->lineage = lineageOf(type);
-        page->recordSize = recordSize;
-        page->capacity = static_cast<std::uint8_t>(capacity);
-        pages.push_back(page);
-        showPages();
-        roomy.push_back(static_cast<Number>(pages.size() - 1));
+        Number index = static_cast<Number>(pages.size());
+        if (!gaps_.empty()) {
+            index = gaps_.back();
+            gaps_.pop_back();
+        }
+        addPage(index, type, recordSize, capacity);
+        roomy.push_back(index);
     }
     const Number index = roomy.back();
     Page& page = *pages[index];
@@ -293,6 +327,9 @@ Number detail::IndexBase::findNumber(Key key) const {
 bool detail::IndexBase::addNumber(Key key, Number number) const {
     return StoreData::current().add(ordinal_, key, number);
 }
+void detail::IndexBase::fillNumber(Key key, Number number) const {
+    StoreData::current().tables[ordinal_].try_emplace(key, number);
+}
 void detail::IndexBase::removeNumber(Key key, Number number) const {
     StoreData::current().remove(ordinal_, key, number);
 }
@@ -310,7 +347,7 @@ void detail::prepareEdit(Number number) {
 void detail::drop(Number number) {
     StoreData& store = StoreData::current();
     const std::byte* bytes = store.recordOf(number);
-    for (const Field& field : typeOf(store.pageOf(number)).fields) {
+    for (const Field& field : recordType(typeOf(store.pageOf(number)))->fields) {
         if (field.kind != FieldKind::Text && field.kind != FieldKind::Tag) continue;
         for (std::uint32_t i = 0; i < field.count; ++i) {
             Number text;
@@ -338,23 +375,6 @@ void Savepoint::undo() {
     const auto& stores = openStores();
     if (serial_ != 0 && std::find(stores.begin(), stores.end(), store_) != stores.end()) store_->undoSavepoint(serial_);
     serial_ = 0;
-}
-
-Store::Store() : data_(std::make_unique<StoreData>()) {}
-Store::~Store() = default;
-std::unique_ptr<Store> Store::inMemory() {
-    return std::unique_ptr<Store>(new Store);
-}
-
-platform::Result<void> Store::commit() {
-    data_->markCommitted();
-    return {};
-}
-void Store::backOut() {
-    data_->backOut();
-}
-bool Store::changed() const {
-    return !data_->changedPages.empty();
 }
 
 }  // namespace recordstore

@@ -23,6 +23,8 @@ struct TextBody {
     std::string_view view() { return {text(), length}; }
 };
 inline constexpr TypeId TextType = 1;
+// Longer bodies have a page of their own.
+inline constexpr std::uint32_t LongText = 512;
 
 class StoreData {
   public:
@@ -33,6 +35,10 @@ class StoreData {
 
     // Records
     Number allocate(TypeId type, std::uint32_t recordSize, unsigned capacity);
+    // An empty page in the place of a missing one.
+    Page& addPage(Number index, TypeId type, std::uint32_t recordSize, unsigned capacity);
+    // After all pages were read: finds the free slots, the tags and the indexes again.
+    void finishReading();
     void keepImage(Number number);
     void kill(Number number);
     Page& pageOf(Number number) { return *pages[number >> detail::SlotBits]; }
@@ -116,7 +122,10 @@ class StoreData {
     std::uint32_t serial_ = 1, commitSerial_ = 1;
     std::uint32_t threshold_ = 1;  // records with a lower stamp need an image before they are edited
     std::map<std::pair<TypeId, std::uint32_t>, std::vector<Number>> roomy_;  // pages with free slots
+    std::vector<Number> gaps_;                                               // page numbers that the file had none for
 };
+
+TypeId typeOf(const Page& page);
 
 // All Index objects of the process, by ordinal.
 std::vector<const detail::IndexBase*>& allIndexes();

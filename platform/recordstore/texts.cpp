@@ -9,8 +9,6 @@
 namespace recordstore {
 namespace {
 
-constexpr std::uint32_t LongText = 512;
-
 TextBody& bodyOf(Number number) {
     const Number index = number >> detail::SlotBits;
     const unsigned slot = number & (detail::SlotsPerPage - 1);

@@ -1,0 +1,300 @@
+#include "platform/recordstore/storefile.h"
+
+#include <xxhash.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <limits>
+#include <sstream>
+
+#include <unistd.h>
+
+namespace recordstore {
+namespace {
+
+using platform::Database;
+using platform::fail;
+using platform::Failure;
+using platform::Result;
+using platform::Statement;
+
+// Marks SQLite files of this kind: "MvRs".
+constexpr int FileKind = 0x4D765273;
+constexpr int FileVersion = 1;
+
+Failure damaged(const std::string& path, const std::string& what) {
+    return {0, path + " is damaged (" + what + "). Open a copy of it."};
+}
+
+std::uint64_t digest(std::int64_t number, std::uint64_t live, std::span<const std::uint8_t> records) {
+    return XXH3_64bits_withSeed(records.data(), records.size(), live ^ static_cast<std::uint64_t>(number));
+}
+
+std::string describe(const std::vector<Field>& fields) {
+    std::ostringstream text;
+    for (const Field& f : fields)
+        text << f.name << ' ' << static_cast<int>(f.kind) << ' ' << f.offset << ' ' << f.size << ' ' << f.count << '\n';
+    return text.str();
+}
+
+// Copies one element whose size may have changed.
+void copyElement(std::byte* to, const Field& toField, const std::byte* from, const Field& fromField) {
+    if (toField.kind == FieldKind::Float && fromField.size != toField.size) {
+        float narrow;
+        double wide;
+        if (fromField.size == sizeof narrow) {
+            std::memcpy(&narrow, from, sizeof narrow);
+            wide = narrow;
+            std::memcpy(to, &wide, sizeof wide);
+        } else {
+            std::memcpy(&wide, from, sizeof wide);
+            narrow = static_cast<float>(wide);
+            std::memcpy(to, &narrow, sizeof narrow);
+        }
+        return;
+    }
+    const bool negative = fromField.kind == FieldKind::Signed && (static_cast<int>(from[fromField.size - 1]) & 0x80);
+    std::memset(to, negative ? 0xFF : 0, toField.size);
+    std::memcpy(to, from, std::min(toField.size, fromField.size));
+}
+
+}  // namespace
+
+Result<std::unique_ptr<StoreFile>> StoreFile::open(const std::string& path, platform::OpenMode mode) {
+    const bool create = mode == platform::OpenMode::Create;
+    // A new work copy may have been made already, to reserve its name.
+    auto database =
+        Database::open(path, create && ::access(path.c_str(), F_OK) == 0 ? platform::OpenMode::Write : mode);
+    if (!database) return fail(database.error());
+    auto file = std::make_unique<StoreFile>();
+    file->database_ = std::move(*database);
+    Database& db = file->database_;
+    if (create) {
+        const auto pages = db.integer("PRAGMA page_count");
+        if (!pages) return fail(pages.error());
+        if (*pages != 0) return fail(Failure{0, path + " holds something already."});
+        auto made = db.execute(
+            "CREATE TABLE recordtype (id INTEGER PRIMARY KEY, name TEXT, size INTEGER, fields TEXT);"
+            "CREATE TABLE page (number INTEGER PRIMARY KEY, type INTEGER, size INTEGER, live INTEGER,"
+            " digest INTEGER, records BLOB);");
+        if (made) made = db.execute("PRAGMA application_id = " + std::to_string(FileKind));
+        if (made) made = db.execute("PRAGMA user_version = " + std::to_string(FileVersion));
+        if (!made) return fail(made.error());
+    } else {
+        const auto kind = db.integer("PRAGMA application_id"), version = db.integer("PRAGMA user_version");
+        if (!kind) return fail(kind.error());
+        if (*kind != FileKind) return fail(Failure{0, path + " is no model file."});
+        if (version && *version > FileVersion) file->newer = true;
+    }
+    if (mode != platform::OpenMode::Read) {
+        // An emptied journal costs less than one that is made and removed for each commit.
+        const auto set =
+            db.execute("PRAGMA secure_delete = FAST; PRAGMA synchronous = FULL; PRAGMA journal_mode = TRUNCATE");
+        if (!set) return fail(set.error());
+    }
+    return file;
+}
+
+Result<void> StoreFile::readTypes() {
+    auto rows = database_.prepare("SELECT id, name, size, fields FROM recordtype");
+    if (!rows) return fail(rows.error());
+    for (;;) {
+        const auto row = rows->step();
+        if (!row) return fail(row.error());
+        if (!*row) return {};
+        const std::string name(rows->text(1)), fields(rows->text(3));
+        Plan plan;
+        plan.storedSize = static_cast<std::uint32_t>(rows->integer(2));
+        const RecordType* known = nullptr;
+        for (TypeId id = TextType + 1; const RecordType* type = recordType(id); ++id)
+            if (type->name == name) known = type;
+        if (!known) {
+            newer = true;
+        } else {
+            plan.type = known->id;
+            plan.same = plan.storedSize == known->size && fields == describe(known->fields);
+            std::istringstream lines(fields);
+            Field stored;
+            std::string field;
+            for (int kind; lines >> field >> kind >> stored.offset >> stored.size >> stored.count;) {
+                stored.kind = static_cast<FieldKind>(kind);
+                const auto now = std::ranges::find(known->fields, field, &Field::name);
+                if (stored.size == 0 || stored.size > 8 || stored.count > plan.storedSize ||
+                    std::uint64_t{stored.offset} + std::uint64_t{stored.size} * stored.count > plan.storedSize)
+                    return fail(damaged(database_.path(), "the fields of " + name));
+                if (now == known->fields.end())
+                    newer = true;
+                else if (now->kind == stored.kind)
+                    plan.copies.emplace_back(stored, *now);
+            }
+            storedTypes_[known->id] = rows->integer(0);
+        }
+        plans_[rows->integer(0)] = std::move(plan);
+    }
+}
+
+Result<void> StoreFile::read(StoreData& store) {
+    if (auto types = readTypes(); !types) return types;
+    auto rows = database_.prepare("SELECT number, type, size, live, digest, records FROM page ORDER BY number");
+    if (!rows) return fail(rows.error());
+    for (;;) {
+        const auto row = rows->step();
+        if (!row) return fail(row.error());
+        if (!*row) break;
+        const std::int64_t number = rows->integer(0), size = rows->integer(2);
+        const auto live = static_cast<std::uint64_t>(rows->integer(3));
+        const auto records = rows->blob(5);
+        const auto refuse = [&] { return fail(damaged(database_.path(), "page " + std::to_string(number))); };
+        if (digest(number, live, records) != static_cast<std::uint64_t>(rows->integer(4))) return refuse();
+
+        const bool text = rows->integer(1) == 0;
+        const auto plan = plans_.find(rows->integer(1));
+        if (!text && plan == plans_.end()) return refuse();
+        if (!text && plan->second.type == 0) continue;  // of a newer version
+        const auto used = static_cast<std::uint64_t>(64 - std::countl_zero(live));
+        if (number <= 0 || number > std::numeric_limits<Number>::max() >> detail::SlotBits || live == 0 || size <= 0 ||
+            size > std::numeric_limits<std::int32_t>::max() ||
+            records.size() != used * static_cast<std::uint64_t>(size))
+            return refuse();
+
+        const RecordType* type = text ? nullptr : recordType(plan->second.type);
+        const auto recordSize = text ? static_cast<std::uint32_t>(size) : (type->size + 7) & ~7u;
+        if (!text && static_cast<std::uint64_t>(size) < plan->second.storedSize) return refuse();
+        const unsigned capacity = text && recordSize > LongText ? 1 : detail::SlotsPerPage;
+        if (used > capacity) return refuse();
+        Page& page = store.addPage(static_cast<Number>(number), text ? TextType : type->id, recordSize, capacity);
+        page.live = static_cast<std::uint8_t>(std::popcount(live));
+        for (unsigned slot = 0; slot < used; ++slot)
+            if (live >> slot & 1) page.slots[slot] = Slot::Live;
+        if (text || plan->second.same) {
+            std::memcpy(page.record(0), records.data(), records.size());
+        } else {
+            for (unsigned slot = 0; slot < used; ++slot) {
+                const auto* from =
+                    reinterpret_cast<const std::byte*>(records.data()) + slot * static_cast<std::size_t>(size);
+                for (const auto& [stored, now] : plan->second.copies)
+                    for (std::uint32_t i = 0; i < std::min(stored.count, now.count); ++i)
+                        copyElement(page.record(slot) + now.offset + i * now.size, now,
+                                    from + stored.offset + i * stored.size, stored);
+            }
+        }
+        for (unsigned slot = 0; text && slot < used; ++slot)
+            if (reinterpret_cast<TextBody*>(page.record(slot))->length > recordSize - sizeof(TextBody)) return refuse();
+    }
+    store.finishReading();
+    return {};
+}
+
+// Types that the file has in another form get a new number; pages written before keep theirs.
+Result<void> StoreFile::writeTypes() {
+    std::int64_t last = 0;
+    for (const auto& [stored, plan] : plans_) last = std::max(last, stored);
+    auto insert = database_.prepare("INSERT INTO recordtype VALUES (?, ?, ?, ?)");
+    if (!insert) return fail(insert.error());
+    for (TypeId id = TextType + 1; const RecordType* type = recordType(id); ++id) {
+        const auto stored = storedTypes_.find(id);
+        if (stored != storedTypes_.end() && plans_[stored->second].same) continue;
+        const std::string fields = describe(type->fields);
+        insert->bind(1, ++last).bind(2, std::string_view(type->name)).bind(3, std::int64_t{type->size});
+        insert->bind(4, std::string_view(fields));
+        if (auto done = insert->run(); !done) return done;
+        plans_[last] = {id, type->size, true, {}};
+        storedTypes_[id] = last;
+    }
+    return {};
+}
+
+Result<void> StoreFile::write(StoreData& store) {
+    auto transaction = platform::Transaction::begin(database_);
+    if (!transaction) return fail(transaction.error());
+    const auto plans = plans_;
+    const auto storedTypes = storedTypes_;
+    const auto undo = [&](const Failure& failure) {
+        plans_ = plans;
+        storedTypes_ = storedTypes;
+        return fail(failure);
+    };
+    if (auto types = writeTypes(); !types) return undo(types.error());
+    auto put = database_.prepare("INSERT OR REPLACE INTO page VALUES (?, ?, ?, ?, ?, ?)");
+    auto remove = database_.prepare("DELETE FROM page WHERE number = ?");
+    if (!put || !remove) return undo((put ? remove : put).error());
+
+    std::ranges::sort(store.changedPages);
+    std::vector<std::uint8_t> records;
+    for (Number number : store.changedPages) {
+        Page& page = *store.pages[number];
+        if (page.live == 0) {
+            if (auto done = remove->bind(1, std::int64_t{number}).run(); !done) return undo(done.error());
+            continue;
+        }
+        std::uint64_t live = 0;
+        for (unsigned slot = 0; slot < page.capacity; ++slot)
+            if (page.slots[slot] >= Slot::Live) live |= std::uint64_t{1} << slot;
+        const auto used = static_cast<std::size_t>(64 - std::countl_zero(live));
+        records.resize(used * page.recordSize);
+        std::memcpy(records.data(), page.record(0), records.size());
+        for (unsigned slot = 0; slot < used; ++slot)
+            if (!(live >> slot & 1)) std::memset(records.data() + slot * page.recordSize, 0, page.recordSize);
+        const TypeId type = typeOf(page);
+        put->bind(1, std::int64_t{number}).bind(2, type == TextType ? 0 : storedTypes_[type]);
+        put->bind(3, std::int64_t{page.recordSize}).bind(4, static_cast<std::int64_t>(live));
+        put->bind(5, static_cast<std::int64_t>(digest(number, live, records)))
+            .bind(6, std::span<const std::uint8_t>(records));
+        if (auto done = put->run(); !done) return undo(done.error());
+    }
+    if (auto done = transaction->commit(); !done) return undo(done.error());
+    return {};
+}
+
+Store::Store() : data_(std::make_unique<StoreData>()) {}
+Store::~Store() = default;
+
+std::unique_ptr<Store> Store::inMemory() {
+    return std::unique_ptr<Store>(new Store);
+}
+
+Result<std::unique_ptr<Store>> Store::create(const std::string& path) {
+    auto file = StoreFile::open(path, platform::OpenMode::Create);
+    if (!file) return fail(file.error());
+    auto store = inMemory();
+    store->file_ = std::move(*file);
+    return store;
+}
+
+Result<std::unique_ptr<Store>> Store::open(const std::string& path, platform::OpenMode mode) {
+    auto file = StoreFile::open(path, mode);
+    if (!file) return fail(file.error());
+    auto store = inMemory();
+    store->file_ = std::move(*file);
+    try {
+        if (auto read = store->file_->read(*store->data_); !read) return fail(read.error());
+    } catch (const EngineFailure& failure) {  // a record that refers to none, met while the indexes were filled
+        return fail(damaged(path, failure.text));
+    }
+    store->data_->markCommitted();
+    return store;
+}
+
+Result<void> Store::commit() {
+    if (file_ && changed())
+        if (auto written = file_->write(*data_); !written) return written;
+    data_->markCommitted();
+    return {};
+}
+
+void Store::backOut() {
+    data_->backOut();
+}
+void Store::remove(const std::string& path) {
+    for (const char* suffix : {"", "-journal"}) ::unlink((path + suffix).c_str());
+}
+
+bool Store::changed() const {
+    return !data_->changedPages.empty();
+}
+bool Store::fromNewerVersion() const {
+    return file_ && file_->newer;
+}
+
+}  // namespace recordstore
