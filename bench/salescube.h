@@ -1,0 +1,109 @@
+// The rows of the benchmarks as a cube: dates (year, month, day), products (line, product), stores (region, store) and
+// channels; quantity and revenue. Built through the data-server API, as any program does.
+#pragma once
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "bench/rows/rows.h"
+#include "dataserver/api/qmds.h"
+#include "dataserver/util/value.h"
+
+namespace bench {
+
+// Categories have the ids of their dimension's root + 1, 2, 3 ... level by level, in the order of the rows' numbers.
+enum CubeId : QmdsId {
+    Measures = 2,
+    AllMeasures,
+    Quantity,
+    Revenue,
+    Dates = 10,
+    Products,
+    Stores,
+    Channels,
+    AllDates = 10'000,
+    FirstYear = AllDates + 1,
+    FirstMonth = FirstYear + 5,
+    FirstDay = FirstMonth + 60,
+    AllProducts = 20'000,
+    FirstLine = AllProducts + 1,
+    FirstProduct = FirstLine + lines,
+    AllStores = 30'000,
+    FirstRegion = AllStores + 1,
+    FirstStore = FirstRegion + regions,
+    AllChannels = 40'000,
+    FirstChannel = AllChannels + 1,
+};
+
+enum class Insertion { Single, ByPartition };
+
+inline void must(QmdsStatus status, const char* what) {
+    if (status == 0) return;
+    char text[512] = "";
+    qmdsExplain(1, text, sizeof text);
+    std::fprintf(stderr, "%s: %s\n", what, text);
+    std::exit(1);
+}
+
+inline void addCategory(QmdsConnection cube, QmdsId dimension, QmdsId id, QmdsId parent) {
+    const QmdsCategory record{id, 0, dimension, 0, 0, 0, 0, 0, 0};
+    must(qmdsInsertCategory(cube, &record), "category");
+    if (parent != 0) must(qmdsInsertDrill(cube, parent, id, 0), "link");
+}
+
+inline void addStructure(QmdsConnection cube) {
+    const QmdsDimension dimensions[] = {{Dates, qmds::FlagTimeDimension, AllDates, 0},
+                                        {Products, 0, AllProducts, 0},
+                                        {Stores, 0, AllStores, 0},
+                                        {Channels, 0, AllChannels, 0},
+                                        {Measures, qmds::FlagMeasure, AllMeasures, 0}};
+    for (const QmdsDimension& dimension : dimensions) {
+        must(qmdsInsertDimension(cube, &dimension), "dimension");
+        addCategory(cube, dimension.id, dimension.rootCategory, 0);
+    }
+    for (unsigned year = 0; year < 5; ++year) addCategory(cube, Dates, FirstYear + year, AllDates);
+    for (unsigned month = 0; month < 60; ++month) addCategory(cube, Dates, FirstMonth + month, FirstYear + month / 12);
+    for (unsigned day = 0; day < days; ++day) {
+        const std::chrono::year_month_day date = firstDay + std::chrono::days(day);
+        const int month = (int(date.year()) - 2021) * 12 + static_cast<int>(unsigned(date.month())) - 1;
+        addCategory(cube, Dates, FirstDay + day, FirstMonth + static_cast<unsigned>(month));
+    }
+    for (unsigned line = 0; line < lines; ++line) addCategory(cube, Products, FirstLine + line, AllProducts);
+    for (unsigned i = 0; i < products; ++i)
+        addCategory(cube, Products, FirstProduct + i, FirstLine + i / (products / lines));
+    for (unsigned region = 0; region < regions; ++region) addCategory(cube, Stores, FirstRegion + region, AllStores);
+    for (unsigned i = 0; i < stores; ++i)
+        addCategory(cube, Stores, FirstStore + i, FirstRegion + i / (stores / regions));
+    for (unsigned i = 0; i < channels; ++i) addCategory(cube, Channels, FirstChannel + i, AllChannels);
+    const auto sum = static_cast<std::uint16_t>(qmds::RollupKind::Sum);
+    const auto likeMeasure = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
+    const QmdsMeasure measures[] = {{Quantity, 0, 0, 0, sum, likeMeasure, 0}, {Revenue, 0, 2, 0, sum, likeMeasure, 0}};
+    for (const QmdsMeasure& measure : measures) {
+        must(qmdsInsertMeasure(cube, &measure), "measure");
+        must(qmdsInsertDrill(cube, AllMeasures, measure.id, 0), "link");
+    }
+}
+
+inline void buildSalesCube(const std::string& path, Insertion way = Insertion::Single, std::size_t count = allRows) {
+    must(qmdsProcessInitialize("bench"), "start");
+    const QmdsClient client = qmdsInitial();
+    const auto cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "", nullptr, qmds::CreateSubcube,
+                                 nullptr, nullptr, nullptr, nullptr);
+    must(cube == 0, "create");
+    addStructure(cube);
+    for (const Row& row : rows(count)) {
+        const QmdsId categories[] = {FirstDay + row.day, FirstProduct + row.product, FirstStore + row.store,
+                                     QmdsId{FirstChannel} + row.channel, 0};
+        const QmdsValue values[] = {QmdsValue::int32(row.quantity), QmdsValue::int32(row.cents, 2)};
+        must(way == Insertion::Single ? qmdsInsertData(cube, categories, values)
+                                      : qmdsInsertPartitionData(cube, 0, 0, categories, values),
+             "row");
+    }
+    must(qmdsCommit(cube), "commit");
+    must(qmdsClose(cube), "close");
+    qmdsFinal(client);
+    qmdsProcessTerminate("bench");
+}
+
+}  // namespace bench
