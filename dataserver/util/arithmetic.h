@@ -23,41 +23,35 @@ inline bool integers(const Number& a, const Number& b) {
     return a.kind == Number::Kind::Integer && b.kind == Number::Kind::Integer;
 }
 
-// Two integers brought to the larger decimals of both; false when one doesn't fit.
+// Two integers brought to the larger decimals of both; false when one is none or doesn't fit.
 bool align(const Number& a, const Number& b, std::int64_t& left, std::int64_t& right, std::uint16_t& decimals);
 
+// The ways of the three functions below for other operands than integers alike whose result fits.
+Number addUnlike(const Number& a, const Number& b);
+Number subtractUnlike(const Number& a, const Number& b);
+Number multiplyReals(const Number& a, const Number& b);
+
 inline Number add(const Number& a, const Number& b) {
-    if (integers(a, b)) {
-        std::int64_t left = a.integer;
-        std::int64_t right = b.integer;
-        std::uint16_t decimals = a.decimals;
-        std::int64_t sum = 0;
-        if ((a.decimals == b.decimals || align(a, b, left, right, decimals)) &&
-            !__builtin_add_overflow(left, right, &sum))
-            return Number::ofInteger(sum, decimals);
-    }
-    return realResult(a.toDouble() + b.toDouble());
+    std::int64_t sum = 0;
+    if (integers(a, b) && a.decimals == b.decimals && !__builtin_add_overflow(a.integer, b.integer, &sum)) [[likely]]
+        return Number::ofInteger(sum, a.decimals);
+    return addUnlike(a, b);
 }
 
 inline Number subtract(const Number& a, const Number& b) {
-    if (integers(a, b)) {
-        std::int64_t left = a.integer;
-        std::int64_t right = b.integer;
-        std::uint16_t decimals = a.decimals;
-        std::int64_t difference = 0;
-        if ((a.decimals == b.decimals || align(a, b, left, right, decimals)) &&
-            !__builtin_sub_overflow(left, right, &difference))
-            return Number::ofInteger(difference, decimals);
-    }
-    return realResult(a.toDouble() - b.toDouble());
+    std::int64_t difference = 0;
+    if (integers(a, b) && a.decimals == b.decimals && !__builtin_sub_overflow(a.integer, b.integer, &difference))
+        [[likely]]
+        return Number::ofInteger(difference, a.decimals);
+    return subtractUnlike(a, b);
 }
 
 inline Number multiply(const Number& a, const Number& b) {
     std::int64_t product = 0;
     const unsigned decimals = a.decimals + b.decimals;
-    if (integers(a, b) && decimals <= MaxDecimals && !__builtin_mul_overflow(a.integer, b.integer, &product))
+    if (integers(a, b) && decimals <= MaxDecimals && !__builtin_mul_overflow(a.integer, b.integer, &product)) [[likely]]
         return Number::ofInteger(product, static_cast<std::uint16_t>(decimals));
-    return realResult(a.toDouble() * b.toDouble());
+    return multiplyReals(a, b);
 }
 
 inline Number divide(const Number& a, const Number& b) {

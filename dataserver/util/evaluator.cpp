@@ -1,8 +1,10 @@
 #include <algorithm>
-#include <cmath>
+#include <bit>
+#include <cstring>
 #include <deque>
 
 #include "dataserver/util/arithmetic.h"
+#include "dataserver/util/functions.h"
 #include "dataserver/util/program.h"
 #include "dataserver/util/programcode.h"
 
@@ -12,469 +14,362 @@ namespace {
 constexpr int MostJumpsBack = 100000;
 constexpr std::size_t MostValues = 65520;
 
-// What a missing operand does.
-enum class Nulls : std::uint8_t {
-    Default,  // makes the result missing; lists pass over it
-    Ignored,
-    Zero,
-    Prevail,
-};
-
-bool isTrue(const Number& a) {
-    return a.present() && a.kind != Number::Kind::Text && !isZero(a);
-}
-Number truth(bool value) {
-    return Number::ofInteger(value ? 1 : 0);
-}
-bool isText(const Number& a) {
-    return a.kind == Number::Kind::Text;
+// Writes a number as whole words. One that is written field by field and soon read as a whole makes the machine wait.
+inline void put(Number& place, const Number& number) {
+    struct Words {
+        std::uint64_t value, form;
+    };
+    const auto words = std::bit_cast<Words>(number);
+    std::memcpy(static_cast<void*>(&place), &words, sizeof words);
 }
 
-Number power(const Number& a, const Number& b) {
-    return realResult(std::pow(a.toDouble(), b.toDouble()));
+// Whether a value is an INT32, the most frequent one in cubes. Its first four bytes tell: state, flags and type.
+inline bool isInt32(const QmdsValue& value) {
+    constexpr std::uint32_t WithoutFlags = 0xFFFF00FF;
+    constexpr std::uint32_t Wanted =
+        static_cast<std::uint32_t>(State::Number) | static_cast<std::uint32_t>(ValueType::Int32) << 16;
+    std::uint32_t head = 0;
+    std::memcpy(&head, &value, sizeof head);
+    return (head & WithoutFlags) == Wanted;
 }
 
-Number percentGrowth(const Number& from, const Number& to) {
-    const Number size = isNegative(from) ? negate(from) : from;
-    const Number change = subtract(to, from);
-    return change.present() ? divide(change, size) : change;
+// Decimals, state and kind of a number as one word, so that one comparison tells whether two are alike.
+inline std::uint32_t formOf(const Number& value) {
+    return value.decimals | static_cast<std::uint32_t>(value.state) << 16 |
+           static_cast<std::uint32_t>(value.kind) << 24;
+}
+inline std::uint32_t integerForm(std::uint16_t decimals) {
+    return formOf(Number::ofInteger(0, decimals));
 }
 
-// Both operands are present.
-Number combine(Opcode opcode, const Number& a, const Number& b) {
-    if (isText(a) || isText(b)) {
-        if (opcode < Opcode::Less || opcode > Opcode::Greater || a.kind != b.kind) return Number::absent(State::Error);
+// Combines an integer of the given decimals into `a`; false when the result isn't an integer that fits.
+template <Opcode operation>
+inline bool combineInteger(Number& a, std::int64_t b, std::uint16_t decimals) {
+    std::int64_t result = 0;
+    if constexpr (operation == Opcode::Multiply) {
+        const unsigned sum = a.decimals + decimals;
+        if (formOf(a) != integerForm(a.decimals) || sum > MaxDecimals || __builtin_mul_overflow(a.integer, b, &result))
+            return false;
+        put(a, Number::ofInteger(result, static_cast<std::uint16_t>(sum)));
+        return true;
     }
-    switch (opcode) {
-        case Opcode::Add:
-            return add(a, b);
-        case Opcode::Subtract:
-            return subtract(a, b);
-        case Opcode::Multiply:
-            return multiply(a, b);
-        case Opcode::Divide:
-        case Opcode::Share:
-            return divide(a, b);
-        case Opcode::Power:
-            return power(a, b);
-        case Opcode::Modulus:
-            return modulus(a, b);
-        case Opcode::Min:
-            return compare(b, a) < 0 ? b : a;
-        case Opcode::Max:
-            return compare(b, a) > 0 ? b : a;
-        case Opcode::Less:
-            return truth(compare(a, b) < 0);
-        case Opcode::LessOrEqual:
-            return truth(compare(a, b) <= 0);
-        case Opcode::Equal:
-            return truth(compare(a, b) == 0);
-        case Opcode::NotEqual:
-            return truth(compare(a, b) != 0);
-        case Opcode::GreaterOrEqual:
-            return truth(compare(a, b) >= 0);
-        case Opcode::Greater:
-            return truth(compare(a, b) > 0);
-        case Opcode::Change:
-            return subtract(b, a);
-        case Opcode::PercentGrowth:
-            return percentGrowth(a, b);
-        default:
-            return Number::absent(State::Error);
-    }
-}
-
-// At least one operand is missing and left out. Sums, products and extremes do without it; a ratio, a power or a
-// comparison needs both.
-Number leaveOut(Opcode opcode, const Number& a, const Number& b) {
-    const bool leftStands = a.present();
-    const Number& standing = leftStands ? a : b;
-    if (standing.present() && !isText(standing)) {
-        switch (opcode) {
-            case Opcode::Add:
-            case Opcode::Multiply:
-            case Opcode::Min:
-            case Opcode::Max:
-                return standing;
-            case Opcode::Subtract:
-                return leftStands ? a : negate(b);
-            case Opcode::Change:
-                return leftStands ? negate(a) : b;
-            default:
-                break;
-        }
-    }
-    return Number::absent(std::max(a.state, b.state));
+    if (formOf(a) != integerForm(decimals)) return false;
+    if (operation == Opcode::Add ? __builtin_add_overflow(a.integer, b, &result)
+                                 : __builtin_sub_overflow(a.integer, b, &result))
+        return false;
+    a.integer = result;
+    a.openCounter = false;
+    return true;
 }
 
 }  // namespace
 
+// The stack and what else a run needs, kept from run to run.
 struct Evaluator::Machine {
     std::vector<Number> stack;
-    std::vector<std::uint32_t> counters;  // places of the counters opened, some of them gone
+    std::vector<std::uint32_t> counters;  // places of the counters opened; some are gone
     std::vector<std::uint32_t> lists;     // where the lists begin that are open
-    std::vector<double> sorted;           // for medians
-    std::deque<std::string> texts;        // copies of texts whose register may change
+    std::deque<std::string> texts;        // out of registers, which may change
     Registers ownRegisters;
 
-    // Of the run.
+    const Program::Code* code = nullptr;
     const Inputs* inputs = nullptr;
     Registers* registers = nullptr;
+    Modes modes;
     std::uint32_t conditions = 0;
-    Nulls nulls = Nulls::Default;
-    bool zeroDivisionIsMissing = false;
+    Error error = Error::None;
 
-    Number withAbsent(Opcode opcode, Number a, Number b);
-    Number logic(Opcode opcode, const Number& a, const Number& b) const;
-    Number list(Opcode opcode, std::span<const Number> values);
-    Number median(std::span<const Number> values);
+    void begin(const Program::Code& program, const Inputs& given);
+
+    // The functions below take the place behind the last value and give the new one; null after an error.
+    template <bool Checked>
+    Number* run();
+    Number* perform(const Step& step, Number* top);
     Number input(const QmdsValue& value) const;
-    Number fromRegister(std::uint8_t number);
-    void toRegister(std::uint8_t number, const Number& value);
-    Number* openCounter(std::size_t depth);
-    Error match(const Program::Code& code, const Step& step, const Number& text, const Number& pattern,
-                Number& result) const;
-    Error run(const Program::Code& code, Number& result);
+    Number* pushMeasure(const QmdsValue& value, Number* top) const;
+    template <Opcode operation>
+    Number* combine(Number* top) const;
+    template <Opcode operation>
+    void combineWith(const QmdsValue& value, Number* top) const;
+    Number* useCounter(Opcode opcode, Number* top);
+    Number* useRegister(Opcode opcode, std::uint8_t number, Number* top);
+    Number* closeList(Opcode opcode, Number* top);
+    Number* match(const Step& step, Number* top);
+    Number* makeRoom(Number* top);
+
+    Number* fail(Error what) {
+        error = what;
+        return nullptr;
+    }
 };
 
-// One operand is no number: the higher state wins, unless missing ones are to be replaced or left out.
-Number Evaluator::Machine::withAbsent(Opcode opcode, Number a, Number b) {
-    if (nulls == Nulls::Zero) {
-        if (isMissing(a.state)) a = Number();
-        if (isMissing(b.state)) b = Number();
-        if (a.present() && b.present()) return combine(opcode, a, b);
-    }
-    const bool onlyMissing = (a.present() || isMissing(a.state)) && (b.present() || isMissing(b.state));
-    if (nulls == Nulls::Ignored && onlyMissing) return leaveOut(opcode, a, b);
-    return Number::absent(std::max(a.state, b.state));
+inline void Evaluator::Machine::begin(const Program::Code& program, const Inputs& given) {
+    code = &program;
+    inputs = &given;
+    registers = given.registers;
+    modes = {};
+    conditions = 0;
+    error = Error::None;
+    if (!program.keepsState) return;
+    counters.clear();
+    lists.clear();
+    texts.clear();
+    if (registers != nullptr) return;
+    ownRegisters.clear();
+    registers = &ownRegisters;
 }
 
-// Missing, unless the other operand decides.
-Number Evaluator::Machine::logic(Opcode opcode, const Number& a, const Number& b) const {
-    const bool deciding = opcode == Opcode::Or;
-    const auto decides = [deciding](const Number& value) {
-        return value.present() && !isText(value) && isTrue(value) == deciding;
-    };
-    if (decides(a) || decides(b)) return truth(deciding);
-    const auto stateOf = [this](const Number& value) {
-        if (value.present() && isText(value)) return State::Error;
-        return nulls == Nulls::Zero && isMissing(value.state) ? State::Number : value.state;
-    };
-    const State state = std::max(stateOf(a), stateOf(b));
-    if (state != State::Number) return Number::absent(state);
-    // Whoever is still missing counts as 0, which is false.
-    return truth(isTrue(a) && isTrue(b));
-}
-
-Number Evaluator::Machine::median(std::span<const Number> values) {
-    sorted.clear();
-    for (const Number& value : values) sorted.push_back(value.toDouble());
-    const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
-    std::nth_element(sorted.begin(), middle, sorted.end());
-    if (sorted.size() % 2 != 0) return Number::ofReal(*middle);
-    return realResult((*std::max_element(sorted.begin(), middle) + *middle) / 2);
-}
-
-Number Evaluator::Machine::list(Opcode opcode, std::span<const Number> values) {
-    // The present ones move to the front of the stack's end, which the list gives up anyway.
-    Number* const begin = stack.data() + (values.data() - stack.data());
-    Number* end = begin;
-    State absent = State::Number;
-    for (const Number& value : values) {
-        const bool counts = value.present() && !isText(value);
-        if (counts || (nulls == Nulls::Zero && isMissing(value.state)))
-            *end++ = counts ? value : Number();
-        else if (value.present())
-            absent = std::max(absent, State::Error);
-        else if (!isMissing(value.state) || nulls == Nulls::Prevail)
-            absent = std::max(absent, value.state);
-    }
-    if (absent != State::Number) return Number::absent(absent);
-    const std::span<const Number> present(begin, end);
-    if (present.empty()) return Number::absent(State::Missing);
-    const auto smaller = [](const Number& a, const Number& b) { return compare(a, b) < 0; };
-    switch (opcode) {
-        case Opcode::ListMin:
-            return *std::min_element(present.begin(), present.end(), smaller);
-        case Opcode::ListMax:
-            return *std::max_element(present.begin(), present.end(), smaller);
-        case Opcode::ListMedian:
-            return median(present);
-        default:
-            break;
-    }
-    Number sum;
-    for (const Number& value : present) {
-        sum = add(sum, value);
-        if (!sum.present()) return sum;
-    }
-    return divide(sum, Number::ofInteger(static_cast<std::int64_t>(present.size())));
+// Each step pushes one value at most, so room is only looked after when a program begins and when it goes back.
+Number* Evaluator::Machine::makeRoom(Number* top) {
+    const auto values = static_cast<std::size_t>(top - stack.data());
+    if (values > MostValues) return fail(Error::OutOfMemory);
+    const std::size_t needed = values + code->steps.size();
+    if (stack.size() < needed) stack.resize(needed);
+    return stack.data() + values;
 }
 
 // A value from outside; a text becomes a pointer into the buffer that came with it.
 Number Evaluator::Machine::input(const QmdsValue& value) const {
     if (value.type != ValueType::Text || value.state != State::Number) return unpack(value);
-    const std::string_view texts = inputs->texts;
-    if (value.bits >= texts.size() || texts.back() != 0) return Number::absent(State::Error);
-    Number number;
-    number.kind = Number::Kind::Text;
-    number.text = texts.data() + value.bits;
-    return number;
+    const std::string_view given = inputs->texts;
+    const bool inside = value.bits < given.size() && given.back() == 0;
+    return inside ? Number::ofText(given.data() + value.bits) : Number::absent(State::Error);
 }
 
-Number Evaluator::Machine::fromRegister(std::uint8_t number) {
-    const QmdsValue value = registers->value(number);
-    if (value.type != ValueType::Text || value.state != State::Number) return unpack(value);
-    Number result;
-    result.kind = Number::Kind::Text;
-    result.text = texts.emplace_back(registers->text(number)).c_str();
-    return result;
+inline Number* Evaluator::Machine::pushMeasure(const QmdsValue& value, Number* top) const {
+    if (isInt32(value) && value.decimals <= MaxDecimals)
+        put(*top, Number::ofInteger(value.asInt32(), value.decimals));
+    else
+        put(*top, input(value));
+    return top + 1;
 }
 
-void Evaluator::Machine::toRegister(std::uint8_t number, const Number& value) {
-    registers->store(number, pack(value), isText(value) ? std::string_view(value.text) : std::string_view());
+// The top value and the one below it.
+template <Opcode operation>
+inline Number* Evaluator::Machine::combine(Number* top) const {
+    if (formOf(top[-1]) != integerForm(top[-1].decimals) ||
+        !combineInteger<operation>(top[-2], top[-1].integer, top[-1].decimals))
+        put(top[-2], twoOperands(operation, top[-2], top[-1], modes));
+    return top - 1;
 }
 
-// The innermost counter that is still open; null when there is none.
-Number* Evaluator::Machine::openCounter(std::size_t depth) {
-    while (!counters.empty() && (counters.back() >= depth || !stack[counters.back()].openCounter)) counters.pop_back();
-    return counters.empty() ? nullptr : &stack[counters.back()];
+// The top value and a measure that needn't be pushed.
+template <Opcode operation>
+inline void Evaluator::Machine::combineWith(const QmdsValue& value, Number* top) const {
+    if (!isInt32(value) || !combineInteger<operation>(top[-1], value.asInt32(), value.decimals))
+        put(top[-1], twoOperands(operation, top[-1], input(value), modes));
 }
 
-Error Evaluator::Machine::match(const Program::Code& code, const Step& step, const Number& text, const Number& pattern,
-                                Number& result) const {
-    if (!text.present() || !pattern.present()) {
-        result = Number::absent(std::max(text.state, pattern.state));
-        return Error::None;
-    }
-    if (!isText(text) || !isText(pattern)) {
-        result = Number::absent(State::Error);
-        return Error::None;
-    }
-    const bool wanted = step.opcode == Opcode::Match;
-    if (step.index != Program::Code::NoPattern) {
-        const auto& compiled = code.patterns[step.index];
-        if (code.texts[compiled.text].c_str() == pattern.text) {
-            result = truth(compiled.pattern.matches(text.text) == wanted);
-            return Error::None;
-        }
-    }
-    const auto compiled = platform::Pattern::compile(pattern.text, step.options);
-    if (!compiled) return patternError(compiled.error());
-    result = truth(compiled->matches(text.text) == wanted);
-    return Error::None;
-}
-
-Error Evaluator::Machine::run(const Program::Code& code, Number& result) {
-    // Each step pushes one value at most, so room is only looked after here and where the program goes back.
-    const std::size_t room = code.steps.size() + 1;
-    if (stack.size() < room) stack.resize(room);
-    Number* base = stack.data();
-    Number* top = base;  // behind the last value
+template <bool Checked>
+__attribute__((always_inline)) inline Number* Evaluator::Machine::run() {
+    if (stack.size() < code->steps.size()) stack.resize(code->steps.size());
+    Number* bottom = stack.data();
+    Number* top = bottom;
     int jumpsBack = 0;
-    const auto depth = [&] { return static_cast<std::size_t>(top - base); };
-
-    for (const Step* step = code.steps.data();; ++step) {
-        const Opcode opcode = step->opcode;
-        switch (opcode) {
-            case Opcode::End:
-                result = top == base ? Number::absent(State::Skipped) : top[-1];
-                return Error::None;
-            case Opcode::Add:
-            case Opcode::Subtract:
-            case Opcode::Multiply:
-            case Opcode::Divide:
-            case Opcode::Power:
-            case Opcode::Modulus:
-            case Opcode::Min:
-            case Opcode::Max:
-            case Opcode::Less:
-            case Opcode::LessOrEqual:
-            case Opcode::Equal:
-            case Opcode::NotEqual:
-            case Opcode::GreaterOrEqual:
-            case Opcode::Greater:
-            case Opcode::Share:
-            case Opcode::Change:
-            case Opcode::PercentGrowth: {
-                if (depth() < 2) return Error::TooFewOperands;
-                --top;
-                Number& a = top[-1];
-                a = a.present() && top->present() ? combine(opcode, a, *top) : withAbsent(opcode, a, *top);
-                if (a.state == State::DivisionByZero && zeroDivisionIsMissing) a.state = State::Missing;
+    const Step* const steps = code->steps.data();
+    const QmdsValue* const measures = inputs->measures.data();
+    for (const Step* step = steps; top != nullptr; ++step) {
+        if (Checked && top - bottom < step->needs) return fail(Error::TooFewOperands);
+        // The most frequent steps go a short way, the others through perform().
+        switch (step->way) {
+            case Way::End:
+                return top;
+            case Way::PushMeasure:
+                top = pushMeasure(measures[step->index], top);
                 break;
-            }
-            case Opcode::And:
-            case Opcode::Or:
-                if (depth() < 2) return Error::TooFewOperands;
-                --top;
-                top[-1] = logic(opcode, top[-1], *top);
+            case Way::PushNumber:
+                put(*top++, code->constants[step->index]);
                 break;
-            case Opcode::WholePart:
-            case Opcode::Negate:
-            case Opcode::Magnitude:
-            case Opcode::Not: {
-                if (depth() < 1) return Error::TooFewOperands;
-                Number& a = top[-1];
-                if (nulls == Nulls::Zero && isMissing(a.state)) a = Number();
-                if (!a.present())
-                    a = Number::absent(a.state);
-                else if (isText(a))
-                    a = Number::absent(State::Error);
-                else if (opcode == Opcode::WholePart)
-                    a = wholePart(a);
-                else if (opcode == Opcode::Not)
-                    a = truth(isZero(a));
-                else if (opcode == Opcode::Negate || isNegative(a))
-                    a = negate(a);
+            case Way::Add:
+                top = combine<Opcode::Add>(top);
                 break;
-            }
-            case Opcode::PushMeasure:
-                if (step->index >= inputs->measures.size()) return Error::NoQueryContext;
-                *top++ = input(inputs->measures[step->index]);
+            case Way::Subtract:
+                top = combine<Opcode::Subtract>(top);
                 break;
-            case Opcode::PushNumber:
-                *top++ = code.constants[step->index];
+            case Way::Multiply:
+                top = combine<Opcode::Multiply>(top);
                 break;
-            case Opcode::PushMissing:
-                *top++ = Number::absent(State::Missing);
+            case Way::AddMeasure:
+                combineWith<Opcode::Add>(measures[step->index], top);
                 break;
-            case Opcode::PushText:
-                top->text = code.texts[step->index].c_str();
-                top->state = State::Number;
-                top->kind = Number::Kind::Text;
-                top->flags = 0;
-                top->openCounter = false;
-                ++top;
+            case Way::SubtractMeasure:
+                combineWith<Opcode::Subtract>(measures[step->index], top);
                 break;
-            case Opcode::PushState:
-                if (depth() < 1) return Error::TooFewOperands;
-                *top = Number::ofInteger(static_cast<std::int64_t>(top[-1].state));
-                ++top;
+            case Way::MultiplyMeasure:
+                combineWith<Opcode::Multiply>(measures[step->index], top);
                 break;
-            case Opcode::Query:
-            case Opcode::PushMeasureId:
-            case Opcode::PushCategoryId:
-            case Opcode::PushCategoryText:
-                if (step->index >= inputs->operands.size()) return Error::NoQueryContext;
-                *top++ = input(inputs->operands[step->index]);
-                break;
-            case Opcode::JumpUnless:
-                if (depth() < 1) return Error::TooFewOperands;
+            case Way::JumpUnless:
                 if (isTrue(*--top)) break;
                 [[fallthrough]];
-            case Opcode::Jump: {
-                const Step* target = code.steps.data() + step->index;
+            case Way::Jump: {
+                const Step* const target = steps + step->index;
                 if (target <= step) {
-                    if (++jumpsBack > MostJumpsBack) return Error::InvalidInstruction;
-                    if (depth() > MostValues) return Error::OutOfMemory;
-                    const std::size_t values = depth();
-                    if (stack.size() < values + room) {
-                        stack.resize(values + room);
-                        base = stack.data();
-                        top = base + values;
-                    }
+                    if (++jumpsBack > MostJumpsBack) return fail(Error::InvalidInstruction);
+                    top = makeRoom(top);
+                    bottom = stack.data();
                 }
                 step = target - 1;
                 break;
             }
-            case Opcode::OpenCounter:
-                openCounter(depth());
-                counters.push_back(static_cast<std::uint32_t>(depth()));
-                *top = Number();
-                top->openCounter = true;
-                ++top;
-                break;
-            case Opcode::LoadCounter:
-            case Opcode::IncrementCounter:
-            case Opcode::DecrementCounter:
-            case Opcode::ZeroCounter: {
-                Number* const counter = openCounter(depth());
-                if (counter == nullptr) return Error::TooFewOperands;
-                if (opcode == Opcode::LoadCounter)
-                    *top++ = Number::ofInteger(counter->integer);
-                else if (opcode == Opcode::ZeroCounter)
-                    counter->integer = 0;
-                else
-                    counter->integer += opcode == Opcode::IncrementCounter ? 1 : -1;
-                break;
-            }
-            case Opcode::Swap:
-                if (depth() < 2) return Error::TooFewOperands;
-                std::swap(top[-1], top[-2]);
-                top[-1].openCounter = top[-2].openCounter = false;
-                break;
-            case Opcode::Condition:
-                if (depth() < 1) return Error::TooFewOperands;
-                if (isTrue(*--top)) conditions |= 1u << step->index;
-                break;
-            case Opcode::Choose:
-                if (depth() < 3) return Error::TooFewOperands;
-                top -= 2;
-                top[-1] = isTrue(top[-1]) ? top[0] : top[1];
-                top[-1].openCounter = false;
-                break;
-            case Opcode::IsNull:
-                if (depth() < 1) return Error::TooFewOperands;
-                top[-1] = truth(isMissing(top[-1].state));
-                break;
-            case Opcode::ArgumentsBegin:
-                lists.push_back(static_cast<std::uint32_t>(depth()));
-                break;
-            case Opcode::ListMin:
-            case Opcode::ListMax:
-            case Opcode::ListAverage:
-            case Opcode::ListMedian: {
-                if (lists.empty() || lists.back() > depth()) return Error::TooFewOperands;
-                Number* const begin = base + lists.back();
-                lists.pop_back();
-                const Number value = list(opcode, {begin, top});
-                *begin = value;
-                begin->openCounter = false;
-                top = begin + 1;
-                break;
-            }
-            case Opcode::IgnoreNulls:
-                nulls = Nulls::Ignored;
-                break;
-            case Opcode::NullsAreZero:
-                nulls = Nulls::Zero;
-                break;
-            case Opcode::NullPrevails:
-                nulls = Nulls::Prevail;
-                break;
-            case Opcode::IgnoreDivideByZero:
-                zeroDivisionIsMissing = true;
-                break;
-            case Opcode::Match:
-            case Opcode::Mismatch: {
-                if (depth() < 2) return Error::TooFewOperands;
-                --top;
-                Number matched;
-                if (const Error error = match(code, *step, top[-1], *top, matched); error != Error::None) return error;
-                top[-1] = matched;
-                break;
-            }
-            case Opcode::StoreValue:
-                if (depth() < 1) return Error::TooFewOperands;
-                toRegister(static_cast<std::uint8_t>(step->index), *--top);
-                break;
-            case Opcode::MarkCurrentValue:
-                if (depth() < 1) return Error::TooFewOperands;
-                toRegister(Registers::CurrentValue, top[-1]);
-                break;
-            case Opcode::LoadValue:
-            case Opcode::UseCurrentValue: {
-                const auto number =
-                    opcode == Opcode::LoadValue ? static_cast<std::uint8_t>(step->index) : Registers::CurrentValue;
-                if (!registers->written(number)) return Error::ValueNotStored;
-                *top++ = fromRegister(number);
-                break;
-            }
-            default:
-                return Error::InvalidInstruction;
+            case Way::Other:
+                top = perform(*step, top);
         }
     }
+    return nullptr;
+}
+
+// Everything that isn't worth a short way in the loop above.
+Number* Evaluator::Machine::perform(const Step& step, Number* top) {
+    const Opcode opcode = step.opcode;
+    switch (opcode) {
+        case Opcode::Query:
+        case Opcode::PushMeasureId:
+        case Opcode::PushCategoryId:
+        case Opcode::PushCategoryText:
+            *top = input(inputs->operands[step.index]);
+            return top + 1;
+        case Opcode::PushMissing:
+            *top = Number::absent(State::Missing);
+            return top + 1;
+        case Opcode::PushText:
+            *top = Number::ofText(code->texts[step.index].c_str());
+            return top + 1;
+        case Opcode::PushState:
+            *top = Number::ofInteger(static_cast<std::int64_t>(top[-1].state));
+            return top + 1;
+        case Opcode::WholePart:
+        case Opcode::Negate:
+        case Opcode::Magnitude:
+        case Opcode::Not:
+        case Opcode::IsNull:
+            top[-1] = oneOperand(opcode, top[-1], modes);
+            return top;
+        case Opcode::Choose:
+            top[-3] = isTrue(top[-3]) ? top[-2] : top[-1];
+            top[-3].openCounter = false;
+            return top - 2;
+        case Opcode::Swap:
+            std::swap(top[-1], top[-2]);
+            top[-1].openCounter = top[-2].openCounter = false;
+            return top;
+        case Opcode::Condition:
+            if (isTrue(top[-1])) conditions |= 1u << step.index;
+            return top - 1;
+        case Opcode::IgnoreNulls:
+            modes.nulls = Nulls::Ignored;
+            return top;
+        case Opcode::NullsAreZero:
+            modes.nulls = Nulls::Zero;
+            return top;
+        case Opcode::NullPrevails:
+            modes.nulls = Nulls::Prevail;
+            return top;
+        case Opcode::IgnoreDivideByZero:
+            modes.zeroDivisionIsMissing = true;
+            return top;
+        case Opcode::OpenCounter:
+        case Opcode::LoadCounter:
+        case Opcode::IncrementCounter:
+        case Opcode::DecrementCounter:
+        case Opcode::ZeroCounter:
+            return useCounter(opcode, top);
+        case Opcode::ArgumentsBegin:
+            lists.push_back(static_cast<std::uint32_t>(top - stack.data()));
+            return top;
+        case Opcode::ListMin:
+        case Opcode::ListMax:
+        case Opcode::ListAverage:
+        case Opcode::ListMedian:
+            return closeList(opcode, top);
+        case Opcode::Match:
+        case Opcode::Mismatch:
+            return match(step, top);
+        case Opcode::StoreValue:
+        case Opcode::LoadValue:
+            return useRegister(opcode, static_cast<std::uint8_t>(step.index), top);
+        case Opcode::MarkCurrentValue:
+        case Opcode::UseCurrentValue:
+            return useRegister(opcode, Registers::CurrentValue, top);
+        default:
+            if (step.needs != 2) return fail(Error::InvalidInstruction);
+            top[-2] = twoOperands(opcode, top[-2], top[-1], modes);
+            top[-2].openCounter = false;
+            return top - 1;
+    }
+}
+
+Number* Evaluator::Machine::useCounter(Opcode opcode, Number* top) {
+    const auto depth = static_cast<std::uint32_t>(top - stack.data());
+    // Counters that were taken off the stack, moved or computed with are closed.
+    while (!counters.empty() && (counters.back() >= depth || !stack[counters.back()].openCounter)) counters.pop_back();
+    if (opcode == Opcode::OpenCounter) {
+        counters.push_back(depth);
+        *top = Number();
+        top->openCounter = true;
+        return top + 1;
+    }
+    if (counters.empty()) return fail(Error::TooFewOperands);
+    std::int64_t& counter = stack[counters.back()].integer;
+    switch (opcode) {
+        case Opcode::IncrementCounter:
+            ++counter;
+            return top;
+        case Opcode::DecrementCounter:
+            --counter;
+            return top;
+        case Opcode::ZeroCounter:
+            counter = 0;
+            return top;
+        default:
+            *top = Number::ofInteger(counter);
+            return top + 1;
+    }
+}
+
+Number* Evaluator::Machine::useRegister(Opcode opcode, std::uint8_t number, Number* top) {
+    if (opcode == Opcode::StoreValue || opcode == Opcode::MarkCurrentValue) {
+        const Number& value = top[-1];
+        registers->store(number, pack(value), isText(value) ? std::string_view(value.text) : std::string_view());
+        return opcode == Opcode::StoreValue ? top - 1 : top;
+    }
+    if (!registers->written(number)) return fail(Error::ValueNotStored);
+    const QmdsValue value = registers->value(number);
+    const bool text = value.type == ValueType::Text && value.state == State::Number;
+    *top = text ? Number::ofText(texts.emplace_back(registers->text(number)).c_str()) : unpack(value);
+    return top + 1;
+}
+
+Number* Evaluator::Machine::closeList(Opcode opcode, Number* top) {
+    if (lists.empty() || stack.data() + lists.back() > top) return fail(Error::TooFewOperands);
+    Number* const begin = stack.data() + lists.back();
+    lists.pop_back();
+    *begin = listOfOperands(opcode, {begin, top}, modes);
+    begin->openCounter = false;
+    return begin + 1;
+}
+
+Number* Evaluator::Machine::match(const Step& step, Number* top) {
+    const Number& pattern = top[-1];
+    Number& text = top[-2];
+    if (!text.present() || !pattern.present()) {
+        text = Number::absent(std::max(text.state, pattern.state));
+        return top - 1;
+    }
+    if (!isText(text) || !isText(pattern)) {
+        text = Number::absent(State::Error);
+        return top - 1;
+    }
+    // Nearly always the pattern is the constant for which one was compiled.
+    const auto matches = [&](const platform::Pattern& compiled) {
+        text = Number::ofInteger(compiled.matches(text.text) == (step.opcode == Opcode::Match));
+        return top - 1;
+    };
+    if (step.index != Program::Code::NoPattern) {
+        const auto& prepared = code->patterns[step.index];
+        if (code->texts[prepared.text].c_str() == pattern.text) return matches(prepared.pattern);
+    }
+    const auto compiled = platform::Pattern::compile(pattern.text, step.options);
+    return compiled ? matches(*compiled) : fail(patternError(compiled.error()));
 }
 
 Evaluator::Evaluator() : machine_(std::make_unique<Machine>()) {}
@@ -484,31 +379,17 @@ Evaluator& Evaluator::operator=(Evaluator&&) noexcept = default;
 
 Outcome Evaluator::run(const Program& program, const Inputs& inputs) {
     Machine& machine = *machine_;
-    machine.inputs = &inputs;
-    machine.registers = inputs.registers;
-    if (inputs.registers == nullptr) {
-        machine.ownRegisters.clear();
-        machine.registers = &machine.ownRegisters;
-    }
-    machine.counters.clear();
-    machine.lists.clear();
-    machine.texts.clear();
-    machine.conditions = 0;
-    machine.nulls = Nulls::Default;
-    machine.zeroDivisionIsMissing = false;
-
-    Number result;
-    Outcome outcome;
-    outcome.status = machine.run(*program.code_, result);
-    outcome.conditions = machine.conditions;
-    if (outcome.status != Error::None) {
-        outcome.value = QmdsValue::absent(State::Error);
-        return outcome;
-    }
-    outcome.value = pack(result);
-    if (result.present() && isText(result)) outcome.text = result.text;
-    if (result.state > State::Missing) outcome.status = Error::ResultStands;
-    return outcome;
+    const Program::Code& code = *program.code_;
+    if (inputs.measures.size() < code.measureCount || inputs.operands.size() < code.operandCount)
+        return {Error::NoQueryContext, QmdsValue::absent(State::Error), {}, 0};
+    machine.begin(code, inputs);
+    const Number* const top = code.checked ? machine.run<true>() : machine.run<false>();
+    if (top == nullptr) return {machine.error, QmdsValue::absent(State::Error), {}, machine.conditions};
+    if (top == machine.stack.data())
+        return {Error::ResultStands, QmdsValue::absent(State::Skipped), {}, machine.conditions};
+    const Number& result = top[-1];
+    return {result.state > State::Missing ? Error::ResultStands : Error::None, pack(result),
+            isText(result) ? std::string_view(result.text) : std::string_view(), machine.conditions};
 }
 
 }  // namespace qmds

@@ -42,9 +42,9 @@ std::optional<std::string_view> cachedText(ObjectCache& cache, std::uint32_t own
 
 extern "C" {
 
-QmdsObjectCache* qmdsCacheNew(std::int32_t typeCount) {
+QmdsObjectCache* qmdsCacheNew(std::int32_t) {
     try {
-        return new ObjectCache(static_cast<std::size_t>(std::max(typeCount, 0)));
+        return new ObjectCache;
     } catch (const std::bad_alloc&) {
         return nullptr;
     }
@@ -53,7 +53,7 @@ QmdsObjectCache* qmdsCacheNew(std::int32_t typeCount) {
 void qmdsCacheRegisterRecordType(QmdsObjectCache* cache, std::uint32_t type, std::uint8_t keyMethod,
                                  std::uint8_t weight, std::uint8_t noCopy, std::uint8_t byte3, std::uint8_t byte5,
                                  std::uint16_t size) {
-    cache->registerType(type % 256,
+    cache->registerType(static_cast<std::uint8_t>(type),
                         {static_cast<ObjectCache::KeyMethod>(keyMethod), weight, noCopy, byte3, 0, byte5, size});
 }
 

@@ -23,10 +23,25 @@ std::int32_t charge(const ObjectCache::Entry& entry) {
     return static_cast<std::int32_t>(entry.length) + EntryCharge;
 }
 
-std::uint32_t firstWord(ObjectCache::Bytes key) {
+constexpr std::size_t WordLength = sizeof(std::uint32_t);
+
+std::uint32_t wordAt(const std::uint8_t* bytes) {
     std::uint32_t word = 0;
-    std::memcpy(&word, key.data(), std::min(key.size(), sizeof word));
+    std::memcpy(&word, bytes, WordLength);
     return word;
+}
+
+std::uint32_t firstWord(ObjectCache::Bytes key) {
+    if (key.size() >= WordLength) [[likely]]
+        return wordAt(key.data());
+    std::uint32_t word = 0;
+    if (!key.empty()) std::memcpy(&word, key.data(), key.size());
+    return word;
+}
+
+void unlink(const ObjectCache::Age& age) {
+    age.older->newer = age.newer;
+    age.newer->older = age.older;
 }
 
 std::uint32_t hashBytes(ObjectCache::Bytes key) {
@@ -41,9 +56,9 @@ std::uint32_t hashBytes(ObjectCache::Bytes key) {
 }  // namespace
 
 ObjectCache::~ObjectCache() {
-    while (newest_ != nullptr) {
-        Entry* const entry = newest_;
-        newest_ = entry->older;
+    for (Age* age = ages_.older; age != &ages_;) {
+        auto* const entry = static_cast<Entry*>(age);
+        age = age->older;
         std::free(entry);
     }
 }
@@ -61,8 +76,8 @@ std::unique_ptr<ObjectCache> ObjectCache::forDataServer() {
     return cache;
 }
 
-void ObjectCache::registerType(std::size_t type, const RecordType& description) {
-    if (type < types_.size()) types_[type] = description;
+void ObjectCache::registerType(std::uint8_t type, const RecordType& description) {
+    types_[type] = description;
 }
 
 void ObjectCache::registerDefaultTypes() {
@@ -120,47 +135,62 @@ void ObjectCache::initialize(std::int32_t sizeKB, std::uint8_t flag, std::int32_
     limits_.slots = slots;
     limits_.records = std::max((slots + records) / 2, records + 10);
     slots_.assign(static_cast<std::size_t>(slots), nullptr);
+    slotCount_ = static_cast<std::uint32_t>(slots);
+}
+
+// The slot of a record whose key is an id; `method` is one of the two for these.
+inline ObjectCache::Slot ObjectCache::slotOfId(KeyMethod method, std::uint32_t owner, std::uint32_t id) const {
+    static_assert(static_cast<int>(KeyMethod::OwnerInUpper24) * 8 == 8 &&
+                  static_cast<int>(KeyMethod::OwnerInUpper16) * 8 == 16);
+    return (id ^ owner << (static_cast<unsigned>(method) * 8)) % slotCount_;
 }
 
 ObjectCache::Slot ObjectCache::slotOf(std::uint8_t type, std::uint32_t owner, Bytes key) const {
-    if (slots_.empty() || type >= types_.size()) return 0;
-    std::uint32_t hash = 0;
-    switch (types_[type].keyMethod) {
-        case KeyMethod::OwnerInUpper24:
-            hash = firstWord(key) ^ (owner << 8);
-            break;
-        case KeyMethod::OwnerInUpper16:
-            hash = firstWord(key) ^ (owner << 16);
-            break;
-        case KeyMethod::ByteString:
-            hash = hashBytes(key);
-            break;
-        case KeyMethod::None:
-            break;
-    }
-    return hash % static_cast<std::uint32_t>(slots_.size());
+    const KeyMethod method = types_[type].keyMethod;
+    if (method == KeyMethod::None) return 0;
+    return method == KeyMethod::ByteString ? hashBytes(key) % slotCount_ : slotOfId(method, owner, firstWord(key));
 }
 
 ObjectCache::Entry* ObjectCache::find(std::uint8_t type, std::uint32_t owner, Bytes key, Slot* slotOut) {
-    ++statistics_.lookups;
+    // Nearly all keys are ids, and nearly all lookups hits: these go the short way.
+    const KeyMethod method = types_[type].keyMethod;
+    if (key.size() != WordLength || method == KeyMethod::None || method == KeyMethod::ByteString)
+        return findBytes(type, owner, key, slotOut);
+    const std::uint32_t id = wordAt(key.data());
+    const Slot slot = slotOfId(method, owner, id);
+    if (slotOut != nullptr) *slotOut = slot;
+    Entry* entry = slots_[slot];
+    std::uint32_t probes = 1;
+    for (; entry != nullptr; entry = entry->next, ++probes)
+        if (wordAt(entry->record()) == id && entry->owner == owner && entry->type == type) break;
+    return count(entry, probes);
+}
+
+ObjectCache::Entry* ObjectCache::findBytes(std::uint8_t type, std::uint32_t owner, Bytes key, Slot* slotOut) {
     const Slot slot = slotOf(type, owner, key);
     if (slotOut != nullptr) *slotOut = slot;
-    Entry* entry = slots_.empty() ? nullptr : slots_[slot];
-    if (entry == nullptr) ++statistics_.probes;
-    for (; entry != nullptr; entry = entry->next) {
-        ++statistics_.probes;
-        if (entry->type != type || entry->owner != owner || entry->length < key.size() ||
-            std::memcmp(entry->record(), key.data(), key.size()) != 0)
-            continue;
-        ++statistics_.hits;
-        if (entry != newest_) {
-            unlinkAge(entry);
-            linkNewest(entry);
-        }
-        return entry;
+    Entry* entry = slots_[slot];
+    std::uint32_t probes = 1;
+    for (; entry != nullptr; entry = entry->next, ++probes)
+        if (entry->owner == owner && entry->type == type && entry->length >= key.size() &&
+            std::equal(key.begin(), key.end(), entry->record()))
+            break;
+    return count(entry, probes);
+}
+
+// Ends a lookup that took `probes`, one too many when it went through a whole chain.
+inline ObjectCache::Entry* ObjectCache::count(Entry* found, std::uint32_t probes) {
+    ++statistics_.lookups;
+    if (found == nullptr) {
+        statistics_.probes += std::max(probes - 1, 1u);
+        ++statistics_.misses;
+        return nullptr;
     }
-    ++statistics_.misses;
-    return nullptr;
+    statistics_.probes += probes;
+    ++statistics_.hits;
+    unlink(*found);
+    placeAsNewest(found);
+    return found;
 }
 
 ObjectCache::Entry* ObjectCache::insert(std::uint8_t type, std::uint32_t owner, Bytes record, std::size_t keyLength,
@@ -172,13 +202,13 @@ ObjectCache::Entry* ObjectCache::insert(std::uint8_t type, std::uint32_t owner, 
 }
 
 ObjectCache::Entry* ObjectCache::reserve(std::uint8_t type, std::uint32_t owner, std::size_t length, Slot slot) {
-    if (slot >= slots_.size() || type >= types_.size() || length > LongestRecord) return nullptr;
+    if (slot >= slotCount_ || length > LongestRecord) return nullptr;
     ++statistics_.inserts;
     const std::int32_t size = static_cast<std::int32_t>(length) + EntryCharge;
     if (recordCount_ >= limits_.records || bytesInUse_ >= limits_.bytes)
         relieve(size, recordCount_ - limits_.targetRecords);
 
-    auto* const entry = static_cast<Entry*>(std::malloc(sizeof(Entry) + length));
+    auto* const entry = static_cast<Entry*>(std::malloc(sizeof(Entry) + std::max(length, WordLength)));
     if (entry == nullptr) return nullptr;
     entry->type = type;
     entry->owner = owner;
@@ -186,7 +216,7 @@ ObjectCache::Entry* ObjectCache::reserve(std::uint8_t type, std::uint32_t owner,
     entry->slot = slot;
     bytesInUse_ += size;
     ++recordCount_;
-    linkNewest(entry);
+    placeAsNewest(entry);
     Entry*& head = slots_[slot];
     if (head == nullptr) ++statistics_.chains;
     entry->next = head;
@@ -202,28 +232,27 @@ ObjectCache::Entry* ObjectCache::resize(Entry* entry, std::size_t length) {
     moved->length = static_cast<std::uint32_t>(length);
     bytesInUse_ += charge(*moved) - charge(*entry);
 
-    (entry->older != nullptr ? entry->older->newer : oldest_) = moved;
-    (entry->newer != nullptr ? entry->newer->older : newest_) = moved;
-    Entry** link = &slots_[entry->slot];
-    while (*link != entry) link = &(*link)->next;
-    *link = moved;
+    moved->older->newer = moved;
+    moved->newer->older = moved;
+    linkTo(entry) = moved;
     std::free(entry);
     return moved;
 }
 
 void ObjectCache::remove(Entry* entry) {
-    unlinkAge(entry);
-    unlinkChain(entry);
+    unlink(*entry);
+    linkTo(entry) = entry->next;
     bytesInUse_ -= charge(*entry);
     --recordCount_;
     std::free(entry);
 }
 
 void ObjectCache::relieve(std::int64_t bytes, std::int64_t count) {
-    while ((bytes > 0 || count > 0) && oldest_ != nullptr) {
-        bytes -= charge(*oldest_);
+    while ((bytes > 0 || count > 0) && ages_.newer != &ages_) {
+        auto* const oldest = static_cast<Entry*>(ages_.newer);
+        bytes -= charge(*oldest);
         --count;
-        remove(oldest_);
+        remove(oldest);
     }
 }
 
@@ -234,22 +263,18 @@ std::int32_t ObjectCache::firstBrokenSlot() const {
     return -1;
 }
 
-void ObjectCache::linkNewest(Entry* entry) {
-    entry->newer = nullptr;
-    entry->older = newest_;
-    (newest_ != nullptr ? newest_->newer : oldest_) = entry;
-    newest_ = entry;
+void ObjectCache::placeAsNewest(Entry* entry) {
+    entry->newer = &ages_;
+    entry->older = ages_.older;
+    ages_.older->newer = entry;
+    ages_.older = entry;
 }
 
-void ObjectCache::unlinkAge(Entry* entry) {
-    (entry->older != nullptr ? entry->older->newer : oldest_) = entry->newer;
-    (entry->newer != nullptr ? entry->newer->older : newest_) = entry->older;
-}
-
-void ObjectCache::unlinkChain(Entry* entry) {
+// What points to an entry in the chain of its slot.
+ObjectCache::Entry*& ObjectCache::linkTo(const Entry* entry) {
     Entry** link = &slots_[entry->slot];
     while (*link != entry) link = &(*link)->next;
-    *link = entry->next;
+    return *link;
 }
 
 }  // namespace qmds

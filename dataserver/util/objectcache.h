@@ -10,6 +10,7 @@
 //     cache.insert(type, owner, record, keyLength, &slot);
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -42,12 +43,15 @@ class ObjectCache {
         std::uint16_t size = 0;
     };
 
-    struct Entry {
-        Slot slot;
+    // Neighbours in the ring of all records, which runs from the newest to the oldest and closes in the cache itself.
+    struct Age {
+        Age* older;
+        Age* newer;
+    };
+    struct Entry : Age {
+        Entry* next;  // in the chain of its slot
         std::uint32_t owner;
-        Entry* older;
-        Entry* newer;
-        Entry* next;           // in the chain of its slot
+        Slot slot;
         std::uint32_t length;  // of the record
         std::uint8_t type;
 
@@ -66,7 +70,7 @@ class ObjectCache {
         std::uint16_t reliefShare = 0;
     };
 
-    explicit ObjectCache(std::size_t typeCount = TypeCount) : types_(typeCount) {}
+    ObjectCache() = default;
     ~ObjectCache();
     ObjectCache(const ObjectCache&) = delete;
     ObjectCache& operator=(const ObjectCache&) = delete;
@@ -76,7 +80,7 @@ class ObjectCache {
 
     static std::int32_t configuredSizeKB();
 
-    void registerType(std::size_t type, const RecordType& description);
+    void registerType(std::uint8_t type, const RecordType& description);
     void registerDefaultTypes();
     // To be called once, after the types; throws std::bad_alloc.
     void initialize(std::int32_t sizeKB, std::uint8_t flag = 1, std::int32_t secondLimit = 0,
@@ -105,14 +109,16 @@ class ObjectCache {
     std::int32_t recordCount() const { return recordCount_; }
 
   private:
-    void linkNewest(Entry* entry);
-    void unlinkAge(Entry* entry);
-    void unlinkChain(Entry* entry);
+    Slot slotOfId(KeyMethod method, std::uint32_t owner, std::uint32_t id) const;
+    Entry* findBytes(std::uint8_t type, std::uint32_t owner, Bytes key, Slot* slot);
+    Entry* count(Entry* found, std::uint32_t probes);
+    void placeAsNewest(Entry* entry);
+    Entry*& linkTo(const Entry* entry);
 
-    std::vector<RecordType> types_;
-    std::vector<Entry*> slots_;
-    Entry* newest_ = nullptr;
-    Entry* oldest_ = nullptr;
+    std::array<RecordType, 256> types_{};
+    std::vector<Entry*> slots_{nullptr};
+    std::uint32_t slotCount_ = 1;
+    Age ages_{&ages_, &ages_};
     std::int32_t bytesInUse_ = 0;
     std::int32_t recordCount_ = 0;
     Limits limits_;

@@ -23,6 +23,88 @@ bool asksForOperand(Opcode opcode) {
            opcode == Opcode::PushCategoryText;
 }
 
+Way wayOf(Opcode opcode) {
+    switch (opcode) {
+        case Opcode::End:
+            return Way::End;
+        case Opcode::Jump:
+            return Way::Jump;
+        case Opcode::JumpUnless:
+            return Way::JumpUnless;
+        case Opcode::PushNumber:
+            return Way::PushNumber;
+        case Opcode::PushMeasure:
+            return Way::PushMeasure;
+        case Opcode::Add:
+            return Way::Add;
+        case Opcode::Subtract:
+            return Way::Subtract;
+        case Opcode::Multiply:
+            return Way::Multiply;
+        default:
+            return Way::Other;
+    }
+}
+
+struct StackUse {
+    std::uint8_t needs = 0;  // values that must lie there
+    int change = 0;
+};
+
+StackUse stackUse(Opcode opcode) {
+    switch (opcode) {
+        case Opcode::PushMeasure:
+        case Opcode::PushNumber:
+        case Opcode::PushMissing:
+        case Opcode::PushText:
+        case Opcode::Query:
+        case Opcode::PushMeasureId:
+        case Opcode::PushCategoryId:
+        case Opcode::PushCategoryText:
+        case Opcode::OpenCounter:
+        case Opcode::LoadCounter:
+        case Opcode::LoadValue:
+        case Opcode::UseCurrentValue:
+            return {0, 1};
+        case Opcode::PushState:
+            return {1, 1};
+        case Opcode::WholePart:
+        case Opcode::Negate:
+        case Opcode::Magnitude:
+        case Opcode::Not:
+        case Opcode::IsNull:
+        case Opcode::MarkCurrentValue:
+            return {1, 0};
+        case Opcode::JumpUnless:
+        case Opcode::Condition:
+        case Opcode::StoreValue:
+            return {1, -1};
+        case Opcode::Swap:
+            return {2, 0};
+        case Opcode::Share:
+        case Opcode::Change:
+        case Opcode::PercentGrowth:
+        case Opcode::Match:
+        case Opcode::Mismatch:
+            return {2, -1};
+        case Opcode::Choose:
+            return {3, -2};
+        default:
+            return opcode >= Opcode::Add && opcode <= Opcode::Or ? StackUse{2, -1} : StackUse{0, 0};
+    }
+}
+
+// After these the depth of the stack depends on the run.
+bool changesDepth(Opcode opcode) {
+    return opcode == Opcode::Jump || opcode == Opcode::JumpUnless || opcode == Opcode::ArgumentsBegin;
+}
+
+bool keepsState(Opcode opcode) {
+    return (opcode >= Opcode::OpenCounter && opcode <= Opcode::ZeroCounter) || opcode == Opcode::ArgumentsBegin ||
+           (opcode >= Opcode::ListMin && opcode <= Opcode::ListAverage) || opcode == Opcode::ListMedian ||
+           opcode >= Opcode::PushText;
+}
+
 }  // namespace
 
 // Turns instructions into steps: constants unpacked, operands numbered, patterns compiled, jumps resolved.
@@ -39,6 +121,9 @@ class Program::Decoder {
         if (reader.error() != Error::None) return platform::fail(reader.error());
         code_->length = reader.position();
         if (!resolveJumps()) return platform::fail(Error::MalformedExpression);
+        code_->operandCount = static_cast<std::uint32_t>(code_->operands.size());
+        code_->checked = needsChecks();
+        if (!code_->checked) joinSteps();
         const auto& steps = code_->steps;
         code_->singleQuery = steps.size() == 2 && steps.front().opcode == Opcode::Query;
         return Program(std::move(code_));
@@ -47,7 +132,8 @@ class Program::Decoder {
   private:
     Error add(const Instruction& instruction) {
         const Opcode opcode = instruction.opcode;
-        Step step{opcode, 0, instruction.numbers[0]};
+        Step step{opcode, wayOf(opcode), stackUse(opcode).needs, 0, instruction.numbers[0]};
+        code_->keepsState |= keepsState(opcode);
         if (describesQuery(opcode)) {
             domain_.push_back({opcode, instruction.numbers[0]});
             return Error::None;
@@ -92,7 +178,8 @@ class Program::Decoder {
     Error addMatch(const Instruction& instruction) {
         const std::uint32_t options = instruction.numbers[0];
         if (options > LastPatternOption) return Error::ZeroOperand;
-        Step step{instruction.opcode, static_cast<std::uint8_t>(options), Code::NoPattern};
+        Step step{instruction.opcode, Way::Other, stackUse(instruction.opcode).needs,
+                  static_cast<std::uint8_t>(options), Code::NoPattern};
         if (!code_->steps.empty() && code_->steps.back().opcode == Opcode::PushText) {
             const std::uint32_t text = code_->steps.back().index;
             auto pattern = platform::Pattern::compile(code_->texts[text], options);
@@ -102,6 +189,43 @@ class Program::Decoder {
         }
         code_->steps.push_back(step);
         return Error::None;
+    }
+
+    // Programs that go straight on are checked for an empty stack here, once, the others in each run.
+    bool needsChecks() const {
+        int depth = 0;
+        for (const Step& step : code_->steps) {
+            if (changesDepth(step.opcode) || depth < step.needs) return true;
+            depth += stackUse(step.opcode).change;
+        }
+        return false;
+    }
+
+    // In programs that go straight on, an operation takes the measure pushed just before it by itself.
+    void joinSteps() {
+        const auto withMeasure = [](Way way) {
+            switch (way) {
+                case Way::Add:
+                    return Way::AddMeasure;
+                case Way::Subtract:
+                    return Way::SubtractMeasure;
+                case Way::Multiply:
+                    return Way::MultiplyMeasure;
+                default:
+                    return Way::Other;
+            }
+        };
+        std::vector<Step> steps;
+        for (const Step& step : code_->steps) {
+            const Way way = withMeasure(step.way);
+            if (way != Way::Other && steps.back().way == Way::PushMeasure) {
+                steps.back().opcode = step.opcode;
+                steps.back().way = way;
+            } else {
+                steps.push_back(step);
+            }
+        }
+        code_->steps = std::move(steps);
     }
 
     bool resolveJumps() {

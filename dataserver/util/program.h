@@ -82,10 +82,10 @@ class Registers {
 
 // The values of one run.
 struct Inputs {
-    std::span<const QmdsValue> measures;  // by the index of "push measure"
-    std::span<const QmdsValue> operands;  // by the place in Program::operands()
-    Registers* registers = nullptr;       // without, each run has registers of its own
-    std::string_view texts;               // zero-ended texts, into which operands of type Text hold offsets
+    std::span<const QmdsValue> measures = {};  // by the index of "push measure"
+    std::span<const QmdsValue> operands = {};  // by the place in Program::operands()
+    Registers* registers = nullptr;            // without, each run has registers of its own
+    std::string_view texts = {};               // zero-ended texts, into which operands of type Text hold offsets
 };
 
 struct Outcome {

@@ -17,8 +17,26 @@ inline Error patternError(const platform::Failure& failure) {
                                                           : Error::MalformedExpression;
 }
 
+// How the evaluator's loop does a step. The most frequent ones go a short way of their own.
+enum class Way : std::uint8_t {
+    Other,
+    End,
+    Jump,
+    JumpUnless,
+    PushNumber,
+    PushMeasure,
+    Add,
+    Subtract,
+    Multiply,
+    AddMeasure,  // "push measure" and the "add" right behind it
+    SubtractMeasure,
+    MultiplyMeasure,
+};
+
 struct Step {
     Opcode opcode = Opcode::Noop;
+    Way way = Way::Other;
+    std::uint8_t needs = 0;    // values that must lie on the stack
     std::uint8_t options = 0;  // of a match
     std::uint32_t index = 0;   // what the opcode's operand says, or the place in one of the lists below
 };
@@ -37,7 +55,10 @@ struct Program::Code {
     std::vector<Operand> operands;
     std::uint32_t length = 0;
     std::uint32_t measureCount = 0;
+    std::uint32_t operandCount = 0;
     bool singleQuery = false;
+    bool checked = false;     // the stack may run empty, or hold more values than there are steps
+    bool keepsState = false;  // counters, lists, texts or registers
 };
 
 }  // namespace qmds

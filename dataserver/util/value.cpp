@@ -93,22 +93,6 @@ Number unpack(const QmdsValue& value) {
     return number;
 }
 
-QmdsValue pack(const Number& number) {
-    QmdsValue value = QmdsValue::absent(number.state);
-    if (number.present()) {
-        if (number.kind == Number::Kind::Text) {
-            value = {State::Number, 0, ValueType::Text, 0, 0};
-        } else if (number.kind == Number::Kind::Integer &&
-                   number.integer == static_cast<std::int32_t>(number.integer)) {
-            value = QmdsValue::int32(static_cast<std::int32_t>(number.integer), number.decimals);
-        } else {
-            value = QmdsValue::float64(number.toDouble());
-        }
-    }
-    value.flags = number.flags;
-    return value;
-}
-
 double roundedMagnitude(double number, unsigned decimals) {
     // Up to 2^51 the number may lie one step below the half that its text means; from 2^52 on it is whole.
     constexpr double NudgeBelow = 0x1p51;
@@ -133,20 +117,37 @@ int compare(const Number& left, const Number& right) {
 }
 
 bool align(const Number& a, const Number& b, std::int64_t& left, std::int64_t& right, std::uint16_t& decimals) {
-    left = a.integer;
-    right = b.integer;
+    if (!integers(a, b)) return false;
     decimals = std::max(a.decimals, b.decimals);
-    return !__builtin_mul_overflow(left, Powers[decimals - a.decimals], &left) &&
-           !__builtin_mul_overflow(right, Powers[decimals - b.decimals], &right);
+    return !__builtin_mul_overflow(a.integer, Powers[decimals - a.decimals], &left) &&
+           !__builtin_mul_overflow(b.integer, Powers[decimals - b.decimals], &right);
+}
+
+Number addUnlike(const Number& a, const Number& b) {
+    std::int64_t left = 0, right = 0, sum = 0;
+    std::uint16_t decimals = 0;
+    if (align(a, b, left, right, decimals) && !__builtin_add_overflow(left, right, &sum))
+        return Number::ofInteger(sum, decimals);
+    return realResult(a.toDouble() + b.toDouble());
+}
+
+Number subtractUnlike(const Number& a, const Number& b) {
+    std::int64_t left = 0, right = 0, difference = 0;
+    std::uint16_t decimals = 0;
+    if (align(a, b, left, right, decimals) && !__builtin_sub_overflow(left, right, &difference))
+        return Number::ofInteger(difference, decimals);
+    return realResult(a.toDouble() - b.toDouble());
+}
+
+Number multiplyReals(const Number& a, const Number& b) {
+    return realResult(a.toDouble() * b.toDouble());
 }
 
 Number modulus(const Number& a, const Number& b) {
     if (isZero(b)) return Number::absent(State::DivisionByZero);
-    std::int64_t left = 0;
-    std::int64_t right = 0;
+    std::int64_t left = 0, right = 0;
     std::uint16_t decimals = 0;
-    if (integers(a, b) && align(a, b, left, right, decimals))
-        return Number::ofInteger(right == -1 ? 0 : left % right, decimals);
+    if (align(a, b, left, right, decimals)) return Number::ofInteger(right == -1 ? 0 : left % right, decimals);
     return realResult(std::fmod(a.toDouble(), b.toDouble()));
 }
 

@@ -175,6 +175,7 @@ struct Number {
     Kind kind = Kind::Integer;
     std::uint8_t flags = 0;
     bool openCounter = false;  // for the evaluator
+    std::uint16_t unused = 0;  // no gap: the compiler then moves a number as two words
 
     static Number ofInteger(std::int64_t integer, std::uint16_t decimals = 0) {
         Number number;
@@ -186,6 +187,12 @@ struct Number {
         Number number;
         number.real = real;
         number.kind = Kind::Real;
+        return number;
+    }
+    static Number ofText(const char* text) {
+        Number number;
+        number.text = text;
+        number.kind = Kind::Text;
         return number;
     }
     static Number absent(State state) {
@@ -205,7 +212,14 @@ struct Number {
 // A type that is none of the table's gives state Error, and so does a text, whose buffer only its owner knows.
 Number unpack(const QmdsValue& value);
 // INT32 when it fits, else FLOAT64; an infinite or undefined number gets its state.
-QmdsValue pack(const Number& number);
+inline QmdsValue pack(const Number& number) {
+    if (!number.present()) return {number.state, number.flags, ValueType::Int32, 0, 0};
+    if (number.kind == Number::Kind::Text) return {State::Number, number.flags, ValueType::Text, 0, 0};
+    const auto small = static_cast<std::int32_t>(number.integer);
+    if (number.kind == Number::Kind::Integer && number.integer == small)
+        return {State::Number, number.flags, ValueType::Int32, number.decimals, static_cast<std::uint32_t>(small)};
+    return {State::Number, number.flags, ValueType::Float64, 0, std::bit_cast<std::uint64_t>(number.toDouble())};
+}
 
 // Rounds |number| x 10^decimals half up, as the text of the number would: 1.005 with 2 decimals gives 101.
 double roundedMagnitude(double number, unsigned decimals);
