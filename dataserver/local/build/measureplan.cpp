@@ -43,7 +43,12 @@ bool toInteger(const Number& number, unsigned decimals, std::int64_t& result) {
     return true;
 }
 
-// A measure of scale n comes in units of 10^-n.
+StoredValue stored(std::int64_t number) {
+    return {number, number == 0 ? State::Zero : State::Number};
+}
+
+}  // namespace
+
 void applyScale(Number& number, int scale) {
     if (scale == 0 || !number.present()) return;
     const int decimals = number.decimals + scale;
@@ -65,14 +70,10 @@ void applyScale(Number& number, int scale) {
 }
 
 bool isCalculatedFromTotals(const MeasureRecord& measure) {
-    return (measure.flags & qmds::FlagCalculated) && !(measure.flags & qmds::FlagRollupBefore);
+    const auto rollup = static_cast<RollupKind>(measure.rollup);
+    return (measure.flags & (qmds::FlagCalculated | qmds::FlagRollupBefore)) == qmds::FlagCalculated &&
+           (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation);
 }
-
-StoredValue stored(std::int64_t number) {
-    return {number, number == 0 ? State::Zero : State::Number};
-}
-
-}  // namespace
 
 std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight) {
     if (isCalculatedFromTotals(measure)) return {};

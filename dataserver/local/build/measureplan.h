@@ -39,6 +39,12 @@ struct ValueColumn {
     qmds::RollupKind rollup;  // how rows of equal categories become one
 };
 
+// Such a measure has no rows: its program runs on the totals of others. Averages and the like have, whatever their
+// program.
+bool isCalculatedFromTotals(const MeasureRecord& measure);
+// A measure of scale n comes in units of 10^-n.
+void applyScale(qmds::Number& number, int scale);
+
 // The columns of a measure, given the measure that weights it. None for one that is calculated from totals. Whoever
 // reads hidden columns takes their decimals from here.
 std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight);

@@ -1,0 +1,128 @@
+// Cells that a program computes from other cells.
+#include <algorithm>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/engine/dispatcher.h"
+
+namespace local {
+namespace {
+
+using qmds::Number;
+using qmds::State;
+
+constexpr std::size_t DeepestCalculation = 200;
+
+// Names a calculated cell: what it is calculated by, its measure and its coordinates.
+std::vector<std::uint32_t> keyOf(std::uint32_t object, const CellRequest& request) {
+    std::vector<std::uint32_t> key{object, static_cast<std::uint32_t>(request.measure), request.currency};
+    for (const Coordinate& one : request.coordinates) key.push_back(one.id());
+    std::sort(key.begin() + 3, key.end());
+    return key;
+}
+
+}  // namespace
+
+Result<const qmds::Program*> Dispatcher::programOf(std::uint32_t object, qmds::Kind kind) {
+    if (const auto known = programs_.find(object); known != programs_.end()) return &known->second;
+    auto bytes = cube_.texts.byteCode(object);
+    if (!bytes && !bytes.error().notFound()) return failed(bytes);
+    if (!bytes) return fail(Error::MeasureWithoutProgram, Location::Object, object);
+    auto program = qmds::Program::decode(*bytes, kind);
+    if (!program) return fail(program.error(), Location::Measure, object);
+    return &programs_.emplace(object, std::move(*program)).first->second;
+}
+
+Result<Number> Dispatcher::operand(const CellRequest& request, bool& zeroed) {
+    auto value = compute(request, true);
+    if (!value) return value;
+    if (value->state == State::Missing && !(measureOf(request).flags & qmds::FlagMissing)) {
+        *value = Number::ofInteger(0);
+        value->flags = qmds::ValueFromMissing;
+    }
+    zeroed |= (value->flags & qmds::ValueFromMissing) != 0;
+    return value;
+}
+
+Result<Number> Dispatcher::evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands,
+                                    bool zeroed) {
+    if (wanted_) return Number::absent(State::Missing);
+    auto program = programOf(object, kind);
+    if (!program) return failed(program);
+    const qmds::Outcome outcome = evaluator_.run(**program, {{}, operands, nullptr, {}});
+    if (outcome.status != Error::None && outcome.status != Error::ResultStands)
+        return fail(outcome.status, Location::Measure, object);
+    Number value = qmds::unpack(outcome.value);
+    value.flags = zeroed ? qmds::ValueFromMissing : 0;
+    return value;
+}
+
+Result<Number> Dispatcher::calculatedCategory(const CellRequest& request, const Coordinate& calculated) {
+    // The category stands beside a single period or the like, which it can't be calculated for.
+    for (const Coordinate& other : request.coordinates)
+        if (&other != &calculated && other.dimension == calculated.dimension && !other.isCalculated() && other.isLeaf())
+            return Number::absent(State::Missing);
+
+    const std::uint32_t id = calculated.id();
+    const auto key = keyOf(id, request);
+    if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
+    if (std::ranges::find(path_, id) != path_.end() || path_.size() >= DeepestCalculation)
+        return Number::absent(State::Error);
+    auto program = programOf(id, qmds::Kind::CategoryCalculation);
+    if (!program) return failed(program);
+    const auto& wanted = (*program)->operands();
+    const auto place = static_cast<std::size_t>(&calculated - request.coordinates.data());
+
+    path_.push_back(id);
+    std::vector<QmdsValue> operands;
+    bool zeroed = false;
+    for (const qmds::Operand& one : wanted) {
+        CellRequest cell = request;
+        auto other = coordinateOf(cube_, one.id);
+        if (!other && !other.error().notFound()) return failed(other);
+        if (!other) {
+            operands.push_back(QmdsValue::absent(State::Missing));
+            continue;
+        }
+        cell.coordinates[place] = *other;
+        auto value = operand(cell, zeroed);
+        if (!value) return value;
+        operands.push_back(qmds::pack(*value));
+    }
+    path_.pop_back();
+    auto value = evaluate(id, qmds::Kind::CategoryCalculation, operands, zeroed);
+    if (!value) return value;
+    value->flags |= qmds::ValueHasFormat;
+    return calculated_[key] = *value;
+}
+
+Result<Number> Dispatcher::calculatedMeasure(const CellRequest& request) {
+    const MeasureEntry& measure = measureOf(request);
+    const auto key = keyOf(measure.id, request);
+    if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
+    if (std::ranges::find(path_, measure.id) != path_.end() || path_.size() >= DeepestCalculation)
+        return Number::absent(State::Error);
+    auto program = programOf(measure.id, qmds::Kind::MeasureCalculation);
+    if (!program) return failed(program);
+    const auto& wanted = (*program)->operands();
+
+    path_.push_back(measure.id);
+    std::vector<QmdsValue> operands;
+    bool zeroed = false;
+    for (const qmds::Operand& one : wanted) {
+        CellRequest cell = request;
+        cell.measure = cube_.measures.indexOf(one.id);
+        if (cell.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, one.id);
+        // What another calculation leaves missing stays so.
+        auto value = isCalculatedFromTotals(measureOf(cell)) ? compute(cell, true) : operand(cell, zeroed);
+        if (!value) return value;
+        zeroed |= (value->flags & qmds::ValueFromMissing) != 0;
+        operands.push_back(qmds::pack(*value));
+    }
+    path_.pop_back();
+    auto value = evaluate(measure.id, qmds::Kind::MeasureCalculation, operands, zeroed);
+    if (!value) return value;
+    applyScale(*value, measure.scale);
+    return calculated_[key] = *value;
+}
+
+}  // namespace local

@@ -1,0 +1,136 @@
+#include "dataserver/local/engine/cells.h"
+
+#include <algorithm>
+
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/context.h"
+#include "dataserver/util/arithmetic.h"
+
+namespace local {
+namespace {
+
+using qmds::Number;
+using qmds::State;
+
+// Flags of a value that is shown, beside those of qmds::ValueFlag.
+enum ShownFlag : std::uint8_t {
+    HasDrillThrough = 0x02,
+    MeasureVisible = 0x08,
+    MissingFromMeasure = 0x20,  // of a measure that is never missing
+    NotInCube = 0x40,
+};
+
+}  // namespace
+
+Cells& cellsOf(CubeConnection& cube) {
+    return cube.state<Cells>();
+}
+
+void forgetCells(CubeConnection& cube) {
+    if (Cells* cells = cube.findState<Cells>()) cells->forget();
+}
+
+void Cells::forget() {
+    stored_.clear();
+    dispatcher_.forget();
+}
+
+Result<> Cells::begin() {
+    stored_.trim();
+    if (!cube_.isUpdatable()) return {};
+    forget();
+    return finishRows(cube_);
+}
+
+Result<> Cells::add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates) {
+    const std::size_t place = cube_.measures.indexOf(id);
+    if (place == cube_.measures.size()) {
+        auto coordinate = coordinateOf(cube_, id);
+        if (!coordinate) return failed(coordinate);
+        coordinates.push_back(std::move(*coordinate));
+        return {};
+    }
+    if (!cube_.measures[place].visible) return fail(Error::NotVisible, Location::Query, id);
+    if (measure == CellRequest::NoMeasure) {
+        measure = place;
+        return {};
+    }
+    // Of two measures the lower one is meant.
+    const std::uint32_t other = cube_.measures[measure].id;
+    auto below = cube_.links.isBelow(other, id);
+    if (!below) return failed(below);
+    if (*below) {
+        measure = place;
+        return {};
+    }
+    auto above = cube_.links.isBelow(id, other);
+    if (!above) return failed(above);
+    return *above ? Result<>() : fail(Error::SecondMeasure, Location::Query, id);
+}
+
+Result<> Cells::setContext(std::span<const std::uint32_t> ids) {
+    QueryContext next;
+    std::size_t measure = CellRequest::NoMeasure;
+    std::vector<Coordinate> coordinates;
+    for (const std::uint32_t id : ids) {
+        const bool isMeasure = cube_.measures.find(id) != nullptr;
+        if (isMeasure && next.measure != 0) return fail(Error::SecondMeasure, Location::Query, id);
+        LOCAL_TRY(add(id, measure, coordinates));
+        if (isMeasure)
+            next.measure = id;
+        else
+            next.categories.push_back(id);
+    }
+    context_ = std::move(next);
+    return {};
+}
+
+Result<CellRequest> Cells::request(std::span<const std::uint32_t> ids) {
+    CellRequest request;
+    std::size_t none = CellRequest::NoMeasure;
+    for (const std::uint32_t id : context_.categories) LOCAL_TRY(add(id, none, request.coordinates));
+    for (const std::uint32_t id : ids) LOCAL_TRY(add(id, request.measure, request.coordinates));
+    if (request.measure == CellRequest::NoMeasure) request.measure = cube_.measures.indexOf(context_.measure);
+    if (request.measure >= cube_.measures.size()) return fail(Error::NoMeasure, Location::Query);
+    request.currency = cube_.measures[request.measure].displayCurrency;
+    return request;
+}
+
+Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids) {
+    auto asked = request(ids);
+    if (!asked && asked.error().number == Error::NotVisible) return QmdsValue::absent(State::Denied);
+    if (!asked) return failed(asked);
+    auto number = dispatcher_.compute(*asked);
+    if (!number) cube_.context.error = number.error();
+    return shown(*asked, number ? *number : Number::absent(State::Error));
+}
+
+QmdsValue Cells::shown(const CellRequest& request, const Number& number) const {
+    const MeasureEntry& measure = cube_.measures[request.measure];
+    const bool mayBeMissing = (measure.flags & qmds::FlagMissing) != 0;
+    Number value = number;
+    if (!(cube_.options & Option::KeepValuesUnfinished)) {
+        const auto reverses = [](const Coordinate& one) { return (one.category.flags & qmds::FlagDebit) != 0; };
+        if (value.present() && (measure.flags & qmds::FlagDebit) &&
+            std::ranges::any_of(request.coordinates, reverses)) {
+            value = qmds::negate(value);
+            value.flags = number.flags;
+        }
+        if (value.state == State::Missing && !mayBeMissing) {
+            value = Number::ofInteger(0);
+            value.flags = qmds::ValueFromMissing | qmds::ValueHasFormat;
+        }
+    }
+    QmdsValue result = qmds::pack(value);
+    if (value.state == State::Missing && !mayBeMissing) result.flags |= MissingFromMeasure;
+    if (value.state == State::NotApplicable) result.flags |= NotInCube;
+    if (measure.visible) result.flags |= MeasureVisible;
+    if (measure.id != context_.measure && !context_.empty()) result.flags |= qmds::ValueHasFormat;
+    constexpr std::uint32_t DrillThrough =
+        qmds::FlagMeasure | qmds::textFlag(static_cast<unsigned>(qmds::TextKind::Query));
+    if (auto category = cube_.categories.get(measure.id); category && (category->flags & DrillThrough) == DrillThrough)
+        result.flags |= HasDrillThrough;
+    return result;
+}
+
+}  // namespace local

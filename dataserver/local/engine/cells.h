@@ -1,0 +1,63 @@
+// The cell values of an open cube: what every query goes through, from the exported operations to rankings and the
+// check for empty cells.
+//
+//     auto& cells = cellsOf(cube);
+//     LOCAL_TRY(cells.begin());                  // once for each operation
+//     auto value = cells.value(categories);      // in the query context
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "dataserver/local/engine/dispatcher.h"
+#include "dataserver/util/value.h"
+
+namespace local {
+
+// A measure and categories that hold for every cell until others are set.
+struct QueryContext {
+    std::uint32_t measure = 0;  // 0: none
+    std::vector<std::uint32_t> categories;
+
+    bool empty() const { return measure == 0 && categories.empty(); }
+};
+
+class Cells {
+  public:
+    explicit Cells(CubeConnection& cube) : cube_(cube), stored_(cube), dispatcher_(cube, stored_) {}
+
+    // Sees to it that answers are about the data as they are now.
+    Result<> begin();
+
+    // Categories and at most one measure. Nothing changes when it fails.
+    Result<> setContext(std::span<const std::uint32_t> ids);
+    const QueryContext& context() const { return context_; }
+
+    // The cell of the context at these categories and measure, as it is shown. What the user's classes may not see is
+    // denied; a cell that can't be computed is an error of state. Failures are wrong requests.
+    Result<QmdsValue> value(std::span<const std::uint32_t> ids);
+
+    // The parts of value(): the request behind some ids, and what is shown of a number.
+    Result<CellRequest> request(std::span<const std::uint32_t> ids);
+    QmdsValue shown(const CellRequest& request, const qmds::Number& number) const;
+
+    StoredCells& stored() { return stored_; }
+    Dispatcher& dispatcher() { return dispatcher_; }
+
+    void forget();
+
+  private:
+    Result<> add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates);
+
+    CubeConnection& cube_;
+    StoredCells stored_;
+    Dispatcher dispatcher_;
+    QueryContext context_;
+};
+
+Cells& cellsOf(CubeConnection& cube);
+// To be called when data, categories, links or the user class in force change: everything that was read is forgotten.
+void forgetCells(CubeConnection& cube);
+
+}  // namespace local
