@@ -108,8 +108,8 @@ QmdsStatus qmdsSetCategoryClass(QmdsConnection number, std::uint32_t classMask) 
 
 QmdsStatus qmdsRegisterCallback(QmdsConnection number, QmdsCallback callback) {
     return call(Operation::RegisterCallback, number, [&](Connection& connection) -> QmdsStatus {
-        if (connection.driver->query.RegisterCallback != nullptr)
-            if (const auto status = connection.forward(&QmdsDriverOps::RegisterCallback, callback)) return status;
+        if (const auto status = connection.offer(&QmdsDriverOps::RegisterCallback, callback).value_or(StatusOk))
+            return status;
         connection.callbacks.push_back(callback);
         return StatusOk;
     });
@@ -119,8 +119,7 @@ QmdsStatus qmdsDeregisterCallback(QmdsConnection number) {
     return call(Operation::DeregisterCallback, number, [&](Connection& connection) -> QmdsStatus {
         if (connection.callbacks.empty()) return StatusFailed;
         connection.callbacks.pop_back();
-        if (connection.driver->query.DeregisterCallback == nullptr) return StatusOk;
-        return connection.forward(&QmdsDriverOps::DeregisterCallback);
+        return connection.offer(&QmdsDriverOps::DeregisterCallback).value_or(StatusOk);
     });
 }
 

@@ -106,6 +106,14 @@ class Connection {
         return status == StatusOk || error == Error::NotSupported ? status : QmdsStatus{StatusFailed};
     }
 
+    // For work that the API can do itself: nothing when the driver lacks the operation or declines it.
+    template <class Operation, class... Arguments>
+    std::optional<QmdsStatus> offer(Operation operation, Arguments&&... arguments) {
+        const QmdsStatus status = ask(operation, std::forward<Arguments>(arguments)...);
+        if (status == StatusNotSupported) return std::nullopt;
+        return status == StatusOk ? status : QmdsStatus{StatusFailed};
+    }
+
     template <class State>
     State& state() {
         auto& slot = states_[static_cast<std::size_t>(State::feature)];

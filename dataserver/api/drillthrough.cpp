@@ -255,8 +255,9 @@ QmdsStatus qmdsGetDrillList(QmdsConnection number, QmdsId measure, const QmdsId*
     return call(
         Operation::GetDrillList, number,
         [&](Connection& connection) {
-            if (connection.driver->query.GetDrillList != nullptr)
-                return connection.forward(&QmdsDriverOps::GetDrillList, measure, cell, size, buffer, length, count);
+            if (const auto offered =
+                    connection.offer(&QmdsDriverOps::GetDrillList, measure, cell, size, buffer, length, count))
+                return *offered;
             std::uint16_t targets = 0;
             const auto records = DrillThrough(connection).list(measure, targets);
             if (count != nullptr) *count = targets;
@@ -271,9 +272,9 @@ QmdsStatus qmdsGetDrillLink(QmdsConnection number, QmdsId measure, const QmdsId*
     return call(
         Operation::GetDrillLink, number,
         [&](Connection& connection) {
-            if (connection.driver->query.GetDrillLink != nullptr)
-                return connection.forward(&QmdsDriverOps::GetDrillLink, measure, cell, targetType, target, linkSize,
-                                          link, linkLength, textSize, text, textLength);
+            if (const auto offered = connection.offer(&QmdsDriverOps::GetDrillLink, measure, cell, targetType, target,
+                                                      linkSize, link, linkLength, textSize, text, textLength))
+                return *offered;
             return giveLink(connection, cell, targetType, target, linkSize, link, linkLength, textSize, text,
                             textLength);
         },
@@ -287,9 +288,10 @@ QmdsStatus qmdsGetDrillLinkEx(QmdsConnection number, QmdsId measure, const QmdsI
     return call(
         Operation::GetDrillLinkEx, number,
         [&](Connection& connection) {
-            if (connection.driver->query.GetDrillLinkEx != nullptr)
-                return connection.forward(&QmdsDriverOps::GetDrillLinkEx, measure, cell, targetType, target, linkSize,
-                                          link, linkLength, textSize, text, textLength, reserved1, reserved2);
+            if (const auto offered =
+                    connection.offer(&QmdsDriverOps::GetDrillLinkEx, measure, cell, targetType, target, linkSize, link,
+                                     linkLength, textSize, text, textLength, reserved1, reserved2))
+                return *offered;
             return giveLink(connection, cell, targetType, target, linkSize, link, linkLength, textSize, text,
                             textLength);
         },

@@ -319,9 +319,12 @@ QmdsStatus qmdsFilterQuery(QmdsConnection number, const std::uint8_t* filter, st
         [&](Connection& connection) {
             if (result == nullptr) return connection.fail(Error::InvalidArgument);
             *result = {};
-            if (connection.driver->query.FilterQuery != nullptr)
-                return connection.forward(&QmdsDriverOps::FilterQuery, filter, filterLength, parameters, context,
-                                          prefix, prefixLength, rows, columns, options, result);
+            if (connection.process.trace.details())
+                connection.process.trace.note("#" + describeProgram({filter, filterLength}, Kind::Filter) +
+                                              describeMessage(parameters));
+            if (const auto offered = connection.offer(&QmdsDriverOps::FilterQuery, filter, filterLength, parameters,
+                                                      context, prefix, prefixLength, rows, columns, options, result))
+                return *offered;
             const FilterRequest request{{filter, filter == nullptr ? 0 : filterLength}, parameters, context,
                                         {prefix, prefix == nullptr ? 0 : prefixLength}, rows,       columns};
             try {
@@ -340,9 +343,9 @@ QmdsStatus qmdsFilterDataQuery(QmdsConnection number, const std::uint8_t* parame
     return call(
         Operation::FilterDataQuery, number,
         [&](Connection& connection) -> QmdsStatus {
-            if (connection.driver->query.FilterDataQuery != nullptr)
-                return connection.forward(&QmdsDriverOps::FilterDataQuery, parameters, count, wanted, reserved1,
-                                          reserved2, values);
+            if (const auto offered = connection.offer(&QmdsDriverOps::FilterDataQuery, parameters, count, wanted,
+                                                      reserved1, reserved2, values))
+                return *offered;
             if (count > 0 && (wanted == nullptr || values == nullptr)) return connection.fail(Error::InvalidArgument);
             const auto& cells = connection.state<FilterCells>().cells;
             for (std::uint32_t i = 0; i < count; ++i) {
@@ -357,8 +360,7 @@ QmdsStatus qmdsFilterDataQuery(QmdsConnection number, const std::uint8_t* parame
 QmdsStatus qmdsDeleteFQCache(QmdsConnection number) {
     return call(Operation::DeleteFQCache, number, [&](Connection& connection) -> QmdsStatus {
         connection.forget(Feature::FilterQuery);
-        if (connection.driver->query.DeleteFQCache == nullptr) return StatusOk;
-        return connection.forward(&QmdsDriverOps::DeleteFQCache);
+        return connection.offer(&QmdsDriverOps::DeleteFQCache).value_or(StatusOk);
     });
 }
 

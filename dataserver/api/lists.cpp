@@ -93,9 +93,9 @@ QmdsStatus qmdsGetMeasureDimensionList(QmdsConnection number, QmdsId measure, Qm
     return call(
         Operation::GetMeasureDimensionList, number,
         [&](Connection& connection) {
-            return connection.driver->query.GetMeasureDimensionList != nullptr
-                       ? connection.forward(&QmdsDriverOps::GetMeasureDimensionList, measure, ids, capacity, count)
-                       : connection.forward(&QmdsDriverOps::GetDimensionList, ids, capacity, count);
+            const auto offered =
+                connection.offer(&QmdsDriverOps::GetMeasureDimensionList, measure, ids, capacity, count);
+            return offered ? *offered : connection.forward(&QmdsDriverOps::GetDimensionList, ids, capacity, count);
         },
         measure, capacity);
 }
@@ -104,8 +104,8 @@ QmdsStatus qmdsGetClassList(QmdsConnection number, QmdsId* ids, std::uint16_t ca
     return call(
         Operation::GetClassList, number,
         [&](Connection& connection) -> QmdsStatus {
-            if (connection.driver->query.GetClassList != nullptr)
-                return connection.forward(&QmdsDriverOps::GetClassList, ids, capacity, count);
+            if (const auto offered = connection.offer(&QmdsDriverOps::GetClassList, ids, capacity, count))
+                return *offered;
             if (count != nullptr) *count = 0;
             if (ids != nullptr && capacity > 0) *ids = 0;
             return StatusOk;
@@ -150,8 +150,8 @@ QmdsStatus qmdsGetCategoryClass(QmdsConnection number, QmdsId category, QmdsId s
             if (classBits == nullptr) return connection.fail(Error::InvalidArgument);
             if (connection.extension)
                 if (const auto answer = connection.extension->getCategoryClass(category, *classBits)) return *answer;
-            if (connection.driver->query.GetCategoryClass != nullptr)
-                return connection.forward(&QmdsDriverOps::GetCategoryClass, category, stop, classBits);
+            if (const auto offered = connection.offer(&QmdsDriverOps::GetCategoryClass, category, stop, classBits))
+                return *offered;
             constexpr std::uint32_t allClasses = 7;
             *classBits = allClasses;
             return StatusOk;

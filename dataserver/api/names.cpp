@@ -43,9 +43,10 @@ extern "C" QmdsStatus qmdsResolveNames(QmdsConnection number, const std::uint8_t
             if (names == nullptr || (dimensionCount > 0 && dimensions == nullptr) ||
                 (categoryCount > 0 && categories == nullptr))
                 return connection.fail(Error::InvalidArgument);
-            if (connection.driver->query.ResolveNames != nullptr)
-                return connection.forward(&QmdsDriverOps::ResolveNames, names, dimensionCount, dimensions,
-                                          categoryCount, categories);
+            if (connection.process.trace.details()) connection.process.trace.note("#" + describeMessage(names));
+            if (const auto offered = connection.offer(&QmdsDriverOps::ResolveNames, names, dimensionCount, dimensions,
+                                                      categoryCount, categories))
+                return *offered;
             auto stream = platform::StreamReader::fromPointer(names);
             const bool isMessage = stream.checkHeader(stream.grammar(), 1) == StreamStatus::Ok;
             if (!isMessage || !resolve(number, stream, {dimensions, dimensionCount}, {categories, categoryCount}))

@@ -221,8 +221,8 @@ QmdsStatus qmdsGetOpenInfo(QmdsConnection number, const char* context, QmdsCubeI
         Operation::GetOpenInfo, number,
         [&](Connection& connection) {
             if (cube == nullptr || info == nullptr) return connection.fail(Error::InvalidArgument);
-            if (connection.driver->query.GetOpenInfo != nullptr)
-                return connection.forward(&QmdsDriverOps::GetOpenInfo, context, cube, info);
+            if (const auto offered = connection.offer(&QmdsDriverOps::GetOpenInfo, context, cube, info))
+                return *offered;
             return OpenInfoBuilder(connection).build(*cube, *info);
         },
         Labelled{"Context", context});
@@ -232,8 +232,9 @@ QmdsStatus qmdsGetOpenInfoEx(QmdsConnection number, const std::uint8_t* request,
                              QmdsOpenInfoEx* info) {
     return call(Operation::GetOpenInfoEx, number, [&](Connection& connection) {
         if (info == nullptr) return connection.fail(Error::InvalidArgument);
-        if (connection.driver->query.GetOpenInfoEx != nullptr)
-            return connection.forward(&QmdsDriverOps::GetOpenInfoEx, request, answer, info);
+        if (connection.process.trace.details()) connection.process.trace.note("#" + describeMessage(request));
+        if (const auto offered = connection.offer(&QmdsDriverOps::GetOpenInfoEx, request, answer, info))
+            return *offered;
         *info = {};
         if (answer != nullptr) *answer = nullptr;
         if (const auto more = asksForMore(request); !more) return connection.fail(more.error());

@@ -45,14 +45,16 @@ Result<std::uint32_t, Failed> openValue(const std::uint8_t* parameters) {
 }
 
 // Tells the driver what this API understands: three marks, in this order.
-QmdsStatus sendDriverOptions(Connection& connection) {
+bool sendDriverOptions(Connection& connection) {
     const auto& driver = *connection.driver;
-    if (driver.query.SetDriverOptions == nullptr) return StatusOk;
+    if (driver.query.SetDriverOptions == nullptr) return true;
     constexpr std::uint8_t grammar = 16;
     platform::StreamWriter options(grammar, 1);
     for (const unsigned mark : {0u, 3u, 1u}) options.putToken(mark);
     options.close();
-    return driver.query.SetDriverOptions(driver.context, connection.number, options.bytes().data(), nullptr);
+    const auto status =
+        driver.query.SetDriverOptions(driver.context, connection.number, options.bytes().data(), nullptr);
+    return status == StatusOk || status == StatusNotSupported;
 }
 
 Error refusedOptions(Driver& driver, void* argument, std::uint32_t options) {
@@ -144,7 +146,7 @@ Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& reques
     connection->source = source;
     if (!type->isLocalFile() && isFile(source)) connection->pointerFile = source;
     answer.connection = &process.add(std::move(connection));
-    if (sendDriverOptions(*answer.connection) != StatusOk) {
+    if (!sendDriverOptions(*answer.connection)) {
         process.close(*answer.connection);
         std::free(answer.openInformation);
         return fail(Failed{Error::DriverOptionsRefused});

@@ -236,10 +236,8 @@ QmdsStatus qmdsFindDimension(QmdsConnection number, const char* name, QmdsDimens
         Operation::FindDimension, number,
         [&](Connection& connection) {
             if (name == nullptr || record == nullptr) return connection.fail(Error::InvalidArgument);
-            const QmdsStatus status = connection.driver->query.FindDimension != nullptr
-                                          ? connection.ask(&QmdsDriverOps::FindDimension, name, record)
-                                          : findAmongNames(connection, name, record);
-            return keepFound(connection, status, *record);
+            const auto offered = connection.offer(&QmdsDriverOps::FindDimension, name, record);
+            return keepFound(connection, offered ? *offered : findAmongNames(connection, name, record), *record);
         },
         name);
 }

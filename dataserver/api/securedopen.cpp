@@ -345,7 +345,9 @@ QmdsConnection qmdsOpenEx2(QmdsClient client, const std::uint8_t* message, std::
             return 0;
         }
         request->client = client;
-        if (process.trace.details()) process.trace.note("# " + SourceText::withoutSecrets(request->source));
+        if (process.trace.details())
+            process.trace.note("#" + describeMessage(message, {TokenSignOn, TokenTicket, TokenCertificate,
+                                                               TokenDatabaseSignOn, TokenCubePassword}));
         OpenReport report;
         const auto connection = openSecured(process, *request, report);
         if (result != nullptr) *result = writeReport(*request, report);

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cctype>
 #include <charconv>
 #include <cstring>
@@ -9,7 +10,9 @@
 
 #include "dataserver/util/configuration.h"
 #include "dataserver/util/sourcetype.h"
+#include "platform/cipher/cipher.h"
 #include "platform/paths/paths.h"
+#include "platform/stream/stream.h"
 
 namespace qmds::api {
 
@@ -265,6 +268,53 @@ void show(std::string& line, const QmdsExchangeRate* record) {
 std::string describeIds(std::span<const QmdsId> ids) {
     std::string line;
     for (const auto id : ids) show(line, id);
+    return line;
+}
+
+std::string describeMessage(const std::uint8_t* message, std::initializer_list<unsigned> secret) {
+    using platform::StreamTag;
+    if (message == nullptr) return {};
+    auto stream = platform::StreamReader::fromPointer(message);
+    std::string line;
+    unsigned token = 0;
+    for (stream.rewind(); stream.peekKind() != StreamTag::None && stream.peekKind() != StreamTag::End;) {
+        std::string text;
+        std::uint32_t number = 0;
+        std::int32_t signedNumber = 0;
+        bool flag = false;
+        const auto kind = stream.peekKind();
+        if (kind == StreamTag::Token) {
+            token = stream.getToken();
+            line += " [" + std::to_string(token) + "]";
+        } else if (stream.getUnsigned(number) == platform::StreamStatus::Ok) {
+            show(line, number);
+        } else if (stream.getSigned(signedNumber) == platform::StreamStatus::Ok) {
+            show(line, signedNumber);
+        } else if (stream.getBool(flag) == platform::StreamStatus::Ok) {
+            line += flag ? " true" : " false";
+        } else if (stream.getString(text) == platform::StreamStatus::Ok) {
+            const bool hidden = kind == StreamTag::Secret8 || kind == StreamTag::Secret16 ||
+                                std::find(secret.begin(), secret.end(), token) != secret.end();
+            quote(line, hidden ? "*****" : SourceText::withoutSecrets(text));
+            platform::wipe(text);
+        } else {
+            break;
+        }
+    }
+    return line;
+}
+
+std::string describeProgram(std::span<const std::uint8_t> program, Kind kind) {
+    std::string line;
+    ProgramReader reader(program, kind);
+    while (reader.next()) {
+        const auto& instruction = reader.instruction();
+        line.append("; ").append(instruction.info().name);
+        const std::size_t operands = std::string_view(instruction.info().operands).size();
+        for (std::size_t i = 0; i < std::min(operands, instruction.numbers.size()); ++i)
+            if (instruction.numbers[i] != 0) show(line, instruction.numbers[i]);
+        if (!instruction.text.empty()) quote(line, instruction.text);
+    }
     return line;
 }
 

@@ -16,6 +16,7 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdio>
+#include <initializer_list>
 #include <memory>
 #include <set>
 #include <span>
@@ -25,6 +26,7 @@
 
 #include "dataserver/api/operation.h"
 #include "dataserver/api/records.h"
+#include "dataserver/util/opcodes.h"
 
 namespace qmds::api {
 
@@ -115,6 +117,10 @@ inline void show(std::string&, const void*) {}
 template <class Output>
 requires(!std::is_const_v<Output>) void show(std::string&, Output*) {}
 
+// For the lines that only a detailed trace has.
 std::string describeIds(std::span<const QmdsId> ids);
+// Texts behind one of the `secret` tokens are starred, and so are all enciphered ones.
+std::string describeMessage(const std::uint8_t* message, std::initializer_list<unsigned> secret = {});
+std::string describeProgram(std::span<const std::uint8_t> program, Kind kind);
 
 }  // namespace qmds::api

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "dataserver/util/configuration.h"
+#include "dataserver/util/multibyte.h"
 #include "platform/text/text.h"
 
 namespace qmds {
@@ -94,24 +95,6 @@ const SourceType* SourceTypes::find(std::string_view source) {
     if (auto symbols = type.setting(Message::SymbolsKey); symbols && !symbols->empty())
         type.symbols = toLower(symbols->substr(0, 2));
     return &added_.emplace_back(std::move(type));
-}
-
-std::size_t SourceText::findUnescaped(std::string_view text, char character, std::size_t from) {
-    for (std::size_t i = from; i < text.size(); i += platform::characterLength(text, i)) {
-        if (text[i] == character) return i;
-        if (text[i] == '\\') ++i;
-        if (i >= text.size()) break;
-    }
-    return text.npos;
-}
-
-std::string SourceText::unescaped(std::string_view text) {
-    std::string plain;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        if (text[i] == '\\' && i + 1 < text.size()) ++i;
-        plain += text[i];
-    }
-    return plain;
 }
 
 std::optional<std::string_view> SourceText::fromTypeOn(std::string_view source) {

@@ -72,9 +72,6 @@ class SourceTypes {
 // backslash before ";" or "=" takes its meaning.
 struct SourceText {
     static std::optional<std::string_view> fromTypeOn(std::string_view source);
-    // The place of an unescaped character; npos when there is none.
-    static std::size_t findUnescaped(std::string_view text, char character, std::size_t from = 0);
-    static std::string unescaped(std::string_view text);
     // For traces: the values of passwords and tickets are starred.
     static std::string withoutSecrets(std::string_view source);
 };

@@ -100,12 +100,22 @@ TEST_F(ApiTest, WritesTheTraceWithoutSecrets) {
     request.putString("hushhush");
     request.close();
     EXPECT_EQ(qmdsOpenEx2(client, request.bytes().data(), nullptr), 1);
+    platform::StreamWriter parameters(22, 1);
+    parameters.putToken(12);
+    parameters.putUnsigned(5);
+    parameters.putBool(true);
+    parameters.close();
+    const std::uint8_t filter[] = {132, 39, 5};
+    QmdsFilterResult result;
+    qmdsFilterQuery(1, filter, sizeof filter, parameters.bytes().data(), nullptr, nullptr, 0, nullptr, nullptr, nullptr,
+                    &result);
     qmdsClose(1);
 
     const auto text = platform::readFile(log);
     ASSERT_TRUE(text);
     EXPECT_EQ(text->find("hushhush"), text->npos);
-    for (const char* expected : {"Create \"", "USER \"ann\"", "PASSWORD \"*****\"", "Set_Password c1", "Close 1"})
+    for (const char* expected : {"Create \"", "USER \"ann\"", "PASSWORD \"*****\"", "Set_Password c1", "Close 1",
+                                 "[32] \"*****\"", "condition 5 [12] 5 true"})
         EXPECT_NE(text->find(expected), text->npos) << expected << "\n" << *text;
 }
 
