@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <random>
 
+#include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
 
@@ -12,96 +14,307 @@ namespace {
 
 using qmds::RollupKind;
 
-enum Id : QmdsId { Products = 10, AllProducts = 100, Dates = 20, AllDates = 200, Revenue = 1100 };
+enum Id : QmdsId { Products = 10, AllProducts = 100, Dates = 20, AllDates = 200, Line = 31, FirstMeasure = 1100 };
 
 struct Row {
     QmdsId product, date;
-    std::int32_t revenue;
+    std::vector<QmdsValue> values;  // of each measure
 };
 
+using Tree = std::map<QmdsId, QmdsId>;  // child: parent
+
 // Three lines of ten products, two years of twelve months.
-const std::map<QmdsId, QmdsId>& parents() {
-    static const auto all = [] {
-        std::map<QmdsId, QmdsId> parents;
-        for (QmdsId line = 101; line <= 103; ++line) {
-            parents[line] = AllProducts;
-            for (QmdsId i = 0; i < 10; ++i) parents[line * 10 + 1000 + i] = line;
-        }
-        for (QmdsId year = 201; year <= 202; ++year) {
-            parents[year] = AllDates;
-            for (QmdsId i = 0; i < 12; ++i) parents[year * 100 + i] = year;
-        }
-        return parents;
-    }();
+Tree makeTree() {
+    Tree parents;
+    for (QmdsId line = 101; line <= 103; ++line) {
+        parents[line] = AllProducts;
+        for (QmdsId i = 0; i < 10; ++i) parents[line * 10 + i] = line;
+    }
+    for (QmdsId year = 201; year <= 202; ++year) {
+        parents[year] = AllDates;
+        for (QmdsId i = 0; i < 12; ++i) parents[year * 100 + i] = year;
+    }
+    return parents;
+}
+
+std::vector<QmdsId> upwards(const Tree& parents, QmdsId id) {
+    std::vector<QmdsId> path{id};
+    while (parents.contains(path.back())) path.push_back(parents.at(path.back()));
+    return path;
+}
+
+bool isDate(const Tree& parents, QmdsId id) {
+    return upwards(parents, id).back() == AllDates;
+}
+
+// What a measure's total is, worked out from the sent values.
+struct Measure {
+    const char* name;
+    RollupKind rollup;
+    std::uint16_t decimals;
+    std::function<double(const std::vector<double>&)> total;
+    QmdsId weight = 0;
+};
+
+double sum(const std::vector<double>& values) {
+    double total = 0;
+    for (const double value : values) total += value;
+    return total;
+}
+
+const std::vector<Measure>& measures() {
+    using Values = std::vector<double>;
+    static const std::vector<Measure> all = {
+        {"sum", RollupKind::Sum, 2, sum},
+        {"minimum", RollupKind::Minimum, 2, [](const Values& v) { return *std::ranges::min_element(v); }},
+        {"maximum", RollupKind::Maximum, 2, [](const Values& v) { return *std::ranges::max_element(v); }},
+        {"count", RollupKind::Count, 0, [](const Values& v) { return static_cast<double>(v.size()); }},
+        {"not zero", RollupKind::CountNonZero, 0,
+         [](const Values& v) { return static_cast<double>(v.size() - std::ranges::count(v, 0.0)); }},
+        {"average", RollupKind::Average, 2, [](const Values& v) { return sum(v) / static_cast<double>(v.size()); }},
+        {"variance", RollupKind::PopulationVariance, 2,
+         [](const Values& v) {
+             const double mean = sum(v) / static_cast<double>(v.size());
+             double squares = 0;
+             for (const double value : v) squares += (value - mean) * (value - mean);
+             return squares / static_cast<double>(v.size());
+         }},
+    };
     return all;
 }
 
-void addStructure(CubeBuild& build) {
+void addStructure(CubeBuild& build, const Tree& parents, const std::map<QmdsId, std::uint32_t>& partitionLevels = {}) {
     build.dimension(Products, AllProducts);
     build.dimension(Dates, AllDates, qmds::FlagTimeDimension);
     build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
-    for (const auto& [child, parent] : parents())
-        if (parent == AllProducts || parent == AllDates) build.category(child, parent / 10, parent);
-    for (const auto& [child, parent] : parents())
-        if (parent != AllProducts && parent != AllDates)
-            build.category(child, parent < AllDates ? Products : Dates, parent);
-    build.measure(Revenue, RollupKind::Sum, 2);
+    for (const bool upper : {true, false})
+        for (const auto& [child, parent] : parents) {
+            if (upper != (parent == AllProducts || parent == AllDates)) continue;
+            const auto level = partitionLevels.find(child);
+            build.category(child, isDate(parents, child) ? Dates : Products, parent,
+                           level == partitionLevels.end() ? 0 : level->second << 2);
+        }
+    for (std::size_t i = 0; i < measures().size(); ++i)
+        build.measure(FirstMeasure + static_cast<QmdsId>(i), measures()[i].rollup, measures()[i].decimals);
 }
 
-std::vector<Row> randomRows(int count, unsigned seed) {
+// Missing, zero, negative and very large values, of all types.
+QmdsValue randomValue(std::mt19937& random, bool large) {
+    const auto cents = static_cast<std::int32_t>(random() % 200000) - 50000;
+    switch (random() % 8) {
+        case 0:
+            return QmdsValue::absent(qmds::State::Missing);
+        case 1:
+            return QmdsValue::int32(0);
+        case 2:
+            return QmdsValue::float64(cents / 100.0);
+        case 3:
+            if (!large) return QmdsValue::int32(cents / 100);
+            return {qmds::State::Number, 0, qmds::ValueType::Sint64, 2, QmeI64::of(cents * 1'000'000'000ll).bits};
+        default:
+            return QmdsValue::int32(cents, 2);
+    }
+}
+
+std::vector<Row> randomRows(const Tree& parents, int count, unsigned seed) {
     std::mt19937 random(seed);
     std::vector<QmdsId> products, dates;
-    for (const auto& [child, parent] : parents()) {
-        if (parent > AllProducts && parent < AllDates) products.push_back(child);
-        if (parent > AllDates) dates.push_back(child);
-    }
+    for (const auto& [child, parent] : parents)
+        if (parents.contains(parent)) (isDate(parents, child) ? dates : products).push_back(child);
     std::vector<Row> rows(static_cast<std::size_t>(count));
-    for (Row& row : rows)
-        row = {products[random() % products.size()], dates[random() % dates.size()],
-               static_cast<std::int32_t>(random() % 100000) - 20000};
+    for (Row& row : rows) {
+        row = {products[random() % products.size()], dates[random() % dates.size()], {}};
+        for (const Measure& measure : measures())
+            row.values.push_back(randomValue(random, measure.rollup != RollupKind::PopulationVariance));
+    }
     return rows;
 }
 
-// The sum of every pair of categories equals that of the rows below both.
-void expectTotals(CubeConnection& cube, const std::vector<Row>& sent) {
-    const StoredRows stored(cube, 0);
-    ASSERT_EQ(stored.size(), sent.size());
-    std::map<std::pair<QmdsId, QmdsId>, std::int64_t> expected, found;
-    const auto upwards = [](QmdsId id) {
-        std::vector<QmdsId> path{id};
-        while (parents().contains(path.back())) path.push_back(parents().at(path.back()));
-        return path;
-    };
-    for (const Row& row : sent)
-        for (const QmdsId product : upwards(row.product))
-            for (const QmdsId date : upwards(row.date)) expected[{product, date}] += row.revenue;
+void expectTotals(CubeConnection& cube, const Tree& parents, const std::vector<Row>& rows) {
+    std::map<std::pair<QmdsId, QmdsId>, std::vector<std::vector<double>>> values;
     std::vector<QmdsId> products{AllProducts}, dates{AllDates};
-    for (const auto& [child, parent] : parents())
-        (parent < AllDates && parent < 110 ? products : dates).push_back(child);
-    const auto revenue = stored.column(Revenue);
-    for (const QmdsId product : products) {
-        const auto ofProduct = stored.bits(product);
-        for (const QmdsId date : dates) {
-            const auto ofDate = stored.bits(date);
-            for (std::uint32_t row = 0; row < stored.size(); ++row)
-                if (ofProduct[row] && ofDate[row]) found[{product, date}] += revenue[row].number;
+    for (const auto& [child, parent] : parents) (isDate(parents, child) ? dates : products).push_back(child);
+    for (const QmdsId product : products)
+        for (const QmdsId date : dates) values[{product, date}].resize(measures().size());
+    for (const Row& row : rows)
+        for (const QmdsId product : upwards(parents, row.product))
+            for (const QmdsId date : upwards(parents, row.date))
+                for (std::size_t i = 0; i < row.values.size(); ++i)
+                    if (const auto number = qmds::unpack(row.values[i]); number.present())
+                        values[{product, date}][i].push_back(number.toDouble());
+    StoredCells cells(cube);
+    for (const auto& [cell, ofMeasures] : values)
+        for (std::size_t i = 0; i < measures().size(); ++i) {
+            const auto& sent = ofMeasures[i];
+            const double found = cells.value(FirstMeasure + static_cast<QmdsId>(i), {cell.first, cell.second});
+            const double expected = sent.empty() ? NAN : measures()[i].total(sent);
+            const double tolerance = sent.empty() ? 0 : std::abs(expected) * 1e-9 + 1e-6;
+            ASSERT_THAT(found, ::testing::NanSensitiveDoubleNear(expected, tolerance))
+                << measures()[i].name << " " << cell.first << " " << cell.second;
         }
-    }
-    EXPECT_EQ(found, expected);
 }
 
-TEST(Build, AnotherProcessFindsTheSumsOfAllRows) {
+void insert(CubeBuild& build, const std::vector<Row>& rows) {
+    for (const Row& row : rows) build.row({row.product, row.date}, row.values);
+}
+
+TEST(Build, AnotherProcessFindsTheTotalsOfAllRollups) {
+    const Tree parents = makeTree();
+    const auto rows = randomRows(parents, 15000, 1);
+    for (const bool byPartition : {false, true}) {
+        NewPath path;
+        CubeBuild build(*path);
+        addStructure(build, parents);
+        for (const Row& row : rows) {
+            const QmdsId categories[] = {row.product, row.date};
+            build.done(
+                byPartition
+                    ? qmdsmvInsertPartitionData(build.driver(), build.connection(), 0, 0, categories, row.values.data())
+                    : qmdsmvInsertData(build.driver(), build.connection(), categories, row.values.data()));
+        }
+        build.commit();
+        build.close();
+        inAnotherProcess([&] {
+            ReadCube cube(*path);
+            expectTotals(*cube, parents, rows);
+        });
+    }
+}
+
+// Lines have partitions of their own, and the years within them.
+TEST(Build, DividesRowsAmongPartitions) {
+    const Tree parents = makeTree();
+    const auto rows = randomRows(parents, 3000, 2);
     NewPath path;
-    const auto rows = randomRows(30000, 1);
     CubeBuild build(*path);
-    addStructure(build);
-    for (const Row& row : rows) build.row({row.product, row.date}, {QmdsValue::int32(row.revenue, 2)});
-    build.commit();
+    addStructure(build, parents, {{101, 1}, {102, 1}, {201, 2}, {202, 2}});
+    insert(build, rows);
     build.close();
-    inAnotherProcess([&] {
-        ReadCube cube(*path);
-        expectTotals(*cube, rows);
-    });
+    ReadCube cube(*path);
+    EXPECT_EQ((*cube).partitions.size(), 5u);
+    expectTotals(*cube, parents, rows);
+}
+
+// Moves a category below another parent.
+void move(CubeBuild& build, Tree& parents, QmdsId category, QmdsId to) {
+    CubeConnection& cube = build.cube();
+    ASSERT_DONE(beforeChildrenChange(cube, parents[category]));
+    ASSERT_DONE(cube.links.remove(parents[category], category, Link::Main));
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), to, category, 0));
+    parents[category] = to;
+}
+
+TEST(Build, FilledCubesTakeRowsMovesAndMeasures) {
+    Tree parents = makeTree();
+    auto rows = randomRows(parents, 15000, 3);
+    rows.push_back({101, 20100, rows[0].values});  // filed at a parent
+    NewPath path;
+    {
+        CubeBuild build(*path);
+        addStructure(build, parents);
+        insert(build, rows);
+        build.close();
+    }
+    {
+        CubeBuild build(CubeBuild::Existing(), *path);
+        move(build, parents, 1012, 103);
+        const auto more = randomRows(parents, 500, 4);
+        insert(build, more);
+        rows.insert(rows.end(), more.begin(), more.end());
+        move(build, parents, 1030, 101);
+        build.close();
+    }
+    ReadCube cube(*path);
+    expectTotals(*cube, parents, rows);
+}
+
+// The caller has divided the rows, and summed them up for the coarser partition: counts come as numbers there.
+TEST(Build, TakesPartitionsAsTheyWereDivided) {
+    const Tree parents = makeTree();
+    const auto rows = randomRows(parents, 500, 6);
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build, parents);
+    const auto insert = [&](std::uint16_t height, QmdsId head, QmdsId product, const Row& row) {
+        const QmdsId categories[] = {product, row.date};
+        return qmdsmvInsertPartitionData(build.driver(), build.connection(), height, head, categories,
+                                         row.values.data());
+    };
+    for (const QmdsId line : {101, 102, 103})
+        for (const Row& row : rows)
+            if (parents.at(row.product) == line) build.done(insert(0, line, row.product, row));
+    for (Row row : rows) {
+        for (std::size_t i = 0; i < row.values.size(); ++i) {
+            const RollupKind rollup = measures()[i].rollup;
+            const bool counts = rollup == RollupKind::Count || rollup == RollupKind::CountNonZero;
+            if (counts && qmds::isPresent(row.values[i].state))
+                row.values[i] =
+                    QmdsValue::int32(static_cast<int>(measures()[i].total({qmds::unpack(row.values[i]).toDouble()})));
+        }
+        build.done(insert(1, 0, parents.at(row.product), row));
+    }
+    EXPECT_EQ(insert(0, 101, 1010, rows[0]), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::PartitionAgain);
+    build.commit();
+    for (const Row& row : rows) EXPECT_EQ((*build.cube().categories.get(row.product)).partitionLevel, 1);
+    expectTotals(build.cube(), parents, rows);
+}
+
+// Values that a total needs beside the sum, worked out by hand.
+TEST(Build, StoresWhatOtherRollupsNeed) {
+    constexpr QmdsId Weight = 1300, Weighted = 1301, Lines = 1302, Any = 1303, Scaled = 1304;
+    NewPath path;
+    CubeBuild build(*path);
+    const QmdsLevel line{Line, Products, 0};
+    build.done(qmdsmvInsertLevel(build.driver(), build.connection(), &line));
+    build.dimension(Products, AllProducts);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    for (const QmdsId id : {101, 102, 103}) {
+        build.category(id, Products, AllProducts, 0, Line);
+        build.category(id * 10, Products, id);
+        build.category(id * 10 + 1, Products, id);
+    }
+    build.measure(Weight, RollupKind::Sum);
+    build.measure(Weighted, RollupKind::WeightedAverage, 1, Weight);
+    build.measure(Lines, RollupKind::CategoryCount, 0, Line);
+    build.measure(Any, RollupKind::Any);
+    build.measure(Scaled, RollupKind::Sum, 0, 0, 0, -3);  // comes in thousands
+    const QmdsValue missing = QmdsValue::absent(qmds::State::Missing);
+    const auto number = [](int value) { return QmdsValue::int32(value); };
+    const auto row = [&](QmdsId product, QmdsValue weight, QmdsValue value) {
+        build.row({product}, {weight, value, value, value, value});
+    };
+    row(1010, number(1), number(2));
+    row(1011, number(3), number(4));
+    row(1020, number(5), missing);
+    row(1021, missing, number(5));
+    row(1030, number(2), number(0));
+    build.commit();
+    StoredCells cells(build.cube());
+    EXPECT_EQ(cells.value(Weighted, {101}), (1 * 2 + 3 * 4) / 4.0);
+    EXPECT_EQ(cells.value(Weighted, {AllProducts}), (1 * 2 + 3 * 4 + 2 * 0) / 6.0);
+    EXPECT_EQ(cells.value(Lines, {AllProducts}), 2);
+    EXPECT_EQ(cells.value(Any, {1020}), 0);
+    EXPECT_EQ(cells.value(Any, {102}), 1);
+    EXPECT_EQ(cells.value(Scaled, {AllProducts}), 11000);
+}
+
+// Rows from before a measure have missing values, also in the block that old and new rows share.
+TEST(Build, NewMeasuresAreMissingInOldRows) {
+    const Tree parents = makeTree();
+    const auto rows = randomRows(parents, 10, 5);
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build, parents);
+    insert(build, rows);
+    build.commit();
+    constexpr QmdsId Late = 1200;
+    build.measure(Late, RollupKind::Count);
+    auto values = rows[0].values;
+    values.push_back(QmdsValue::int32(5));
+    build.row({rows[0].product, rows[0].date}, values);
+    build.commit();
+    EXPECT_EQ(StoredCells(build.cube()).value(Late, {AllProducts, AllDates}), 1);
 }
 
 }  // namespace
