@@ -13,18 +13,20 @@ namespace {
 constexpr std::string_view DefaultKey = "Software\\Mirvane";
 
 // "Software\company\name" of the edition whose file lies beside the programs; empty without one.
-std::string editionKey() {
-    const platform::IniFile rendition(platform::joinPath(platform::programDirectory(), "rendition.cfg"));
+std::string editionKey(const std::string& programFolder) {
+    const platform::IniFile rendition(platform::joinPath(programFolder, "rendition.cfg"));
     const auto company = rendition.get("Rendition", "Base Rendition Company");
     const auto name = rendition.get("Rendition", "Base Rendition Name");
     return company && name ? "Software\\" + *company + "\\" + *name : std::string();
 }
 
+}  // namespace
+
 // The edition's file, else the suite's, in the folder of the edition's programs; else the suite's by its bare name.
-std::string findIniFile() {
-    std::string folder = platform::programDirectory();
+std::string findIniFile(const std::string& programFolder) {
+    std::string folder = programFolder;
     std::vector<std::string> names{std::string(messageText(Message::IniFileName))};
-    if (const std::string key = editionKey(); !key.empty()) {
+    if (const std::string key = editionKey(programFolder); !key.empty()) {
         const platform::SettingsTree machine(platform::SettingsRoot::Machine);
         if (const auto programs = machine.text(key + "\\Rendition Locations", "Programs")) folder = *programs;
         names.insert(names.begin(), key.substr(key.rfind('\\') + 1) + ".ini");
@@ -37,10 +39,8 @@ std::string findIniFile() {
     return names.back();
 }
 
-}  // namespace
-
 const std::string& iniFileName() {
-    static const std::string name = findIniFile();
+    static const std::string name = findIniFile(platform::programDirectory());
     return name;
 }
 
@@ -50,7 +50,7 @@ platform::IniFile iniFile() {
 
 const std::string& configurationKey() {
     static const std::string key = [] {
-        const std::string edition = editionKey();
+        const std::string edition = editionKey(platform::programDirectory());
         return edition.empty() ? std::string(DefaultKey) : edition;
     }();
     return key;

@@ -13,6 +13,8 @@ inline constexpr const char* DataServerSection = "Quellmark DataServer";
 // once, then kept.
 const std::string& iniFileName();
 platform::IniFile iniFile();
+// The same file for programs that lie in `programFolder`.
+std::string findIniFile(const std::string& programFolder);
 // The settings key of the suite's configuration.
 const std::string& configurationKey();
 

@@ -23,6 +23,13 @@ inline void put(Number& place, const Number& number) {
     std::memcpy(static_cast<void*>(&place), &words, sizeof words);
 }
 
+// Puts a result in the place of its first operand. Whatever was a counter there is one no more, even if its number is
+// the result.
+inline void replace(Number& place, const Number& result) {
+    put(place, result);
+    place.openCounter = false;
+}
+
 // Whether a value is an INT32, the most frequent one in cubes. Its first four bytes tell: state, flags and type.
 inline bool isInt32(const QmdsValue& value) {
     constexpr std::uint32_t WithoutFlags = 0xFFFF00FF;
@@ -119,7 +126,7 @@ inline void Evaluator::Machine::begin(const Program::Code& program, const Inputs
     registers = &ownRegisters;
 }
 
-// Each step pushes one value at most, so room is only looked after when a program begins and when it goes back.
+// Room for another pass over the steps, each of which pushes one value at most.
 Number* Evaluator::Machine::makeRoom(Number* top) {
     const auto values = static_cast<std::size_t>(top - stack.data());
     if (values > MostValues) return fail(Error::OutOfMemory);
@@ -149,7 +156,7 @@ template <Opcode operation>
 inline Number* Evaluator::Machine::combine(Number* top) const {
     if (formOf(top[-1]) != integerForm(top[-1].decimals) ||
         !combineInteger<operation>(top[-2], top[-1].integer, top[-1].decimals))
-        put(top[-2], twoOperands(operation, top[-2], top[-1], modes));
+        replace(top[-2], twoOperands(operation, top[-2], top[-1], modes));
     return top - 1;
 }
 
@@ -157,9 +164,10 @@ inline Number* Evaluator::Machine::combine(Number* top) const {
 template <Opcode operation>
 inline void Evaluator::Machine::combineWith(const QmdsValue& value, Number* top) const {
     if (!isInt32(value) || !combineInteger<operation>(top[-1], value.asInt32(), value.decimals))
-        put(top[-1], twoOperands(operation, top[-1], input(value), modes));
+        replace(top[-1], twoOperands(operation, top[-1], input(value), modes));
 }
 
+// Part of Evaluator::run(): a call would cost as much as a step.
 template <bool Checked>
 __attribute__((always_inline)) inline Number* Evaluator::Machine::run() {
     if (stack.size() < code->steps.size()) stack.resize(code->steps.size());
@@ -242,11 +250,10 @@ Number* Evaluator::Machine::perform(const Step& step, Number* top) {
         case Opcode::Magnitude:
         case Opcode::Not:
         case Opcode::IsNull:
-            top[-1] = oneOperand(opcode, top[-1], modes);
+            replace(top[-1], oneOperand(opcode, top[-1], modes));
             return top;
         case Opcode::Choose:
-            top[-3] = isTrue(top[-3]) ? top[-2] : top[-1];
-            top[-3].openCounter = false;
+            replace(top[-3], isTrue(top[-3]) ? top[-2] : top[-1]);
             return top - 2;
         case Opcode::Swap:
             std::swap(top[-1], top[-2]);
@@ -292,8 +299,7 @@ Number* Evaluator::Machine::perform(const Step& step, Number* top) {
             return useRegister(opcode, Registers::CurrentValue, top);
         default:
             if (step.needs != 2) return fail(Error::InvalidInstruction);
-            top[-2] = twoOperands(opcode, top[-2], top[-1], modes);
-            top[-2].openCounter = false;
+            replace(top[-2], twoOperands(opcode, top[-2], top[-1], modes));
             return top - 1;
     }
 }
@@ -343,8 +349,7 @@ Number* Evaluator::Machine::closeList(Opcode opcode, Number* top) {
     if (lists.empty() || stack.data() + lists.back() > top) return fail(Error::TooFewOperands);
     Number* const begin = stack.data() + lists.back();
     lists.pop_back();
-    *begin = listOfOperands(opcode, {begin, top}, modes);
-    begin->openCounter = false;
+    replace(*begin, listOfOperands(opcode, {begin, top}, modes));
     return begin + 1;
 }
 

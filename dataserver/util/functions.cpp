@@ -36,12 +36,27 @@ Number comparison(Opcode opcode, const Number& a, const Number& b) {
     }
 }
 
+bool isLogic(Opcode opcode) {
+    return opcode == Opcode::And || opcode == Opcode::Or;
+}
 bool isComparison(Opcode opcode) {
     return opcode >= Opcode::Less && opcode <= Opcode::Greater;
 }
 
+// An absent operand makes the result absent, unless the other one decides.
+Number logic(Opcode opcode, const Number& a, const Number& b) {
+    const bool deciding = opcode == Opcode::Or;
+    const auto decides = [deciding](const Number& value) {
+        return value.present() && !isText(value) && isTrue(value) == deciding;
+    };
+    if (decides(a) || decides(b)) return truth(deciding);
+    if (!a.present() || !b.present()) return Number::absent(std::max(a.state, b.state));
+    return isText(a) || isText(b) ? Number::absent(State::Error) : truth(!deciding);
+}
+
 // Both operands are present.
 Number ofPresent(Opcode opcode, const Number& a, const Number& b) {
+    if (isLogic(opcode)) return logic(opcode, a, b);
     if (isComparison(opcode) && isText(a) == isText(b)) return comparison(opcode, a, b);
     if (isText(a) || isText(b)) return Number::absent(State::Error);
     switch (opcode) {
@@ -94,17 +109,6 @@ Number withoutMissing(Opcode opcode, const Number& a, const Number& b) {
     return Number::absent(std::max(a.state, b.state));
 }
 
-// An absent operand makes the result absent, unless the other one decides.
-Number logic(Opcode opcode, const Number& a, const Number& b) {
-    const bool deciding = opcode == Opcode::Or;
-    const auto decides = [deciding](const Number& value) {
-        return value.present() && !isText(value) && isTrue(value) == deciding;
-    };
-    if (decides(a) || decides(b)) return truth(deciding);
-    if (!a.present() || !b.present()) return Number::absent(std::max(a.state, b.state));
-    return isText(a) || isText(b) ? Number::absent(State::Error) : truth(!deciding);
-}
-
 Number median(std::span<Number> values) {
     const auto smaller = [](const Number& a, const Number& b) { return compare(a, b) < 0; };
     const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
@@ -129,20 +133,17 @@ bool isTrue(const Number& value) {
     return value.present() && !isText(value) && !isZero(value);
 }
 
-Number twoOperands(Opcode opcode, const Number& left, const Number& right, const Modes& modes) {
-    const auto operand = [&modes](const Number& value) {
-        return modes.nulls == Nulls::Zero && isMissing(value.state) ? Number() : value;
-    };
-    const Number a = operand(left);
-    const Number b = operand(right);
-    if (opcode == Opcode::And || opcode == Opcode::Or) return logic(opcode, a, b);
+Number twoOperands(Opcode opcode, const Number& a, const Number& b, const Modes& modes) {
     if (a.present() && b.present()) {
-        Number result = ofPresent(opcode, a, b);
-        if (result.state == State::DivisionByZero && modes.zeroDivisionIsMissing) result.state = State::Missing;
-        return result;
+        const Number result = ofPresent(opcode, a, b);
+        const bool counts = result.state != State::DivisionByZero || !modes.zeroDivisionIsMissing;
+        return counts ? result : Number::absent(State::Missing);
     }
-    const auto countsAsMissing = [](const Number& value) { return value.present() || isMissing(value.state); };
-    if (modes.nulls == Nulls::Ignored && countsAsMissing(a) && countsAsMissing(b)) return withoutMissing(opcode, a, b);
+    const auto onlyMissing = [](const Number& value) { return value.present() || isMissing(value.state); };
+    if (modes.nulls == Nulls::Zero && onlyMissing(a) && onlyMissing(b))
+        return twoOperands(opcode, a.present() ? a : Number(), b.present() ? b : Number(), modes);
+    if (isLogic(opcode)) return logic(opcode, a, b);
+    if (modes.nulls == Nulls::Ignored && onlyMissing(a) && onlyMissing(b)) return withoutMissing(opcode, a, b);
     return Number::absent(std::max(a.state, b.state));
 }
 

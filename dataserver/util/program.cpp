@@ -1,9 +1,8 @@
 #include "dataserver/util/program.h"
 
-#include "dataserver/util/hex.h"
-
 #include <algorithm>
 
+#include "dataserver/util/hex.h"
 #include "dataserver/util/programcode.h"
 
 namespace qmds {

@@ -11,7 +11,7 @@ struct Bytes : std::vector<std::uint8_t> {
     template <class T>
     Bytes& put(const T& value) {
         const auto* bytes = reinterpret_cast<const std::uint8_t*>(&value);
-        insert(end(), bytes, bytes + sizeof value);
+        for (std::size_t i = 0; i < sizeof value; ++i) push_back(bytes[i]);
         return *this;
     }
     Bytes& operator<<(Opcode opcode) { return put(opcode); }
