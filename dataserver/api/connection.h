@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "dataserver/api/drivers.h"
+#include "dataserver/api/driverregistry.h"
 #include "dataserver/api/records.h"
 
 namespace qmds::api {

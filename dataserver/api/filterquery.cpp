@@ -182,10 +182,11 @@ void FilterQuery::applyFilter(const Program& filter) {
     });
 }
 
-// Drivers can often tell empty rows and columns without looking at each cell, and know what counts as missing.
+// Drivers can often tell empty rows and columns without looking at each cell, and know what counts as missing. The
+// check sets a query context, so it can't be asked when the connection's own one is to hold.
 bool FilterQuery::askZeroCheck() {
     const auto isPlain = [](const Part& part) { return part.plain && !part.stays; };
-    if (connection_.driver->query.ZeroCheck == nullptr || !prefix_.plain ||
+    if (connection_.driver->query.ZeroCheck == nullptr || request_.context == nullptr || !prefix_.plain ||
         !std::all_of(rows_.begin(), rows_.end(), isPlain) || !std::all_of(columns_.begin(), columns_.end(), isPlain))
         return false;
     const auto describe = [](const std::vector<Part>& parts) {
@@ -288,12 +289,13 @@ QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
         if (const auto status = qmdsSetQueryContext(connection_.number, request_.context)) return status;
     const auto status = readCells();
     const auto error = connection_.error;
+    if (status == StatusOk) {
+        applyFilter(*filter);
+        markEmpty();
+    }
     if (request_.context != nullptr) qmdsSetQueryContext(connection_.number, nullptr);
     connection_.error = error;
     if (status != StatusOk) return status;
-
-    applyFilter(*filter);
-    markEmpty();
     for (const auto& share : shares_) {
         markSurplus(rows_, share);
         markSurplus(columns_, share);

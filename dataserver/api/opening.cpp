@@ -112,7 +112,7 @@ Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& reques
     if (!typed) return fail(Failed{Error::NoSourceType});
     const std::string openText(*typed);
 
-    const auto* type = process.types.find(openText);
+    const auto* type = process.drivers.findType(openText);
     if (type == nullptr) return fail(Failed{Error::NoSourceType});
     if (process.drivers.defaultKind() == DefaultDriver::Remote && type->id != SourceRemote)
         return fail(Failed{Error::RemoteOnly});

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "dataserver/api/connection.h"
-#include "dataserver/api/drivers.h"
+#include "dataserver/api/driverregistry.h"
 #include "dataserver/api/trace.h"
 #include "dataserver/util/objectcache.h"
 #include "dataserver/util/sourcetype.h"
@@ -64,8 +64,7 @@ class Process {
         ~SignOn();
     };
 
-    SourceTypes types;
-    Drivers drivers{types};
+    DriverRegistry drivers;
     Trace trace;
     std::unique_ptr<ObjectCache> cache = ObjectCache::forDataServer();
     SignOn signOn;

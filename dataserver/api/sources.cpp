@@ -23,7 +23,7 @@ const char* orEmpty(const char* text) {
 // Built-in types are known without a process, too.
 const SourceType* findType(const char* source) {
     Process* process = Process::current();
-    return process == nullptr ? findBuiltinType(source) : process->types.find(source);
+    return process == nullptr ? findBuiltinType(source) : process->drivers.findType(source);
 }
 
 bool canWriteCubes(const std::string& type) {

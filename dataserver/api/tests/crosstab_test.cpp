@@ -140,6 +140,27 @@ TEST_F(CrosstabTest, MarksRowsAndColumnsThatMayGo) {
               StatusNotSupported);
 }
 
+TEST_F(CrosstabTest, LetsTheDriverFindEmptyRows) {
+    setting("Quellmark Server - Testcubes", "Library", driverPath("te"));
+    const auto demo = open("Testcubes;demo");
+    ASSERT_NE(demo, 0) << explain(0);
+    enum : QmdsId { Tea = 12, Ale, Mead, Sales = 22 };
+    Axis rows, columns;
+    for (const QmdsId id : {Tea, Mead, Ale}) rows.add(id, domain(id));
+    columns.add(Sales, domain(Sales));
+    const auto rowAxis = rows.axis(), columnAxis = columns.axis();
+    const QmdsId context[] = {11, 0};
+    QmdsFilterResult result;
+    ASSERT_EQ(qmdsFilterQuery(demo, nullptr, 0, nullptr, context, nullptr, 0, &rowAxis, &columnAxis, nullptr, &result),
+              StatusOk)
+        << explain(demo);
+    EXPECT_EQ(result.rows[0].mask & 1, 0u);
+    EXPECT_EQ(result.rows[1].mask & 1, 1u);
+    EXPECT_EQ(result.rows[2].mask & 1, 0u);
+    EXPECT_EQ(result.columns[0].mask & 1, 0u);
+    qmdsDestroyAllocatedObject(demo, 4, &result);
+}
+
 TEST_F(CrosstabTest, StopsAFilterQueryWhenAsked) {
     Axis rows;
     rows.add(Tea, domain(Tea));

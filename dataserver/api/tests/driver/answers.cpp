@@ -20,11 +20,11 @@ Result nothing() {
 extern "C" {
 #define QUERY(name, need, result, ...)        \
     result DRIVER_EXPORT(name)(__VA_ARGS__) { \
-        return nothing<result>();              \
+        return nothing<result>();             \
     }
 #define UPDATE(name, result, ...)             \
     result DRIVER_EXPORT(name)(__VA_ARGS__) { \
-        return nothing<result>();              \
+        return nothing<result>();             \
     }
 #include "dataserver/api/driveroperations.def"
 }

@@ -1,5 +1,6 @@
 // A driver for the tests of everything above the driver interface: cubes in memory, as long as the process lives. Built
-// under two prefixes. The cube "demo" is there from the start: products Tea and Ale with sales of 3 and 4.
+// under two prefixes. The cube "demo" is there from the start: products Tea and Ale with sales of 3 and 4, and Mead
+// that nobody bought.
 #include <cstdio>
 #include <cstring>
 
@@ -11,14 +12,15 @@ unsigned calls = 0;
 std::map<std::string, Pointer> pointers;
 std::set<std::string> packed;
 std::map<std::string, Cube> files = [] {
-    enum : QmdsId { Products = 10, AllProducts, Tea, Ale, Measures = 20, AllMeasures, Sales };
+    enum : QmdsId { Products = 10, AllProducts, Tea, Ale, Mead, Measures = 20, AllMeasures, Sales };
     Cube cube;
     cube.dimensions = {{Products, 0, AllProducts, 0}, {Measures, FlagMeasure, AllMeasures, 0}};
-    for (const auto id : {AllProducts, Tea, Ale}) cube.categories[id] = {id, 0, Products, 0, 0, 0, 0, 0, 0};
+    for (const auto id : {AllProducts, Tea, Ale, Mead}) cube.categories[id] = {id, 0, Products, 0, 0, 0, 0, 0, 0};
     for (const auto id : {AllMeasures, Sales}) cube.categories[id] = {id, 0, Measures, FlagMeasure, 0, 0, 0, 0, 0};
     cube.measures = {{Sales, FlagMeasure, 0, 0, 1, 23, 0}};
     cube.link(AllProducts, Tea, 0, Link::Main);
     cube.link(AllProducts, Ale, 0, Link::Main);
+    cube.link(AllProducts, Mead, 0, Link::Main);
     cube.link(AllMeasures, Sales, 0, Link::Main);
     const std::pair<QmdsId, const char*> codes[] = {{Products, "Products"}, {AllProducts, "All products"},
                                                     {Tea, "Tea"},           {Ale, "Ale"},

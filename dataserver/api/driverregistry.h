@@ -1,5 +1,5 @@
-// The drivers that this process has loaded. A driver is bound whole or not at all: one that lacks a required operation
-// leaves nothing loaded.
+// The types of data sources that this process knows, and the drivers that it has loaded for them. A driver is bound
+// whole or not at all: one that lacks a required operation leaves nothing loaded.
 #pragma once
 
 #include <memory>
@@ -31,10 +31,8 @@ struct Driver {
 // What the process falls back on: opens begin with its look at the cube file's header.
 enum class DefaultDriver : std::uint32_t { None, Local, Remote };
 
-class Drivers {
+class DriverRegistry {
   public:
-    explicit Drivers(SourceTypes& types) : types_(types) {}
-
     // To be called first: the local driver, or the remote one where there is no local one.
     platform::Result<Driver*, Error> loadDefault();
     // The driver for a data-source string, loaded when needed. Cube databases are served by the local driver.
@@ -42,12 +40,13 @@ class Drivers {
 
     Driver* defaultDriver() const { return default_ == DefaultDriver::None ? nullptr : loaded_.front().get(); }
     DefaultDriver defaultKind() const { return default_; }
+    const SourceType* findType(std::string_view source) { return types_.find(source); }
     const std::vector<std::unique_ptr<Driver>>& loaded() const { return loaded_; }
 
   private:
     platform::Result<Driver*, Error> bind(const SourceType& type, platform::Library library);
 
-    SourceTypes& types_;
+    SourceTypes types_;
     std::vector<std::unique_ptr<Driver>> loaded_;  // the default driver first
     DefaultDriver default_ = DefaultDriver::None;
 };

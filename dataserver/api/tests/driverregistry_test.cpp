@@ -1,4 +1,4 @@
-#include "dataserver/api/drivers.h"
+#include "dataserver/api/driverregistry.h"
 
 #include <cstring>
 
@@ -27,24 +27,23 @@ bool isMapped(const std::string& library) {
     return maps && maps->find(library) != maps->npos;
 }
 
-class DriversTest : public ApiTest {
+class DriverRegistryTest : public ApiTest {
   protected:
     platform::Result<Driver*, Error> loadDefault(const std::string& library) {
         setting("Quellmark Server - Dimvault", "Library", driverPath(library));
         return drivers.loadDefault();
     }
-    SourceTypes types;
-    Drivers drivers{types};
+    DriverRegistry drivers;
 };
 
-TEST_F(DriversTest, BindEveryOperationByItsName) {
+TEST_F(DriverRegistryTest, BindEveryOperationByItsName) {
     const auto driver = loadDefault("whole");
     ASSERT_TRUE(driver);
     EXPECT_EQ(missing(&(*driver)->query, queryOperations), std::vector<std::string>{"Reserved"});
     EXPECT_EQ(missing(&(*driver)->update, updateOperations), std::vector<std::string>{});
 }
 
-TEST_F(DriversTest, RefuseOnesThatLackAnOperationAndUnloadThem) {
+TEST_F(DriverRegistryTest, RefuseOnesThatLackAnOperationAndUnloadThem) {
     const std::pair<const char*, Error> cases[] = {
         {"noclose", Error::DriverUnusable}, {"nocommit", Error::DriverUnusable}, {"noversion", Error::NotSupported}};
     for (const auto& [library, error] : cases) {
@@ -56,14 +55,14 @@ TEST_F(DriversTest, RefuseOnesThatLackAnOperationAndUnloadThem) {
     }
 }
 
-TEST_F(DriversTest, HaveTheSearchWholeOrNotAtAll) {
+TEST_F(DriverRegistryTest, HaveTheSearchWholeOrNotAtAll) {
     const auto driver = loadDefault("nofindnext");
     ASSERT_TRUE(driver);
     EXPECT_EQ(missing(&(*driver)->query, queryOperations),
               (std::vector<std::string>{"FindFirst", "FindNext", "FindPathOfLastMatch", "Reserved"}));
 }
 
-TEST_F(DriversTest, ServeDatabasesByTheLocalDriver) {
+TEST_F(DriverRegistryTest, ServeDatabasesByTheLocalDriver) {
     const auto local = loadDefault("mv");
     ASSERT_TRUE(local);
     EXPECT_EQ(*drivers.load("ODBC;sales"), *local);

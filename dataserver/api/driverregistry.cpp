@@ -1,4 +1,4 @@
-#include "dataserver/api/drivers.h"
+#include "dataserver/api/driverregistry.h"
 
 #include <cstring>
 #include <span>
@@ -31,7 +31,7 @@ Driver::~Driver() {
     if (context != nullptr) query.Final(context);
 }
 
-platform::Result<Driver*, Error> Drivers::bind(const SourceType& type, platform::Library library) {
+platform::Result<Driver*, Error> DriverRegistry::bind(const SourceType& type, platform::Library library) {
     auto driver = std::make_unique<Driver>();
     driver->type = type.name;
     driver->writesCubes = type.isUpdatable();
@@ -58,7 +58,7 @@ platform::Result<Driver*, Error> Drivers::bind(const SourceType& type, platform:
     return loaded_.emplace_back(std::move(driver)).get();
 }
 
-platform::Result<Driver*, Error> Drivers::loadDefault() {
+platform::Result<Driver*, Error> DriverRegistry::loadDefault() {
     for (const auto& [name, kind] :
          {std::pair{"Dimvault", DefaultDriver::Local}, {"QMDSRemote", DefaultDriver::Remote}}) {
         const auto& type = *findBuiltinType(name);
@@ -71,7 +71,7 @@ platform::Result<Driver*, Error> Drivers::loadDefault() {
     return platform::fail(Error::NoDefaultDriver);
 }
 
-platform::Result<Driver*, Error> Drivers::load(std::string_view source) {
+platform::Result<Driver*, Error> DriverRegistry::load(std::string_view source) {
     const auto* type = types_.find(source);
     if (type == nullptr) return platform::fail(Error::OutOfMemory);
     for (const auto& driver : loaded_)
