@@ -52,8 +52,8 @@ QmdsStatus call(Operation operation, QmdsConnection number, Body&& body, const S
     return status;
 }
 
-// The same for functions without a connection: the process keeps their error, and their result may be anything that 0
-// stands for a failure of, or a status. `failed` is what to answer without a process or memory.
+// The same for functions without a connection: the process keeps their error. They return a status, or a client or
+// connection; `failed` is their answer without a process or memory.
 template <class Result, class Body, class... Shown>
 Result callProcess(Operation operation, Result failed, Body&& body, const Shown&... shown) {
     Process* process = Process::current();

@@ -24,22 +24,6 @@ void copyText(std::string_view text, char* buffer, std::uint16_t size) {
     buffer[fitting.size()] = 0;
 }
 
-// The text of an error; of one that a driver reported, the driver's own.
-void explain(Error error, Driver* driver, QmdsConnection driverNumber, char* buffer, std::uint16_t size) {
-    if (error == Error::DriverFailed && driver != nullptr && buffer != nullptr && size > 0) {
-        *buffer = 0;
-        driver->query.Explain(driver->context, driverNumber, buffer, size);
-        return;
-    }
-    copyText(messageText(error == Error::DriverFailed ? Error::DriverGone : error), buffer, size);
-}
-
-std::uint32_t numberOf(Error error, Driver* driver, QmdsConnection driverNumber) {
-    if (error != Error::DriverFailed) return static_cast<std::uint32_t>(error);
-    return driver != nullptr ? driver->query.GetError(driver->context, driverNumber)
-                             : static_cast<std::uint32_t>(Error::DriverGone);
-}
-
 }  // namespace
 
 extern "C" {
@@ -103,10 +87,14 @@ std::uint32_t GetOSVersion() {
 std::uint32_t qmdsGetError(QmdsConnection number) {
     Process* process = Process::current();
     if (process == nullptr) return static_cast<std::uint32_t>(Process::startError());
-    if (number == 0) return numberOf(process->lastError.detail, process->lastError.driver, 0);
     const auto* connection = process->connection(number);
-    if (connection == nullptr) return static_cast<std::uint32_t>(Error::BadConnection);
-    return numberOf(connection->error, connection->driver, connection->driverNumber);
+    if (number != 0 && connection == nullptr) return static_cast<std::uint32_t>(Error::BadConnection);
+    const Error detail = connection != nullptr ? connection->error : process->lastError.detail;
+    if (detail != Error::DriverFailed) return static_cast<std::uint32_t>(detail);
+    if (connection != nullptr)
+        return connection->driver->query.GetError(connection->driver->context, connection->driverNumber);
+    const auto driverError = process->lastError.driverError;
+    return driverError != 0 ? driverError : static_cast<std::uint32_t>(Error::DriverGone);
 }
 
 QmdsStatus qmdsExplain(QmdsConnection number, char* buffer, std::uint16_t size) {
@@ -124,12 +112,16 @@ QmdsStatus qmdsExplain(QmdsConnection number, char* buffer, std::uint16_t size) 
     if (connection == nullptr) {
         const auto last = std::exchange(process->lastError, {});
         if (last.detail == Error::None) return StatusNothingToExplain;
-        explain(last.detail, last.driver, 0, buffer, size);
+        const auto detail = last.detail == Error::DriverFailed ? Error::DriverGone : last.detail;
+        copyText(last.text.empty() ? messageText(detail) : std::string_view(last.text), buffer, size);
         return StatusOk;
     }
     const auto error = std::exchange(connection->error, Error::None);
     if (error == Error::None) return StatusNothingToExplain;
-    explain(error, connection->driver, connection->driverNumber, buffer, size);
+    copyText(error == Error::DriverFailed ? std::string_view() : messageText(error), buffer, size);
+    const auto& driver = *connection->driver;
+    if (error == Error::DriverFailed && buffer != nullptr && size > 0)
+        driver.query.Explain(driver.context, connection->driverNumber, buffer, size);
     return StatusOk;
 }
 

@@ -19,40 +19,31 @@ namespace qmds::api {
 class Process;
 class Connection;
 
-// Objects that the API itself adds to a cube. Each read asks here first; an answer is the read's status, none sends it
-// to the driver.
+// Objects that the API itself adds to a cube. Each read asks here before the driver: an answer is its status, none
+// sends it on to the driver.
 class ReadExtension {
   public:
+    using Answer = std::optional<QmdsStatus>;
+
     virtual ~ReadExtension() = default;
-    virtual std::optional<QmdsStatus> getCategory(QmdsId, QmdsCategory&) { return {}; }
-    virtual std::optional<QmdsStatus> findCategory(QmdsId /*dimension*/, const char* /*code*/, QmdsCategory&) {
-        return {};
-    }
-    virtual std::optional<QmdsStatus> getCategoryClass(QmdsId, std::uint32_t&) { return {}; }
-    virtual std::optional<QmdsStatus> getText(QmdsId, std::uint16_t /*kind*/, char* /*buffer*/,
-                                              std::uint16_t /*size*/) {
-        return {};
-    }
-    virtual std::optional<QmdsStatus> getTextLength(QmdsId, std::uint16_t /*kind*/, std::uint16_t&) { return {}; }
-    virtual std::optional<QmdsStatus> getChildren(QmdsId, QmdsId* /*ids*/, std::uint16_t /*capacity*/, Link,
-                                                  std::uint16_t&) {
-        return {};
-    }
-    virtual std::optional<QmdsStatus> getParents(QmdsId, QmdsId* /*ids*/, std::uint16_t /*capacity*/, Link,
-                                                 std::uint16_t&) {
-        return {};
-    }
-    virtual std::optional<QmdsStatus> setQueryContext(const QmdsId* /*categories*/) { return {}; }
-    virtual std::optional<QmdsStatus> query(const QmdsId* /*categories*/, QmdsValue&) { return {}; }
+    virtual Answer getCategory(QmdsId, QmdsCategory&) { return {}; }
+    virtual Answer findCategory(QmdsId /*dimension*/, const char* /*code*/, QmdsCategory&) { return {}; }
+    virtual Answer getCategoryClass(QmdsId, std::uint32_t&) { return {}; }
+    virtual Answer getText(QmdsId, std::uint16_t /*kind*/, char* /*buffer*/, std::uint16_t /*size*/) { return {}; }
+    virtual Answer getTextLength(QmdsId, std::uint16_t /*kind*/, std::uint16_t&) { return {}; }
+    virtual Answer getChildren(QmdsId, QmdsId* /*ids*/, std::uint16_t /*capacity*/, Link, std::uint16_t&) { return {}; }
+    virtual Answer getParents(QmdsId, QmdsId* /*ids*/, std::uint16_t /*capacity*/, Link, std::uint16_t&) { return {}; }
+    virtual Answer setQueryContext(const QmdsId* /*categories*/) { return {}; }
+    virtual Answer query(const QmdsId* /*categories*/, QmdsValue&) { return {}; }
     // While it holds objects, records of categories change under the cache and aren't kept there.
     virtual bool changesCategories() const { return false; }
 };
 
 // A feature's own state on a connection. The feature derives from this and names its place:
 //
-//     struct NamedSets : ConnectionState { static constexpr Feature feature = Feature::NamedSets; ... };
-//     connection.state<NamedSets>().store(...);
-enum class Feature { DimensionNames, FilterQuery, NamedSets, Search, Relations, Count };
+//     struct FilterCells : ConnectionState { static constexpr Feature feature = Feature::FilterQuery; ... };
+//     connection.state<FilterCells>().cells = ...;
+enum class Feature { DimensionNames, FilterQuery, Count };
 struct ConnectionState {
     virtual ~ConnectionState() = default;
 };
@@ -84,8 +75,8 @@ class Connection {
     }
 
     // Calls the driver's operation with its context and connection number in front. The driver's own status comes back;
-    // an operation that it lacks gives StatusNotSupported, and a driver that can't write
-    // cubes refuses updates like a bad connection.
+    // an operation that it lacks gives StatusNotSupported. Updates of a driver that doesn't write cubes fail like a bad
+    // connection.
     template <class Table, class... Parameters, class... Arguments>
     QmdsStatus ask(QmdsStatus (*Table::*operation)(void*, QmdsConnection, Parameters...), Arguments&&... arguments) {
         const auto function = table<Table>().*operation;

@@ -34,7 +34,7 @@ QmdsStatus askDefault(Process& process, Status (*QmdsDriverUpdateOps::*operation
     const QmdsStatus status = (driver->update.*operation)(driver->context, arguments...);
     // "Not there" and "not for this kind of file" are answers, no failures.
     if (status == StatusOk || status == StatusNotFound) return status;
-    process.fail(Error::DriverFailed, driver);
+    process.fail(Failure::of(*driver));
     return status == StatusNotSupported ? status : QmdsStatus{StatusFailed};
 }
 
@@ -132,17 +132,17 @@ extern "C" {
 QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* source, const char* cubeName,
                           const char* workFolder, std::uint32_t flags, const char* security, void* argument,
                           const char* user, const char* password) {
-    const auto create = [&](Process& process) -> Result<QmdsConnection, Failed> {
-        if (path == nullptr || source == nullptr) return fail(Failed{Error::InvalidArgument});
-        if (process.anyOpen()) return fail(Failed{Error::ConnectionsOpen});
+    const auto create = [&](Process& process) -> Result<QmdsConnection, Failure> {
+        if (path == nullptr || source == nullptr) return fail(Error::InvalidArgument);
+        if (process.anyOpen()) return fail(Error::ConnectionsOpen);
         const auto allFlags = withAllocation(flags, orEmpty(cubeName));
-        if (!allFlags) return fail(Failed{allFlags.error()});
+        if (!allFlags) return fail(allFlags.error());
         auto* driver = process.drivers.defaultDriver();
-        if (driver == nullptr || !driver->writesCubes) return fail(Failed{Error::DriverFailed, driver});
+        if (driver == nullptr || !driver->writesCubes) return fail(Error::DriverFailed);
         setOptions(process, *driver, client, argument);
         const auto number =
             driver->update.Create(driver->context, argument, client, source, workFolder, *allFlags, user, password);
-        if (number == 0) return fail(Failed{Error::DriverFailed, driver});
+        if (number == 0) return fail(Failure::of(*driver));
 
         // The number of files is no part of the cube's name.
         const std::string_view given(source);
@@ -152,8 +152,9 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
         const bool isLocal = type != nullptr && type->isLocalFile();
         if (writeTexts(connection, {plain, cubeName, security}) != StatusOk ||
             (!isLocal && qmdsNew(path, plain.c_str(), orEmpty(cubeName)) != StatusOk)) {
+            const auto failure = Failure::of(*driver, number);
             discard(process, connection, client, path);
-            return fail(Failed{Error::DriverFailed, driver});
+            return fail(failure);
         }
         return connection.number;
     };
@@ -162,7 +163,7 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
         [&](Process& process) -> QmdsConnection {
             const auto created = create(process);
             if (created) return *created;
-            process.fail(created.error().detail, created.error().driver);
+            process.fail(created.error());
             return 0;
         },
         path, Source{source}, cubeName, flags, Labelled{"USER", user}, Secret{"PASSWORD", password});
@@ -171,25 +172,25 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
 QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFolder, std::uint32_t flags,
                          void* argument, const char* user, const char* password, const char* text1, const char* text2,
                          const char* text3) {
-    const auto alter = [&](Process& process) -> Result<QmdsConnection, Failed> {
-        if (process.anyOpen()) return fail(Failed{Error::ConnectionsOpen});
+    const auto alter = [&](Process& process) -> Result<QmdsConnection, Failure> {
+        if (process.anyOpen()) return fail(Error::ConnectionsOpen);
         const auto header = readHeader(process, orEmpty(path));
         if (!header) return fail(header.error());
         const auto allFlags = withAllocation(flags, header->cubeName);
-        if (!allFlags) return fail(Failed{allFlags.error()});
+        if (!allFlags) return fail(allFlags.error());
         const auto loaded = process.drivers.load(header->source);
-        if (!loaded) return fail(Failed{loaded.error()});
+        if (!loaded) return fail(loaded.error());
         auto& driver = **loaded;
-        if (!driver.writesCubes) return fail(Failed{Error::NotSupported});
+        if (!driver.writesCubes) return fail(Error::NotSupported);
         setOptions(process, driver, client, argument);
         const auto number = driver.update.Alter(driver.context, argument, client, header->source.c_str(), workFolder,
                                                 *allFlags, user, password, text1, text2, text3);
-        if (number == 0) return fail(Failed{Error::DriverFailed, &driver});
+        if (number == 0) return fail(Failure::of(driver));
         auto& connection = addExclusive(process, driver, client, number, header->source);
         if (const auto error = checkCubePassword(connection, password); error != Error::None) {
             connection.forward(&QmdsDriverUpdateOps::Rollback);
             process.close(connection);
-            return fail(Failed{error});
+            return fail(error);
         }
         return connection.number;
     };
@@ -198,7 +199,7 @@ QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFo
         [&](Process& process) -> QmdsConnection {
             const auto altered = alter(process);
             if (altered) return *altered;
-            process.fail(altered.error().detail, altered.error().driver);
+            process.fail(altered.error());
             return 0;
         },
         path, flags, Labelled{"USER", user}, Secret{"PASSWORD", password});
@@ -215,7 +216,7 @@ QmdsStatus qmdsDrop(QmdsClient client, const char* path, const char* user, const
             setOptions(process, driver, client, nullptr);
             const auto status = driver.update.Drop(driver.context, client, cube->header.source.c_str(), user, password,
                                                    text1, text2, text3);
-            return status == StatusOk ? status : process.fail(Error::DriverFailed, &driver);
+            return status == StatusOk ? status : process.fail(Failure::of(driver));
         },
         path, Labelled{"USER", user}, Secret{"PASSWORD", password});
 }
@@ -240,7 +241,7 @@ QmdsStatus qmdsGetMDCStatus(QmdsClient client, const char* path, const char* use
                                         ? QmdsStatus{StatusOk}
                                         : driver.query.GetStatus(driver.context, number, status);
             driver.query.Close(driver.context, number);
-            return read == StatusOk ? read : process.fail(Error::DriverFailed, &driver);
+            return read == StatusOk ? read : process.fail(Failure::of(driver));
         },
         path, Labelled{"USER", user}, Secret{"PASSWORD", password});
 }
@@ -267,7 +268,7 @@ QmdsStatus qmdsLockCube(QmdsClient client, const char* path, const char* source,
             const auto status =
                 driver->update.LockCube(driver->context, client, path, source, user, password, text,
                                         connection == nullptr ? 0 : connection->driverNumber, lock, previous);
-            return status == StatusOk ? status : process.fail(Error::DriverFailed, driver);
+            return status == StatusOk ? status : process.fail(Failure::of(*driver));
         },
         path, Source{source}, Labelled{"USER", user}, Secret{"PASSWORD", password}, lock != 0 ? "LOCK" : "UNLOCK");
 }
@@ -278,7 +279,7 @@ QmdsStatus qmdsGetHeader(const char* path, char* source, char* name) {
         [&](Process& process) -> QmdsStatus {
             if (path == nullptr || source == nullptr || name == nullptr) return process.fail(Error::InvalidArgument);
             const auto header = readHeader(process, path);
-            if (!header) return process.fail(header.error().detail, header.error().driver);
+            if (!header) return process.fail(header.error());
             if (header->source.size() >= SourceSize) return process.fail(Error::NoSourceType);
             std::strcpy(source, header->source.c_str());
             std::strcpy(name, header->cubeName.c_str());

@@ -31,11 +31,19 @@ Driver::~Driver() {
     if (context != nullptr) query.Final(context);
 }
 
+Failure Failure::of(const Driver& driver, QmdsConnection driverNumber) {
+    char text[512] = "";
+    Failure failure(Error::DriverFailed);
+    failure.driverError = driver.query.GetError(driver.context, driverNumber);
+    driver.query.Explain(driver.context, driverNumber, text, sizeof text - 1);
+    failure.text = text;
+    return failure;
+}
+
 platform::Result<Driver*, Error> DriverRegistry::bind(const SourceType& type, platform::Library library) {
     auto driver = std::make_unique<Driver>();
     driver->type = type.name;
     driver->writesCubes = type.isUpdatable();
-    driver->marked = (type.flags & SourceMarksDriver) != 0;
     driver->library = std::move(library);
 
     auto& query = driver->query;

@@ -21,11 +21,21 @@ struct Driver {
 
     std::string type;
     bool writesCubes = false;  // the update table is filled
-    bool marked = false;       // its type's SourceMarksDriver
     platform::Library library;
     QmdsDriverOps query;
     QmdsDriverUpdateOps update;
     void* context = nullptr;
+};
+
+// What went wrong outside of a connection. A driver's failure is kept with its number and text at once, since the
+// driver's next operation replaces them.
+struct Failure {
+    Failure(Error detail = Error::None) : detail(detail) {}
+    static Failure of(const Driver& driver, QmdsConnection driverNumber = 0);
+
+    Error detail;
+    std::uint32_t driverError = 0;  // of a DriverFailed
+    std::string text;
 };
 
 // What the process falls back on: opens begin with its look at the cube file's header.

@@ -269,9 +269,11 @@ QmdsConnection qmdsOpenEx(QmdsClient client, const char* source, void* argument,
             auto& connection = *process.connection(number);
             const auto status = qmdsGetOpenInfo(number, context, &cubeOut, &infoOut);
             if (status != StatusOk) {
-                const Process::LastError error{connection.error, connection.driver};
+                const auto failure = connection.error == Error::DriverFailed
+                                         ? Failure::of(*connection.driver, connection.driverNumber)
+                                         : Failure(connection.error);
                 process.close(connection);
-                process.lastError = error;
+                process.fail(failure);
                 return 0;
             }
             if (process.depth == 1 && !connection.exclusive) keepOpenInfo(connection, cubeOut, infoOut);

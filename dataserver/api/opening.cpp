@@ -29,18 +29,18 @@ std::string withProvider(std::string_view source) {
 }
 
 // The one number that the parameters of an open may hold, for drivers that take no message.
-Result<std::uint32_t, Failed> openValue(const std::uint8_t* parameters) {
+Result<std::uint32_t, Failure> openValue(const std::uint8_t* parameters) {
     constexpr std::uint8_t grammar = 24;
     constexpr unsigned valueFollows = 96;
     std::uint32_t value = 0;
     if (parameters == nullptr) return value;
     auto stream = platform::StreamReader::fromPointer(parameters);
-    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return fail(Failed{Error::StreamDamaged});
+    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return fail(Error::StreamDamaged);
     for (;;) {
         const unsigned token = stream.getToken();
         if (token == static_cast<unsigned>(platform::StreamTag::End)) return value;
         if (token != valueFollows || stream.getUnsigned(value) != platform::StreamStatus::Ok)
-            return fail(Failed{Error::StreamDamaged});
+            return fail(Error::StreamDamaged);
     }
 }
 
@@ -72,26 +72,25 @@ std::string pathIn(std::string_view source) {
     return type != nullptr && type->isLocalFile() ? std::string(source.substr(source.find(';') + 1)) : std::string();
 }
 
-Result<Header, Failed> readHeader(Process& process, std::string_view file) {
+Result<Header, Failure> readHeader(Process& process, std::string_view file) {
     const std::string path = pathIn(file);
-    if (path.empty()) return fail(Failed{Error::InvalidArgument});
+    if (path.empty()) return fail(Error::InvalidArgument);
     auto* driver = process.drivers.defaultDriver();
-    if (driver == nullptr || !driver->writesCubes) return fail(Failed{Error::RemoteOnly});
+    if (driver == nullptr || !driver->writesCubes) return fail(Error::RemoteOnly);
     char source[SourceSize] = "";
     char cubeName[CubeNameSize] = "";
     if (driver->update.GetHeader(driver->context, path.c_str(), source, cubeName) != StatusOk)
-        return fail(Failed{Error::DriverFailed, driver});
+        return fail(Failure::of(*driver));
     Header header{source, cubeName};
-    // The file may have been moved since its header was written.
-    const auto name = typeName(header.source);
-    const auto* type = findBuiltinType(header.source);
-    if (name.empty()) header.source = "Local;" + path;
-    if (type != nullptr && type->isLocalFile()) header.source = std::string(name) + ";" + path;
+    // A cube that lies in the file itself, which may have been moved since its header was written.
+    const std::string name(typeName(header.source));
+    const auto* type = findBuiltinType(name.empty() ? "Local" : name);
+    if (type != nullptr && type->isLocalFile()) header.source = (name.empty() ? type->name : name) + ";" + path;
     return header;
 }
 
-Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& request) {
-    if (process.exclusivelyOpen()) return fail(Failed{Error::ExclusiveConnection});
+Result<OpenAnswer, Failure> openBasic(Process& process, const OpenRequest& request) {
+    if (process.exclusivelyOpen()) return fail(Error::ExclusiveConnection);
     const auto value = openValue(request.parameters);
     if (!value) return fail(value.error());
 
@@ -99,30 +98,29 @@ Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& reques
     const std::string source = withProvider(request.source);
     auto header = readHeader(process, source);
     if (!header) {
+        // A file that isn't there, or is packed; any other failure means that the string names no file.
         const auto& failure = header.error();
-        if (failure.detail == Error::RemoteOnly) return fail(failure);
-        if (failure.driver != nullptr) {
-            const auto number = Error(failure.driver->query.GetError(failure.driver->context, 0) & 0xFFFF);
-            if (number == Error::HeaderDriverFailed || number == Error::CubePacked) return fail(failure);
-        }
+        const auto number = Error(failure.driverError & 0xFFFF);
+        if (failure.detail == Error::RemoteOnly || number == Error::HeaderDriverFailed || number == Error::CubePacked)
+            return fail(failure);
         header = Header{source, {}};
     }
     answer.header = std::move(*header);
     const auto typed = SourceText::fromTypeOn(answer.header.source);
-    if (!typed) return fail(Failed{Error::NoSourceType});
+    if (!typed) return fail(Error::NoSourceType);
     const std::string openText(*typed);
 
     const auto* type = process.drivers.findType(openText);
-    if (type == nullptr) return fail(Failed{Error::NoSourceType});
+    if (type == nullptr) return fail(Error::NoSourceType);
     if (process.drivers.defaultKind() == DefaultDriver::Remote && type->id != SourceRemote)
-        return fail(Failed{Error::RemoteOnly});
+        return fail(Error::RemoteOnly);
     const auto loaded = process.drivers.load(openText);
-    if (!loaded) return fail(Failed{loaded.error()});
+    if (!loaded) return fail(loaded.error());
     auto& driver = **loaded;
 
     const auto* client = process.client(request.client);
     const auto refused = refusedOptions(driver, request.argument, client == nullptr ? 0 : client->options);
-    if (refused != Error::None) return fail(Failed{refused});
+    if (refused != Error::None) return fail(refused);
 
     char cubeName[CubeNameSize] = "";
     char resolved[SourceSize] = "";
@@ -136,7 +134,7 @@ Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& reques
     else
         number = driver.query.Open(driver.context, request.argument, request.client, openText.c_str(), request.user,
                                    request.password, nullptr, nullptr, nullptr, cubeName, resolved, *value);
-    if (number == 0) return fail(Failed{Error::DriverFailed, &driver});
+    if (number == 0) return fail(Failure::of(driver));
     answer.header.cubeName = cubeName;
     answer.header.source = *resolved != 0 ? std::string(resolved) : openText;
 
@@ -149,7 +147,7 @@ Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& reques
     if (!sendDriverOptions(*answer.connection)) {
         process.close(*answer.connection);
         std::free(answer.openInformation);
-        return fail(Failed{Error::DriverOptionsRefused});
+        return fail(Error::DriverOptionsRefused);
     }
     return answer;
 }
@@ -161,7 +159,7 @@ Connection* openDynamicCube(Process& process, QmdsClient client, const char* pat
                             ? QmdsConnection{0}
                             : driver->query.OpenDynamicCube(driver->context, path, mode, flags);
     if (number == 0) {
-        process.fail(Error::DriverFailed, driver);
+        process.fail(driver == nullptr ? Failure(Error::DriverFailed) : Failure::of(*driver));
         return nullptr;
     }
     auto connection = std::make_unique<Connection>(process, *driver, number);
@@ -200,7 +198,7 @@ QmdsConnection qmdsOpenBasicEx(QmdsClient client, const char* source, void* argu
                                 parameters, openInformation != nullptr};
             const auto opened = openBasic(process, request);
             if (!opened) {
-                process.fail(opened.error().detail, opened.error().driver);
+                process.fail(opened.error());
                 return 0;
             }
             if (!copyWhole(opened->header.cubeName, cubeName, CubeNameSize) ||

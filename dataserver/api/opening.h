@@ -14,17 +14,12 @@ namespace qmds::api {
 inline constexpr std::size_t SourceSize = 4097;
 inline constexpr std::size_t CubeNameSize = 129;
 
-struct Failed {
-    Error detail;
-    Driver* driver = nullptr;  // who can explain a DriverFailed
-};
-
 // What a cube file says of itself. For a cube that lies in the file the source is "Local;" and the path.
 struct Header {
     std::string source;
     std::string cubeName;
 };
-platform::Result<Header, Failed> readHeader(Process& process, std::string_view file);
+platform::Result<Header, Failure> readHeader(Process& process, std::string_view file);
 // The path in "Local;/cubes/sales.mdc"; a plain path as it is; nothing for other types of data source.
 std::string pathIn(std::string_view source);
 
@@ -42,7 +37,7 @@ struct OpenAnswer {
     Header header;
     std::uint8_t* openInformation = nullptr;  // the caller frees it
 };
-platform::Result<OpenAnswer, Failed> openBasic(Process& process, const OpenRequest& request);
+platform::Result<OpenAnswer, Failure> openBasic(Process& process, const OpenRequest& request);
 
 Connection* openDynamicCube(Process& process, QmdsClient client, const char* path, std::uint16_t mode,
                             std::uint16_t flags);

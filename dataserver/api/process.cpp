@@ -108,8 +108,9 @@ QmdsStatus Process::close(Connection& connection) {
     auto& driver = *connection.driver;
     if (driver.query.DeleteFQCache != nullptr) driver.query.DeleteFQCache(driver.context, connection.driverNumber);
     const QmdsStatus status = driver.query.Close(driver.context, connection.driverNumber);
+    if (status != StatusOk) fail(Failure::of(driver, connection.driverNumber));
     connections_[connection.number - 1].reset();
-    return status == StatusOk ? QmdsStatus{StatusOk} : fail(Error::DriverFailed, &driver);
+    return status == StatusOk ? StatusOk : StatusFailed;
 }
 
 bool Process::anyOpen() const {

@@ -47,14 +47,9 @@ class Process {
     bool anyOpen() const;
     bool exclusivelyOpen() const;
 
-    // The last error of what ran without a connection. `driver`: who can explain a DriverFailed.
-    struct LastError {
-        Error detail = Error::None;
-        Driver* driver = nullptr;
-    };
-    LastError lastError;
-    QmdsStatus fail(Error detail, Driver* driver = nullptr) {
-        lastError = {detail, driver};
+    Failure lastError;  // of what ran without a connection
+    QmdsStatus fail(Failure failure) {
+        lastError = std::move(failure);
         return StatusFailed;
     }
 

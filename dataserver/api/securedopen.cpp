@@ -111,7 +111,7 @@ QmdsConnection openSecured(Process& process, const SecuredOpen& request, OpenRep
         process, {request.client, request.source, request.argument, pointerTo(request.databaseUser),
                   pointerTo(request.databasePassword), request.openValue == 0 ? nullptr : parameters.bytes().data()});
     if (!opened) {
-        process.fail(opened.error().detail, opened.error().driver);
+        process.fail(opened.error());
         return 0;
     }
     auto& connection = *opened->connection;
