@@ -8,45 +8,23 @@ namespace {
 
 using cubestore::StorageOps;
 
-// Where the records of a table lie in storage, and which of their fields carries the chain.
-template <class Entry>
-struct Traits;
-
-template <>
-struct Traits<DimensionEntry> {
-    using Record = DimensionRecord;
-    static constexpr CubeFile::Operation get = &StorageOps::GetDimension, insert = &StorageOps::InsertDimension,
-                                         update = &StorageOps::UpdateDimension, remove = &StorageOps::DeleteDimension;
-    static constexpr Location location = Location::Dimension;
+// Where the records of a table lie in storage.
+struct Place {
+    Location location;
+    CubeFile::Operation get, insert, update, remove;
 };
-template <>
-struct Traits<LevelEntry> {
-    using Record = LevelRecord;
-    static constexpr CubeFile::Operation get = &StorageOps::GetLevel, insert = &StorageOps::InsertLevel,
-                                         update = &StorageOps::UpdateLevel, remove = &StorageOps::DeleteLevel;
-    static constexpr Location location = Location::Level;
-};
-template <>
-struct Traits<MeasureEntry> {
-    using Record = MeasureRecord;
-    static constexpr CubeFile::Operation get = &StorageOps::GetMeasure, insert = &StorageOps::InsertMeasure,
-                                         update = &StorageOps::UpdateMeasure, remove = &StorageOps::DeleteMeasure;
-    static constexpr Location location = Location::Measure;
-};
-template <>
-struct Traits<PartitionEntry> {
-    using Record = PartitionRecord;
-    static constexpr CubeFile::Operation get = &StorageOps::GetPartition, insert = &StorageOps::InsertPartition,
-                                         update = &StorageOps::UpdatePartition, remove = &StorageOps::DeletePartition;
-    static constexpr Location location = Location::Partition;
-};
-template <>
-struct Traits<ClassEntry> {
-    using Record = ClassRecord;
-    static constexpr CubeFile::Operation get = &StorageOps::GetClass, insert = &StorageOps::InsertClass,
-                                         update = &StorageOps::UpdateClass, remove = &StorageOps::DeleteClass;
-    static constexpr Location location = Location::Class;
-};
+template <class Record>
+constexpr Place place;
+#define PLACE(name)                                                                                        \
+    template <>                                                                                            \
+    constexpr Place place<name##Record>{Location::name, &StorageOps::Get##name, &StorageOps::Insert##name, \
+                                        &StorageOps::Update##name, &StorageOps::Delete##name};
+PLACE(Dimension)
+PLACE(Level)
+PLACE(Measure)
+PLACE(Partition)
+PLACE(Class)
+#undef PLACE
 
 // The chain through the records. Classes are chained from the last to the first; partitions are numbered instead.
 template <class Record>
@@ -81,16 +59,16 @@ constexpr bool lastFirst = std::is_same_v<Entry, ClassEntry>;
 
 template <class Entry>
 Result<> Table<Entry>::load(CubeConnection& cube, std::uint32_t first, std::uint32_t count) {
-    using Of = Traits<Entry>;
+    using Record = typename Entry::Record;
     entries_.clear();
     removed_.clear();
     std::uint32_t id = first;
     while (entries_.size() < count) {
-        typename Of::Record record;
+        Record record;
         setKey(record, id);
-        LOCAL_TRY(cube.file.call(Of::get, Of::location, record));
+        LOCAL_TRY(cube.file.call(place<Record>.get, place<Record>.location, record));
         Entry entry;
-        static_cast<typename Of::Record&>(entry) = record;
+        static_cast<Record&>(entry) = record;
         entries_.push_back(entry);
         id = linkOf(record);
     }
@@ -100,11 +78,11 @@ Result<> Table<Entry>::load(CubeConnection& cube, std::uint32_t first, std::uint
 
 template <class Entry>
 Result<std::uint32_t> Table<Entry>::write(CubeConnection& cube) {
-    using Of = Traits<Entry>;
+    using Record = typename Entry::Record;
     for (; !removed_.empty(); removed_.pop_back()) {
-        typename Of::Record record;
+        Record record;
         setKey(record, removed_.back());
-        LOCAL_TRY(cube.file.call(Of::remove, Of::location, record));
+        LOCAL_TRY(cube.file.call(place<Record>.remove, place<Record>.location, record));
     }
 
     std::uint32_t link = 0;
@@ -124,8 +102,8 @@ Result<std::uint32_t> Table<Entry>::write(CubeConnection& cube) {
 
     for (Entry& entry : entries_) {
         if (!entry.state.isNew && !entry.state.changed) continue;
-        LOCAL_TRY(cube.file.call(entry.state.isNew ? Of::insert : Of::update, Of::location,
-                                 static_cast<typename Of::Record&>(entry)));
+        LOCAL_TRY(cube.file.call(entry.state.isNew ? place<Record>.insert : place<Record>.update,
+                                 place<Record>.location, static_cast<Record&>(entry)));
         entry.state = {};
     }
     return link;

@@ -24,23 +24,28 @@ struct EntryState {
 
 // Entries are the stored record and what only memory knows about it.
 struct DimensionEntry : DimensionRecord {
+    using Record = DimensionRecord;
     EntryState state;
     bool visible = true;  // to the user class in force; so with levels and measures
 };
 struct LevelEntry : LevelRecord {
+    using Record = LevelRecord;
     EntryState state;
     bool visible = true;
 };
 struct MeasureEntry : MeasureRecord {
+    using Record = MeasureRecord;
     EntryState state;
     bool visible = true;
     std::uint32_t displayCurrency = 0;  // 0: values as stored
     std::uint16_t currencyOption = 0;
 };
 struct PartitionEntry : PartitionRecord {
+    using Record = PartitionRecord;
     EntryState state;
 };
 struct ClassEntry : ClassRecord {
+    using Record = ClassRecord;
     EntryState state;
 };
 
