@@ -20,12 +20,12 @@ std::uint32_t classBits(const CategoryRecord& category) {
 }
 
 Result<CategoryRecord> Categories::get(std::uint32_t id) {
-    if (auto cached = cube_.context.cache.find(CacheKind::Category, cube_, &id)) return cached.as<CategoryRecord>();
+    Result<CategoryRecord> category;
+    if (cube_.context.cache.read(CacheKind::Category, cube_, id, *category)) return category;
     if (cube_.isDynamic()) return fail(Error::NotFound, Location::Category, id);
-    CategoryRecord category;
-    category.id = id;
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, category));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, RecordCache::Origin::Stored));
+    category->id = id;
+    LOCAL_TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, *category));
+    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &*category, {}, RecordCache::Origin::Stored));
     return category;
 }
 

@@ -223,4 +223,13 @@ struct DriverContext {
     void clearError() { error = {}; }
 };
 
+template <class Record>
+bool RecordCache::read(CacheKind kind, const CubeConnection& cube, std::uint32_t id, Record& record) {
+    Entry* entry = lookUp({keyEnd(kind, cube.number), id});
+    if (!entry) return false;
+    entry->used = true;
+    std::memcpy(&record, entry->record(), sizeof record);
+    return true;
+}
+
 }  // namespace local

@@ -184,9 +184,9 @@ Result<> inheritHidden(CubeConnection& cube, const CategoryRecord& parent, Categ
 }  // namespace
 
 Result<LinkRecord> Links::get(std::uint32_t id) {
-    if (auto cached = cube_.context.cache.find(CacheKind::Link, cube_, &id)) return cached.as<LinkRecord>();
-    if (cube_.isDynamic() || cube_.main.storedLinks == 0) return fail(Error::NotFound, Location::Drill, id);
     LinkRecord link;
+    if (cube_.context.cache.read(CacheKind::Link, cube_, id, link)) return link;
+    if (cube_.isDynamic() || cube_.main.storedLinks == 0) return fail(Error::NotFound, Location::Drill, id);
     link.id = id;
     LOCAL_TRY(cube_.file.call(&StorageOps::GetDrill, Location::Drill, link));
     LOCAL_TRY(put(cube_, link, Origin::Stored));

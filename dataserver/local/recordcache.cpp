@@ -87,19 +87,8 @@ RecordCache::Key RecordCache::keyOf(CacheKind kind, const CubeConnection& cube, 
     Key made;
     std::memcpy(&made.low, key, std::min<std::size_t>(size, 8));
     if (size > 8) std::memcpy(&made.high, static_cast<const std::uint8_t*>(key) + 8, size - 8);
-    made.high |= std::uint64_t{cube.number} << 48 | std::uint64_t{static_cast<std::uint8_t>(kind)} << 40;
+    made.high |= keyEnd(kind, cube.number);
     return made;
-}
-
-RecordCache::Entry*& RecordCache::bucketOf(const Key& key) {
-    std::uint64_t hash = (key.low ^ (key.high >> 23 | key.high << 41)) * 0x9E3779B97F4A7C15u;
-    return buckets_[(hash ^ hash >> 32) & (buckets_.size() - 1)];
-}
-
-RecordCache::Entry* RecordCache::lookUp(const Key& key) {
-    Entry* entry = bucketOf(key);
-    while (entry && !(entry->key == key)) entry = entry->chain;
-    return entry;
 }
 
 RecordCache::Pin RecordCache::find(CacheKind kind, const CubeConnection& cube, const void* key) {
@@ -120,7 +109,6 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
         entry = new (::operator new(sizeof(Entry) + info.recordSize)) Entry{};
         entry->key = key;
         entry->kind = kind;
-        entry->recordSize = info.recordSize;
         entry->cube = &cube;
         entry->isNew = origin == Origin::New;
         link(entry);
@@ -131,7 +119,7 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
         bytes_ -= sizeOf(entry);
     }
     std::memcpy(entry->record(), record, info.recordSize);
-    entry->data.assign(data.begin(), data.end());
+    entry->setData(data);
     bytes_ += sizeOf(entry);
     entry->used = true;
     entry->changed |= origin != Origin::Stored;
@@ -161,8 +149,16 @@ void RecordCache::grow() {
         }
 }
 
+// `data` may be what the entry holds already.
+void RecordCache::Entry::setData(std::span<const std::uint8_t> data) {
+    auto copy = data.empty() ? nullptr : std::make_unique_for_overwrite<std::uint8_t[]>(data.size());
+    std::copy(data.begin(), data.end(), copy.get());
+    bytes = std::move(copy);
+    size = static_cast<std::uint32_t>(data.size());
+}
+
 std::size_t RecordCache::sizeOf(const Entry* entry) {
-    return sizeof(Entry) + entry->recordSize + entry->data.capacity();
+    return sizeof(Entry) + infoOf(entry->kind).recordSize + entry->size;
 }
 
 void RecordCache::link(Entry* entry) {
@@ -230,9 +226,8 @@ Result<> RecordCache::write(std::vector<Entry*>& changed) {
         const bool isNew = (*first)->isNew;
         records.clear();
         for (; entry != changed.end() && (*entry)->isNew == isNew && records.size() < BatchSize; ++entry) {
-            std::vector<std::uint8_t>& data = (*entry)->data;
-            const auto size = static_cast<std::uint32_t>(data.size());
-            records.push_back({(*entry)->record(), info.recordSize, size, data.data(), size});
+            const std::uint32_t size = (*entry)->size;
+            records.push_back({(*entry)->record(), info.recordSize, size, (*entry)->bytes.get(), size});
         }
         const auto count = static_cast<std::uint32_t>(records.size());
         LOCAL_TRY(cube.file.call(isNew ? info.insert : info.update, info.location, records.data(), count));

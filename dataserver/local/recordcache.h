@@ -69,7 +69,7 @@ class RecordCache {
             return *reinterpret_cast<const Record*>(entry_->record());
         }
         // What lies beside it: bits, packed bytes, texts.
-        std::span<const std::uint8_t> data() const { return entry_->data; }
+        std::span<const std::uint8_t> data() const { return entry_->data(); }
         // Not yet in storage.
         bool isNew() const { return entry_->isNew; }
 
@@ -89,6 +89,10 @@ class RecordCache {
 
     // `key` is a record of the kind, or the start of one, with its key filled in.
     Pin find(CacheKind kind, const CubeConnection& cube, const void* key);
+
+    // Copies a record of a kind without data beside it, whose key is an id. False when it isn't here.
+    template <class Record>
+    bool read(CacheKind kind, const CubeConnection& cube, std::uint32_t id, Record& record);
 
     // How a record came to be here.
     enum class Origin { Stored, Changed, New };
@@ -113,24 +117,39 @@ class RecordCache {
         bool operator==(const Key&) const = default;
     };
     struct Entry {
-        Entry* chain;  // next in the bucket
-        Key key;
-        bool used;  // since the clean-up last came by
-        bool isNew, changed;
-        bool held;  // can't be written, so it stays
-        CacheKind kind;
-        std::uint16_t recordSize;
-        std::uint32_t pins;
         Entry *newer, *older;
         CubeConnection* cube;
-        std::vector<std::uint8_t> data;
+        std::unique_ptr<std::uint8_t[]> bytes;
+        std::uint32_t size;
+        // What a look-up touches lies together, next to the record.
+        std::uint32_t pins;
+        CacheKind kind;
+        bool used;  // since the clean-up last came by
+        bool isNew;
+        bool changed;
+        bool held;     // can't be written, so it stays
+        Entry* chain;  // next in the bucket
+        Key key;
 
         std::uint8_t* record() { return reinterpret_cast<std::uint8_t*>(this + 1); }
+        std::span<std::uint8_t> data() { return {bytes.get(), size}; }
+        void setData(std::span<const std::uint8_t> data);
     };
 
     static Key keyOf(CacheKind kind, const CubeConnection& cube, const void* key);
-    Entry*& bucketOf(const Key& key);
-    Entry* lookUp(const Key& key);
+    static constexpr std::uint64_t keyEnd(CacheKind kind, std::uint16_t cube) {
+        return std::uint64_t{cube} << 48 | std::uint64_t{static_cast<std::uint8_t>(kind)} << 40;
+    }
+    // Ids mostly follow one another, and so do their buckets: then no two share one.
+    Entry*& bucketOf(const Key& key) {
+        const std::uint64_t rest = (key.high ^ key.low >> 32) * 0x9E3779B97F4A7C15u;
+        return buckets_[(key.low + (rest >> 32)) & (buckets_.size() - 1)];
+    }
+    Entry* lookUp(const Key& key) {
+        Entry* entry = bucketOf(key);
+        while (entry && !(entry->key == key)) entry = entry->chain;
+        return entry;
+    }
     void grow();
     static std::size_t sizeOf(const Entry* entry);
     void link(Entry* entry);  // as the newest
