@@ -47,9 +47,10 @@ namespace detail {
 inline constexpr unsigned MaxDepth = 4;
 using Lineage = std::array<TypeId, MaxDepth>;
 
-// Set by registerType.
+// Set by registerType. Until then it is no page's.
+inline constexpr TypeId NotRegistered = 0xFFFF;
 template <class T>
-inline TypeId typeId = 0;
+inline TypeId typeId = NotRegistered;
 
 struct NoBase {};
 
@@ -116,7 +117,7 @@ template <class T>
 TypeId registerType() {
     static_assert(std::is_same_v<typename T::Self, T>, "this struct has no RECORD of its own");
     static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= 8);
-    if (detail::typeId<T> != 0) return detail::typeId<T>;
+    if (detail::typeId<T> != detail::NotRegistered) return detail::typeId<T>;
     TypeId base = 0;
     const T sample{};
     std::vector<Field> fields;

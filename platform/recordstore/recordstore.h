@@ -180,19 +180,25 @@ void drop(Ref<T> record) {
     detail::drop(record.number);
 }
 
-// Calls visit(record) for all records of type T or extending T, in the order of their numbers.
-template <class T, class Visit>
-void forEach(Visit&& visit) {
-    for (Number page = 0; page < detail::pages.count; ++page) {
-        if (detail::pages.first[page]->lineage[detail::depth<T>()] != detail::typeId<T>) continue;
-        for (Number slot = 0; slot < detail::SlotsPerPage; ++slot)
-            if (detail::pages.first[page]->slots[slot] >= detail::Slot::Live)
-                visit(Ref<T>(page << detail::SlotBits | slot));
-    }
-}
-
 class StoreData;
 class StoreFile;
+
+// The records of type T, or extending T, in the order of their numbers: the first of all for null, null after the last.
+// `previous` may have been dropped meanwhile.
+template <class T>
+Ref<T> nextRecord(Ref<T> previous) {
+    for (Number number = previous.number + 1; number >> detail::SlotBits < detail::pages.count; ++number) {
+        const detail::Page& page = *detail::pages.first[number >> detail::SlotBits];
+        if (page.lineage[detail::depth<T>()] != detail::typeId<T>) number |= detail::SlotsPerPage - 1;
+        else if (page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live) return Ref<T>(number);
+    }
+    return {};
+}
+
+template <class T, class Visit>
+void forEach(Visit&& visit) {
+    for (Ref<T> record = nextRecord<T>({}); record; record = nextRecord(record)) visit(record);
+}
 
 // Marks a point to return to. Savepoints nest and end in the reverse order; one that isn't kept is undone by its
 // destructor, one that is kept becomes part of the one around it. A commit may come in between: undoing the savepoint

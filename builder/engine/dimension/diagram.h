@@ -62,4 +62,7 @@ inline constexpr List levelNodesOfDiagram{&Diagram::levelNodes, &LevelNode::inDi
 inline constexpr List levelNodesOfLevel{&Level::nodes, &LevelNode::inLevel};
 inline constexpr List levelNodesOfCategory{&CategoryNode::levelNodes, &LevelNode::inCategory};
 
+// Drops all diagrams with their nodes.
+void deleteDiagrams();
+
 }  // namespace engine

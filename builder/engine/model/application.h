@@ -17,6 +17,7 @@ namespace engine {
 // Whether new categories are ordered.
 enum class OrderDefault : std::uint8_t { Undefined, Yes, No, AsPreferred };
 
+// What happened to an object.
 enum class UpdateAction : std::uint8_t {
     None,
     Cycle = 1,
@@ -58,23 +59,6 @@ struct DimensionReference {
     ROOT_RECORD(DimensionReference, dimension, links)
 };
 
-// A share that a definition file names before its target is there.
-struct PendingShare {
-    Ref<Object> sharer;
-    Tag code;
-    Ref<Object> target;
-    Links<PendingShare> links;
-    ROOT_RECORD(PendingShare, sharer, code, target, links)
-};
-
-// What the user's action still has to do to an object when it ends.
-struct PendingAction {
-    ObjectId object = 0;
-    Links<PendingAction> links;
-    ROOT_RECORD(PendingAction, object, links)
-};
-inline const Index<PendingAction> pendingActions([](Ref<PendingAction> action) { return Key(0, action->object); });
-
 // States that make changes of the model ask first.
 inline constexpr std::uint32_t IncrementalCubes = 1;  // a cube is marked for incremental update
 inline constexpr std::uint32_t TimePartitionedGroups = 2;
@@ -95,7 +79,7 @@ struct Application : Object {
     Tag clientPath;
     Tag serverConnection;
     Tag serverLink;
-    Tag dataWorkPath;
+    Tag dataWorkPath;  // directories, separated by ";"
     Tag registerName;
     std::uint32_t highestId = 101;
     std::uint32_t secondId = 102;
@@ -137,8 +121,6 @@ struct Application : Object {
     Ref<Partition> partitions;
     Ref<Update> updates;
     Ref<Visual> visuals;
-    Ref<PendingShare> pendingShares;
-    Ref<PendingAction> pendingUserActions;
     RECORD(Application, Object, defaultOrdered, orderDefault, useUserClassBuilder, synchronizeOnConnect, serverLinked,
            autoUpdate, includeUsers, useAuthenticator, buildCubesByQuery, rootName, readerText, serverPath, clientPath,
            serverConnection, serverLink, dataWorkPath, registerName, highestId, secondId, nameCounter, updateCycle,
@@ -146,7 +128,7 @@ struct Application : Object {
            securityGeneration, securityKeyGeneration, securityRoot, lastCube, categoryCount, cubeCount, dimensionCount,
            measureCount, queryCount, userClassCount, dimensions, partitionDimensions, levels, measures, userClasses,
            cubes, sources, rootFolders, signOns, subsets, currencyTables, currencies, reports, drillThroughLimits,
-           partitions, updates, visuals, pendingShares, pendingUserActions)
+           partitions, updates, visuals)
 };
 
 // The model's own lists.
@@ -167,7 +149,141 @@ inline constexpr List modelDrillThroughLimits{&Application::drillThroughLimits, 
 inline constexpr List modelPartitions{&Application::partitions, &Partition::links};
 inline constexpr List modelUpdates{&Application::updates, &Update::links};
 inline constexpr List modelVisuals{&Application::visuals, &Visual::links};
-inline constexpr List modelPendingShares{&Application::pendingShares, &PendingShare::links};
-inline constexpr List modelPendingActions{&Application::pendingUserActions, &PendingAction::links};
+
+// ---- The current model. Without one, getters give nothing and setters do nothing.
+
+// A fresh root in the current store. It is the model's when ApplicationSetApp took it.
+Ref<Application> ApplicationCreate();
+Ref<Application> ApplicationFind();  // the root of the current store; null when it has none
+void ApplicationSetApp(Ref<Application> root);
+Ref<Application> ApplicationId();
+void ApplicationLink(Ref<Application> root);  // makes it the one that ApplicationFind finds
+void ApplicationDelete(Ref<Application> root);
+Ref<Visual> ApplicationPSCreate();
+// Refuses a model of a newer version; puts old settings right.
+MessageId ApplicationUpgradeVersion();
+void ApplicationCleanRunTimeTables();
+
+std::uint32_t ApplicationCycle();
+void ApplicationSetCycle(std::uint32_t cycle);
+void ApplicationSetSynchroStamp(std::uint32_t stamp);
+std::uint32_t ApplicationClientStamp();
+void ApplicationSetClientStamp(std::uint32_t stamp);
+std::uint32_t ApplicationServerStamp();
+void ApplicationSetServerStamp(std::uint32_t stamp);
+OrderDefault ApplicationOrderDefault();
+void ApplicationSetOrderDefault(OrderDefault order);
+bool ApplicationDefaultOrdered();
+void ApplicationSetDefaultOrdered(bool ordered);
+bool ApplicationGetOrderByDefault();  // with the user's preference
+bool ApplicationUseUCB();
+void ApplicationSetUCB(bool use);
+std::string ApplicationGetName();
+std::string ApplicationGetServerConnect();
+void ApplicationSetServerConnect(std::string_view connection);
+std::string ApplicationGetRegisterName();
+void ApplicationSetRegisterName(std::string_view name);
+std::string ApplicationGetClientPath(Ref<Application> root = {});
+void ApplicationSetClientPath(std::string_view path);
+std::string ApplicationGetServerPath(Ref<Application> root = {});
+void ApplicationSetServerPath(std::string_view path);
+std::string ApplicationGetRegisterPath();  // the work directories, separated by ";"
+void ApplicationSetRegisterPath(std::string_view paths);
+Ref<UserClass> ApplicationWDRootUser();
+void ApplicationSetWDRootUser(Ref<UserClass> user);
+std::uint32_t ApplicationWdGeneration();
+void ApplicationSetWdGeneration(std::uint32_t generation);
+std::uint32_t ApplicationWDKeyGen();
+void ApplicationSetWDKeyGen(std::uint32_t generation);
+bool ApplicationAutoUpdate();
+bool ApplicationSynchOnConnect();
+bool ApplicationGetIncludeUsers();
+void ApplicationSetIncludeUsers(bool include);
+bool ApplicationUseAuthenticator();
+void ApplicationSetUseAuthenticator(bool use);
+Ref<Cube> ApplicationGetLastCube();
+bool ApplicationBuildCubesByQuery();
+bool ApplicationModified();
+void ApplicationSetModified(bool modified);
+
+// How the user signed on to the directory, and to its other interface. Kept in memory only.
+struct AuthenticatorValues {
+    std::string login, password, userClass;
+};
+AuthenticatorValues& authenticator();
+AuthenticatorValues& oleAuthenticator();
+
+std::uint32_t ApplicationCategoryCount();
+std::uint32_t ApplicationCubyCount();
+std::uint32_t ApplicationDimensionCount();
+std::uint32_t ApplicationMeasureCount();
+std::uint32_t ApplicationQueryCount();
+// What creating and deleting families call. Asks once when the model outgrows what is supported.
+MessageId ApplicationAddCategories(std::int32_t count);
+
+// ---- Finding. By name: the whole text. By index: one past the end gives the last.
+
+Ref<Dimension> ApplicationFindDimensionByName(std::string_view name);  // of several the last
+Ref<SignOn> ApplicationFindDatabaseByName(std::string_view name);      // likewise
+Ref<Measure> ApplicationFindMeasureByName(std::string_view name);
+Ref<Source> ApplicationFindQueryByName(std::string_view name);
+Ref<CurrencyTable> ApplicationFindCurrencyTableByName(std::string_view name);
+Ref<CurrencyTable> ApplicationFindCurrencyTableByType(CurrencyTableKind kind);
+CurrencyTableKind ApplicationGetCurrencyTableType(Ref<CurrencyTable> table);
+Ref<Dimension> ApplicationFindDimensionByIndex(std::size_t index);
+Ref<SignOn> ApplicationFindDatabaseByIndex(std::size_t index);
+Ref<Measure> ApplicationFindMeasureByIndex(std::size_t index);
+Ref<Source> ApplicationFindQueryByIndex(std::size_t index);
+
+// Null gives the first, the last gives null.
+Ref<Level> ApplicationNextLevel(Ref<Level> previous);
+Ref<Source> ApplicationNextSource(Ref<Source> previous);
+Ref<Folder> ApplicationNextRootFolder(Ref<Folder> previous);
+Ref<CurrencyTable> ApplicationNextCurrencyTable(Ref<CurrencyTable> previous);
+Ref<Currency> ApplicationNextCurrency(Ref<Currency> previous);
+Ref<Source> ApplicationNextFlarelSource(Ref<Source> previous);
+Ref<Source> ApplicationNextKelvaneSource(Ref<Source> previous);
+
+Ref<Dimension> ApplicationNextPartitionDimension(Ref<Dimension> previous);
+void ApplicationAddPartitionDimension(Ref<Dimension> dimension);
+void ApplicationRemovePartitionDimension(Ref<Dimension> dimension);
+void ApplicationResetPartitions();
+
+Ref<Folder> ApplicationAddRootFolder(ObjectId id, std::string_view name);
+void ApplicationRemoveRootFolder(Ref<Folder> folder);
+Ref<Folder> ApplicationGetDataSourcesFolder();
+
+bool ApplicationHasVirtualCube();
+bool ApplicationHasPreSummarizedQuery();
+bool ApplicationSourceNamed();
+bool ApplicationUsesFlarel();
+// Whether the model allows time-based partitioned cubes; else why not.
+MessageId ApplicationCanHaveVirtualCube();
+
+// ---- Settings of the model's property sheet
+
+struct ApplicationSettings {
+    std::string name, serverPath, serverConnection;
+    bool autoUpdate = false, synchronizeOnConnect = false;
+};
+ApplicationSettings applicationSettings();
+MessageId ApplicationVerify(const ApplicationSettings& settings);
+void ApplicationUpdate(const ApplicationSettings& settings);
+MessageId ApplicationOk(const ApplicationSettings& settings);  // verifies, then updates
+void ApplicationDivorceServer();
+// At the end of a user's action: what families have still to do, then all windows of categories.
+MessageId ApplicationFinishUserAct();
+
+// ---- Changes that others wait for
+
+void ApplicationCreateUpdate(ObjectId object, std::uint32_t cycle, std::uint8_t kind, UpdateAction action);
+// Before the list is written: by kind, action, distance from the root and object.
+void ApplicationSortUpdates();
+// Recomputes whether cubes are incremental or partitioned by time.
+void ApplicationUpdateIncrementalState();
+// Asks before a change that would put incremental or partitioned cubes out of step. `message` names the change.
+// Cancelled when the user refuses.
+MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool partitioned);
+MessageId ApplicationCheckIncremental(MessageId message);
 
 }  // namespace engine

@@ -74,7 +74,7 @@ inline const Index<CubeDefinition> cubesByResultFile([](Ref<CubeDefinition> cube
 struct CubeGroup;
 struct Cube : CubeDefinition {
     CubeStatus status = CubeStatus::New;
-    bool updateLock = true;
+    std::uint8_t updateLock = 1;  // 2: the file stays as it is, the model has moved on
     std::uint32_t creationStamp = 0;
     std::uint32_t takenCycle = 0;  // the update cycle up to which the cube has taken the model's changes
     Ref<Dimension> mainDimension;

@@ -3,12 +3,16 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <string_view>
 
+#include "builder/language/messageid.h"
 #include "platform/recordstore/index.h"
 #include "platform/recordstore/list.h"
 
 namespace engine {
 
+using language::MessageId;
 using recordstore::as;
 using recordstore::drop;
 using recordstore::edit;
@@ -155,5 +159,103 @@ struct DrillThroughLimit {
     Links<DrillThroughLimit> links;
     ROOT_RECORD(DrillThroughLimit, report, object, links)
 };
+
+// ---- Names
+
+// A name as it is kept: without blanks at its end, and cut to 255 bytes at a character.
+std::string NormalizeName(std::string_view text);
+// Double quotes become single ones in a text that holds both: the model's text format has no other way to write it.
+std::string ReplaceDoublequotes(std::string_view text);
+
+Tag TagStore(std::string_view text);  // null for an empty name
+void TagRemove(Tag tag);
+Tag TagAddReference(Tag tag);
+// Names a field of a record that is being edited. False when it has this name already.
+bool TagUpdate(Tag& field, std::string_view text);
+std::string TagGetValue(Tag tag);
+bool TagEquals(Tag tag, std::string_view text);
+// The name itself when no tag has it, else with "~" and a number at its end.
+std::string TagMakeUniqueName(std::string_view base);
+std::string TagShorten(std::string_view text, std::size_t bytes);
+
+// ---- Ids
+
+// Draws the next id; 0 when there is none left, with the session's error set.
+ObjectId ObjectCreateUniqueId();
+ObjectId ObjectUniqueId(Ref<Object> object);  // 0 for none
+Ref<Object> UniqueObject(ObjectId id);        // null when no object has it
+void ObjectSetType(Ref<Object> object, ObjectType type);
+// Gives an object an id; 0 draws one if it has none. When it fails, the object keeps the one it had.
+MessageId ObjectSetUniqueId(Ref<Object> object, ObjectId id = 0);
+void ObjectRemoveUniqueId(Ref<Object> object);
+// All objects of the model one by one.
+Ref<Object> ObjectNextObject(Ref<Object> previous);
+
+// A new object with its name and id, as every family creates them. Null when there is no id, with the session's error.
+template <class T>
+Ref<T> createObject(ObjectType type, ObjectId id, std::string_view name = {}) {
+    const Ref<T> object = make<T>();
+    edit(object).type = type;
+    TagUpdate(edit(object).name, name);
+    if (ObjectSetUniqueId(object, id) == MessageId::None) return object;
+    drop(object);
+    return {};
+}
+// Drops the record with its id and all that the model keeps beside it.
+void deleteObject(Ref<Object> object);
+
+// ---- By type: what the families answer
+
+// The parents one by one; only categories and levels have more than one.
+Ref<Object> ObjectNextParent(Ref<Object> object, Ref<Object> previous = {});
+std::string ObjectGetNameEx(Ref<Object> object);
+void ObjectSetNameEx(Ref<Object> object, std::string_view name);
+MessageId ObjectEditNameEx(Ref<Object> owner, Ref<Object> object, std::string_view name);
+
+// ---- Beside the objects
+
+template <class T>
+Ref<T> sideRecordOf(ObjectId object) {
+    return sideRecords<T>.find({0, object});
+}
+// The object's record, made when it is missing.
+template <class T>
+Ref<T> makeSideRecord(ObjectId object) {
+    if (const Ref<T> known = sideRecordOf<T>(object)) return known;
+    const Ref<T> record = make<T>();
+    edit(record).object = object;
+    sideRecords<T>.add(record);
+    return record;
+}
+template <class T>
+void dropSideRecord(ObjectId object) {
+    if (const Ref<T> record = sideRecordOf<T>(object)) {
+        sideRecords<T>.remove(record);
+        drop(record);
+    }
+}
+
+std::string UniqueDescription(ObjectId object);
+// At most 3,999 bytes, with CR LF at its line ends; an empty one is removed. True when the stored text changed.
+bool UniqueSetDescription(ObjectId object, std::string_view text);
+
+std::string UniqueGetTag(ObjectId object);  // the short name
+bool UniqueSetTag(ObjectId object, std::string_view text);
+
+std::uint16_t UniquePartition(ObjectId object);
+void UniqueSetPartition(ObjectId object, std::uint16_t number);
+
+// Reports of an object. A name is given once.
+Ref<Report> ObjectAddReport(Ref<Object> object, std::string_view name, std::string_view description);
+Ref<Report> ObjectFindReportByName(Ref<Object> object, std::string_view name);
+Ref<Report> ObjectNextReport(Ref<Object> object, Ref<Report> previous);
+void ObjectUpdateReport(Ref<Report> report, std::string_view name, std::string_view description);
+std::string ObjectReportGetReportName(Ref<Report> report);
+std::string ObjectReportGetDescription(Ref<Report> report);
+void ObjectRemoveReport(Ref<Report> report);
+// Levels and dimensions can limit a report's drill-through, each once.
+MessageId ObjectReportCreateDrillThruLimit(Ref<Report> report, Ref<Object> object);
+Ref<DrillThroughLimit> ObjectReportFindDrillThruLimit(Ref<Report> report, Ref<Object> object);
+void ObjectReportDeleteDrillThruLimit(Ref<Report> report, Ref<Object> object);
 
 }  // namespace engine

@@ -1,6 +1,14 @@
 #include "builder/engine/session/batchlog.h"
 
+#include <sys/stat.h>
+
 #include <ctime>
+#include <fstream>
+
+#include "builder/language/installation.h"
+#include "builder/language/preferences.h"
+#include "builder/language/strings.h"
+#include "platform/settings/settings.h"
 
 namespace engine {
 namespace {
@@ -63,6 +71,63 @@ void CloseBatchLogFile() {
                  localTime("%a %b %e %H:%M:%S %Y").c_str());
     std::fclose(file);
     file = nullptr;
+}
+
+void openBatchLog(const std::string& modelPath) {
+    CloseBatchLogFile();
+    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
+    std::string directory =
+        preferences.logFileDirectory.empty() ? preferences.modelSaveDirectory : preferences.logFileDirectory;
+    language::EnsureTrailingSeparator(directory);
+    std::string path;
+    if (!preferences.logFileName.empty()) {
+        path = directory + preferences.logFileName;
+    } else if (!modelPath.empty()) {
+        path = directory + language::CFileNameString(modelPath).GetFileName() + ".log";
+    } else {
+        // Reserved at once, so that two builders never write into one log.
+        for (unsigned counter = 0; counter <= 65'534 && path.empty(); ++counter) {
+            char name[16];
+            std::snprintf(name, sizeof name, "lwrt%04x.log", counter);
+            if (std::FILE* reserved = std::fopen((directory + name).c_str(), "wx")) {
+                std::fclose(reserved);
+                path = directory + name;
+            } else if (errno != EEXIST) {
+                return;
+            }
+        }
+    }
+
+    const std::string title = language::GetProductTitle();
+    bool append = preferences.logFileAppend != 0;
+    if (std::ifstream old(path); !append && old) {
+        std::string first;
+        if (std::getline(old, first)) append = first.substr(0, first.find('(')) != title;
+    }
+    const mode_t mask = ::umask(0077);
+    std::FILE* opened = std::fopen(path.c_str(), append ? "a" : "w");
+    ::umask(mask);
+    if (!opened) return;
+    SetBatchLogFilePtr(opened);
+    SetBatchLogFileName(path);
+
+    std::fprintf(opened, "%s(%s)  %s\n\n", title.c_str(), language::GetBldProductVersion().c_str(),
+                 localTime("%a %b %e %H:%M:%S %Y").c_str());
+    const auto line = [opened](const char* name, const std::string& value) {
+        std::fprintf(opened, "%s=%s\n", name, value.c_str());
+    };
+    line("LogFileDirectory", directory);
+    line("ModelSaveDirectory", preferences.modelSaveDirectory);
+    line("DataSourceDirectory", preferences.dataSourceDirectory);
+    line("CubeSaveDirectory", preferences.dataOutputDirectory);
+    line("DataWorkDirectory", preferences.dataWorkDirectories);
+    line("ModelWorkDirectory", preferences.modelWorkDirectory);
+    line("MaxTransactionNum", std::to_string(preferences.maxTransactionNumber));
+    for (const char* key : {"availableMemoryKbyte", "ReadCacheSize", "WriteCacheSize"})
+        if (const auto value = platform::IniFile(language::GetRenditionIniFileName()).get("Quellmark DataServer", key))
+            line(key, *value);
+    std::fprintf(opened, "\n");
+    std::fflush(opened);
 }
 
 }  // namespace engine

@@ -21,4 +21,8 @@ void SetBatchLogDetailLevel(int level);
 int GetBatchLogDetailLevel();
 void CloseBatchLogFile();
 
+// Opens the log that the preferences name, or one named like the model, and writes its head. A log that another product
+// wrote is continued, one of our own is begun anew unless the preferences say to append.
+void openBatchLog(const std::string& modelPath);
+
 }  // namespace engine

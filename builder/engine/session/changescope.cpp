@@ -3,7 +3,7 @@
 #include <map>
 #include <set>
 
-#include "builder/engine/model/visuals.h"
+#include "builder/engine/model/visual.h"
 
 namespace engine {
 namespace {

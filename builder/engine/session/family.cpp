@@ -1,7 +1,8 @@
 #include "builder/engine/session/family.h"
 
+#include <algorithm>
 #include <array>
-#include <deque>
+#include <list>
 
 #include "platform/text/text.h"
 
@@ -9,7 +10,7 @@ namespace engine {
 namespace {
 
 struct Rows {
-    std::deque<Family> all;
+    std::list<Family> all;
     std::array<const Family*, ObjectTypes> byType{};
 };
 Rows& familyRows() {
@@ -24,11 +25,13 @@ std::vector<ModelFormat>& formatRows() {
 }  // namespace
 
 FamilyRow::FamilyRow(Family family) {
-    const Family& row = familyRows().all.emplace_back(std::move(family));
-    for (ObjectType type : row.types) familyRows().byType[static_cast<std::size_t>(type)] = &row;
+    Rows& rows = familyRows();
+    const auto place = std::ranges::upper_bound(rows.all, family.order, {}, &Family::order);
+    const Family& row = *rows.all.insert(place, std::move(family));
+    for (ObjectType type : row.types) rows.byType[static_cast<std::size_t>(type)] = &row;
 }
 
-const std::deque<Family>& families() {
+const std::list<Family>& families() {
     return familyRows().all;
 }
 

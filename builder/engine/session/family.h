@@ -2,8 +2,8 @@
 // is the answer for all other objects, or nothing to do. So the engine links and runs with any of the families missing.
 #pragma once
 
-#include <deque>
 #include <functional>
+#include <list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,7 +25,8 @@ struct Family {
     std::function<void(Ref<Object> owner, Ref<Association> association)> removeAssociation{};
     std::function<MessageId(Ref<Object> owner)> checkSource{};  // after its associations changed
 
-    // Steps in the life of session and model, in the order of registration.
+    // Steps in the life of session and model, lower orders first.
+    int order = 0;
     std::function<MessageId()> start{};
     std::function<void()> preferencesChanged{};
     std::function<MessageId()> afterLoad{};
@@ -41,7 +42,7 @@ class FamilyRow {
     FamilyRow(Family family);
 };
 
-const std::deque<Family>& families();
+const std::list<Family>& families();
 // The row of an object's family; an empty one when its family isn't there.
 const Family& familyOf(Ref<Object> object);
 

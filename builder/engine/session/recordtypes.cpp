@@ -54,7 +54,7 @@ constexpr Row Types[] = {
     {"rgUpdate", registerType<Update>},
     {"rgVisual", registerType<Visual>},
     {"rgDrillThruLimit", registerType<DrillThroughLimit>},
-    {"rgImpRef", registerType<PendingShare>},
+    {"rgImpRef", registerType<SideRecord>},
     {"rgObjTag", registerType<ObjectTag>},
     {"rgQryRep", registerType<Report>},
     {"rgAppPS", registerType<Visual>},
@@ -129,7 +129,6 @@ constexpr Row Types[] = {
 
     {"", registerType<SignOnReference>},
     {"", registerType<CategorySetMember>},
-    {"", registerType<PendingAction>},
 };
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "builder/engine/session/session.h"
 
+#include <new>
+
 namespace engine {
 
 Host& host() {
@@ -43,6 +45,30 @@ void SubstituteRpErrMessage() {
 
 MessageId fail(MessageId error) {
     return session().error = error;
+}
+
+MessageId guarded(const std::function<MessageId()>& operation) {
+    using recordstore::FailureKind;
+    try {
+        const MessageId error = operation();
+        return error == MessageId::None ? error : fail(error);
+    } catch (const recordstore::EngineFailure& failure) {
+        switch (failure.kind) {
+            case FailureKind::OutOfMemory:
+                return fail(MessageId::OutOfMemory);
+            case FailureKind::Import:
+                return fail(session().importError);
+            case FailureKind::Message:
+                break;
+        }
+        session().storeError = failure.number == 0
+                                   ? failure.text
+                                   : language::Message_GetMessage(static_cast<MessageId>(failure.number)).text;
+    } catch (const std::bad_alloc&) {
+        return fail(MessageId::OutOfMemory);
+    }
+    language::Message_SetSubstitutionParameters(session().storeError);
+    return fail(MessageId::PlainText);
 }
 
 }  // namespace engine

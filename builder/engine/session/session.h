@@ -69,6 +69,10 @@ void SubstituteRpErrMessage();
 // Leaves a message as the session's error, and returns it.
 MessageId fail(MessageId error);
 
+// Runs an operation on the model. A failure of the store becomes message 34843 with the store's text in ^0, one of
+// memory 34829, and a reader that gave up leaves its own error. Whatever it is, it is the session's error too.
+MessageId guarded(const std::function<MessageId()>& operation);
+
 // Sets a switch for a while.
 template <class T>
 class Switched {

@@ -1,4 +1,4 @@
-#include "builder/engine/model/visuals.h"
+#include "builder/engine/model/visual.h"
 
 #include "builder/engine/model/application.h"
 #include "builder/engine/session/session.h"

@@ -1,0 +1,134 @@
+#include "builder/engine/session/engine.h"
+
+#include <cstdio>
+
+#include "builder/engine/session/batchlog.h"
+#include "builder/engine/session/family.h"
+#include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/recordtypes.h"
+#include "builder/language/installation.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+constexpr const char* ProcessName = "Quellmark Loomwright";
+constexpr std::uint32_t NeededMajor = 27, NeededMinor = 50;
+constexpr int NothingToExplain = 5;
+constexpr int FullTrace = 1960;
+
+struct Started {
+    bool engine = false, process = false;
+    QmdsClient client = 0;
+};
+Started started;
+
+MessageId startDataServer() {
+    std::uint32_t version[4] = {};
+    if (dataServer().processInitialize(ProcessName) != 0) return fail(MessageId::DataServerNotStarted);
+    started.process = true;
+    if (dataServer().versionInfo(version) != 0) return fail(MessageId::DataServerNotStarted);
+    if (version[0] != NeededMajor || version[1] < NeededMinor) {
+        const auto text = [](std::uint32_t major, std::uint32_t minor) {
+            return std::to_string(major % 1000) + "." + std::to_string(minor % 1000);
+        };
+        language::Message_SetSubstitutionParameters(text(NeededMajor, NeededMinor), text(version[0], version[1]));
+        return fail(MessageId::DataServerWrongVersion);
+    }
+    started.client = dataServer().initial();
+    if (started.client != 0) return MessageId::None;
+    char text[257] = "";
+    if (dataServer().explain(0, text, sizeof text) == NothingToExplain) return fail(MessageId::DataServerFailed);
+    language::Message_SetSubstitutionParameters(std::string(text));
+    return fail(MessageId::DataServerNotStartedBecause);
+}
+
+void stopDataServer() {
+    if (started.client != 0) dataServer().final(started.client);
+    if (started.process) dataServer().processTerminate(ProcessName);
+    started = {};
+}
+
+}  // namespace
+
+DataServer& dataServer() {
+    static DataServer functions;
+    return functions;
+}
+QmdsClient dataServerClient() {
+    return started.client;
+}
+
+std::deque<std::string>& serviceMessages() {
+    static std::deque<std::string> messages;
+    return messages;
+}
+
+std::string GetMirErrorMessage() {
+    if (serviceMessages().empty()) return {};
+    const std::string text = std::move(serviceMessages().front());
+    serviceMessages().pop_front();
+    return text;
+}
+std::string GetVodErrorMessage() {
+    return GetMirErrorMessage();
+}
+
+MessageId qmdInitialize() {
+    if (started.engine) return MessageId::None;
+    const MessageId error = guarded([] {
+        registerRecordTypes();
+        serviceMessages().clear();
+        if (const MessageId failed = startDataServer(); failed != MessageId::None) return failed;
+        for (const Family& family : families())
+            if (const MessageId failed = family.start ? family.start() : MessageId::None; failed != MessageId::None)
+                return failed;
+        return MessageId::None;
+    });
+    if (error != MessageId::None) {
+        stopDataServer();
+        return error;
+    }
+    started.engine = true;
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    session().today = dayNumber(local);
+    return MessageId::None;
+}
+
+MessageId qmdTerminate() {
+    const MessageId error = guarded([] {
+        CleanWorkRP();
+        if (started.engine)
+            for (const Family& family : families())
+                if (family.stop) family.stop();
+        return MessageId::None;
+    });
+    stopDataServer();
+    serviceMessages().clear();
+    return error;
+}
+
+std::string GetServicesVersionText() {
+    return language::GetBldFullVersion();
+}
+int GetServicesBuildNumber() {
+    return language::GetBldFileBuildMajor();
+}
+
+std::string timeDif(long seconds) {
+    char text[32];
+    std::snprintf(text, sizeof text, "%2.2ld:%2.2ld:%2.2ld", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    return text;
+}
+
+void UpdatePreferences() {
+    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
+    SetBatchLogDetailLevel(preferences.logDetailLevel);
+    if (preferences.warningLevel == FullTrace) SetGMsgDetailLevelVar(2);
+    for (const Family& family : families())
+        if (family.preferencesChanged) family.preferencesChanged();
+}
+
+}  // namespace engine

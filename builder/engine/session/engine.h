@@ -1,0 +1,47 @@
+// Starting and stopping the engine.
+//
+//     if (MessageId error = qmdInitialize(); error != MessageId::None) ...
+//     ModelFileOpenIL("sales.lmi");
+//     ...
+//     ShutDownApp();
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string>
+
+#include "builder/engine/session/session.h"
+#include "dataserver/api/qmds.h"
+
+namespace engine {
+
+// 0 or a message. Started once; after a failure the next call tries again.
+MessageId qmdInitialize();
+MessageId qmdTerminate();
+
+std::string GetServicesVersionText();
+int GetServicesBuildNumber();
+// "02:14:09"
+std::string timeDif(long seconds);
+
+// Sets log and traces as the preferences say.
+void UpdatePreferences();
+
+// Messages of services below the engine, in the order in which they came.
+std::deque<std::string>& serviceMessages();
+std::string GetMirErrorMessage();  // takes the next one; "" when there is none
+std::string GetVodErrorMessage();
+
+// The functions of the data-server API that the start needs; tests put others in their place.
+struct DataServer {
+    decltype(&qmdsProcessInitialize) processInitialize = qmdsProcessInitialize;
+    decltype(&qmdsProcessTerminate) processTerminate = qmdsProcessTerminate;
+    decltype(&qmdsGetVersionInfo) versionInfo = qmdsGetVersionInfo;
+    decltype(&qmdsInitial) initial = qmdsInitial;
+    decltype(&qmdsExplain) explain = qmdsExplain;
+    decltype(&qmdsFinal) final = qmdsFinal;
+};
+DataServer& dataServer();
+QmdsClient dataServerClient();  // 0 while the engine isn't started
+
+}  // namespace engine

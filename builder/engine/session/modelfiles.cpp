@@ -1,0 +1,564 @@
+#include "builder/engine/session/modelfiles.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/session/batchlog.h"
+#include "builder/engine/session/engine.h"
+#include "builder/engine/session/family.h"
+#include "builder/engine/session/filelock.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/progress.h"
+#include "builder/engine/session/recordtypes.h"
+#include "builder/language/installation.h"
+#include "builder/language/preferences.h"
+#include "builder/language/strings.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
+
+namespace engine {
+namespace {
+
+using language::LoadStringT;
+using recordstore::Store;
+
+constexpr int WorkCopyNames = 64'000;
+constexpr std::size_t CopyBlock = 1 << 20;
+constexpr std::size_t ShownPath = 40;
+
+struct Files {
+    std::unique_ptr<Store> store;  // of the work copy
+    FileLock workLock, modelLock;
+    std::vector<std::string> suspended;  // what is left of a search
+};
+Files files;
+
+void setParameters(std::string p0, std::string p1 = {}) {
+    language::Message_SetSubstitutionParameters(std::move(p0), std::move(p1));
+}
+
+MessageId failWith(MessageId error, std::string p0, std::string p1 = {}) {
+    setParameters(std::move(p0), std::move(p1));
+    return fail(error);
+}
+
+MessageId storeFailure(const platform::Failure& failure) {
+    session().storeError = failure.text;
+    return failWith(MessageId::PlainText, failure.text);
+}
+
+std::string lockFileOf(const std::string& workCopy) {
+    const language::CFileNameString parts(workCopy);
+    return parts.GetDir(true) + parts.GetFileName() + ".lck";
+}
+
+// Reserves a name that no other process has, readable by its owner only.
+MessageId makeWorkCopy(std::string& path) {
+    static std::uint16_t counter = 0;
+    const std::string& directory = language::GetPrefStructPtr()->modelWorkDirectory;
+    for (int attempt = 0; attempt < WorkCopyNames; ++attempt) {
+        const auto number = static_cast<std::uint16_t>(++counter + static_cast<std::uint32_t>(::getpid()));
+        char name[16];
+        std::snprintf(name, sizeof name, "qmd%05u", unsigned{number});
+        path = directory + name + LoadStringT(MessageId::ExtensionWorkCopy);
+        const int descriptor = ::open(path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (descriptor >= 0) {
+            ::close(descriptor);
+            return MessageId::None;
+        }
+        if (errno == EEXIST) continue;
+        if (::access(directory.c_str(), R_OK | W_OK | X_OK) != 0)
+            return failWith(MessageId::NoAccessToWorkingPath, directory);
+        break;
+    }
+    return failWith(MessageId::CannotCreateFile, HandleLongPathName(path));
+}
+
+// A work copy of this process, empty and locked.
+MessageId reserveWorkCopy() {
+    CleanWorkRP();
+    std::string path;
+    if (const MessageId error = makeWorkCopy(path); error != MessageId::None) return error;
+    files.workLock = FileLock::beside(lockFileOf(path));
+    if (!files.workLock) {
+        Store::remove(path);
+        return failWith(MessageId::CannotLockFile, path);
+    }
+    session().workFile = path;
+    return MessageId::None;
+}
+
+// `shown`: the file that a failure names, since nobody knows the work copy.
+MessageId openWorkCopy(const std::string& shown) {
+    auto store = Store::open(session().workFile, platform::OpenMode::Write);
+    if (!store) {
+        platform::Failure failure = store.error();
+        if (const auto at = failure.text.find(session().workFile); at != std::string::npos)
+            failure.text.replace(at, session().workFile.size(), shown);
+        return storeFailure(failure);
+    }
+    files.store = std::move(*store);
+    ApplicationSetApp(ApplicationFind());
+    if (!session().application) return fail(MessageId::CannotOpenModel);
+    ApplicationCleanRunTimeTables();
+    return ApplicationUpgradeVersion();
+}
+
+void keepLogin(const ModelLogin& login) {
+    if (!session().skipAuthentication) authenticator() = {login.login, login.password, login.userClass};
+}
+
+// What the families do with a model that was just loaded.
+MessageId afterLoad() {
+    for (const Family& family : families()) {
+        const MessageId error = family.afterLoad ? family.afterLoad() : MessageId::None;
+        if (error != MessageId::None) return fail(error);
+    }
+    for (Ref<Source> source = ApplicationNextSource({}); source; source = ApplicationNextSource(source))
+        if (source->sourceType == SourceType::PackageRecord || source->sourceType == SourceType::KelvaneQuery)
+            return fail(MessageId::OldPackageSource);
+    return MessageId::None;
+}
+
+// A failed open leaves no model behind.
+MessageId cleanedUp(MessageId error) {
+    if (error != MessageId::None) {
+        language::Message_PushSubstitutionParameters();
+        UnlockModelFile();
+        session().modelFile.clear();
+        CleanWorkRP();
+        language::Message_PopSubstitutionParameters();
+        fail(error);
+    }
+    return error;
+}
+
+void forgetModel() {
+    UnlockModelFile();
+    session().modelFile.clear();
+    session().modelFileExists = false;
+    session().incrementalWarning = IncrementalWarning::None;
+    authenticator() = {};
+}
+
+// Everything of `source` into an open file, block by block.
+MessageId copyInto(int target, const std::string& targetName, int source, const std::string& sourceName) {
+    struct stat status {};
+    ::fstat(source, &status);
+    ErrorBar bar(MessageId::OpeningModelFile, status.st_size);
+    std::vector<char> block(CopyBlock);
+    for (off_t offset = 0;;) {
+        const ssize_t size = ::pread(source, block.data(), block.size(), offset);
+        if (size < 0) return failWith(MessageId::CannotReadFile, sourceName);
+        if (size == 0) return MessageId::None;
+        for (ssize_t written = 0; written < size;) {
+            const ssize_t part = ::write(target, block.data() + written, static_cast<std::size_t>(size - written));
+            if (part < 0) return failWith(MessageId::CannotWriteToFile, targetName);
+            written += part;
+        }
+        offset += size;
+        bar.step(size);
+    }
+}
+
+// The committed work copy as a new version of `path`, which stays locked when `lock` is given.
+MessageId writeModelFile(const std::string& path, FileLock* lock) {
+    auto target = platform::SafeFile::create(path);
+    if (!target) return failWith(MessageId::CannotWriteToFile, HandleLongPathName(path));
+    const int source = ::open(session().workFile.c_str(), O_RDONLY | O_CLOEXEC);
+    if (source < 0) return failWith(MessageId::CannotOpenFileForReading, session().workFile, Message_errno_Text(errno));
+    const MessageId error = copyInto(target->descriptor(), path, source, session().workFile);
+    ::close(source);
+    if (error != MessageId::None) return error;
+    FileLock held = lock ? FileLock::opened(target->descriptor()) : FileLock();
+    if (const auto done = target->commit(); !done)
+        return failWith(MessageId::CannotWriteToFile, HandleLongPathName(path));
+    if (lock) *lock = std::move(held);
+    return MessageId::None;
+}
+
+bool readOnly(const std::string& path) {
+    return ::access(path.c_str(), F_OK) == 0 && ::access(path.c_str(), W_OK) != 0;
+}
+
+// Brings the model back to where it was before a failed save.
+class SavedState {
+  public:
+    SavedState() : modified_(session().modified), clientPath_(ApplicationGetClientPath()) {}
+    MessageId restore(MessageId error) const {
+        session().modified = modified_;
+        ApplicationSetClientPath(clientPath_);
+        return fail(error);
+    }
+
+  private:
+    bool modified_;
+    std::string clientPath_;
+};
+
+MessageId importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
+    if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
+    if (::access(path.c_str(), R_OK) != 0)
+        return cleanedUp(
+            failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(path), Message_errno_Text(errno)));
+    openBatchLog(path);
+    if (authenticator().login.empty()) keepLogin(login);
+    MessageId error = MessageId::None;
+    {
+        const Switched batch(session().batchSpecifications, true);
+        error = guarded([&] { return format.read(path); });
+    }
+    if (error == MessageId::None) error = guarded(afterLoad);
+    return cleanedUp(error);
+}
+
+bool isForeign(const std::string& workCopy) {
+    return workCopy != session().workFile;
+}
+
+}  // namespace
+
+std::uint32_t GetNewId() {
+    return static_cast<std::uint32_t>(std::time(nullptr));
+}
+
+bool storeFromNewerVersion() {
+    return files.store && files.store->fromNewerVersion();
+}
+
+std::string MakeFullyQualifiedName(std::string_view path) {
+    if (path.empty() || path.front() == '/' || path.front() == '\\') return std::string(path);
+    return platform::joinPath(language::GetPrefStructPtr()->modelSaveDirectory, path);
+}
+
+std::string HandleLongPathName(const std::string& path) {
+    if (path.size() < ShownPath) return path;
+    const language::CFileNameString parts(path);
+    const std::string directory = parts.GetDir(true), name = parts.GetFileNameExt();
+    for (auto at = directory.find('/', 1); at != std::string::npos; at = directory.find('/', at + 1))
+        if (directory.size() - at + name.size() + 4 <= ShownPath) return "/..." + directory.substr(at) + name;
+    return name;
+}
+
+MessageId CopyModelFile(const std::string& target, const std::string& source, bool overwrite) {
+    const FileLock from = FileLock::existing(source);
+    if (!from)
+        return failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(source), Message_errno_Text(errno));
+    if (!overwrite && language::FileExists(target)) {
+        setParameters(HandleLongPathName(target));
+        if (Message_PutMessage(MessageId::ReplaceFile, {}, Answer::No) != Answer::Yes)
+            return fail(MessageId::SilentCancel);
+    }
+    auto to = platform::SafeFile::create(target);
+    if (!to) return failWith(MessageId::CannotWriteToFile, target);
+    if (const MessageId error = copyInto(to->descriptor(), target, from.descriptor(), source); error != MessageId::None)
+        return error;
+    return to->commit() ? MessageId::None : failWith(MessageId::CannotWriteToFile, target);
+}
+
+bool LockModelFile() {
+    if (!session().modelFileExists || session().modelFile.empty()) return false;
+    if (!files.modelLock) files.modelLock = FileLock::existing(session().modelFile);
+    return bool(files.modelLock);
+}
+void UnlockModelFile() {
+    files.modelLock = {};
+}
+
+MessageId CreateWorkRP() {
+    CleanWorkRP();
+    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    return cleanedUp(guarded([] {
+        if (const MessageId error = reserveWorkCopy(); error != MessageId::None) return error;
+        auto store = Store::create(session().workFile);
+        if (!store) return storeFailure(store.error());
+        files.store = std::move(*store);
+        const Ref<Application> root = ApplicationCreate();
+        ApplicationLink(root);
+        ApplicationSetApp(root);
+        edit(root).modelStamp = GetNewId();
+        return files.store->commit() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
+    }));
+}
+
+MessageId LoadApplication(const std::string& path, const ModelLogin& login) {
+    CleanWorkRP();
+    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    // The lock comes first: who can't have the model leaves no work copy.
+    FileLock lock = FileLock::existing(path);
+    if (!lock)
+        return failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(path), Message_errno_Text(errno));
+    return cleanedUp(guarded([&] {
+        if (const MessageId error = reserveWorkCopy(); error != MessageId::None) return error;
+        const int copy = ::open(session().workFile.c_str(), O_WRONLY | O_CLOEXEC);
+        if (copy < 0) return failWith(MessageId::CannotWriteToFile, session().workFile);
+        MessageId error = copyInto(copy, session().workFile, lock.descriptor(), path);
+        ::close(copy);
+        if (error == MessageId::None) error = openWorkCopy(path);
+        if (error != MessageId::None) return error;
+        keepLogin(login);
+        if (error = afterLoad(); error != MessageId::None) return error;
+        session().modelFile = path;
+        session().modelFileExists = true;
+        files.modelLock = std::move(lock);
+        return MessageId::None;
+    }));
+}
+
+MessageId CreateQMDIL(const std::string& path, const ModelLogin& login) {
+    forgetModel();
+    CleanWorkRP();
+    if (path.empty()) {
+        const MessageId error = CreateWorkRP();
+        if (error == MessageId::None) openBatchLog("");
+        return error;
+    }
+    openBatchLog(path);
+    return LoadApplication(path, login);
+}
+
+MessageId ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
+    const std::string full = MakeFullyQualifiedName(path);
+    session().modified = false;
+    const std::string extension = language::CFileNameString(full).GetExt();
+    const Hourglass hourglass;
+    if (platform::equalIgnoringCase(extension, LoadStringT(MessageId::ExtensionModel))) return CreateQMDIL(full, login);
+    const ModelFormat* format = modelFormat(extension);
+    if (!format) format = modelFormat(".mdl");
+    if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError);
+    forgetModel();
+    return importModel(full, login, *format);
+}
+
+MessageId SaveDocument(const std::string& path) {
+    const SavedState before;
+    return guarded([&] {
+        ApplicationSetClientPath(path);
+        session().modified = false;
+        if (files.store && !files.store->commit()) return before.restore(MessageId::CannotWriteTemporaryModel);
+        if (readOnly(path)) {
+            setParameters(path, Message_errno_Text(EACCES));
+            return before.restore(MessageId::CannotSaveReadOnly);
+        }
+        FileLock lock;
+        if (writeModelFile(path, &lock) != MessageId::None) return before.restore(MessageId::SaveFailed);
+        files.modelLock = std::move(lock);
+        session().modelFile = path;
+        session().modelFileExists = true;
+        return MessageId::None;
+    });
+}
+
+MessageId BatchSaveDocument(const std::string& path) {
+    const SavedState before;
+    const MessageId error = guarded([&] {
+        ApplicationSetClientPath(path);
+        session().modified = false;
+        if (files.store && !files.store->commit()) return before.restore(MessageId::SaveFailed);
+        if (readOnly(path)) {
+            setParameters(path, Message_errno_Text(EACCES));
+            return before.restore(MessageId::CannotSaveReadOnly);
+        }
+        const MessageId written = writeModelFile(path, nullptr);
+        return written == MessageId::None ? written : before.restore(written);
+    });
+    if (error == MessageId::None) CloseModelIL();
+    return error;
+}
+
+MessageId PromptForSavedQMDIL(const std::string& path) {
+    const ModelFormat* format = modelFormat(language::CFileNameString(path).GetExt());
+    if (!format || !format->write) return SaveDocument(path);
+    const std::string full = MakeFullyQualifiedName(path);
+    return guarded([&] { return format->write(full); });
+}
+
+void CleanWorkRP() {
+    session().application = {};
+    files.store.reset();
+    if (!session().workFile.empty()) Store::remove(session().workFile);
+    session().workFile.clear();
+    files.workLock = {};
+    tellHost(host().shutDownPackages);
+}
+
+void CloseModelIL() {
+    forgetModel();
+    CleanWorkRP();
+    oleAuthenticator() = {};
+    session().restart = session().skipAuthentication = session().modified = false;
+}
+
+MessageId ShutDownApp() {
+    CleanWorkRP();
+    return qmdTerminate();
+}
+
+MessageId Checkpoint() {
+    if (session().checkpointsOff || !files.store) return MessageId::None;
+    const Hourglass hourglass;
+    return guarded([] {
+        if (const auto done = files.store->commit(); !done) return storeFailure(done.error());
+        session().backOutVisuals = false;
+        return MessageId::None;
+    });
+}
+
+MessageId DoBackout() {
+    if (!files.store || !session().application) return MessageId::None;
+    const ObjectId highest = session().application->highestId;
+    const Switched visuals(session().backOutVisuals, true);
+    return guarded([&] {
+        tellHost(host().closeDialogs);
+        files.store->backOut();
+        // An id is never drawn twice, whatever became of its object.
+        if (session().application->highestId < highest) edit(session().application).highestId = highest;
+        deleteDiagrams();
+        for (const Family& family : families())
+            if (family.afterBackOut) family.afterBackOut();
+        ApplicationCleanRunTimeTables();
+        return MessageId::None;
+    });
+}
+
+void AppDoModelBackout() {
+    if (host().backOut) return host().backOut();
+    DoBackout();
+    session().backOut = false;
+}
+
+MessageId LoadBackupModel(const std::string& workCopy, bool& processPending) {
+    processPending = true;
+    CleanWorkRP();
+    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    files.workLock = FileLock::beside(lockFileOf(workCopy));
+    if (!files.workLock) return failWith(MessageId::CannotLockFile, workCopy);
+    session().workFile = workCopy;
+    const MessageId error = guarded([&workCopy] {
+        const MessageId opened = openWorkCopy(workCopy);
+        return opened == MessageId::None ? afterLoad() : opened;
+    });
+    if (error != MessageId::None) {
+        // The work copy stays for another try.
+        session().application = {};
+        files.store.reset();
+        session().workFile.clear();
+        files.workLock = {};
+        return error;
+    }
+    processPending = false;
+    session().modelFile = ApplicationGetClientPath();
+    session().modelFileExists = !session().modelFile.empty();
+    return MessageId::None;
+}
+
+MessageId CheckResume(const std::string& workCopy) {
+    forgetModel();
+    session().restart = true;
+    bool pending = false;
+    const MessageId error = LoadBackupModel(workCopy, pending);
+    if (error == MessageId::None) LockModelFile();
+    return error;
+}
+
+bool IsModelFileSuspended(const std::string& workCopy) {
+    return isForeign(workCopy) && bool(FileLock::beside(lockFileOf(workCopy)));
+}
+
+std::string FindFirstSuspendedModel() {
+    files.suspended.clear();
+    std::error_code error;
+    const std::string extension = LoadStringT(MessageId::ExtensionWorkCopy);
+    for (const auto& entry :
+         std::filesystem::directory_iterator(language::GetPrefStructPtr()->modelWorkDirectory, error))
+        if (entry.path().extension() == extension && IsModelFileSuspended(entry.path()))
+            files.suspended.push_back(entry.path());
+    std::ranges::sort(files.suspended, std::greater());
+    return FindNextSuspendedModel();
+}
+
+std::string FindNextSuspendedModel() {
+    if (files.suspended.empty()) return {};
+    const std::string path = files.suspended.back();
+    files.suspended.pop_back();
+    return path;
+}
+
+bool DeleteSuspendedModelFile(const std::string& workCopy) {
+    if (isForeign(workCopy)) {
+        const FileLock lock = FileLock::beside(lockFileOf(workCopy));
+        if (lock && language::FileExists(workCopy)) {
+            Store::remove(workCopy);
+            if (!language::FileExists(workCopy)) return true;
+        }
+    }
+    setParameters(workCopy);
+    Message_PutMessage(MessageId::CannotDeleteFile);
+    return false;
+}
+
+std::string GetModelPathFromQYFile(const std::string& workCopy) {
+    registerRecordTypes();
+    auto store = Store::open(workCopy, platform::OpenMode::Read);
+    // A process that died while it wrote left changes to take back first.
+    if (!store) store = Store::open(workCopy, platform::OpenMode::Write);
+    if (!store) return {};
+    const Ref<Application> root = ApplicationFind();
+    return root ? root->clientPath.str() : std::string();
+}
+
+bool testLeftOverModel(const std::string& workCopy, std::string& modelPath) {
+    if (const MessageId error = qmdInitialize(); error != MessageId::None) {
+        tellHost(host().windowMessage, HostWindowMessage::StartFailed, error);
+        return false;
+    }
+    modelPath = GetModelPathFromQYFile(workCopy);
+    return !modelPath.empty();
+}
+
+bool CanChangeModel() {
+    if (!session().restart) return true;
+    if (Message_PutMessage(MessageId::LoseUnfinishedJob, {}, Answer::Yes) != Answer::Yes) return false;
+    session().restart = false;
+    return true;
+}
+
+bool IsModelChangedIL() {
+    const bool unfinished = session().restart;
+    if (!CanChangeModel()) return false;
+    if (unfinished) Checkpoint();
+    return true;
+}
+
+bool ModelFileExists(const std::string& path) {
+    return host().fileExists ? host().fileExists(path) : language::FileExists(path);
+}
+bool RemoveLmhFile(const std::string& path) {
+    return ::unlink(path.c_str()) == 0;
+}
+
+DocumentStatus GetDocumentStatus(const std::string& path) {
+    DocumentStatus result;
+    struct stat status;
+    if (::stat(path.c_str(), &status) != 0) return result;
+    std::tm local{};
+    localtime_r(&status.st_mtime, &local);
+    char date[32];
+    result.date.assign(date, std::strftime(date, sizeof date, "%c", &local));
+    result.size = static_cast<std::uint64_t>(status.st_size);
+    result.locked = path == session().modelFile || !FileLock::existing(path);
+    const bool workCopy = language::CFileNameString(path).GetExt() == LoadStringT(MessageId::ExtensionWorkCopy);
+    result.suspended = workCopy && IsModelFileSuspended(path);
+    return result;
+}
+
+}  // namespace engine
