@@ -74,6 +74,11 @@ class Connection {
         return StatusFailed;
     }
 
+    // Its error, to be kept when the connection goes.
+    Failure failure() const {
+        return error == Error::DriverFailed ? Failure::of(*driver, driverNumber) : Failure(error);
+    }
+
     // Calls the driver's operation with its context and connection number in front. The driver's own status comes back;
     // an operation that it lacks gives StatusNotSupported. Updates of a driver that doesn't write cubes fail like a bad
     // connection.

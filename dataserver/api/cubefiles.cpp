@@ -187,10 +187,11 @@ QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFo
                                                 *allFlags, user, password, text1, text2, text3);
         if (number == 0) return fail(Failure::of(driver));
         auto& connection = addExclusive(process, driver, client, number, header->source);
-        if (const auto error = checkCubePassword(connection, password); error != Error::None) {
+        if (connection.error = checkCubePassword(connection, password); connection.error != Error::None) {
+            const auto failure = connection.failure();
             connection.forward(&QmdsDriverUpdateOps::Rollback);
             process.close(connection);
-            return fail(error);
+            return fail(failure);
         }
         return connection.number;
     };

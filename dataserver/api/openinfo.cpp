@@ -269,9 +269,7 @@ QmdsConnection qmdsOpenEx(QmdsClient client, const char* source, void* argument,
             auto& connection = *process.connection(number);
             const auto status = qmdsGetOpenInfo(number, context, &cubeOut, &infoOut);
             if (status != StatusOk) {
-                const auto failure = connection.error == Error::DriverFailed
-                                         ? Failure::of(*connection.driver, connection.driverNumber)
-                                         : Failure(connection.error);
+                const auto failure = connection.failure();
                 process.close(connection);
                 process.fail(failure);
                 return 0;

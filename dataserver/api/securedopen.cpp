@@ -2,43 +2,32 @@
 // there is none, a cube with classes opens only for callers that ask for no class.
 #include "dataserver/api/securedopen.h"
 
-#include <cstdio>
+#include <algorithm>
 #include <vector>
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/opening.h"
 #include "dataserver/api/qmds.h"
+#include "dataserver/util/hex.h"
 #include "dataserver/util/value.h"
 #include "platform/cipher/cipher.h"
 #include "platform/stream/stream.h"
 
 namespace qmds::api {
 
-namespace {
-
-// The cube's password as the driver keeps it: the hash, each byte as two hexadecimal digits.
-std::string storedPassword(Connection& connection) {
+// The driver keeps the hash as hexadecimal digits, filled up with zero bytes. What can't be read or understood lets
+// nobody in, but for drivers that only read: other servers' cubes have no password of this kind.
+Error checkCubePassword(Connection& connection, const char* password) {
     constexpr QmdsId cubeItself = 1;
     const auto kind = static_cast<std::uint16_t>(TextKind::Password);
     char digits[513] = "";
     const auto status = connection.ask(&QmdsDriverOps::GetText, cubeItself, kind, digits, std::uint16_t{512});
+    if (status == StatusFailed && connection.driver->writesCubes) return Error::DriverFailed;
     connection.error = Error::None;
-    if (status != StatusOk) return {};
-    std::string hash;
-    for (const char* at = digits; at[0] != 0 && at[1] != 0; at += 2) {
-        unsigned byte = 0;
-        if (std::sscanf(at, "%2x", &byte) != 1 || byte == 0) break;
-        hash += static_cast<char>(byte);
-    }
-    return hash;
-}
-
-}  // namespace
-
-Error checkCubePassword(Connection& connection, const char* password) {
-    const auto stored = storedPassword(connection);
-    if (stored.empty() || (password != nullptr && platform::verifyPassword(password, stored))) return Error::None;
-    return Error::CubePasswordWrong;
+    if (status != StatusOk || *digits == 0) return Error::None;
+    const auto bytes = fromHex(digits);
+    const std::string hash = bytes ? std::string(bytes->begin(), std::find(bytes->begin(), bytes->end(), 0)) : "";
+    return password != nullptr && platform::verifyPassword(password, hash) ? Error::None : Error::CubePasswordWrong;
 }
 
 }  // namespace qmds::api
@@ -90,8 +79,10 @@ std::vector<QmdsId> classesOf(QmdsConnection connection) {
 }
 
 QmdsConnection refuse(Process& process, Connection& connection, Error error) {
+    connection.error = error;
+    const auto failure = connection.failure();
     process.close(connection);
-    process.fail(error);
+    process.fail(failure);
     return 0;
 }
 

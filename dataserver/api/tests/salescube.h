@@ -132,8 +132,8 @@ inline std::string text(QmdsConnection cube, QmdsId object, std::uint16_t kind =
     return qmdsGetText(cube, object, kind, buffer, sizeof buffer) == qmds::StatusOk ? buffer : "(none)";
 }
 
-// Reads all of it back.
-inline void check(QmdsConnection cube) {
+// Reads back what the dimensions hold.
+inline void checkStructure(QmdsConnection cube) {
     std::vector<QmdsId> ids(4);
     std::uint16_t count = 0;
     ASSERT_EQ(qmdsGetDimensionList(cube, ids.data(), 4, &count), qmds::StatusOk);
@@ -154,7 +154,9 @@ inline void check(QmdsConnection cube) {
     QmdsCategory ale;
     ASSERT_EQ(qmdsFindCategory(cube, Products, "Ale", &ale), qmds::StatusOk);
     EXPECT_EQ(ale.id, Ale);
+}
 
+inline void checkCells(QmdsConnection cube) {
     EXPECT_EQ(cell(cube, {Tea, Year2024, Sales}), 2);
     EXPECT_EQ(cell(cube, {Drinks, AllYears, Sales}), 66);
     EXPECT_EQ(cell(cube, {AllProducts, Year2025, Costs}), 60);
