@@ -1,55 +1,161 @@
-// Prints a crosstab of revenue by product line and quarter, summed from single sales, with the year's growth as a
-// calculated column.
+// Makes a small cube of camping gear sales and prints a crosstab of it: the way of every program that writes or reads
+// cubes.
+#include <algorithm>
 #include <array>
 #include <cstdio>
-#include <vector>
+#include <filesystem>
+#include <stdexcept>
+#include <string>
 
-#include "dataserver/util/program.h"
-#include "dataserver/util/summary.h"
+#include <unistd.h>
+
+#include "dataserver/api/qmds.h"
+#include "dataserver/util/value.h"
+#include "platform/paths/paths.h"
 
 namespace {
 
-constexpr std::array lines = {"Tents", "Lamps", "Boots"};
-constexpr std::size_t quarters = 4;
+enum Id : QmdsId {
+    Measures = 1,
+    Products,
+    Quarters,
+    AllMeasures = 10,
+    Revenue,
+    AllProducts = 20,
+    Tents,
+    Lamps,
+    Boots,
+    TwoPersonTent,
+    FamilyTent,
+    GasLamp,
+    HeadLamp,
+    Year = 30,
+    FirstQuarter,
+    SecondQuarter,
+    ThirdQuarter,
+    FourthQuarter,
+};
+
+struct Category {
+    Id id, dimension;
+    QmdsId parent;
+    const char* name;
+};
+constexpr Category categories[] = {
+    {AllMeasures, Measures, 0, "All measures"},   {AllProducts, Products, 0, "All products"},
+    {Tents, Products, AllProducts, "Tents"},      {TwoPersonTent, Products, Tents, "Two-person tent"},
+    {FamilyTent, Products, Tents, "Family tent"}, {Lamps, Products, AllProducts, "Lamps"},
+    {GasLamp, Products, Lamps, "Gas lamp"},       {HeadLamp, Products, Lamps, "Head lamp"},
+    {Boots, Products, AllProducts, "Boots"},      {Year, Quarters, 0, "Year"},
+    {FirstQuarter, Quarters, Year, "Q1"},         {SecondQuarter, Quarters, Year, "Q2"},
+    {ThirdQuarter, Quarters, Year, "Q3"},         {FourthQuarter, Quarters, Year, "Q4"}};
 
 struct Sale {
-    std::size_t line, quarter;
+    Id product, quarter;
     std::int32_t cents;
 };
-constexpr Sale sales[] = {{0, 0, 12'000}, {0, 1, 18'950}, {0, 1, 12'050}, {0, 2, 41'999}, {0, 3, 9'001}, {1, 0, 4'500},
-                          {1, 1, 4'000},  {1, 2, 1'900},  {1, 2, 1'900},  {1, 3, 6'100},  {2, 0, 9'900}, {2, 0, 11'100},
-                          {2, 1, 19'000}, {2, 2, 15'050}, {2, 3, 8'000},  {2, 3, 18'000}};
+constexpr Sale sales[] = {
+    {TwoPersonTent, FirstQuarter, 12'000}, {TwoPersonTent, SecondQuarter, 18'950}, {FamilyTent, SecondQuarter, 12'050},
+    {FamilyTent, ThirdQuarter, 41'999},    {TwoPersonTent, FourthQuarter, 9'001},  {GasLamp, FirstQuarter, 4'500},
+    {HeadLamp, SecondQuarter, 4'000},      {GasLamp, ThirdQuarter, 1'900},         {HeadLamp, ThirdQuarter, 1'900},
+    {HeadLamp, FourthQuarter, 6'100},      {Boots, FirstQuarter, 21'000},          {Boots, SecondQuarter, 19'000},
+    {Boots, ThirdQuarter, 15'050},         {Boots, FourthQuarter, 26'000}};
 
-// (last quarter - first quarter) / first quarter
-qmds::Program growthProgram() {
-    using qmds::Opcode;
-    constexpr auto byte = [](auto value) { return static_cast<std::uint8_t>(value); };
-    constexpr std::array code = {
-        byte(Opcode::PushMeasure),   byte(0),          byte(0), byte(Opcode::PushMeasure), byte(quarters - 1), byte(0),
-        byte(Opcode::PercentGrowth), byte(Opcode::End)};
-    return qmds::Program::decode(code, qmds::Kind::CalculatedQuery).value();
+// Throws the data server's explanation when something failed.
+void check(bool done, QmdsConnection cube = 0) {
+    if (done) return;
+    char text[512] = "unknown error";
+    qmdsExplain(cube, text, sizeof text);
+    throw std::runtime_error(text);
+}
+
+void build(QmdsClient client, const std::string& path) {
+    const QmdsConnection cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "Camping gear", nullptr, 0,
+                                           nullptr, nullptr, nullptr, nullptr);
+    check(cube != 0);
+    const auto done = [cube](QmdsStatus status) { check(status == qmds::StatusOk, cube); };
+    const auto name = [&](qmds::ObjectKind kind, QmdsId id, const char* text) {
+        done(qmdsInsertText(cube, static_cast<std::uint16_t>(kind), id,
+                            static_cast<std::uint16_t>(qmds::TextKind::Code), text));
+    };
+
+    const QmdsDimension dimensions[] = {{Measures, qmds::FlagMeasure, AllMeasures, 0},
+                                        {Products, 0, AllProducts, 0},
+                                        {Quarters, qmds::FlagTimeDimension, Year, 0}};
+    for (const QmdsDimension& dimension : dimensions) done(qmdsInsertDimension(cube, &dimension));
+    for (const Category& category : categories) {
+        const QmdsCategory record = {category.id, 0, category.dimension, 0, 0, 0, 0, 0, 0};
+        done(qmdsInsertCategory(cube, &record));
+        if (category.parent != 0) done(qmdsInsertDrill(cube, category.parent, category.id, 0));
+        name(qmds::ObjectKind::Category, category.id, category.name);
+    }
+    const QmdsMeasure revenue = {Revenue,
+                                 0,
+                                 2,
+                                 0,
+                                 static_cast<std::uint16_t>(qmds::RollupKind::Sum),
+                                 static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
+                                 0};
+    done(qmdsInsertMeasure(cube, &revenue));
+    done(qmdsInsertDrill(cube, AllMeasures, Revenue, 0));
+    name(qmds::ObjectKind::Measure, Revenue, "Revenue");
+
+    for (const Sale& sale : sales) {
+        const QmdsId cell[] = {sale.product, sale.quarter, 0};
+        const QmdsValue value = QmdsValue::int32(sale.cents, 2);
+        done(qmdsInsertData(cube, cell, &value));
+    }
+    done(qmdsCommit(cube));
+    done(qmdsClose(cube));
+}
+
+const char* nameOf(Id id) {
+    return std::find_if(std::begin(categories), std::end(categories),
+                        [id](auto& category) { return category.id == id; })
+        ->name;
+}
+
+void print(QmdsConnection cube) {
+    constexpr std::array rows = {Tents, Lamps, Boots, AllProducts};
+    constexpr std::array columns = {FirstQuarter, SecondQuarter, ThirdQuarter, FourthQuarter, Year};
+    // All cells are asked for first, so that the data server can answer them together.
+    std::array<QmdsValue, rows.size() * columns.size()> cells;
+    for (std::size_t cell = 0; cell < cells.size(); ++cell) {
+        const QmdsId place[] = {rows[cell / columns.size()], columns[cell % columns.size()], Revenue, 0};
+        check(qmdsQuery(cube, place, &cells[cell]) == qmds::StatusOk, cube);
+    }
+    check(qmdsFlushQueries(cube) == qmds::StatusOk, cube);
+
+    std::printf("%-14s", "Revenue");
+    for (Id column : columns) std::printf("%10s", nameOf(column));
+    for (std::size_t cell = 0; cell < cells.size(); ++cell) {
+        if (cell % columns.size() == 0) std::printf("\n%-14s", nameOf(rows[cell / columns.size()]));
+        std::printf("%10.2f", qmds::unpack(cells[cell]).toDouble());
+    }
+    std::printf("\n");
 }
 
 }  // namespace
 
 int main() {
-    std::vector cells(lines.size() * quarters, qmds::Summary(qmds::RollupKind::Sum));
-    for (const Sale& sale : sales) cells[sale.line * quarters + sale.quarter].add(QmdsValue::int32(sale.cents, 2));
-
-    const qmds::Program growth = growthProgram();
-    qmds::Evaluator evaluator;
-    std::printf("%-8s%10s%10s%10s%10s%10s%10s\n", "Revenue", "Q1", "Q2", "Q3", "Q4", "Year", "Growth");
-    for (std::size_t line = 0; line < lines.size(); ++line) {
-        qmds::Summary year(qmds::RollupKind::Sum);
-        std::vector<QmdsValue> row;
-        std::printf("%-8s", lines[line]);
-        for (std::size_t quarter = 0; quarter < quarters; ++quarter) {
-            const qmds::Summary& cell = cells[line * quarters + quarter];
-            std::printf("%10.2f", cell.number().toDouble());
-            year.add(cell.number());
-            row.push_back(cell.value());
-        }
-        double change = qmds::unpack(evaluator.run(growth, {row, {}, nullptr, {}}).value).toDouble();
-        std::printf("%10.2f%9.1f%%\n", year.number().toDouble(), change * 100);
+    const std::string path =
+        platform::joinPath(platform::temporaryFolder(), "crosstab." + std::to_string(::getpid()) + ".mdc");
+    int status = 0;
+    try {
+        check(qmdsProcessInitialize("crosstab") == qmds::StatusOk);
+        const QmdsClient client = qmdsInitial();
+        build(client, path);
+        const QmdsConnection cube =
+            qmdsOpen(client, ("Local;" + path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        check(cube != 0);
+        print(cube);
+        check(qmdsClose(cube) == qmds::StatusOk, cube);
+        check(qmdsFinal(client) == qmds::StatusOk);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        status = 1;
     }
+    qmdsProcessTerminate("crosstab");
+    std::filesystem::remove(path);
+    return status;
 }
