@@ -4,6 +4,7 @@
 
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/engine/cellpass.h"
 #include "dataserver/util/arithmetic.h"
 
 namespace local {
@@ -96,40 +97,52 @@ Result<CellRequest> Cells::request(std::span<const std::uint32_t> ids) {
     return request;
 }
 
-Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids) {
+Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
     auto asked = request(ids);
     if (!asked && asked.error().number == Error::NotVisible) return QmdsValue::absent(State::Denied);
     if (!asked) return failed(asked);
+    if (alone && !dispatcher_.isPlain(asked->measure)) {
+        std::vector<RowQuery> wanted;
+        auto found = dispatcher_.collect(*asked, wanted);
+        if (found) LOCAL_TRY(prefetch(cube_, stored_, wanted, [] { return true; }));
+    }
     auto number = dispatcher_.compute(*asked);
     if (!number) cube_.context.error = number.error();
-    return shown(*asked, number ? *number : Number::absent(State::Error));
+    const bool reversed = std::ranges::any_of(
+        asked->coordinates, [](const Coordinate& one) { return (one.category.flags & qmds::FlagDebit) != 0; });
+    return shown(lookOf(asked->measure), reversed, number ? *number : Number::absent(State::Error));
 }
 
-QmdsValue Cells::shown(const CellRequest& request, const Number& number) const {
-    const MeasureEntry& measure = cube_.measures[request.measure];
-    const bool mayBeMissing = (measure.flags & qmds::FlagMissing) != 0;
+Cells::Look Cells::lookOf(std::size_t place) const {
+    const MeasureEntry& measure = cube_.measures[place];
+    Look look;
+    look.mayBeMissing = (measure.flags & qmds::FlagMissing) != 0;
+    look.reversible = (measure.flags & qmds::FlagDebit) != 0;
+    if (measure.visible) look.flags |= MeasureVisible;
+    if (measure.id != context_.measure && !context_.empty()) look.flags |= qmds::ValueHasFormat;
+    constexpr std::uint32_t DrillThrough =
+        qmds::FlagMeasure | qmds::textFlag(static_cast<unsigned>(qmds::TextKind::Query));
+    if (auto category = cube_.categories.get(measure.id); category && (category->flags & DrillThrough) == DrillThrough)
+        look.flags |= HasDrillThrough;
+    return look;
+}
+
+QmdsValue Cells::shown(const Look& look, bool reversed, const Number& number) const {
     Number value = number;
     if (!(cube_.options & Option::KeepValuesUnfinished)) {
-        const auto reverses = [](const Coordinate& one) { return (one.category.flags & qmds::FlagDebit) != 0; };
-        if (value.present() && (measure.flags & qmds::FlagDebit) &&
-            std::ranges::any_of(request.coordinates, reverses)) {
+        if (value.present() && reversed && look.reversible) {
             value = qmds::negate(value);
             value.flags = number.flags;
         }
-        if (value.state == State::Missing && !mayBeMissing) {
+        if (value.state == State::Missing && !look.mayBeMissing) {
             value = Number::ofInteger(0);
             value.flags = qmds::ValueFromMissing | qmds::ValueHasFormat;
         }
     }
     QmdsValue result = qmds::pack(value);
-    if (value.state == State::Missing && !mayBeMissing) result.flags |= MissingFromMeasure;
+    result.flags |= look.flags;
+    if (value.state == State::Missing && !look.mayBeMissing) result.flags |= MissingFromMeasure;
     if (value.state == State::NotApplicable) result.flags |= NotInCube;
-    if (measure.visible) result.flags |= MeasureVisible;
-    if (measure.id != context_.measure && !context_.empty()) result.flags |= qmds::ValueHasFormat;
-    constexpr std::uint32_t DrillThrough =
-        qmds::FlagMeasure | qmds::textFlag(static_cast<unsigned>(qmds::TextKind::Query));
-    if (auto category = cube_.categories.get(measure.id); category && (category->flags & DrillThrough) == DrillThrough)
-        result.flags |= HasDrillThrough;
     return result;
 }
 

@@ -33,23 +33,31 @@ class Cells {
     // Categories and at most one measure. Nothing changes when it fails.
     Result<> setContext(std::span<const std::uint32_t> ids);
     const QueryContext& context() const { return context_; }
+    void restoreContext(QueryContext context) { context_ = std::move(context); }
 
     // The cell of the context at these categories and measure, as it is shown. What the user's classes may not see is
     // denied; a cell that can't be computed is an error of state. Failures are wrong requests.
-    Result<QmdsValue> value(std::span<const std::uint32_t> ids);
+    // `alone`: nobody has seen to it yet that the stored rows behind it are read in one go.
+    Result<QmdsValue> value(std::span<const std::uint32_t> ids, bool alone = true);
 
     // The parts of value(): the request behind some ids, and what is shown of a number.
     Result<CellRequest> request(std::span<const std::uint32_t> ids);
-    QmdsValue shown(const CellRequest& request, const qmds::Number& number) const;
+    struct Look {
+        std::uint8_t flags = 0;  // that all of the measure's cells have
+        bool mayBeMissing = false, reversible = false;
+    };
+    Look lookOf(std::size_t measure) const;
+    QmdsValue shown(const Look& look, bool reversed, const qmds::Number& number) const;
 
     StoredCells& stored() { return stored_; }
     Dispatcher& dispatcher() { return dispatcher_; }
 
     void forget();
 
-  private:
+    // Adds one id to a request, if the user's classes may see it.
     Result<> add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates);
 
+  private:
     CubeConnection& cube_;
     StoredCells stored_;
     Dispatcher dispatcher_;

@@ -96,6 +96,8 @@ class MeasureColumns {
 
     Block block(unsigned number) const;
     std::uint32_t blocks() const { return static_cast<std::uint32_t>(heads_.size()); }
+    // The number of the highest value plane with a bit.
+    unsigned highestPlane() const;
     // Nothing is stored of the measure here.
     bool isEmpty() const { return words_.empty() && !hasNumbers_; }
 

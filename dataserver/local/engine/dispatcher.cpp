@@ -21,18 +21,6 @@ bool isVariance(RollupKind rollup) {
     return rollup >= RollupKind::SampleVariance && rollup <= RollupKind::PopulationDeviation;
 }
 
-// What such a measure stores, or how it was made, can't be summed up: only single rows tell.
-bool needsDetails(const MeasureRecord& measure) {
-    const RollupKind rollup = rollupOf(measure);
-    return rollup == RollupKind::Average || isVariance(rollup) || rollup == RollupKind::CategoryCount ||
-           (measure.flags & qmds::FlagRollupBefore) != 0;
-}
-
-Fold foldOf(const ValueColumn& column) {
-    if (column.rollup == RollupKind::Minimum) return Fold::Smallest;
-    return column.rollup == RollupKind::Maximum ? Fold::Largest : Fold::Sum;
-}
-
 // Which calculated category comes first when nobody has said so: by what kind of calculation it is.
 std::uint32_t orderOfKind(std::uint32_t kind) {
     switch (kind) {
@@ -74,6 +62,27 @@ Number variance(const Number& sum, const Number& count, const Number& squares, s
 }
 
 }  // namespace
+
+bool needsDetails(const MeasureRecord& measure) {
+    const RollupKind rollup = rollupOf(measure);
+    return rollup == RollupKind::Average || isVariance(rollup) || rollup == RollupKind::CategoryCount ||
+           (measure.flags & qmds::FlagRollupBefore) != 0;
+}
+
+Fold foldOf(const ValueColumn& column) {
+    if (column.rollup == RollupKind::Minimum) return Fold::Smallest;
+    return column.rollup == RollupKind::Maximum ? Fold::Largest : Fold::Sum;
+}
+
+bool Dispatcher::isPlain(std::size_t place) const {
+    const MeasureEntry& measure = cube_.measures[place];
+    if (isCalculatedFromTotals(measure) || rollupOf(measure) == RollupKind::CategoryCount ||
+        cube_.main.storedAllocations != 0 ||
+        (measure.displayCurrency != 0 && measure.displayCurrency != cube_.main.defaultCurrency))
+        return false;
+    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
+    return !timeDimension(cube_) || (time && time->same && time->kind < RollupKind::FirstPeriod);
+}
 
 Result<Number> Dispatcher::compute(const CellRequest& request) {
     path_.clear();

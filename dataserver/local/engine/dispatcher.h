@@ -24,6 +24,10 @@
 
 namespace local {
 
+// What such a measure stores, or how it was made, can't be summed up: only single rows tell.
+bool needsDetails(const MeasureRecord& measure);
+Fold foldOf(const ValueColumn& column);
+
 class Dispatcher {
   public:
     Dispatcher(CubeConnection& cube, StoredCells& stored) : cube_(cube), stored_(stored) {}
@@ -40,11 +44,16 @@ class Dispatcher {
     // The calculated coordinate that governs the cell; null when there is none.
     const Coordinate* governing(const CellRequest& request) const;
 
-  private:
+    // The parts of fromRows(), for whoever has the totals already.
     using Number = qmds::Number;
     // What a value is made of: itself, or the totals of the measure's hidden columns.
     using Parts = std::array<Number, 3>;
+    // Whether rows are all that the measure's cells need, at coordinates that aren't calculated.
+    bool isPlain(std::size_t measure) const;
+    const std::vector<ValueColumn>& columnsOf(std::size_t measure);
+    Number finish(const MeasureRecord& measure, const Parts& parts) const;
 
+  private:
     Result<Number> compute(CellRequest request, bool alongTime);
     const MeasureEntry& measureOf(const CellRequest& request) const;
 
@@ -75,9 +84,7 @@ class Dispatcher {
 
     // Stored rows.
     Result<Parts> fromRows(const CellRequest& request);
-    const std::vector<ValueColumn>& columnsOf(std::size_t measure);
     void addParts(const MeasureRecord& measure, Parts& total, const Parts& more) const;
-    Number finish(const MeasureRecord& measure, const Parts& parts) const;
 
     CubeConnection& cube_;
     StoredCells& stored_;

@@ -22,6 +22,8 @@ class Selection {
     void leaveOut(std::shared_ptr<const Column> rows) { without_.push_back(std::move(rows)); }
     void setMask(RowMask mask) { mask_ = std::move(mask); }
 
+    bool mayDeny() const { return mask_.rows && mask_.denies; }
+
     // The selected rows of a block. `denied` is set when the mask denies one of them, else left alone.
     void select(unsigned block, RowSet& rows, bool& denied) const;
     // The whole as a column, to be kept.

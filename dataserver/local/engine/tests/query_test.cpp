@@ -22,7 +22,10 @@ std::string nameOf(const MeasureUnderTest& measure, const std::vector<QmdsId>& c
     return name;
 }
 
-void checkCells(const RowsCube& rows, unsigned cells) {
+void checkCells(bool partitioned) {
+    const NewPath path;
+    const RowsCube rows(*path, partitioned);
+    constexpr unsigned cells = 60;
     inAnotherProcess([&] {
         Driver driver;
         const QmdsConnection cube =
@@ -46,9 +49,9 @@ void checkCells(const RowsCube& rows, unsigned cells) {
 }  // namespace
 
 TEST(Query, GivesWhatALoopOverTheRowsGives) {
-    checkCells(RowsCube(false), 60);
+    checkCells(false);
 }
 
 TEST(Query, ReadsPartitionsAsOneCube) {
-    checkCells(RowsCube(true), 60);
+    checkCells(true);
 }

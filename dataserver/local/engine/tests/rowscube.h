@@ -56,9 +56,12 @@ class RowsCube {
     std::set<QmdsId> onLevel;
 
     // `partitioned`: the rows below 110 and 120 lie in partitions of their own.
-    explicit RowsCube(bool partitioned, std::size_t count = 40000, unsigned seed = 1) {
-        std::mt19937 random(seed);
-        CubeBuild build(*path_);
+    RowsCube(std::string path, bool partitioned, std::size_t count = 40000, const std::vector<QmdsId>& only = {})
+        : path_(std::move(path)) {
+        if (!only.empty())
+            std::erase_if(measures, [&](const auto& measure) { return std::ranges::count(only, measure.id) == 0; });
+        std::mt19937 random(1);
+        CubeBuild build(path_);
         build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         build.dimension(Products, 100);
         build.dimension(Places, 200);
@@ -101,7 +104,7 @@ class RowsCube {
         build.close();
     }
 
-    const std::string& path() const { return *path_; }
+    const std::string& path() const { return path_; }
 
     bool isBelow(QmdsId upper, QmdsId lower) const {
         if (upper == lower) return true;
@@ -247,7 +250,7 @@ class RowsCube {
         }
     };
 
-    NewPath path_;
+    std::string path_;
 };
 
 // Doubles may differ in their last digits, since an average can be worked out in more than one way.

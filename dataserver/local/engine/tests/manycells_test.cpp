@@ -1,0 +1,149 @@
+// Queries for many cells give what single ones give, to the last byte, whoever counts the rows and however many there
+// are to share the work.
+#include <cstring>
+
+#include "dataserver/local/engine/kernels.h"
+#include "dataserver/local/engine/tests/rowscube.h"
+#include "dataserver/util/opcodes.h"
+
+using namespace local;
+using namespace local::testing;
+
+namespace {
+
+const std::vector<std::vector<QmdsId>> Axes = {
+    // Overlapping categories, a special one, the root, and one that isn't there.
+    {100, 110, 111, 112, 121, 122, 127, RowsCube::Special, 199},
+    {200, 201, 202, 206},
+    {310, 311, 312, 321, 324}};
+
+class Reader {
+  public:
+    Reader(const std::string& path, std::vector<QmdsId> measures)
+        : measures_(std::move(measures)),
+          cube_(qmdsmvOpen(driver_, nullptr, 1, ("Local;" + path).c_str(), "", "", "", "", "", nullptr, nullptr, 0)) {
+        measures_.push_back(0);
+    }
+
+    std::vector<QmdsValue> oneByOne() {
+        return forAll([&](const std::vector<QmdsId>& ids) {
+            QmdsValue value;
+            return qmdsmvQuery(driver_, cube_, ids.data(), &value) == 0 ? value : QmdsValue::absent(State::Error);
+        });
+    }
+
+    std::vector<QmdsValue> byExpressions() {
+        std::vector<std::uint8_t> program;
+        std::uint32_t count = 0;
+        forAll([&](const std::vector<QmdsId>& ids) {
+            for (const QmdsId id : ids) {
+                if (id == 0) break;
+                program.push_back(static_cast<std::uint8_t>(qmds::Opcode::Domain));
+                program.resize(program.size() + sizeof id);
+                std::memcpy(&program[program.size() - sizeof id], &id, sizeof id);
+            }
+            program.push_back(static_cast<std::uint8_t>(qmds::Opcode::Query));
+            program.push_back(static_cast<std::uint8_t>(qmds::Opcode::End));
+            ++count;
+            return QmdsValue();
+        });
+        std::vector<QmdsValue> values(count);
+        EXPECT_EQ(
+            qmdsmvXQuery(driver_, cube_, nullptr, program.data(), count, 0, values.data(), nullptr, nullptr, nullptr),
+            0)
+            << driver_.error();
+        return values;
+    }
+
+    std::vector<QmdsValue> byLists() {
+        std::vector<std::vector<QmdsId>> lists = Axes;
+        for (auto& list : lists) list.push_back(0);
+        const QmdsId* const pointers[] = {lists[0].data(), lists[1].data(), lists[2].data(), measures_.data(), nullptr};
+        std::vector<QmdsValue> values(Axes[0].size() * Axes[1].size() * Axes[2].size() * (measures_.size() - 1));
+        EXPECT_EQ(qmdsmvVQuery(driver_, cube_, pointers, values.data()), 0) << driver_.error();
+        return values;
+    }
+
+  private:
+    template <class Ask>
+    std::vector<QmdsValue> forAll(Ask ask) {
+        std::vector<QmdsValue> values;
+        for (const QmdsId product : Axes[0])
+            for (const QmdsId place : Axes[1])
+                for (const QmdsId time : Axes[2])
+                    for (const QmdsId measure : measures_)
+                        if (measure != 0) values.push_back(ask({product, place, time, measure, 0}));
+        return values;
+    }
+
+    Driver driver_;
+    std::vector<QmdsId> measures_;
+    QmdsConnection cube_;
+};
+
+void expectEqual(const std::vector<QmdsValue>& values, const std::vector<QmdsValue>& expected, const char* what) {
+    ASSERT_EQ(values.size(), expected.size());
+    unsigned wrong = 0;
+    for (std::size_t i = 0; i < values.size() && wrong < 5; ++i) {
+        if (std::memcmp(&values[i], &expected[i], sizeof(QmdsValue)) == 0) continue;
+        ++wrong;
+        ADD_FAILURE() << what << ", cell " << i << ": state " << int(values[i].state) << " flags "
+                      << int(values[i].flags) << " bits " << values[i].bits << ", not " << int(expected[i].state)
+                      << " flags " << int(expected[i].flags) << " bits " << expected[i].bits;
+    }
+}
+
+}  // namespace
+
+TEST(ManyCells, HaveTheValuesOfSingleQueries) {
+    for (const bool partitioned : {false, true}) {
+        const NewPath path;
+        const RowsCube rows(*path, partitioned);
+        std::vector<QmdsId> measures;
+        for (const MeasureUnderTest& measure : rows.measures) measures.push_back(measure.id);
+        const auto expected = Reader(*path, measures).oneByOne();
+        expectEqual(Reader(*path, measures).byExpressions(), expected, "expressions");
+        expectEqual(Reader(*path, measures).byLists(), expected, "lists");
+    }
+}
+
+TEST(ManyCells, AreTheSameOnAnyProcessorAndAnyNumberOfThreads) {
+    const NewPath path;
+    const std::vector<QmdsId> measures = {1101, 1105, 1108};
+    // Threads don't survive a fork, so this process starts none.
+    inAnotherProcess([&] { RowsCube(*path, false, 950'000, measures); });
+    std::vector<QmdsValue> expected;
+    for (const char* threads : {"1", "5"}) {
+        std::vector<QmdsValue> values(Axes[0].size() * Axes[1].size() * Axes[2].size() * measures.size());
+        for (const Kernels& table : allKernels()) {
+            // The number of threads is chosen once in a process, so each run has its own and sends its values here.
+            int ends[2];
+            ASSERT_EQ(::pipe(ends), 0);
+            const pid_t child = ::fork();
+            if (child == 0) {
+                ::setenv("MIRVANE_THREADS", threads, 1);
+                useKernels(table);
+                const auto single = Reader(*path, measures).oneByOne();
+                const auto many = Reader(*path, measures).byLists();
+                expectEqual(many, single, table.name);
+                const char* next = reinterpret_cast<const char*>(single.data());
+                for (std::size_t left = single.size() * sizeof(QmdsValue); left > 0;) {
+                    const ssize_t written = ::write(ends[1], next, left);
+                    if (written <= 0) break;
+                    next += written;
+                    left -= static_cast<std::size_t>(written);
+                }
+                ::_exit(::testing::Test::HasFailure() ? 1 : 0);
+            }
+            ::close(ends[1]);
+            char* next = reinterpret_cast<char*>(values.data());
+            for (ssize_t got; (got = ::read(ends[0], next, 4096)) > 0;) next += got;
+            ::close(ends[0]);
+            int status = 0;
+            ::waitpid(child, &status, 0);
+            EXPECT_EQ(status, 0);
+            if (expected.empty()) expected = values;
+            expectEqual(values, expected, table.name);
+        }
+    }
+}
