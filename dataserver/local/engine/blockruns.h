@@ -3,25 +3,28 @@
 #pragma once
 
 #include <algorithm>
+#include <cstdint>
+#include <span>
 
 #include "platform/threads/workpool.h"
 
 namespace local {
 
-inline constexpr unsigned RunBlocks = 16;
-inline constexpr unsigned FewBlocks = 64;
+inline constexpr std::size_t RunBlocks = 16;
+inline constexpr std::size_t FewBlocks = 64;
 
-// Calls work(first, last, worker) for runs that cover `blocks` blocks. Workers are numbered below workers().
+// Calls work(some blocks, worker) until all had their turn. Workers are numbered below workers().
 template <class Work>
-void runBlocks(unsigned blocks, Work&& work) {
-    if (blocks < FewBlocks) {
-        if (blocks > 0) work(0u, blocks, 0u);
+void runBlocks(std::span<const std::uint16_t> blocks, Work&& work) {
+    if (blocks.size() < FewBlocks) {
+        if (!blocks.empty()) work(blocks, 0u);
         return;
     }
-    platform::WorkPool::shared().run((blocks + RunBlocks - 1) / RunBlocks, [&](std::size_t run, unsigned worker) {
-        const auto first = static_cast<unsigned>(run * RunBlocks);
-        work(first, std::min(blocks, first + RunBlocks), worker);
-    });
+    platform::WorkPool::shared().run(
+        (blocks.size() + RunBlocks - 1) / RunBlocks, [&](std::size_t run, unsigned worker) {
+            const std::size_t first = run * RunBlocks;
+            work(blocks.subspan(first, std::min(RunBlocks, blocks.size() - first)), worker);
+        });
 }
 inline unsigned workers() {
     return platform::WorkPool::shared().threads();

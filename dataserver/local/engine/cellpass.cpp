@@ -235,22 +235,22 @@ Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
     switch (job.group.fold) {
         case Fold::Sum:
             if ((*values)->highestPlane() < MostNarrowPlanes)
-                addRowsOf<NarrowSum>(job, part.piece, *selection, **values);
+                addRowsOf<NarrowSum>(job, *selection, **values);
             else
-                addRowsOf<WideSum>(job, part.piece, *selection, **values);
+                addRowsOf<WideSum>(job, *selection, **values);
             break;
         case Fold::Smallest:
-            addRowsOf<Extreme<false>>(job, part.piece, *selection, **values);
+            addRowsOf<Extreme<false>>(job, *selection, **values);
             break;
         case Fold::Largest:
-            addRowsOf<Extreme<true>>(job, part.piece, *selection, **values);
+            addRowsOf<Extreme<true>>(job, *selection, **values);
             break;
     }
     return true;
 }
 
 template <class Sums>
-void CellPass::addRowsOf(Job& job, const Piece& piece, const Selection& selection, const MeasureColumns& values) {
+void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values) {
     struct Worker {
         std::vector<Sums> sums;
         std::vector<std::uint8_t> failed;  // highest state of each place; empty: none
@@ -261,7 +261,7 @@ void CellPass::addRowsOf(Job& job, const Piece& piece, const Selection& selectio
         std::fill_n(places, WordRows, 0);
         for (const Axis& axis : job.axes) axis.addPlaces(axis.numbers, firstRow, axis.placeOf.data(), places);
     };
-    runBlocks(piece.blocks(), [&](unsigned first, unsigned last, unsigned number) {
+    runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned number) {
         Worker& worker = all[number];
         if (worker.sums.empty()) worker.sums.resize(job.places);
         Sums* const sums = worker.sums.data();
@@ -270,7 +270,7 @@ void CellPass::addRowsOf(Job& job, const Piece& piece, const Selection& selectio
         alignas(64) std::array<std::int64_t, WordRows> numbers;
         alignas(64) std::array<std::uint32_t, WordRows> places;
         const Kernels& run = kernels();
-        for (unsigned block = first; block < last; ++block) {
+        for (const unsigned block : blocks) {
             const MeasureColumns::Block stored = values.block(block);
             if (!stored.hasNumbers && !stored.states) continue;
             selection.select(block, rows, denied);

@@ -49,7 +49,7 @@ class CellPass {
     Result<bool> addPiece(Job& job, const StoredCells::Part& part);
     Result<bool> layOut(Job& job, const Piece& piece);
     template <class Sums>
-    void addRowsOf(Job& job, const Piece& piece, const Selection& selection, const MeasureColumns& values);
+    void addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values);
 
     CubeConnection& cube_;
     StoredCells& stored_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -61,9 +62,11 @@ class MeasureReader {
 
         layOut(planes);
         std::atomic<bool> damaged = false;
-        runBlocks(piece_.blocks(), [&](unsigned first, unsigned last, unsigned) {
+        std::vector<std::uint16_t> all(piece_.blocks());
+        std::iota(all.begin(), all.end(), std::uint16_t{0});
+        runBlocks(all, [&](std::span<const std::uint16_t> blocks, unsigned) {
             Scratch scratch;
-            for (unsigned block = first; block < last; ++block)
+            for (const unsigned block : blocks)
                 if (!assemble(block, scratch)) damaged = true;
         });
         if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);

@@ -4,6 +4,15 @@
 
 namespace local {
 
+std::vector<std::uint16_t> Selection::blocks() const {
+    std::vector<std::uint16_t> blocks;
+    for (std::uint16_t block = 0; block < Bitmaps::blocksOf(rows_); ++block)
+        if (std::none_of(within_.begin(), within_.end(),
+                         [block](const auto& column) { return column->isEmpty(block); }))
+            blocks.push_back(block);
+    return blocks;
+}
+
 void Selection::select(unsigned block, RowSet& rows, bool& denied) const {
     const auto isEmpty = [block](const auto& column) { return column->isEmpty(block); };
     if (std::any_of(within_.begin(), within_.end(), isEmpty)) return rows.clear();

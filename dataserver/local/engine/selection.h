@@ -24,6 +24,8 @@ class Selection {
 
     bool mayDeny() const { return mask_.rows && mask_.denies; }
 
+    // The blocks that may have selected rows.
+    std::vector<std::uint16_t> blocks() const;
     // The selected rows of a block. `denied` is set when the mask denies one of them, else left alone.
     void select(unsigned block, RowSet& rows, bool& denied) const;
     // The whole as a column, to be kept.

@@ -93,11 +93,11 @@ Result<Total> StoredCells::total(const RowQuery& query) {
         auto values = columns_.values(query.column, part.piece);
         if (!values) return failed(values);
         if ((*values)->isEmpty()) continue;
-        runBlocks(part.piece.blocks(), [&](unsigned first, unsigned last, unsigned worker) {
+        runBlocks(selection->blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             Total total;
             RowSet rows;
             bool denied = false;
-            for (unsigned block = first; block < last; ++block) {
+            for (const unsigned block : blocks) {
                 selection->select(block, rows, denied);
                 addRows((*values)->block(block), rows, query.fold, total);
             }
@@ -191,10 +191,10 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
             if (!categories) return failed(categories);
             counted = std::move(*categories);
         }
-        runBlocks(part.piece.blocks(), [&](unsigned first, unsigned last, unsigned worker) {
+        runBlocks(selection->blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             RowSet rows;
             bool denied = false;
-            for (unsigned block = first; block < last; ++block) {
+            for (const unsigned block : blocks) {
                 const MeasureColumns::Block stored = (*values)->block(block);
                 if (!stored.hasNumbers) continue;
                 selection->select(block, rows, denied);
