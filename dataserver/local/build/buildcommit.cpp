@@ -6,6 +6,8 @@
 #include "dataserver/local/build/insertion.h"
 #include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/allocations.h"
+#include "dataserver/local/build/updates/calculations.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/session/cubes.h"
 
@@ -64,12 +66,14 @@ struct Step {
 };
 
 constexpr Step Steps[] = {
+    {0, compileCalculations},
     {Pending::PrepareConversion, deriveExchangeRates},
     {0, noteSeveralFiles},
     {Pending::CalculatedMeasures, checkCalculations},
     {0, layOutColumns},
     {0, finishInsertion},
     {Pending::DrillStructure | Pending::Periods, placeCategories},
+    {0, spreadAllocations},
     {0, finishRows},
     {0, checkExchangeRates},
     {0, writeRecords},
@@ -128,6 +132,19 @@ Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent) {
     return separateOwnRows(cube, parent, cube.state<ChangedParents>().ids);
 }
 
+Result<> passRowsOn(CubeConnection& cube, std::uint32_t category) {
+    // A bitmap that waits to be made anew doesn't hold the rows below.
+    const ChangedParents* changed = cube.findState<ChangedParents>();
+    if ((changed && changed->ids.contains(category)) || std::ranges::any_of(cube.partitions, hasNewRows))
+        LOCAL_TRY(finishRows(cube));
+    const auto record = cube.categories.get(category);
+    if (!record) return tl::unexpected(record.error());
+    auto parents = cube.links.parents(*record, Link::Main);
+    if (!parents) return failed(parents);
+    for (const std::uint32_t parent : *parents) LOCAL_TRY(beforeChildrenChange(cube, parent));
+    return addRows(cube, category, *parents);
+}
+
 Result<> commitBuild(CubeConnection& cube) {
     if (cube.mode != CubeMode::Update && !cube.isDynamic()) return {};
     for (const Step& step : Steps) {
@@ -146,6 +163,7 @@ Result<> rollbackBuild(CubeConnection& cube) {
     if (cube.mode != CubeMode::Update) return {};
     cube.dropState<Insertion>();
     cube.dropState<ChangedParents>();
+    dropCalculations(cube);
     cube.pending = 0;
     return rollbackStorage(cube);
 }

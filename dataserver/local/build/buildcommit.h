@@ -21,4 +21,7 @@ Result<> finishRows(CubeConnection& cube);
 // told afterwards.
 Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent);
 
+// To be called before a category is removed: its rows, and those below it, stay with its main parents.
+Result<> passRowsOn(CubeConnection& cube, std::uint32_t category);
+
 }  // namespace local

@@ -1,0 +1,17 @@
+// Measures that are known down to some category only. What they give below it is told by allocation records:
+//
+//   at the category itself   no source, kind SameValue. Its allocation measure says what the records below are like:
+//                            none: SameValue, the measure itself: AlwaysMissing, another one: SharedValue by it
+//   at each one below        the category as source, and its own kind
+#pragma once
+
+#include "dataserver/local/errors.h"
+
+namespace local {
+
+class CubeConnection;
+
+// Writes the records below the categories, where these or the tree have changed.
+Result<> spreadAllocations(CubeConnection& cube);
+
+}  // namespace local

@@ -1,0 +1,185 @@
+#include "dataserver/local/build/updates/calculations.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "dataserver/local/build/compiler.h"
+#include "dataserver/local/build/insertion.h"
+#include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/measures.h"
+#include "dataserver/local/build/updates/objects.h"
+#include "dataserver/local/calculationcheck.h"
+#include "dataserver/local/operation.h"
+#include "dataserver/util/hex.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+namespace {
+
+constexpr std::uint32_t HasText = qmds::textFlag(static_cast<unsigned>(TextKind::Calculation));
+constexpr std::uint32_t HasProgram = qmds::textFlag(static_cast<unsigned>(TextKind::ByteCode));
+
+// What a category must not be to be calculated.
+constexpr std::uint32_t NotCalculable = qmds::FlagPartitionMask | qmds::FlagCurrentPeriod | qmds::FlagDebit |
+                                        qmds::FlagHidden | qmds::FlagUnique | qmds::FlagHideEmpty;
+constexpr std::uint32_t RightsOfCategory = LinkFlag::Secure | LinkFlag::Filtered | LinkFlag::FormA3;
+
+struct ChangedCalculations {
+    std::vector<std::uint32_t> categories;
+    bool removed = false;
+};
+
+Result<std::string> storedForm(const Calculation& calculation, Location location) {
+    std::string text = qmds::toHex(calculation.code);
+    if (text.size() > Texts::MaxLength) return fail(Error::PathUnusable, location);
+    return text;
+}
+
+Result<> removeTexts(CubeConnection& cube, std::uint32_t object) {
+    for (const TextKind kind : {TextKind::ByteCode, TextKind::Calculation}) {
+        auto removed = cube.texts.remove(object, kind);
+        if (!removed && !removed.error().notFound()) return removed;
+    }
+    return {};
+}
+
+Result<> checkCalculable(CubeConnection& cube, const CategoryRecord& category) {
+    if (category.flags & qmds::FlagCalculated) return {};
+    const bool isLinked = category.firstParent != 0 || category.firstAlternateParent != 0;
+    if (!isLinked && !(category.flags & NotCalculable)) {
+        auto filled = hasRows(cube, category.id);
+        if (!filled) return failed(filled);
+        if (!*filled) return {};
+    }
+    return fail(Error::CategoryNotCalculable, Location::Category, category.id);
+}
+
+Result<> compile(CubeConnection& cube, CategoryRecord category) {
+    auto text = cube.texts.get(category.id, TextKind::Calculation);
+    if (!text) return failed(text);
+    auto calculation = compileCategory(cube, category, *text);
+    if (!calculation) return failed(calculation);
+    auto program = storedForm(*calculation, Location::Category);
+    if (!program) return failed(program);
+    LOCAL_TRY(cube.texts.set(category.id, TextKind::ByteCode, *program));
+    category.flags |= HasProgram;
+    category.firstPeriod = static_cast<std::uint32_t>(calculation->kind);
+    return cube.categories.update(category);
+}
+
+Result<bool> hasCalculatedCategories(CubeConnection& cube) {
+    const auto isCalculated = [](const CategoryRecord& one) { return (one.flags & qmds::FlagCalculated) != 0; };
+    for (const DimensionEntry& dimension : cube.dimensions) {
+        auto categories = categoriesOf(cube, dimension);
+        if (!categories) return failed(categories);
+        if (std::ranges::any_of(*categories, isCalculated)) return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+Result<> compileCalculations(CubeConnection& cube) {
+    const auto* changed = cube.findState<ChangedCalculations>();
+    if (!changed) return {};
+    for (const std::uint32_t id : changed->categories) {
+        const auto category = cube.categories.get(id);
+        if (!category && !category.error().notFound()) return tl::unexpected(category.error());
+        if (category && (category->flags & (HasText | HasProgram)) == HasText) LOCAL_TRY(compile(cube, *category));
+    }
+    for (const std::uint32_t id : changed->categories)
+        if (cube.categories.get(id)) LOCAL_TRY(checkCalculation(cube, id));
+    if (changed->removed) {
+        auto left = hasCalculatedCategories(cube);
+        if (!left) return failed(left);
+        if (!*left) cube.main.content &= ~std::uint32_t{Content::CalculatedCategories};
+    }
+    dropCalculations(cube);
+    return {};
+}
+
+void dropCalculations(CubeConnection& cube) {
+    cube.dropState<ChangedCalculations>();
+}
+
+}  // namespace local
+
+using namespace local;
+
+extern "C" {
+
+QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, QmdsId measure, const char* text) {
+    return update(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
+        MeasureEntry* entry = cube.measures.find(measure);
+        if (!entry) return fail(Error::NotFound, Location::Object, measure);
+        if ((entry->flags & qmds::FlagRollupBefore) && holdsRows(cube))
+            return fail(Error::CalculationRefused, Location::Measure, measure);
+        Calculation calculation;
+        std::string program;
+        if (text) {
+            auto compiled = compileMeasure(cube, measure, text);
+            if (!compiled) return failed(compiled);
+            auto stored = storedForm(*compiled, Location::Measure);
+            if (!stored) return failed(stored);
+            calculation = std::move(*compiled);
+            program = std::move(*stored);
+        }
+        const bool isRollup = calculation.rollup != qmds::RollupKind::None;
+        const auto rollup = static_cast<std::uint16_t>(calculation.rollup);
+        if (isRollup) LOCAL_TRY(checkRollupChange(cube, *entry, rollup, calculation.weight));
+        LOCAL_TRY(endInsertion(cube));
+
+        LOCAL_TRY(removeTexts(cube, measure));
+        LOCAL_TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, 0, HasText | HasProgram));
+        entry->state.changed = true;
+        cube.pending |= Pending::Measures | Pending::CalculatedMeasures;
+        if (!text) return {};
+        LOCAL_TRY(cube.texts.insert(measure, TextKind::ByteCode, program));
+        LOCAL_TRY(cube.texts.insert(measure, TextKind::Calculation, text));
+        LOCAL_TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, HasText | HasProgram, 0));
+        auto category = cube.categories.get(measure);
+        if (!category) return failed(category);
+        category->firstPeriod = static_cast<std::uint32_t>(calculation.kind);
+        LOCAL_TRY(cube.categories.update(*category));
+        if (!isRollup) {
+            entry->flags |= qmds::FlagCalculated;
+            return {};
+        }
+        entry->flags &= ~std::uint32_t{qmds::FlagCalculated};
+        if (entry->rollup != rollup) std::ranges::fill(entry->hidden, 0);
+        entry->rollup = rollup;
+        entry->weight = calculation.weight;
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection, QmdsId id, const char* text) {
+    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        auto category = cube.categories.get(id);
+        if (!category) return failed(category);
+        LOCAL_TRY(checkCalculable(cube, *category));
+        if (text && std::string_view(text).size() > Texts::MaxLength)
+            return fail(Error::PathUnusable, Location::Category, id);
+        LOCAL_TRY(removeTexts(cube, id));
+        category->flags &= ~(HasText | HasProgram | qmds::FlagCalculated);
+        auto& changed = cube.state<ChangedCalculations>();
+        if (text) {
+            LOCAL_TRY(cube.texts.insert(id, TextKind::Calculation, text));
+            category->flags |= HasText | qmds::FlagCalculated;
+            cube.main.content |= Content::CalculatedCategories;
+            changed.categories.push_back(id);
+        } else {
+            category->linkFlags &= RightsOfCategory;
+            category->firstPeriod = 0;
+            changed.removed = true;
+        }
+        LOCAL_TRY(cube.categories.update(*category));
+        treeChanged(cube, category->dimension);
+        return {};
+    });
+}
+
+}  // extern "C"

@@ -1,0 +1,136 @@
+// Categories, and the properties that hang on them as categories of their own form.
+#include <algorithm>
+
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/measures.h"
+#include "dataserver/local/build/updates/objects.h"
+#include "dataserver/local/operation.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+using namespace local;
+
+namespace {
+
+constexpr std::uint32_t CategoryFlags = qmds::FlagTimeDimension | qmds::FlagPartitionMask | qmds::FlagCurrentPeriod |
+                                        qmds::FlagDebit | qmds::FlagHidden | qmds::FlagUnique | qmds::FlagHideEmpty;
+constexpr std::uint32_t PropertyFlags = qmds::FlagHidden;
+
+Result<> checkLevel(const CubeConnection& cube, std::uint32_t id, std::uint32_t dimension) {
+    const LevelEntry* level = cube.levels.find(id);
+    const bool differs = level && level->dimension != 0 && dimension != 0 && level->dimension != dimension;
+    return differs ? fail(Error::LevelOfOtherDimension, Location::Category, id) : Result<>();
+}
+
+// A cube has one current period: the one before gives its flag up.
+Result<> setCurrentPeriod(CubeConnection& cube, std::uint32_t id) {
+    const std::uint32_t before = cube.main.currentPeriod;
+    if (before != 0 && before != id) {
+        auto category = cube.categories.get(before);
+        if (!category) return failed(category);
+        category->flags &= ~std::uint32_t{qmds::FlagCurrentPeriod};
+        LOCAL_TRY(cube.categories.update(*category));
+        treeChanged(cube, category->dimension);
+    }
+    cube.main.currentPeriod = id;
+    return {};
+}
+
+Result<> insert(CubeConnection& cube, const CategoryRecord& category) {
+    LOCAL_TRY(checkLevel(cube, category.level, category.dimension));
+    LOCAL_TRY(cube.categories.insert(category));
+    ++cube.main.categories;
+    treeChanged(cube, category.dimension);
+    return {};
+}
+
+bool isPartitionHead(const CubeConnection& cube, std::uint32_t category) {
+    const auto heads = [&](const PartitionEntry& one) { return one.head == category && one.rows > 0; };
+    return std::ranges::any_of(cube.partitions, heads);
+}
+
+}  // namespace
+
+extern "C" {
+
+QmdsStatus qmdsmvInsertCategory(void* driver, QmdsConnection connection, const QmdsCategory* record) {
+    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        CategoryRecord category;
+        category.id = record->id;
+        category.level = record->level;
+        category.dimension = record->dimension;
+        category.flags = record->flags & CategoryFlags;
+        category.related = record->related;
+        LOCAL_TRY(insert(cube, category));
+        return category.flags & qmds::FlagCurrentPeriod ? setCurrentPeriod(cube, category.id) : Result<>();
+    });
+}
+
+QmdsStatus qmdsmvInsertA3(void* driver, QmdsConnection connection, const QmdsCategory* record) {
+    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        CategoryRecord property;
+        property.id = record->id;
+        property.level = record->level;
+        property.dimension = record->dimension;
+        property.flags = record->flags & PropertyFlags;
+        property.linkFlags = LinkFlag::FormA3;
+        return insert(cube, property);
+    });
+}
+
+QmdsStatus qmdsmvUpdateCategory(void* driver, QmdsConnection connection, const QmdsCategory* record) {
+    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        auto category = cube.categories.get(record->id);
+        if (!category) return failed(category);
+        if (record->dimension != 0 && record->dimension != category->dimension)
+            return fail(Error::LevelOfOtherDimension, Location::Category, record->id);
+        LOCAL_TRY(checkLevel(cube, record->level, category->dimension));
+        const bool isProperty = (category->linkFlags & LinkFlag::FormA3) != 0;
+        const std::uint32_t mask = isProperty ? PropertyFlags : CategoryFlags;
+        category->level = record->level;
+        category->flags = (category->flags & ~mask) | (record->flags & mask);
+        if (!isProperty) category->related = record->related;
+        LOCAL_TRY(cube.categories.update(*category));
+        treeChanged(cube, category->dimension);
+        if (category->flags & qmds::FlagCurrentPeriod) return setCurrentPeriod(cube, category->id);
+        if (cube.main.currentPeriod == category->id) cube.main.currentPeriod = 0;
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId id) {
+    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        const auto category = cube.categories.get(id);
+        if (!category) return tl::unexpected(category.error());
+        if (cube.measures.find(id)) return deleteMeasure(cube, id);
+        DimensionEntry* dimension = cube.dimensions.find(category->dimension);
+        const bool isRoot = dimension && dimension->root == id;
+        if (isRoot) {
+            auto filled = hasRows(cube, id);
+            if (!filled) return failed(filled);
+            if (*filled) return fail(Error::CubeHoldsData, Location::Category, id);
+        }
+        // Its rows are summed up in partitions above, which couldn't be told apart from them any more.
+        if (isPartitionHead(cube, id)) return fail(Error::PartitionCategoryMissing, Location::Category, id);
+        LOCAL_TRY(endInsertion(cube));
+        LOCAL_TRY(passRowsOn(cube, id));
+        treeChanged(cube, category->dimension);
+        if (isRoot) dimension->root = dimension->effectiveRoot = 0;
+        return eraseCategory(cube, id);
+    });
+}
+
+QmdsStatus qmdsmvCategoryHasData(void* driver, QmdsConnection connection, QmdsId id, std::uint8_t* answer) {
+    return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        const auto category = cube.categories.get(id);
+        if (!category) return tl::unexpected(category.error());
+        auto filled = hasRows(cube, id);
+        if (!filled) return failed(filled);
+        *answer = *filled;
+        return {};
+    });
+}
+
+}  // extern "C"

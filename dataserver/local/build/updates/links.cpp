@@ -1,0 +1,86 @@
+// The links between categories, and their order.
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/build/treepass.h"
+#include "dataserver/local/operation.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+using namespace local;
+
+namespace {
+
+// A link stays within its dimension and leads to nothing that it hangs below.
+Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint32_t childId) {
+    const auto child = cube.categories.get(childId);
+    if (!child) return child.error().notFound() ? Result<>() : tl::unexpected(child.error());
+    bool refused = child->dimension != 0 && parent.dimension != 0 && child->dimension != parent.dimension;
+    if (!refused && child->children + child->alternateChildren > 0) {
+        auto loops = cube.links.isBelowByAnyLink(childId, parent.id);
+        if (!loops) return failed(loops);
+        refused = *loops;
+    }
+    return refused ? fail(Error::SpecialCategoryRefused, Location::Drill, childId) : Result<>();
+}
+
+// Runs a change of a link below `parent`, with what has to be done before and after it.
+template <class Change>
+Result<> changeLinks(CubeConnection& cube, std::uint32_t parent, Link link, Change change) {
+    const auto category = cube.categories.get(parent);
+    if (!category) return tl::unexpected(category.error());
+    if (link == Link::Main) LOCAL_TRY(beforeChildrenChange(cube, parent));
+    LOCAL_TRY(change());
+    treeChanged(cube, category->dimension);
+    return {};
+}
+
+Result<> insert(CubeConnection& cube, QmdsId parent, QmdsId child, std::uint8_t linkKind, QmdsId next) {
+    const auto category = cube.categories.get(parent);
+    if (!category) return tl::unexpected(category.error());
+    LOCAL_TRY(checkLink(cube, *category, child));
+    const Link link = qmds::linkOfInsertion(linkKind);
+    return changeLinks(cube, parent, link, [&] { return cube.links.add(parent, child, link, next); });
+}
+
+}  // namespace
+
+extern "C" {
+
+QmdsStatus qmdsmvInsertDrill(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child,
+                             std::uint8_t linkKind) {
+    return update(driver, connection, Location::Drill,
+                  [&](CubeConnection& cube) { return insert(cube, parent, child, linkKind, 0); });
+}
+
+QmdsStatus qmdsmvInsertDrillAtPosition(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child,
+                                       QmdsId next, std::uint8_t linkKind) {
+    return update(driver, connection, Location::Drill,
+                  [&](CubeConnection& cube) { return insert(cube, parent, child, linkKind, next); });
+}
+
+QmdsStatus qmdsmvDeleteDrill(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child,
+                             std::uint8_t linkKind) {
+    return update(driver, connection, Location::Drill, [&](CubeConnection& cube) {
+        const Link link = qmds::linkOfInsertion(linkKind);
+        return changeLinks(cube, parent, link, [&] { return cube.links.remove(parent, child, link); });
+    });
+}
+
+QmdsStatus qmdsmvUpdateChildList(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child, QmdsId next,
+                                 std::uint8_t linkKind) {
+    return update(driver, connection, Location::Drill, [&](CubeConnection& cube) -> Result<> {
+        LOCAL_TRY(cube.links.moveChild(parent, child, qmds::linkOfInsertion(linkKind), next));
+        // The first and last periods below the parent may be others now.
+        if (const auto category = cube.categories.get(parent)) treeChanged(cube, category->dimension);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvUpdateParentList(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child, QmdsId next,
+                                  std::uint8_t linkKind) {
+    return update(driver, connection, Location::Drill, [&](CubeConnection& cube) {
+        return cube.links.moveParent(child, parent, qmds::linkOfInsertion(linkKind), next);
+    });
+}
+
+}  // extern "C"

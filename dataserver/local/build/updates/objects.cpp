@@ -1,0 +1,139 @@
+#include "dataserver/local/build/updates/objects.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/build/insertion.h"
+
+namespace local {
+namespace {
+
+// Answers whether anything has changed.
+bool change(std::uint32_t& flags, std::uint32_t set, std::uint32_t clear) {
+    const std::uint32_t before = flags;
+    flags = (flags & ~clear) | set;
+    return flags != before;
+}
+
+template <class Entry>
+Result<> changeEntry(CubeConnection& cube, Table<Entry>& table, std::uint32_t pending, std::uint32_t object,
+                     std::uint32_t set, std::uint32_t clear) {
+    Entry* entry = table.find(object);
+    if (!entry) return fail(Error::NotFound, Location::Object, object);
+    if (!change(entry->flags, set, clear)) return {};
+    entry->state.changed = true;
+    cube.pending |= pending;
+    return {};
+}
+
+Result<bool> hasStoredRows(CubeConnection& cube, std::uint32_t category) {
+    PackedRun run;
+    for (const PartitionEntry& partition : cube.partitions) {
+        LOCAL_TRY(
+            cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
+        if (run.size() > 0) return true;
+    }
+    return false;
+}
+
+Result<> removeExchangeRates(CubeConnection& cube, std::uint32_t period) {
+    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i) {
+        const CurrencyEntry& currency = cube.currencies.table()[i];
+        if (!currency.isPrimary()) continue;
+        auto removed = cube.exchangeRates.remove(period, currency.number);
+        if (!removed && !removed.error().notFound()) return removed;
+    }
+    return {};
+}
+
+Result<> removeAllocations(CubeConnection& cube, std::uint32_t category) {
+    if (cube.main.storedAllocations == 0) return {};
+    for (const MeasureEntry& measure : cube.measures) {
+        auto removed = cube.rights.removeAllocation(measure.id, category);
+        if (!removed && !removed.error().notFound()) return removed;
+    }
+    return {};
+}
+
+}  // namespace
+
+Result<> changeFlags(CubeConnection& cube, qmds::ObjectKind kind, std::uint32_t object, std::uint32_t set,
+                     std::uint32_t clear) {
+    switch (kind) {
+        case qmds::ObjectKind::Application:
+            cube.main.content = (cube.main.content & ~clear) | set;
+            return {};
+        case qmds::ObjectKind::Dimension:
+            return changeEntry(cube, cube.dimensions, Pending::Dimensions, object, set, clear);
+        case qmds::ObjectKind::Level:
+            return changeEntry(cube, cube.levels, Pending::Levels, object, set, clear);
+        case qmds::ObjectKind::Measure:
+        case qmds::ObjectKind::Category: {
+            auto category = cube.categories.get(object);
+            const bool isMeasure = cube.measures.find(object) != nullptr;
+            if (!category && !category.error().notFound()) return failed(category);
+            if (!category || (kind == qmds::ObjectKind::Measure && !isMeasure))
+                return fail(Error::NotFound, Location::Object, object);
+            if (change(category->flags, set, clear)) LOCAL_TRY(cube.categories.update(*category));
+            if (!isMeasure) return {};
+            return changeEntry(cube, cube.measures, Pending::Measures, object, set, clear);
+        }
+        case qmds::ObjectKind::Class:
+            if (!cube.classes.find(object)) return fail(Error::NotFound, Location::Object, object);
+            return {};
+        default:
+            return {};
+    }
+}
+
+Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
+    // As long as a cube can change, a category's bitmaps needn't have the rows of those below it.
+    const Insertion* insertion = cube.findState<Insertion>();
+    std::vector<std::uint32_t> open{category};
+    std::unordered_set<std::uint32_t> seen{category};
+    while (!open.empty()) {
+        const std::uint32_t id = open.back();
+        open.pop_back();
+        if (insertion && insertion->waitsFor(id)) return true;
+        auto stored = hasStoredRows(cube, id);
+        if (!stored || *stored || !cube.isUpdatable()) return stored;
+        const auto record = cube.categories.get(id);
+        if (!record) return tl::unexpected(record.error());
+        auto children = cube.links.children(*record, Link::Main);
+        if (!children) return failed(children);
+        for (const std::uint32_t child : *children)
+            if (seen.insert(child).second) open.push_back(child);
+    }
+    return false;
+}
+
+Result<> endInsertion(CubeConnection& cube) {
+    if (!cube.findState<Insertion>()) return {};
+    LOCAL_TRY(finishRows(cube));
+    cube.dropState<Insertion>();
+    return {};
+}
+
+Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
+    const auto category = cube.categories.get(id);
+    if (!category) return tl::unexpected(category.error());
+    const DimensionEntry* dimension = cube.dimensions.find(category->dimension);
+    if (auto code = cube.texts.get(id, TextKind::Code)) {
+        auto removed = cube.categories.removeCode(category->dimension, *code, id);
+        if (!removed && !removed.error().notFound()) return removed;
+    }
+    LOCAL_TRY(cube.texts.removeAll(id));
+    if (category->linkFlags & LinkFlag::Secure) LOCAL_TRY(cube.rights.setDenied(id, {}));
+    if (category->linkFlags & LinkFlag::Filtered) LOCAL_TRY(cube.rights.setFiltered(id, {}));
+    if (dimension && (dimension->flags & qmds::FlagTimeDimension)) LOCAL_TRY(removeExchangeRates(cube, id));
+    LOCAL_TRY(removeAllocations(cube, id));
+    LOCAL_TRY(cube.bitmaps.remove(id));
+    LOCAL_TRY(cube.links.detach(id));
+    if (cube.main.currentPeriod == id) cube.main.currentPeriod = 0;
+    --cube.main.categories;
+    return cube.categories.remove(id);
+}
+
+}  // namespace local
