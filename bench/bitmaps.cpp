@@ -90,30 +90,33 @@ int main() {
         auto cube = local::openCube(driver, {1, "Local;" + path, "", ""});
         auto database = platform::Database::open(path, platform::OpenMode::Read);
         if (!cube || !database) stop("opening");
-        (void)database->execute("PRAGMA cache_size=-65536");
+        // The same cache, and one transaction, as the driver has it.
+        (void)database->execute("PRAGMA cache_size=-65536; BEGIN");
         const auto bitmaps = allBitmaps(*database);
         const auto blocks = local::Bitmaps::blocksOf(bench::allRows);
 
         std::size_t bytes = 0, runs = 0;
         local::PackedRun run;
-        const double ours = bench::medianSeconds([&] {
+        const auto readOurs = [&] {
             runs = 0;
             for (const auto& [owner, plane] : bitmaps) {
                 const local::BitmapKey key{static_cast<std::uint32_t>(owner), 0, 0, static_cast<std::uint8_t>(plane)};
                 if (!(*cube)->bitmaps.read(key, blocks, run)) stop("reading");
                 runs += run.size();
             }
-        });
+        };
         auto query = database->prepare(
             "SELECT \"group\", data FROM bitmap WHERE owner=?1 AND plane=?2 AND partition=0 AND \"group\" BETWEEN 0 "
-            "AND ?3");
-        const double bare = bench::medianSeconds([&] {
+            "AND "
+            "?3");
+        const auto readBare = [&] {
             bytes = 0;
             for (const auto& [owner, plane] : bitmaps) {
                 query->bind(1, owner).bind(2, plane).bind(3, std::int64_t{blocks / 8});
                 while (query->step().value_or(false)) bytes += query->blob(1).size();
             }
-        });
+        };
+        const auto [ours, bare] = bench::medianSecondsOfBoth(readOurs, readBare);
         std::printf("%zu bitmaps in %zu blocks, %.1f MB\n", bitmaps.size(), runs, static_cast<double>(bytes) / 1e6);
         bench::printRatio("Bitmaps", ours, "bare SQLite", bare);
     }

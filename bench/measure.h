@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <utility>
 #include <vector>
 
 namespace bench {
@@ -22,6 +23,21 @@ double medianSeconds(Work&& work, std::size_t runs = 15) {
     for (double& time : times) time = seconds(work);
     std::nth_element(times.begin(), times.begin() + static_cast<std::ptrdiff_t>(runs / 2), times.end());
     return times[runs / 2];
+}
+
+// The medians of two works that take turns, so that a busy machine slows both.
+template <class Work, class Other>
+std::pair<double, double> medianSecondsOfBoth(Work&& work, Other&& other, std::size_t runs = 31) {
+    work();
+    other();
+    std::vector<double> times(runs), otherTimes(runs);
+    for (std::size_t i = 0; i < runs; ++i) {
+        times[i] = seconds(work);
+        otherTimes[i] = seconds(other);
+    }
+    std::sort(times.begin(), times.end());
+    std::sort(otherTimes.begin(), otherTimes.end());
+    return {times[runs / 2], otherTimes[runs / 2]};
 }
 
 // Two ways to do the same thing in one run: "evaluator 0.0102 s, plain loop 0.0021 s: 4.86 times".

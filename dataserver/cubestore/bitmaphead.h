@@ -58,9 +58,15 @@ inline constexpr std::array<std::uint16_t, 6> HeldSizes{112, 224, 448, 896, 1344
 
 // The smallest held size that takes `bytes`; 0 when none does.
 constexpr std::uint16_t heldSize(int bytes) {
-    for (auto size : HeldSizes)
-        if (size >= bytes) return size;
-    return 0;
+    constexpr int step = HeldSizes.front();  // all are multiples of it
+    constexpr auto sizes = [] {
+        std::array<std::uint16_t, BlockBytes / step + 1> sizes{};
+        for (int i = 0; i < static_cast<int>(sizes.size()); ++i)
+            sizes[i] = *std::find_if(HeldSizes.begin(), HeldSizes.end(), [i](int size) { return size >= i * step; });
+        return sizes;
+    }();
+    const int steps = (bytes + step - 1) / step;
+    return steps < static_cast<int>(sizes.size()) ? sizes[steps] : 0;
 }
 
 // Sets heldFrom and heldBytes from the bytes in use. A block held from `heldFrom` on may not pass the block's end.

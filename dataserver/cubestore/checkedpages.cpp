@@ -1,11 +1,12 @@
 #include "dataserver/cubestore/checkedpages.h"
 
 #include <sqlite3.h>
-#include <xxhash.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+
+#include "dataserver/cubestore/checksum.h"
 
 namespace cubestore {
 namespace {

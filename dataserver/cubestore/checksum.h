@@ -4,7 +4,11 @@
 #include <cstddef>
 #include <cstdint>
 
+#if defined(__x86_64__)
+#include <xxh_x86dispatch.h>  // the same functions, each in the widest form that the processor has
+#else
 #include <xxhash.h>
+#endif
 
 namespace cubestore {
 

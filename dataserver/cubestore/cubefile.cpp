@@ -95,8 +95,8 @@ BitmapHead& headOf(const StorageRecord& record) {
     return *static_cast<BitmapHead*>(record.record);
 }
 
-void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
-    auto& head = headOf(record);
+// Completes a head that holds its key with what the row tells of its block, present or not.
+void fillHead(BitmapHead& head, const GroupRow& row, int index) {
     GroupRow::Block absent;
     absent.status = NotStored;
     const auto& block = row.has(index) ? row.blocks[index] : absent;
@@ -108,9 +108,14 @@ void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
     head.packedLength = static_cast<std::int16_t>(block.data.size());
     head.unused = 0;
     setHeldRange(head);
-    record.dataSize = static_cast<std::uint32_t>(block.data.size());
-    if (record.data && !block.data.empty())
-        std::memcpy(record.data, block.data.data(), std::min<std::size_t>(block.data.size(), record.capacity));
+}
+
+void fillBlock(StorageRecord& record, const GroupRow& row, int index) {
+    fillHead(headOf(record), row, index);
+    const auto data = row.has(index) ? row.blocks[index].data : std::span<const std::uint8_t>();
+    record.dataSize = static_cast<std::uint32_t>(data.size());
+    if (record.data && !data.empty())
+        std::memcpy(record.data, data.data(), std::min<std::size_t>(data.size(), record.capacity));
 }
 
 // The length of the run of blocks at the front that lie in one group.
@@ -136,6 +141,70 @@ std::size_t rangeRun(std::span<const StorageRecord> blocks) {
 }
 
 }  // namespace
+
+// Puts the blocks of a run side by side, row by row.
+class CubeFile::RunReader {
+  public:
+    explicit RunReader(StorageRecord& run)
+        : run_(run),
+          heads_(static_cast<BitmapHead*>(run.record), run.recordSize / sizeof(BitmapHead)),
+          first_(heads_.front()),
+          lastBlock_(first_.block + heads_.size() - 1) {
+        run.dataSize = 0;
+    }
+
+    const BitmapHead& first() const { return first_; }
+    std::size_t lastBlock() const { return lastBlock_; }
+    std::size_t found() const { return found_; }
+
+    // False: the row is damaged.
+    bool add(std::uint16_t group, std::span<const std::uint8_t> bytes) {
+        auto key = groupOf(first_);
+        key.group = group;
+        GroupRow row;
+        if (!row.read(key, bytes)) return false;
+        const std::size_t begin = std::size_t{group} * GroupBlocks;
+        const std::uint8_t* data = nullptr;  // of all wanted blocks: in a row they lie side by side
+        std::size_t size = 0;
+        for (int i = 0; i < GroupBlocks; ++i) {
+            const auto number = begin + static_cast<std::size_t>(i);
+            if (!row.has(i) || number < first_.block || number > lastBlock_) continue;
+            auto& head = heads_[found_++];
+            head = first_;
+            head.block = static_cast<std::uint16_t>(number);
+            fillHead(head, row, i);
+            if (!data) data = row.blocks[i].data.data();
+            size += row.blocks[i].data.size();
+        }
+        if (run_.dataSize + size <= run_.capacity)
+            std::copy_n(data, size, static_cast<std::uint8_t*>(run_.data) + run_.dataSize);
+        run_.dataSize += static_cast<std::uint32_t>(size);
+        return true;
+    }
+    void end() {
+        if (found_ == heads_.size()) return;
+        heads_[found_] = first_;
+        heads_[found_].status = NotStored;
+    }
+
+    // The SQL function take("group", data). It sees a row where it lies in its page; as a result of the query the row
+    // would be copied first, and each would take a call.
+    static void take(sqlite3_context* context, int, sqlite3_value** values) {
+        const auto& file = *static_cast<CubeFile*>(sqlite3_user_data(context));
+        const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_value_blob(values[1]));
+        const auto size = static_cast<std::size_t>(sqlite3_value_bytes(values[1]));
+        if (!file.reader_ ||
+            !file.reader_->add(static_cast<std::uint16_t>(sqlite3_value_int(values[0])), {bytes, size}))
+            sqlite3_result_error_code(context, SQLITE_CORRUPT);
+    }
+
+  private:
+    StorageRecord& run_;
+    std::span<BitmapHead> heads_;
+    BitmapHead first_;
+    std::size_t lastBlock_;
+    std::size_t found_ = 0;
+};
 
 GroupRow::Block storedBlock(const StorageRecord& record) {
     const auto& head = headOf(record);
@@ -237,6 +306,8 @@ Result<void> CubeFile::checkForm() {
 }
 
 Result<void> CubeFile::prepare() {
+    sqlite3_create_function_v2(database_.handle(), "take", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, this, RunReader::take,
+                               nullptr, nullptr, nullptr);
     const std::string group = " WHERE owner=?1 AND plane=?2 AND partition=?3 AND \"group\"";
     const std::pair<Statement*, std::string> all[] = {
         {&statements_.insert, "INSERT OR IGNORE INTO record (kind, key, data) VALUES (?1, ?2, ?3)"},
@@ -247,6 +318,7 @@ Result<void> CubeFile::prepare() {
         {&statements_.insertGroup, "INSERT OR IGNORE INTO bitmap VALUES (?1, ?2, ?3, ?4, ?5)"},
         {&statements_.getGroups,
          "SELECT \"group\", data FROM bitmap" + group + " BETWEEN ?4 AND ?5 ORDER BY \"group\""},
+        {&statements_.takeGroups, "SELECT count(take(\"group\", data)) FROM bitmap" + group + " BETWEEN ?4 AND ?5"},
         {&statements_.replaceGroup, "REPLACE INTO bitmap VALUES (?1, ?2, ?3, ?4, ?5)"},
         {&statements_.removeGroup, "DELETE FROM bitmap" + group + "=?4"},
     };
@@ -447,10 +519,30 @@ Result<bool> CubeFile::removeBitmaps(std::span<const StorageRecord> blocks) {
     return true;
 }
 
+Result<bool> CubeFile::getBitmapRun(StorageRecord& run) {
+    RunReader reader(run);
+    auto& statement = statements_.takeGroups;
+    bindKey(statement, groupOf(reader.first()));
+    statement.bind(5, static_cast<std::int64_t>(reader.lastBlock() / GroupBlocks));
+    reader_ = &reader;
+    const auto read = told(statement.run());
+    reader_ = nullptr;
+    if (!read) return fail(read.error());
+    reader.end();
+    return reader.found() > 0;
+}
+
 Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
     auto& statement = statements_.getGroups;
     bool any = false;
     while (!blocks.empty()) {
+        if (blocks.front().recordSize > sizeof(BitmapHead)) {
+            const auto found = getBitmapRun(blocks.front());
+            if (!found) return found;
+            any |= *found;
+            blocks = blocks.subspan(1);
+            continue;
+        }
         auto wanted = blocks.first(rangeRun(blocks));
         blocks = blocks.subspan(wanted.size());
         const auto first = groupOf(headOf(wanted.front()));

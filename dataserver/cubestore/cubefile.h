@@ -72,6 +72,8 @@ class CubeFile {
     // False from insert: a block was there already. False from get: not one was there.
     platform::Result<bool> insertBitmaps(std::span<const StorageRecord> blocks);
     platform::Result<bool> getBitmaps(std::span<StorageRecord> blocks);
+    // The blocks that are there of a whole run, as storageops.h tells.
+    platform::Result<bool> getBitmapRun(StorageRecord& run);
     platform::Result<void> putBitmaps(std::span<const StorageRecord> blocks);
     platform::Result<bool> removeBitmaps(std::span<const StorageRecord> blocks);
     // A whole new row; false: it was there already.
@@ -88,8 +90,9 @@ class CubeFile {
   private:
     struct Statements {
         platform::Statement insert, get, update, remove, removeAll;
-        platform::Statement insertGroup, getGroups, replaceGroup, removeGroup;
+        platform::Statement insertGroup, getGroups, takeGroups, replaceGroup, removeGroup;
     };
+    class RunReader;
 
     CubeFile(platform::Database database, CubeMode mode) : database_(std::move(database)), mode_(mode) {}
     platform::Result<void> lock();
@@ -111,6 +114,7 @@ class CubeFile {
     Statements statements_;  // end before the database
     CubeMode mode_;
     std::vector<std::uint8_t> read_, written_;  // the bytes of the row at hand
+    RunReader* reader_ = nullptr;               // while a run is read
 };
 
 }  // namespace cubestore

@@ -57,22 +57,22 @@ Result<> Bitmaps::read(const BitmapKey& first, std::uint32_t count, PackedRun& r
         readCached(first, count, run);
         return {};
     }
-    run.heads_.resize(std::max<std::size_t>(run.heads_.size(), count));
-    run.records_.resize(run.heads_.size());
-    run.bytes_.resize(run.heads_.size() * BlockBytes);
-    for (std::uint32_t i = 0; i < count; ++i) {
-        run.heads_[i] = headOf(first);
-        run.heads_[i].block = static_cast<std::uint16_t>(first.block + i);
-        run.records_[i] = {&run.heads_[i], sizeof(BitmapHead), 0, &run.bytes_[i * std::size_t{BlockBytes}], BlockBytes};
+    if (run.heads_.size() < count) run.heads_.resize(count);
+    for (;;) {
+        run.heads_.front() = headOf(first);
+        cubestore::StorageRecord request{run.heads_.data(), static_cast<std::uint32_t>(count * sizeof(BitmapHead)), 0,
+                                         run.bytes_.data(), static_cast<std::uint32_t>(run.bytes_.size())};
+        auto read = cube_.fileOf(first.partition).call(&StorageOps::GetBitmap, Location::Bitmap, &request, 1);
+        if (!read) return read.error().notFound() ? Result<>() : read;
+        if (request.dataSize <= run.bytes_.size()) break;
+        run.bytes_.resize(request.dataSize);
     }
-    auto read =
-        cube_.fileOf(first.partition).call(&StorageOps::GetBitmap, Location::Bitmap, run.records_.data(), count);
-    if (!read) return read.error().notFound() ? Result<>() : read;
-    for (std::uint32_t i = 0; i < count; ++i) {
+    const std::uint8_t* packed = run.bytes_.data();
+    for (std::uint32_t i = 0; i < count && !(run.heads_[i].status & cubestore::NotStored); ++i) {
         const BitmapHead& head = run.heads_[i];
-        if (!saysSomething(head)) continue;
-        if (run.records_[i].dataSize > BlockBytes) return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
-        run.blocks_.push_back({head, {&run.bytes_[i * std::size_t{BlockBytes}], run.records_[i].dataSize}});
+        const auto length = static_cast<std::size_t>(head.packedLength);
+        if (saysSomething(head)) run.blocks_.push_back({head, {packed, length}});
+        packed += length;
     }
     return {};
 }

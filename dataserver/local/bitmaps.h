@@ -50,7 +50,6 @@ class PackedRun {
     std::vector<PackedBlock> blocks_;
     std::vector<BitmapHead> heads_;
     std::vector<std::uint8_t> bytes_;
-    std::vector<cubestore::StorageRecord> records_;
 };
 
 class Bitmaps {

@@ -68,6 +68,39 @@ TEST(CubeFile, ReadsRunsAndMarksWhatIsAbsent) {
     ASSERT_EQ(file->getBitmaps({&records.back(), 1}), false);
 }
 
+TEST(CubeFile, GivesARunOfBlocksSideBySide) {
+    TestCube cube;
+    auto file = cube.open(CubeMode::Update);
+    insert(*file, {Block::filled(7, 1, 0, 10), Block::filled(7, 6, 3, 5), Block::filled(7, 7, 0, 20),
+                   Block::filled(7, 25, 0, 30), Block::filled(8, 0, 0, 40)});
+
+    std::vector<BitmapHead> heads(20);
+    std::vector<std::uint8_t> data(100);
+    const auto read = [&](std::uint32_t owner, std::uint16_t first, std::uint32_t capacity) {
+        heads[0] = Block::room(owner, first).head;
+        StorageRecord run{heads.data(), static_cast<std::uint32_t>(heads.size() * sizeof(BitmapHead)), 0, data.data(),
+                          capacity};
+        const auto found = file->getBitmaps({&run, 1});
+        EXPECT_EQ(found, run.dataSize > 0);
+        return run.dataSize;
+    };
+    // Blocks 6 to 25 begin and end within a group.
+    ASSERT_EQ(read(7, 6, 100), 3u + 21 + 31);
+    EXPECT_EQ(heads[0].block, 6);
+    EXPECT_EQ(heads[1].block, 7);
+    EXPECT_EQ(heads[2].block, 25);
+    EXPECT_EQ(+heads[3].status, +NotStored);
+    auto expected = Block::filled(7, 6, 3, 5).data;
+    for (const auto& block : {Block::filled(7, 7, 0, 20), Block::filled(7, 25, 0, 30)})
+        expected.insert(expected.end(), block.data.begin(), block.data.end());
+    expected.resize(100);
+    EXPECT_EQ(data, expected);
+
+    EXPECT_EQ(read(7, 0, 5), 11u + 3 + 21);  // tells how much room it takes
+    EXPECT_EQ(read(7, 26, 100), 0u);
+    EXPECT_EQ(+heads[0].status, +NotStored);
+}
+
 TEST(CubeFile, RefusesTwiceTheSameBlockAndKeepsItsNeighbours) {
     TestCube cube;
     auto file = cube.open(CubeMode::Update);
