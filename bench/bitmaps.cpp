@@ -42,7 +42,7 @@ int main() {
         auto database = platform::Database::open(path, platform::OpenMode::Read);
         if (!cube || !database) stop("opening");
         // The same cache, and one transaction, as the driver has it.
-        (void)database->execute("PRAGMA cache_size=-65536; BEGIN");
+        (void)database->execute("PRAGMA cache_size=-131072; BEGIN");
         const auto bitmaps = allBitmaps(*database);
         const auto blocks = local::Bitmaps::blocksOf(bench::allRows);
 

@@ -272,7 +272,7 @@ Result<void> CubeFile::lock() {
     sqlite3_busy_timeout(database_.handle(), 0);
     const auto locked =
         database_.execute(std::string("PRAGMA trusted_schema=OFF; PRAGMA cell_size_check=ON; PRAGMA secure_delete=OFF; "
-                                      "PRAGMA cache_size=-65536;") +
+                                      "PRAGMA cache_size=-131072;") +
                           (update ? "PRAGMA locking_mode=EXCLUSIVE; BEGIN EXCLUSIVE;"
                                   : "PRAGMA query_only=ON; BEGIN; SELECT count(*) FROM sqlite_master;"));
     if (!locked && (locked.error().number & 0xff) == SQLITE_NOTADB && isPacked(path()))
