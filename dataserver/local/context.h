@@ -205,7 +205,7 @@ struct DriverContext {
     Failure error;              // of the last operation that failed
     std::uint32_t options = 0;  // SetOptions; 0x8: open cubes that are marked as being updated
 
-    std::string workFolder;     // for temporary files of builds; empty: the system's
+    std::string workFolder;  // for temporary files of builds; empty: the system's
 
     std::vector<std::weak_ptr<StorageLibrary>> libraries;
     std::vector<std::weak_ptr<StorageSession>> sessions;

@@ -1,7 +1,6 @@
 #include "dataserver/local/links.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 #include <unordered_set>
 
@@ -23,9 +22,7 @@ struct List {
     std::uint16_t CategoryRecord::*count;
     bool ofChildren;  // a parent's list, chained by nextChild; else a child's, chained by nextParent
 
-    std::uint32_t other(const LinkRecord& link) const {
-        return ofChildren ? link.child : static_cast<std::uint32_t>(std::abs(link.parent));
-    }
+    std::uint32_t other(const LinkRecord& link) const { return ofChildren ? link.child : link.parentId(); }
     std::uint32_t next(const LinkRecord& link) const { return ofChildren ? link.nextChild : link.nextParent; }
     void setNext(LinkRecord& link, std::uint32_t id) const { (ofChildren ? link.nextChild : link.nextParent) = id; }
 };
@@ -73,7 +70,7 @@ Result<std::vector<std::uint32_t>> members(CubeConnection& cube, const CategoryR
     ids.reserve(category.*list.count);
     const bool skipHidden = (cube.main.content & Content::SkipHiddenLinks) != 0;
     LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& link) {
-        if (link.parent >= 0 || !skipHidden) ids.push_back(list.other(link));
+        if (!link.isHidden() || !skipHidden) ids.push_back(list.other(link));
         return false;
     }));
     std::reverse(ids.begin(), ids.end());
@@ -230,7 +227,7 @@ Result<> Links::add(std::uint32_t parentId, std::uint32_t childId, Link kind, st
         LOCAL_TRY(inheritHidden(cube_, *parent, *child));
     }
 
-    LinkRecord link{cube_.main.lastLink + 1, static_cast<std::int32_t>(parentId), childId, 0, 0};
+    LinkRecord link{cube_.main.lastLink + 1, parentId, childId, 0, 0};
     if (cube_.context.cache.find(CacheKind::Link, cube_, &link.id))
         return fail(Error::AlreadyPresent, Location::Drill, link.id);
     LOCAL_TRY(splice(cube_, *parent, ofParent, link, next));
@@ -308,8 +305,7 @@ Result<std::vector<std::uint16_t>> Links::partitions(const CategoryRecord& speci
 Result<> Links::addPartition(std::uint32_t special, std::uint16_t partition) {
     auto category = cube_.categories.get(special);
     if (!category) return failed(category);
-    const LinkRecord link{++cube_.main.lastLink, static_cast<std::int32_t>(special), partition, category->partitionList,
-                          0};
+    const LinkRecord link{++cube_.main.lastLink, special, partition, category->partitionList, 0};
     ++cube_.main.storedLinks;
     LOCAL_TRY(put(cube_, link, Origin::New));
     category->partitionList = link.id;

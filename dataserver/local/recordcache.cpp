@@ -115,6 +115,8 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
         Entry*& bucket = bucketOf(key);
         entry->chain = std::exchange(bucket, entry);
         ++count_;
+    } else if (origin == Origin::Stored && entry->changed) {
+        return Pin(entry);  // newer than what storage has
     } else {
         bytes_ -= sizeOf(entry);
     }
@@ -180,6 +182,11 @@ void RecordCache::free(Entry* entry) {
     unlink(entry);
     --count_;
     bytes_ -= sizeOf(entry);
+    entry->removed = true;
+    if (entry->pins == 0) destroy(entry);
+}
+
+void RecordCache::destroy(Entry* entry) {
     entry->~Entry();
     ::operator delete(entry);
 }

@@ -1,7 +1,7 @@
 // The record cache: every record of an open cube that is read or written passes through it. One hash map holds all
 // kinds; entries that weren't used lately leave when the memory limit is reached, changed ones are written first.
 //
-// A Pin keeps its entry in memory and in place. Nothing else points into the cache.
+// A Pin keeps its entry in memory and in place, also when the record is removed. Nothing else points into the cache.
 #pragma once
 
 #include <array>
@@ -59,7 +59,7 @@ class RecordCache {
             return *this;
         }
         ~Pin() {
-            if (entry_) --entry_->pins;
+            if (entry_ && --entry_->pins == 0 && entry_->removed) destroy(entry_);
         }
 
         explicit operator bool() const { return entry_ != nullptr; }
@@ -128,6 +128,7 @@ class RecordCache {
         bool isNew;
         bool changed;
         bool held;     // can't be written, so it stays
+        bool removed;  // from the cache; its last pin destroys it
         Entry* chain;  // next in the bucket
         Key key;
 
@@ -155,6 +156,7 @@ class RecordCache {
     void link(Entry* entry);  // as the newest
     void unlink(Entry* entry);
     void free(Entry* entry);
+    static void destroy(Entry* entry);
     Result<> makeRoom();
     // Writes changed entries of one cube and kind, and marks them as written.
     Result<> write(std::vector<Entry*>& changed);

@@ -120,10 +120,14 @@ static_assert(sizeof(CategoryRecord) == 68);
 // One parent-child relation. It lies in two lists at once: its parent's children and its child's parents.
 struct LinkRecord {
     std::uint32_t id = 0;
-    std::int32_t parent = 0;  // negative: a hidden link
+    std::uint32_t parent = 0;  // the complement to 2^32: a hidden link, which nothing here makes
     std::uint32_t child = 0;
     std::uint32_t nextParent = 0;  // next link of the child's list
     std::uint32_t nextChild = 0;   // next link of the parent's list
+
+    // Ids of virtual and calculated categories have the top bit, too, but stay below.
+    bool isHidden() const { return parent > 0xF0000000u; }
+    std::uint32_t parentId() const { return isHidden() ? 0u - parent : parent; }
 };
 static_assert(sizeof(LinkRecord) == 20);
 

@@ -3,8 +3,8 @@
 #include <cstdio>
 
 #include "dataserver/local/context.h"
-#include "dataserver/util/hex.h"
 #include "dataserver/local/textrecord.h"
+#include "dataserver/util/hex.h"
 
 namespace local {
 
@@ -111,7 +111,6 @@ Result<> Texts::remove(std::uint32_t object, TextKind kind) {
     if (!texts.has(kind)) return absent(object);
     texts.remove(kind);
     if (!texts.empty()) return write(object, texts.bytes(), Origin::Changed);
-    *present = {};
     return removeAll(object);
 }
 

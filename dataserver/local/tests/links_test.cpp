@@ -148,6 +148,28 @@ TEST(Links, TellWhatLiesBelow) {
     EXPECT_EQ(cube->links.overlap(6, 1), false);
 }
 
+TEST(Links, ThatAreHiddenAreLeftOutWhenTheCubeSaysSo) {
+    constexpr std::uint32_t Virtual = 0x80000001;
+    DynamicCube cube;
+    makeCategories(*cube);
+    CategoryRecord category;
+    category.id = Virtual;
+    category.dimension = 1;
+    ASSERT_DONE(cube->categories.insert(category));
+    ASSERT_DONE(cube->links.add(1, 2, Link::Main));
+    ASSERT_DONE(cube->links.add(1, 3, Link::Main));
+    ASSERT_DONE(cube->links.add(Virtual, 3, Link::Main));
+    LinkRecord hidden = *cube->links.get(1);
+    hidden.parent = 0u - hidden.parent;
+    ASSERT_TRUE(cube.context.cache.put(CacheKind::Link, *cube, &hidden, {}, RecordCache::Origin::Changed));
+
+    EXPECT_THAT(children(*cube, 1), ElementsAre(2, 3));
+    EXPECT_THAT(parents(*cube, 2), ElementsAre(1));
+    cube->main.content |= Content::SkipHiddenLinks;
+    EXPECT_THAT(*cube->links.children(*cube->categories.get(1), Link::Main), ElementsAre(3));
+    EXPECT_THAT(parents(*cube, 3), ElementsAre(1, Virtual));
+}
+
 TEST(Links, HideWhatHangsBelowAHiddenCategory) {
     DynamicCube cube;
     makeCategories(*cube);

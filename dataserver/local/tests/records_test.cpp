@@ -163,6 +163,9 @@ TEST(RecordCache, KeepsWhatIsPinnedOrCantBeWritten) {
     for (std::uint32_t id = 1000; id < 3000; ++id) put(id, RecordCache::Origin::Stored);
 
     EXPECT_LE(cache.bytes(), 20'000u);
+    const std::uint32_t id = 1;
+    EXPECT_TRUE(cache.remove(CacheKind::Category, *cube, &id));
+    EXPECT_FALSE(cache.find(CacheKind::Category, *cube, &id));
     EXPECT_EQ(pinned.as<CategoryRecord>().level, 1u);
     const auto isThere = [&](std::uint32_t id) { return bool(cache.find(CacheKind::Category, *cube, &id)); };
     EXPECT_TRUE(isThere(2));
