@@ -20,8 +20,7 @@ constexpr std::uint32_t version[4] = {27, 50, 8014, 0};
 void copyText(std::string_view text, char* buffer, std::uint16_t size) {
     if (buffer == nullptr || size == 0) return;
     const auto fitting = platform::cutAtCharacter(text, size - 1u);
-    std::memcpy(buffer, fitting.data(), fitting.size());
-    buffer[fitting.size()] = 0;
+    buffer[fitting.copy(buffer, fitting.size())] = 0;
 }
 
 }  // namespace
@@ -118,10 +117,13 @@ QmdsStatus qmdsExplain(QmdsConnection number, char* buffer, std::uint16_t size) 
     }
     const auto error = std::exchange(connection->error, Error::None);
     if (error == Error::None) return StatusNothingToExplain;
-    copyText(error == Error::DriverFailed ? std::string_view() : messageText(error), buffer, size);
-    const auto& driver = *connection->driver;
-    if (error == Error::DriverFailed && buffer != nullptr && size > 0)
+    if (error != Error::DriverFailed) {
+        copyText(messageText(error), buffer, size);
+    } else if (buffer != nullptr && size > 0) {
+        *buffer = 0;
+        const auto& driver = *connection->driver;
         driver.query.Explain(driver.context, connection->driverNumber, buffer, size);
+    }
     return StatusOk;
 }
 

@@ -133,8 +133,7 @@ QmdsStatus getText(Connection& connection, QmdsId object, std::uint16_t kind, ch
         if (const auto answer = connection.extension->getText(object, kind, buffer, size)) return *answer;
     if (const auto text = cachedText(connection, object, kind)) {
         if (text->empty()) return noSuchText(connection);
-        const std::size_t length = std::min<std::size_t>(text->size(), size);
-        std::memcpy(buffer, text->data(), length);
+        const std::size_t length = text->copy(buffer, size);
         if (length < size) buffer[length] = 0;
         return StatusOk;
     }
@@ -245,9 +244,10 @@ QmdsStatus qmdsFindDimension(QmdsConnection number, const char* name, QmdsDimens
 QmdsStatus qmdsGetText(QmdsConnection number, QmdsId object, std::uint16_t kind, char* buffer, std::uint16_t size) {
     return call(
         Operation::GetText, number,
-        [&](Connection& connection) {
-            return buffer == nullptr && size > 0 ? connection.fail(Error::InvalidArgument)
-                                                 : getText(connection, object, kind, buffer, size);
+        [&](Connection& connection) -> QmdsStatus {
+            if (size == 0) return StatusOk;
+            return buffer == nullptr ? connection.fail(Error::InvalidArgument)
+                                     : getText(connection, object, kind, buffer, size);
         },
         object, kind);
 }
