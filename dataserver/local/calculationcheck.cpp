@@ -10,29 +10,32 @@ namespace local {
 
 namespace {
 
-// The categories that a category's calculation refers to; none when it isn't calculated.
+// The objects of its own kind that a category's or measure's calculation refers to; none when it isn't calculated.
 Result<std::vector<std::uint32_t>> operandsOf(CubeConnection& cube, std::uint32_t id) {
     std::vector<std::uint32_t> operands;
+    const MeasureEntry* measure = cube.measures.find(id);
     auto category = cube.categories.get(id);
     if (!category) return failed(category);
-    if (!(category->flags & qmds::FlagCalculated)) return operands;
+    if (!((measure ? measure->flags : category->flags) & qmds::FlagCalculated)) return operands;
     auto code = cube.texts.byteCode(id);
     if (!code) return failed(code);
-    qmds::ProgramReader reader(*code, qmds::Kind::CategoryCalculation);
-    while (reader.next())
-        if (reader.instruction().opcode == qmds::Opcode::PushCategoryId)
+    qmds::ProgramReader reader(*code, measure ? qmds::Kind::MeasureCalculation : qmds::Kind::CategoryCalculation);
+    while (reader.next()) {
+        const qmds::Opcode opcode = reader.instruction().opcode;
+        if (opcode == qmds::Opcode::PushCategoryId || opcode == qmds::Opcode::PushMeasureId)
             operands.push_back(reader.instruction().numbers[0]);
+    }
     if (reader.error() != Error::None) return fail(Error::InvalidInstruction, Location::Object, id);
     return operands;
 }
 
 }  // namespace
 
-Result<> checkCalculation(CubeConnection& cube, std::uint32_t category) {
+Result<> checkCalculation(CubeConnection& cube, std::uint32_t object) {
     // Each category comes up twice: it opens its operands, and is done when these are.
     enum class State { OnPath, Done };
     std::unordered_map<std::uint32_t, State> states;
-    for (std::vector<std::uint32_t> open{category}; !open.empty();) {
+    for (std::vector<std::uint32_t> open{object}; !open.empty();) {
         const std::uint32_t id = open.back();
         const auto [place, isNew] = states.try_emplace(id, State::OnPath);
         if (!isNew) {

@@ -1,4 +1,4 @@
-// Calculated categories refer to others by their ids; none may need itself.
+// Calculated categories and measures refer to others by their ids; none may need itself.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +9,8 @@ namespace local {
 
 class CubeConnection;
 
-// Follows the compiled calculation of a category through all that it refers to. Cycle at Object with the category that
-// leads back to itself; InvalidInstruction when a program can't be read.
-Result<> checkCalculation(CubeConnection& cube, std::uint32_t category);
+// Follows the compiled calculation of a category or measure through all that it refers to. Cycle at Object with the
+// category that leads back to itself; InvalidInstruction when a program can't be read.
+Result<> checkCalculation(CubeConnection& cube, std::uint32_t object);
 
 }  // namespace local

@@ -8,6 +8,7 @@
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/build/updates/allocations.h"
 #include "dataserver/local/build/updates/calculations.h"
+#include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/session/cubes.h"
 
@@ -25,9 +26,11 @@ bool hasNewRows(const PartitionEntry& partition) {
 
 Result<> deriveExchangeRates(CubeConnection& cube) {
     cube.main.version = LastVersion;
-    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
-        if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.isPrimary())
-            LOCAL_TRY(cube.exchangeRates.derive(currency.number));
+    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i) {
+        CurrencyEntry& currency = cube.currencies.table()[i];
+        currency.ratesDerived = false;
+        if (currency.isPrimary()) LOCAL_TRY(cube.exchangeRates.derive(currency.number));
+    }
     cube.pending |= Pending::ConversionPrepared;
     return {};
 }
@@ -39,9 +42,11 @@ Result<> noteSeveralFiles(CubeConnection& cube) {
 
 Result<> checkCalculations(CubeConnection& cube) {
     constexpr std::uint32_t HasProgram = qmds::textFlag(static_cast<unsigned>(qmds::TextKind::ByteCode));
-    for (const MeasureEntry& measure : cube.measures)
-        if ((measure.flags & qmds::FlagCalculated) && !(measure.flags & HasProgram))
-            return fail(Error::MeasureWithoutProgram, Location::Object, measure.id);
+    for (const MeasureEntry& measure : cube.measures) {
+        if (!(measure.flags & qmds::FlagCalculated)) continue;
+        if (!(measure.flags & HasProgram)) return fail(Error::MeasureWithoutProgram, Location::Object, measure.id);
+        LOCAL_TRY(checkCalculation(cube, measure.id));
+    }
     return {};
 }
 

@@ -21,7 +21,12 @@ bool isPlain(const CategoryRecord& category) {
 
 void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
     cube.pending |= Pending::Dimensions | Pending::Periods | Pending::DrillStructure;
-    if (DimensionEntry* entry = cube.dimensions.find(dimension)) entry->state.changed = true;
+    if (DimensionEntry* entry = cube.dimensions.find(dimension)) {
+        entry->state.changed = true;
+        // New periods may change the rates of those above them.
+        if ((entry->flags & qmds::FlagTimeDimension) && cube.main.storedExchangeRates > 0)
+            cube.pending |= Pending::PrepareConversion;
+    }
     if (Insertion* insertion = cube.findState<Insertion>()) insertion->treeChanged();
 }
 
@@ -60,7 +65,10 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
         CategoryRecord& record = node.record;
         record.linkFlags &= ~std::uint32_t{LinkFlag::ClassBits};
         if (isPlain(record)) record.linkFlags |= node.regular ? LinkFlag::Regular : LinkFlag::Special;
-        if (dimension.flags & qmds::FlagTimeDimension) findPeriods(node);
+        if (dimension.flags & qmds::FlagTimeDimension)
+            findPeriods(node);
+        else if (isPlain(record))
+            record.firstPeriod = record.lastPeriod = record.currentPeriod = 0;
     }
     LOCAL_TRY(placeInPartitions());
     for (const Node& node : nodes_)

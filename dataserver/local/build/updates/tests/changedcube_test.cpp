@@ -1,0 +1,158 @@
+// Cubes that change after they were filled: their cells must be those of the rows under the tree as it is now.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "dataserver/local/build/tests/buildcube.h"
+
+namespace local::testing {
+namespace {
+
+constexpr QmdsId Products = 10, Places = 20, AllProducts = 100, AllPlaces = 200, Sales = 1100, Costs = 1101;
+
+// What the cube should know: which rows are filed at a category itself, and what hangs below it.
+class Model {
+  public:
+    std::map<QmdsId, std::set<QmdsId>> children;
+    std::map<QmdsId, std::set<std::size_t>> own;
+    std::vector<std::pair<QmdsId, int>> rows;  // place and sales
+
+    std::set<std::size_t> rowsOf(QmdsId product) const {
+        std::set<std::size_t> found;
+        if (const auto at = own.find(product); at != own.end()) found = at->second;
+        if (const auto at = children.find(product); at != children.end())
+            for (const QmdsId child : at->second) found.merge(rowsOf(child));
+        return found;
+    }
+    QmdsValue total(QmdsId product, QmdsId place) const {
+        int sum = 0;
+        bool any = false;
+        for (const std::size_t row : rowsOf(product)) {
+            if (place != AllPlaces && place != rows[row].first) continue;
+            sum += rows[row].second;
+            any = true;
+        }
+        return any ? QmdsValue::int32(sum) : QmdsValue::absent(qmds::State::Missing);
+    }
+    std::set<QmdsId> parents(QmdsId product) const {
+        std::set<QmdsId> found;
+        for (const auto& [parent, all] : children)
+            if (all.contains(product)) found.insert(parent);
+        return found;
+    }
+    bool isBelow(QmdsId upper, QmdsId lower) const {
+        if (upper == lower) return true;
+        const auto at = children.find(upper);
+        return at != children.end() &&
+               std::ranges::any_of(at->second, [&](QmdsId child) { return isBelow(child, lower); });
+    }
+};
+
+class ChangedCube {
+  public:
+    ChangedCube(const std::string& path, unsigned seed) : build_(path), random_(seed) {
+        build_.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        build_.dimension(Products, AllProducts);
+        build_.dimension(Places, AllPlaces);
+        for (QmdsId place = 201; place <= 203; ++place) build_.category(place, Places, AllPlaces);
+        build_.measure(Costs, qmds::RollupKind::Sum);
+        build_.measure(Sales, qmds::RollupKind::Sum, 0, 0, qmds::FlagMissing);
+        products_.push_back(AllProducts);
+        for (int i = 0; i < 20; ++i) addProduct();
+    }
+
+    void change() {
+        switch (random_() % 8) {
+            case 0:
+                return addProduct();
+            case 1:
+                return link();
+            case 2:
+                return unlink();
+            case 3:
+                return remove();
+            case 4:
+                return build_.commit();
+            default:
+                for (int i = 0; i < 40; ++i) addRow();
+        }
+    }
+
+    void expectCells() {
+        for (const QmdsId product : products_)
+            for (QmdsId place = AllPlaces; place <= 203; ++place) {
+                const QmdsId ids[] = {product, place, Sales, 0};
+                QmdsValue value;
+                build_.done(qmdsmvQuery(build_.driver(), build_.connection(), ids, &value));
+                const QmdsValue expected = model_.total(product, place);
+                ASSERT_EQ(value.state == qmds::State::Missing, expected.state == qmds::State::Missing)
+                    << product << " " << place;
+                ASSERT_EQ(qmds::unpack(value).toDouble(), qmds::unpack(expected).toDouble()) << product << " " << place;
+            }
+    }
+
+    CubeBuild& build() { return build_; }
+
+  private:
+    QmdsId any() { return products_[random_() % products_.size()]; }
+
+    void addProduct() {
+        const QmdsId parent = any(), id = next_++;
+        build_.category(id, Products, parent);
+        model_.children[parent].insert(id);
+        products_.push_back(id);
+    }
+    void link() {
+        const QmdsId parent = any(), child = any();
+        const bool loops = model_.isBelow(child, parent), present = model_.children[parent].contains(child);
+        const auto status = qmdsmvInsertDrill(build_.driver(), build_.connection(), parent, child, 0);
+        ASSERT_EQ(status == qmds::StatusOk, !loops && !present) << build_.driver().error();
+        if (status == qmds::StatusOk) model_.children[parent].insert(child);
+    }
+    void unlink() {
+        const QmdsId child = any();
+        const auto parents = model_.parents(child);
+        if (parents.size() < 2) return;
+        build_.done(qmdsmvDeleteDrill(build_.driver(), build_.connection(), *parents.begin(), child, 0));
+        model_.children[*parents.begin()].erase(child);
+    }
+    void remove() {
+        const QmdsId id = any();
+        const auto parents = model_.parents(id);
+        if (parents.size() != 1 || !model_.children[id].empty()) return;
+        build_.done(qmdsmvDeleteCategory(build_.driver(), build_.connection(), id));
+        model_.own[*parents.begin()].merge(model_.own[id]);
+        model_.children[*parents.begin()].erase(id);
+        std::erase(products_, id);
+    }
+    void addRow() {
+        const QmdsId product = any(), place = 201 + random_() % 3;
+        const int sales = static_cast<int>(random_() % 100);
+        build_.row({product, place}, {QmdsValue::int32(1), QmdsValue::int32(sales)});
+        model_.own[product].insert(model_.rows.size());
+        model_.rows.emplace_back(place, sales);
+    }
+
+    CubeBuild build_;
+    Model model_;
+    std::vector<QmdsId> products_;
+    QmdsId next_ = 101;
+    std::mt19937 random_;
+};
+
+TEST(ChangedCube, HasTheTotalsOfItsPresentTree) {
+    for (unsigned seed = 1; seed <= 2; ++seed) {
+        NewPath path;
+        ChangedCube cube(*path, seed);
+        for (int round = 0; round < 4; ++round) {
+            for (int i = 0; i < 40; ++i) cube.change();
+            cube.expectCells();
+            ASSERT_FALSE(HasFailure()) << "seed " << seed;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace local::testing
