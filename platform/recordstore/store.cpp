@@ -251,13 +251,16 @@ void StoreData::undoSavepoint(std::uint32_t serial) {
 
 void StoreData::markCommitted() {
     toCommit_.clear();
+    for (Number index : changedPages) {
+        pages[index]->changed = false;
+        if (pages[index]->live == 0) dead_.push_back(index);
+    }
+    changedPages.clear();
     if (levels_.empty()) {
         log_.clear();
         releaseDeadPages();
     }
     committedAt_ = log_.size();
-    for (Number index : changedPages) pages[index]->changed = false;
-    changedPages.clear();
     commitSerial_ = ++serial_;
     updateThreshold();
 }
@@ -276,12 +279,13 @@ void StoreData::backOut() {
 }
 
 void StoreData::releaseDeadPages() {
-    for (Number index : changedPages) {
+    for (Number index : dead_) {
         Page& page = *pages[index];
         if (page.live != 0 || page.used < page.capacity || &page == &noPage) continue;
         ::operator delete(&page);
         pages[index] = &noPage;
     }
+    dead_.clear();
 }
 
 void StoreData::logIndex(Change::Kind kind, unsigned index, Key key, Number number) {

@@ -123,6 +123,7 @@ class StoreData {
     std::uint32_t threshold_ = 1;  // records with a lower stamp need an image before they are edited
     std::map<std::pair<TypeId, std::uint32_t>, std::vector<Number>> roomy_;  // pages with free slots
     std::vector<Number> gaps_;                                               // page numbers that the file had none for
+    std::vector<Number> dead_;  // pages without live records, which undo may still bring back
 };
 
 TypeId typeOf(const Page& page);

@@ -47,6 +47,22 @@ struct ItemReference : Item {
     RECORD(ItemReference, Item, id, target)
 };
 
+// The item of an object, made when it is missing. Null for objects that no expression can name.
+Ref<ItemObject> itemOf(Ref<Object> object);
+// Drops it with its object.
+void dropItemOf(ObjectId object);
+
+ItemKind ItemType(Ref<Item> item);
+std::string ItemGetIdent(Ref<Item> item);      // the name behind references
+std::string ItemGetIdentCode(Ref<Item> item);  // a category's code
+void ItemSetIdent(Ref<ItemObject> item, std::string_view name, std::string_view code = {});
+ValueKind ItmObjExpType(Ref<ItemObject> item);
+void ItmObjSetExpType(Ref<ItemObject> item, ValueKind kind);
+Ref<Object> ItmObjObject(Ref<ItemObject> item);
+ObjectId ItmObjObjectId(Ref<ItemObject> item);
+// A reference with an id of its own; 0 draws one.
+Ref<ItemReference> ItmRefCreate(ObjectId id, Ref<Item> target);
+
 // One word of an expression. Owns its text, and its item when that is a calculation or a reference; never an object.
 struct ExpressionToken {
     std::uint8_t code = 0;

@@ -185,6 +185,7 @@ void deleteObject(Ref<Object> object) {
         dropSideRecord<ObjectTag>(id);
         dropSideRecord<Share>(id);
         dropSideRecord<OrphanReference>(id);
+        dropItemOf(id);
         for (Ref<DrillThroughLimit> limit : modelDrillThroughLimits.of(root())) {
             if (limit->object != id) continue;
             modelDrillThroughLimits.remove(root(), limit);

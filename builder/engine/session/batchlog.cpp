@@ -1,7 +1,10 @@
 #include "builder/engine/session/batchlog.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <ctime>
 #include <fstream>
 
@@ -89,8 +92,9 @@ void openBatchLog(const std::string& modelPath) {
         for (unsigned counter = 0; counter <= 65'534 && path.empty(); ++counter) {
             char name[16];
             std::snprintf(name, sizeof name, "lwrt%04x.log", counter);
-            if (std::FILE* reserved = std::fopen((directory + name).c_str(), "wx")) {
-                std::fclose(reserved);
+            const int reserved = ::open((directory + name).c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+            if (reserved >= 0) {
+                ::close(reserved);
                 path = directory + name;
             } else if (errno != EEXIST) {
                 return;

@@ -71,6 +71,37 @@ void ProgressBoxClose();
 MessageId progressStart(ProgressCounter counter, std::uint32_t total);
 MessageId progressStep(ProgressCounter counter);
 MessageId progressSet(ProgressCounter counter, std::uint32_t count);
+inline MessageId PGrssQueryStart(std::uint32_t total) {
+    return progressStart(ProgressCounter::Query, total);
+}
+inline MessageId PGrssQueryStep() {
+    return progressStep(ProgressCounter::Query);
+}
+inline MessageId PGrssSourceFileStart(std::uint32_t total) {
+    return progressStart(ProgressCounter::SourceFile, total);
+}
+inline MessageId PGrssSourceFileStep() {
+    return progressStep(ProgressCounter::SourceFile);
+}
+inline MessageId PGrssCategoryStart(std::uint32_t total) {
+    return progressStart(ProgressCounter::Category, total);
+}
+inline MessageId PGrssCategorySet(std::uint32_t count) {
+    return progressSet(ProgressCounter::Category, count);
+}
+inline MessageId PGrssCounterStep() {
+    return progressStep(ProgressCounter::Category);
+}
+inline MessageId PGrssRecordStart(std::uint32_t total) {
+    return progressStart(ProgressCounter::Record, total);
+}
+inline MessageId PGrssRecordSet(std::uint32_t count) {
+    return progressSet(ProgressCounter::Record, count);
+}
+inline MessageId PGrssRecordStep() {
+    return progressStep(ProgressCounter::Record);
+}
+
 MessageId PGrssGaugeStart(std::uint32_t total);
 MessageId PGrssGaugeSet(std::uint32_t position);
 MessageId PGrssGaugeStep();

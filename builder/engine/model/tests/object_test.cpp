@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "builder/engine/expr/expression.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/testhost/testmodel.h"
@@ -110,6 +111,20 @@ TEST_F(ObjectTest, AssociationsBelongToTheirOwner) {
     EXPECT_EQ(ObjectNextParent(item), Ref<Object>(owner));
     AssociationDelete(column, false);
     EXPECT_EQ(ApplicationNextAssociation({}), item);
+}
+
+TEST_F(ObjectTest, ExpressionsNameObjectsByItems) {
+    const Ref<Measure> m = measure("Revenue");
+    const Ref<ItemObject> item = itemOf(m);
+    EXPECT_EQ(itemOf(m), item);
+    EXPECT_FALSE(itemOf(session().application));
+    const Ref<ItemReference> reference = ItmRefCreate(0, item);
+    EXPECT_EQ(reference->id, m->id + 2);
+    EXPECT_EQ(ItemType(reference), ItemKind::Reference);
+    EXPECT_EQ(ItemGetIdent(reference), "Revenue");
+    EXPECT_EQ(ItmObjObject(item), Ref<Object>(m));
+    deleteObject(m);
+    EXPECT_EQ(ItemGetIdent(reference), "");
 }
 
 TEST_F(ObjectTest, UpdatesAreNotedForThoseWhoWait) {

@@ -1,0 +1,102 @@
+#include <optional>
+
+#include "builder/engine/expr/expression.h"
+
+namespace engine {
+namespace {
+
+struct Kinds {
+    ItemKind item;
+    ValueKind value;
+};
+
+std::optional<Kinds> kindsOf(ObjectType type) {
+    switch (type) {
+        case ObjectType::Column:
+            return Kinds{ItemKind::Column, ValueKind::Null};
+        case ObjectType::Measure:
+            return Kinds{ItemKind::Measure, ValueKind::Number};
+        case ObjectType::Category:
+            return Kinds{ItemKind::Category, ValueKind::Category};
+        case ObjectType::Level:
+            return Kinds{ItemKind::Level, ValueKind::Level};
+        case ObjectType::CategorySet:
+            return Kinds{ItemKind::CategorySet, ValueKind::CategorySet};
+        default:
+            return {};
+    }
+}
+
+// What stands at the end of a chain of references.
+Ref<Item> behindReferences(Ref<Item> item) {
+    while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
+    return item;
+}
+
+}  // namespace
+
+Ref<ItemObject> itemOf(Ref<Object> object) {
+    if (!object) return {};
+    if (const Ref<ItemObject> known = itemObjects.find({0, object->id})) return known;
+    const auto kinds = kindsOf(object->type);
+    if (!kinds) return {};
+    const Ref<ItemObject> item = make<ItemObject>();
+    ItemObject& fields = edit(item);
+    fields.kind = kinds->item;
+    fields.valueKind = kinds->value;
+    fields.object = object->id;
+    ItemSetIdent(item, ObjectGetNameEx(object), object->type == ObjectType::Category ? object->name.view() : "");
+    itemObjects.add(item);
+    return item;
+}
+
+void dropItemOf(ObjectId object) {
+    if (const Ref<ItemObject> item = itemObjects.find({0, object})) {
+        itemObjects.remove(item);
+        drop(item);
+    }
+}
+
+ItemKind ItemType(Ref<Item> item) {
+    return item->kind;
+}
+
+std::string ItemGetIdent(Ref<Item> item) {
+    const Ref<ItemObject> object = as<ItemObject>(behindReferences(item));
+    return object ? object->name.str() : std::string();
+}
+std::string ItemGetIdentCode(Ref<Item> item) {
+    const Ref<ItemObject> object = as<ItemObject>(behindReferences(item));
+    return object ? object->code.str() : std::string();
+}
+void ItemSetIdent(Ref<ItemObject> item, std::string_view name, std::string_view code) {
+    TagUpdate(edit(item).name, name);
+    TagUpdate(edit(item).code, code);
+}
+
+ValueKind ItmObjExpType(Ref<ItemObject> item) {
+    return item->valueKind;
+}
+void ItmObjSetExpType(Ref<ItemObject> item, ValueKind kind) {
+    if (item->valueKind != kind) edit(item).valueKind = kind;
+}
+Ref<Object> ItmObjObject(Ref<ItemObject> item) {
+    return UniqueObject(item->object);
+}
+ObjectId ItmObjObjectId(Ref<ItemObject> item) {
+    return item->object;
+}
+
+Ref<ItemReference> ItmRefCreate(ObjectId id, Ref<Item> target) {
+    if (id == 0) id = ObjectCreateUniqueId();
+    if (id == 0) return {};
+    const Ref<ItemReference> reference = make<ItemReference>();
+    ItemReference& fields = edit(reference);
+    fields.kind = ItemKind::Reference;
+    fields.valueKind = target->valueKind;
+    fields.id = id;
+    fields.target = target;
+    return reference;
+}
+
+}  // namespace engine
