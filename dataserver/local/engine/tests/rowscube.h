@@ -184,7 +184,7 @@ class RowsCube {
         State worst = State::Zero;
         std::set<QmdsId> categories;
 
-        void add(const QmdsValue& value, const QmdsValue& weight, RollupKind) {
+        void add(const QmdsValue& value, const QmdsValue& weight, RollupKind rollup) {
             ++rows;
             const State state = std::max(value.state, weight.state);
             if (state == State::Missing) return;
@@ -195,7 +195,7 @@ class RowsCube {
             const std::int64_t number = qmds::unpack(value).integer, its = qmds::unpack(weight).integer;
             sum += static_cast<__int128>(number) * its;
             weights += its;
-            squares += static_cast<__int128>(number) * number;
+            if (rollup >= RollupKind::SampleVariance) squares += static_cast<__int128>(number) * number;
             smallest = std::min(smallest, number);
             largest = std::max(largest, number);
             ++count;
