@@ -100,6 +100,7 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
         }
         CellRequest other = cell;
         other.measure = weight;
+        other.currency = 0;
         auto its = compute(other, false);
         if (!its) return its;
         weights.add(*its);

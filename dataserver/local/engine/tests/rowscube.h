@@ -216,8 +216,9 @@ class RowsCube {
             if (worst > State::DivisionByZero) return QmdsValue::absent(worst);
             if (count == 0) return QmdsValue::absent(worst == State::Zero ? State::Missing : worst);
             const double unit = std::pow(10.0, measure.decimals), n = static_cast<double>(count);
-            const double spread =
-                static_cast<double>(squares * count - sum * sum) / (unit * unit) / n;  // exact up to the division
+            const auto spread = [&] {  // exact up to the division
+                return static_cast<double>(squares * count - sum * sum) / (unit * unit) / n;
+            };
             switch (measure.rollup) {
                 case RollupKind::Count:
                     return integer(count, 0);
@@ -238,12 +239,13 @@ class RowsCube {
                 case RollupKind::SampleVariance:
                 case RollupKind::SampleDeviation:
                     if (count < 2) return QmdsValue::absent(State::DivisionByZero);
-                    return QmdsValue::float64(
-                        measure.rollup == RollupKind::SampleVariance ? spread / (n - 1) : std::sqrt(spread / (n - 1)));
+                    return QmdsValue::float64(measure.rollup == RollupKind::SampleVariance
+                                                  ? spread() / (n - 1)
+                                                  : std::sqrt(spread() / (n - 1)));
                 case RollupKind::PopulationVariance:
-                    return QmdsValue::float64(spread / n);
+                    return QmdsValue::float64(spread() / n);
                 case RollupKind::PopulationDeviation:
-                    return QmdsValue::float64(std::sqrt(spread / n));
+                    return QmdsValue::float64(std::sqrt(spread() / n));
                 default:
                     return integer(sum, measure.decimals);
             }
