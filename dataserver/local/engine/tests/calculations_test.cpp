@@ -6,7 +6,8 @@
 //   Tea      sales 10, 2 pcs   sales 30, 3 pcs   -
 //   Ale      sales 20, 5 pcs   -                 sales 60, 6 pcs
 //   Bread    sales 0,  1 pc    sales -9, 1 pc    -
-#include <cstring>
+#include <cstdio>
+#include <functional>
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
@@ -41,42 +42,16 @@ enum Id : QmdsId {
     Stock,      // sales; along time the average of the periods
     LastStock,  // sales; along time the last period
     PaidPrice,  // sales; along time weighted by the pieces
-    Budget,     // sales; below Drinks ...
+    Budget,     // sales; known for the quarter, and for all products, who share it by their sales
+    Plan,       // sales; known for the quarter only
 };
 constexpr QmdsId Products = 1, Time = 2;
-
-class Code {
-  public:
-    Code& operator()(Opcode opcode) {
-        bytes_.push_back(static_cast<std::uint8_t>(opcode));
-        return *this;
-    }
-    Code& operator()(Opcode opcode, std::uint32_t id) { return (*this)(opcode).add(&id, sizeof id); }
-    Code& number(std::int32_t number) {
-        const QmdsValue value = QmdsValue::int32(number);
-        return (*this)(Opcode::PushNumber).add(&value, sizeof value);
-    }
-    const std::vector<std::uint8_t>& bytes() const { return bytes_; }
-    std::string hex() const {
-        std::string text;
-        for (const std::uint8_t byte : bytes_)
-            for (const int digit : {byte >> 4, byte & 15}) text += "0123456789ABCDEF"[digit];
-        return text;
-    }
-
-  private:
-    Code& add(const void* operand, std::size_t size) {
-        const auto* first = static_cast<const std::uint8_t*>(operand);
-        bytes_.insert(bytes_.end(), first, first + size);
-        return *this;
-    }
-    std::vector<std::uint8_t> bytes_;
-};
+constexpr std::uint32_t NotMoney = 0x1000;  // flag of a measure
 
 // Builds the cube, with whatever `more` adds, and reads it.
 class SalesCube {
   public:
-    explicit SalesCube(const std::function<void(CubeConnection&)>& more = {}) {
+    explicit SalesCube(const std::function<void(CubeBuild&)>& more = {}) {
         CubeBuild build(*path_);
         build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         build.dimension(Products, AllProducts);
@@ -95,34 +70,23 @@ class SalesCube {
             build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
         };
         measure(Sales, RollupKind::LikeMeasure);
-        measure(Pieces, RollupKind::LikeMeasure, 0, 0);
+        measure(Pieces, RollupKind::LikeMeasure, 0, NotMoney);
         for (const QmdsId id : {Price, Doubled, Endless}) measure(id, RollupKind::LikeMeasure);
         measure(Stock, RollupKind::Average);
         measure(LastStock, RollupKind::LastPeriod);
         measure(PaidPrice, RollupKind::WeightedAverage, Pieces);
         measure(Budget, RollupKind::LikeMeasure);
+        measure(Plan, RollupKind::LikeMeasure);
 
-        CubeConnection& cube = build.cube();
-        const auto calculated = [&](QmdsId id, const Code& code) {
-            EXPECT_TRUE(cube.texts.set(id, qmds::TextKind::ByteCode, code.hex()));
-            if (MeasureEntry* entry = cube.measures.find(id)) {
-                entry->flags |= qmds::FlagCalculated;
-                entry->state.changed = true;
-                cube.pending |= Pending::Measures;
-            } else {
-                build.category(id, Products, AllProducts);
-                auto category = cube.categories.get(id);
-                category->flags |= qmds::FlagCalculated;
-                EXPECT_TRUE(cube.categories.update(*category));
-            }
-        };
-        using enum Opcode;
-        calculated(Price, Code()(PushMeasureId, Sales)(PushMeasureId, Pieces)(Divide)(End));
-        calculated(Doubled, Code()(PushMeasureId, Price).number(2)(Multiply)(End));
-        calculated(Endless, Code()(PushMeasureId, Endless).number(1)(Add)(End));
-        calculated(TeaShare, Code()(PushCategoryId, Tea)(PushCategoryId, AllProducts)(Divide)(End));
-        calculated(Loop, Code()(PushCategoryId, Loop)(End));
-        if (more) more(cube);
+        void* const driver = build.driver();
+        const QmdsConnection cube = build.connection();
+        build.done(qmdsmvSetMeasureCalculation(driver, cube, Price, R"("1101" / "1102")"));
+        build.done(qmdsmvSetMeasureCalculation(driver, cube, Doubled, R"("1103" * 2)"));
+        build.done(qmdsmvSetMeasureCalculation(driver, cube, Endless, R"("1101" + 1)"));
+        for (const QmdsId calculated : {TeaShare, Loop}) build.category(calculated, Products, 0);
+        build.done(qmdsmvSetCategoryCalculation(driver, cube, TeaShare, R"("110" / "100")"));
+        build.done(qmdsmvSetCategoryCalculation(driver, cube, Loop, R"("110" + 1)"));
+        if (more) more(build);
 
         row(build, Tea, January, 10, 2);
         row(build, Tea, February, 30, 3);
@@ -130,6 +94,11 @@ class SalesCube {
         row(build, Ale, March, 60, 6);
         row(build, Bread, January, 0, 1);
         row(build, Bread, February, -9, 1);
+        build.commit();
+        // No program may need itself, but a damaged one might.
+        using qmds::Opcode;
+        build.done(replaceProgram(build.cube(), Endless, Opcode::PushMeasureId));
+        build.done(replaceProgram(build.cube(), Loop, Opcode::PushCategoryId));
         build.commit();
         build.close();
         connection_ =
@@ -147,10 +116,16 @@ class SalesCube {
     QmdsConnection connection() const { return connection_; }
 
   private:
+    static QmdsStatus replaceProgram(CubeConnection& cube, QmdsId id, qmds::Opcode push) {
+        char program[16];
+        std::snprintf(program, sizeof program, "%02X%02X%02X000001", static_cast<unsigned>(push), id & 255, id >> 8);
+        return cube.texts.update(id, qmds::TextKind::ByteCode, program) ? qmds::StatusOk : qmds::StatusFailed;
+    }
+
     static void row(CubeBuild& build, QmdsId product, QmdsId month, int sales, int pieces) {
         const QmdsValue none = QmdsValue::absent(State::Missing), amount = QmdsValue::int32(sales);
         build.row({product, month},
-                  {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount});
+                  {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
     }
 
     NewPath path_;
@@ -212,38 +187,37 @@ TEST(TimeStates, AreFoldedAsTheMeasureSays) {
 }
 
 TEST(Allocations, TakeTheValueFromWhereItIs) {
-    SalesCube cube([](CubeConnection& open) {
-        // The budget is known for the quarter; months have all of it, products share it by their sales.
-        const std::vector<AllocationRecord> allocations = {
-            {Budget, Quarter, 0, 0, 2}, {Budget, January, Quarter, 0, 2},     {Budget, February, Quarter, 0, 2},
-            {Budget, March, 0, 0, 1},   {Budget, Tea, AllProducts, Sales, 3}, {Budget, Ale, AllProducts, Sales, 3},
+    SalesCube cube([](CubeBuild& build) {
+        const auto leaf = [&](QmdsId measure, QmdsId category, std::uint32_t kind, QmdsId by) {
+            build.done(qmdsmvSetLeaf(build.driver(), build.connection(), measure, category, kind, by));
         };
-        for (const AllocationRecord& one : allocations) EXPECT_TRUE(open.rights.setAllocation(one));
+        leaf(Budget, Quarter, 2, 0);
+        leaf(Budget, AllProducts, 3, Sales);
+        leaf(Plan, Quarter, 1, 0);
     });
     check(cube, {
                     {"its own", {Budget, Quarter}, 111},
                     {"the quarter's", {Budget, January}, 111},
-                    {"none below", {Budget, March}, 0, State::Missing},
+                    {"none below", {Plan, March}, 0, State::Missing},
+                    {"but there", {Plan, Quarter}, 111},
                     {"a share", {Budget, Tea}, 111 * (40.0 / 111)},
                     {"a share of the quarter's", {Budget, Ale, January}, 111 * (80.0 / 111)},
                     {"members of a special category one by one", {Budget, Drinks}, 120},
-                    {"a product with values of its own", {Budget, Bread}, -9},
+                    {"a share below zero", {Budget, Bread}, -9},
                     {"other measures don't care", {Sales, January}, 30},
                 });
 }
 
 TEST(DisplayCurrency, ConvertsEachPeriodAtItsRate) {
     enum : QmdsId { Dollar = 1, Crown = 2 };
-    SalesCube cube([](CubeConnection& open) {
-        for (const auto& [code, number] : {std::pair<const char*, QmdsId>{"USD", Dollar}, {"NOK", Crown}}) {
-            CurrencyRecord currency;
-            currency.code = Currencies::codeOf(code);
-            currency.number = number;
-            EXPECT_TRUE(open.currencies.insert(currency));
-        }
-        open.main.defaultCurrency = Dollar;
-        for (const auto& [month, rate] : {std::pair<QmdsId, double>{January, 2.0}, {February, 3.0}, {March, 0.5}})
-            EXPECT_TRUE(open.exchangeRates.insert({month, Crown, rate}));
+    SalesCube cube([](CubeBuild& build) {
+        const QmdsCurrency currencies[] = {{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}};
+        for (const QmdsCurrency& currency : currencies)
+            build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
+        build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
+        const QmdsExchangeRate rates[] = {{January, Crown, 2}, {February, Crown, 3}, {March, Crown, 0.5}};
+        for (const QmdsExchangeRate& rate : rates)
+            build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
     });
     ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), Sales, Crown), 0) << cube.driver().error();
     ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), Price, Crown), 0) << cube.driver().error();
