@@ -63,7 +63,7 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
 
     // Children come first, so what a category still finds without an owner is filed at itself.
     RowOwners owners;
-    std::vector<std::uint32_t> numbers(piece.rows);
+    std::vector<std::uint32_t> numbers((piece.rows + WordRows - 1) / WordRows * WordRows);
     RowSet rows;
     for (const std::uint32_t category : *categories) {
         auto column = readRows(cube, category, Plane::Rows, piece);

@@ -26,7 +26,7 @@ class RowOwners {
         return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
     }
 
-    // Calls use(numbers) with a vector of 8-, 16- or 32-bit numbers, one for each row.
+    // Calls use(numbers) with a vector of 8-, 16- or 32-bit numbers, one for each row; the last word is filled up.
     template <class Use>
     decltype(auto) visit(Use&& use) const {
         return std::visit(std::forward<Use>(use), numbers_);
