@@ -76,9 +76,9 @@ TEST(BitmapLoader, KeepsTheNumberOfValuePlanes) {
     BitmapHead found = head(5, 0, 9, 128);
     StorageRecord read = recordOf(found, none);
     ASSERT_TRUE(file->getBitmaps({&read, 1}).value());
-    EXPECT_EQ(found.emptyBlocks, 63);
-    EXPECT_EQ(found.status, ZeroExists);
-    EXPECT_EQ(found.lastByte, -1);
+    EXPECT_EQ(+found.emptyBlocks, 63);
+    EXPECT_EQ(+found.status, ZeroExists);
+    EXPECT_EQ(+found.lastByte, -1);
 }
 
 }  // namespace

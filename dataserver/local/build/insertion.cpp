@@ -95,7 +95,7 @@ Result<> Insertion::checkSpecials() const {
     return {};
 }
 
-Result<Insertion::Target*> Insertion::target(std::uint32_t head, std::uint16_t level, bool summedUp) {
+Result<Insertion::Target*> Insertion::target(std::uint32_t head, std::uint16_t level) {
     const auto known = targets_.find(head);
     if (known != targets_.end()) return &known->second;
     auto partition = std::ranges::find(cube_.partitions, head, &PartitionEntry::head);
@@ -111,7 +111,7 @@ Result<Insertion::Target*> Insertion::target(std::uint32_t head, std::uint16_t l
         cube_.partitions.append(entry);
         cube_.pending |= Pending::Partitions | Pending::DrillStructure;
     }
-    return &targets_.emplace(head, Target{number, RowBuffer(numbers_.size(), row_.size()), summedUp}).first->second;
+    return &targets_.emplace(head, Target{number, RowBuffer(numbers_.size(), row_.size()), false}).first->second;
 }
 
 Result<> Insertion::append(Target& target) {
@@ -121,34 +121,45 @@ Result<> Insertion::append(Target& target) {
 
 // A row goes to the finest partition that its categories have, and with the partition's head in place of the category
 // to the coarser ones, down to that of the whole cube.
+Result<> Insertion::findRoute() {
+    route_.clear();
+    routed_ = numbers_;
+    while (true) {
+        PartitionHead head;
+        std::size_t dimension = 0;
+        for (std::size_t i = 0; i < categories_.size(); ++i) {
+            auto one = categories_[i].head(routed_[i]);
+            if (!one) return failed(one);
+            if (one->level <= head.level) continue;
+            head = *one;
+            dimension = i;
+        }
+        auto to = target(head.category, head.level);
+        if (!to) return failed(to);
+        (*to)->summedUp |= !route_.empty();
+        route_.push_back({*to, dimension, 0});
+        if (head.category == 0) return {};
+        auto above = categories_[dimension].number(head.category);
+        if (!above) return failed(above);
+        route_.back().above = routed_[dimension] = *above;
+    }
+}
+
 Result<> Insertion::insert(const std::uint32_t* categories, const QmdsValue* values) {
     LOCAL_TRY(begin(Way::Single));
     LOCAL_TRY(number(categories));
     LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, true, row_));
     LOCAL_TRY(countCategories());
     LOCAL_TRY(checkSpecials());
-    for (bool detail = true;; detail = false) {
-        PartitionHead head;
-        std::size_t dimension = 0;
-        for (std::size_t i = 0; i < categories_.size(); ++i) {
-            auto one = categories_[i].head(numbers_[i]);
-            if (!one) return failed(one);
-            if (one->level <= head.level) continue;
-            head = *one;
-            dimension = i;
-        }
-        auto to = target(head.category, head.level, !detail);
-        if (!to) return failed(to);
-        (*to)->summedUp |= !detail;
-        LOCAL_TRY(append(**to));
-        if (head.category == 0) return {};
-        if (detail)
-            for (std::size_t column = 0; column < row_.size(); ++column)
-                if (plan_.columns()[column].detailOnly) row_[column] = {};
-        auto above = categories_[dimension].number(head.category);
-        if (!above) return failed(above);
-        numbers_[dimension] = *above;
+    LOCAL_TRY(findRoute());  // all of it first: a row is inserted whole or not at all
+    for (const Stop& stop : route_) {
+        LOCAL_TRY(append(*stop.target));
+        if (&stop == &route_.back()) break;
+        numbers_[stop.dimension] = stop.above;
+        for (std::size_t column = 0; column < row_.size(); ++column)
+            if (plan_.columns()[column].detailOnly) row_[column] = {};
     }
+    return {};
 }
 
 Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories,
@@ -157,7 +168,7 @@ Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::
     if (!current_ || currentHead_ != head) {
         if (heights_.contains(head)) return fail(Error::PartitionAgain, Location::InsertData, head);
         if (current_) LOCAL_TRY(write(*current_, true));
-        auto to = target(head, 0, false);
+        auto to = target(head, 0);
         if (!to) return failed(to);
         heights_.emplace(head, height);
         current_ = *to;

@@ -51,11 +51,19 @@ class Insertion {
         bool summedUp;  // rows of equal categories may become one
     };
 
+    // A partition that gets the row; the next one gets it with `above` as category of the dimension.
+    struct Stop {
+        Target* target;
+        std::size_t dimension;
+        std::uint32_t above;
+    };
+
     Result<> begin(Way way);
     Result<> number(const std::uint32_t* categories);
     Result<> countCategories();
     Result<> checkSpecials() const;
-    Result<Target*> target(std::uint32_t head, std::uint16_t level, bool summedUp);
+    Result<> findRoute();
+    Result<Target*> target(std::uint32_t head, std::uint16_t level);
     Result<> append(Target& target);
     Result<> write(Target& target, bool all);
     Result<> writeWholeBlocks();
@@ -79,8 +87,9 @@ class Insertion {
     std::uint32_t currentHead_ = 0;
 
     // The row at hand.
-    std::vector<std::uint32_t> numbers_;
+    std::vector<std::uint32_t> numbers_, routed_;
     std::vector<StoredValue> row_;
+    std::vector<Stop> route_;
 };
 
 }  // namespace local
