@@ -28,15 +28,4 @@ void Selection::select(unsigned block, RowSet& rows, bool& denied) const {
     if (mask_.denies && rows.count() != before) denied = true;
 }
 
-Column Selection::toColumn() const {
-    Column column(rows_);
-    RowSet rows;
-    bool denied = false;
-    for (unsigned block = 0; block < column.blocks(); ++block) {
-        select(block, rows, denied);
-        column.append(block, rows);
-    }
-    return column;
-}
-
 }  // namespace local

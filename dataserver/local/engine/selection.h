@@ -28,8 +28,6 @@ class Selection {
     std::vector<std::uint16_t> blocks() const;
     // The selected rows of a block. `denied` is set when the mask denies one of them, else left alone.
     void select(unsigned block, RowSet& rows, bool& denied) const;
-    // The whole as a column, to be kept.
-    Column toColumn() const;
 
   private:
     std::uint32_t rows_;

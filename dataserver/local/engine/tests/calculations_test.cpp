@@ -11,6 +11,7 @@
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
+#include "dataserver/local/engine/idlist.h"
 #include "dataserver/util/opcodes.h"
 
 using namespace local;
@@ -268,6 +269,32 @@ TEST(RollupGroups, CountEachRowOnce) {
                  {"or another", {Ale}, 0, State::Missing}});
 }
 
+TEST(RollupGroups, TellHowCategoriesLieToOneAnother) {
+    SalesCube cube;
+    const auto take = [](QmdsId* list) {
+        const auto ids = idList(list);
+        std::vector<QmdsId> taken(ids.begin(), ids.end());
+        std::free(list);
+        return taken;
+    };
+    const QmdsId first[] = {AllProducts, Quarter, 0}, second[] = {Tea, March, Tea, 0};
+    QmdsId* common = nullptr;
+    ASSERT_EQ(qmdsmvIntersectCtgLists(cube.driver(), cube.connection(), first, second, &common), 0);
+    EXPECT_EQ(take(common), (std::vector<QmdsId>{Tea, March}));
+
+    QmdsId group[] = {Tea, January, Drinks, Bread, Bread};
+    QmdsId** lists = nullptr;
+    std::uint8_t state = 0;
+    ASSERT_EQ(qmdsmvConvertRollupGroup(cube.driver(), cube.connection(), group, 5, &state, &lists), 0);
+    EXPECT_EQ(take(lists[0]), (std::vector<QmdsId>{Drinks, Bread}));
+    EXPECT_EQ(take(lists[1]), (std::vector<QmdsId>{January}));
+    EXPECT_EQ(lists[2], nullptr);
+    std::free(lists);
+    group[0] = TeaShare;
+    ASSERT_EQ(qmdsmvConvertRollupGroup(cube.driver(), cube.connection(), group, 1, &state, &lists), 0);
+    EXPECT_EQ(state, 2) << "a calculated category has no rows";
+}
+
 TEST(Query, TellsWhatIsWrongWithIt) {
     SalesCube cube;
     const struct {
@@ -281,4 +308,100 @@ TEST(Query, TellsWhatIsWrongWithIt) {
         EXPECT_EQ(cube.driver().errorNumber(), error);
     }
     EXPECT_EQ(cube.at({Sales, Tea, Ale}).state, State::Missing);
+}
+
+TEST(Query, TellsWhoseFormatACellHas) {
+    SalesCube cube;
+    const auto formatOf = [&](std::vector<QmdsId> context, std::vector<QmdsId> cell) {
+        context.push_back(0);
+        cell.push_back(0);
+        QmdsId format = 77;
+        EXPECT_EQ(qmdsmvGetCellFormatID(cube.driver(), cube.connection(), context.data(), cell.data(), &format), 0);
+        return format;
+    };
+    EXPECT_EQ(formatOf({Tea}, {Price}), Price);
+    EXPECT_EQ(formatOf({TeaShare}, {Price}), TeaShare);
+    EXPECT_EQ(formatOf({Price}, {Tea}), 0u);
+}
+
+namespace {
+
+class Expressions {
+  public:
+    Expressions& cell(std::initializer_list<QmdsId> ids) {
+        for (const QmdsId id : ids) {
+            bytes_.push_back(static_cast<std::uint8_t>(qmds::Opcode::Domain));
+            for (int shift = 0; shift < 32; shift += 8) bytes_.push_back(static_cast<std::uint8_t>(id >> shift));
+        }
+        return then(qmds::Opcode::Query);
+    }
+    Expressions& then(qmds::Opcode opcode) {
+        bytes_.push_back(static_cast<std::uint8_t>(opcode));
+        return *this;
+    }
+    Expressions& end() {
+        ++count_;
+        return then(qmds::Opcode::End);
+    }
+    QmdsStatus run(SalesCube& cube, std::vector<QmdsValue>& values, std::uint16_t order = 0,
+                   const QmdsId* context = nullptr, QmdsCancelCallback cancel = nullptr) {
+        values.assign(count_, QmdsValue::absent(State::Skipped));
+        positions.assign(count_, 77);
+        ties.assign(count_, 77);
+        return qmdsmvXQuery(cube.driver(), cube.connection(), context, bytes_.data(), count_, order, values.data(),
+                            positions.data(), ties.data(), cancel);
+    }
+
+    std::vector<std::uint32_t> positions;
+    std::vector<std::uint8_t> ties;
+
+  private:
+    std::vector<std::uint8_t> bytes_;
+    std::uint32_t count_ = 0;
+};
+
+}  // namespace
+
+TEST(CalculatedQuery, EvaluatesAndRanksItsExpressions) {
+    SalesCube cube;
+    Expressions all;
+    all.cell({Tea}).end();
+    all.cell({Ale}).cell({Tea}).then(qmds::Opcode::Subtract).end();
+    all.cell({Bread}).end();
+    all.cell({Tea, January, Stock}).cell({Tea, February, Pieces}).then(qmds::Opcode::Multiply).end();
+    all.cell({77}).end();
+    const QmdsId context[] = {Sales, Quarter, 0};
+    std::vector<QmdsValue> values;
+    ASSERT_EQ(all.run(cube, values, 2, context), 0) << cube.driver().error();
+    const std::vector<double> sorted = {40, 40, 30, -9};
+    for (std::size_t i = 0; i < sorted.size(); ++i) EXPECT_EQ(qmds::unpack(values[i]).toDouble(), sorted[i]);
+    EXPECT_EQ(values[4].state, State::Error) << "a cell that isn't there";
+    EXPECT_EQ(all.positions, (std::vector<std::uint32_t>{0, 1, 3, 2, 4}));
+    EXPECT_EQ(all.ties, (std::vector<std::uint8_t>{0, 1, 0, 0, 0}));
+
+    QmdsValue value;
+    const QmdsId tea[] = {Tea, 0};
+    EXPECT_EQ(qmdsmvQuery(cube.driver(), cube.connection(), tea, &value), 3) << "the context was for one query only";
+}
+
+TEST(CalculatedQuery, LeavesToOthersWhatItCantDoAndStopsWhenAsked) {
+    SalesCube cube;
+    std::vector<QmdsValue> values;
+    EXPECT_EQ(Expressions().cell({Sales}).end().cell({0xD0000001}).end().run(cube, values), 4);
+    EXPECT_EQ(values[0].state, State::Skipped) << "nothing is written";
+    EXPECT_EQ(Expressions()
+                  .then(qmds::Opcode::RollupGroup)
+                  .then({})
+                  .then({})
+                  .then({})
+                  .then({})
+                  .then(qmds::Opcode::Query)
+                  .end()
+                  .run(cube, values),
+              4);
+    EXPECT_EQ(Expressions().then(static_cast<qmds::Opcode>(200)).end().run(cube, values), 3);
+    EXPECT_EQ(cube.driver().errorNumber(), Error::InvalidInstruction);
+    EXPECT_EQ(Expressions().cell({Price}).end().run(cube, values, 0, nullptr, [] { return std::uint8_t{1}; }), 3);
+    EXPECT_EQ(cube.driver().errorNumber(), Error::Interrupted);
+    EXPECT_EQ(values[0].state, State::Unset);
 }

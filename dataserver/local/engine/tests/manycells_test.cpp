@@ -2,6 +2,7 @@
 // are to share the work.
 #include <cstring>
 
+#include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/kernels.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/util/opcodes.h"
@@ -64,7 +65,6 @@ class Reader {
         return values;
     }
 
-  private:
     template <class Ask>
     std::vector<QmdsValue> forAll(Ask ask) {
         std::vector<QmdsValue> values;
@@ -76,6 +76,9 @@ class Reader {
         return values;
     }
 
+    DriverContext& context() { return driver_.context(); }
+
+  private:
     Driver driver_;
     std::vector<QmdsId> measures_;
     QmdsConnection cube_;
@@ -104,6 +107,13 @@ TEST(ManyCells, HaveTheValuesOfSingleQueries) {
         const auto expected = Reader(*path, measures).oneByOne();
         expectEqual(Reader(*path, measures).byExpressions(), expected, "expressions");
         expectEqual(Reader(*path, measures).byLists(), expected, "lists");
+
+        // With hardly any memory for columns.
+        Reader poor(*path, measures);
+        const std::size_t limit = 100'000;
+        poor.context().cache.configure({.bytes = limit});
+        expectEqual(poor.byLists(), expected, "little memory");
+        EXPECT_LE(cellsOf(*poor.context().cubes.front()).stored().columns().bytes(), limit);
     }
 }
 

@@ -1,4 +1,6 @@
 // Cells of a built cube, read in another process, against a plain loop over the rows.
+#include <fstream>
+
 #include "dataserver/local/engine/tests/rowscube.h"
 
 using namespace local;
@@ -50,6 +52,68 @@ void checkCells(bool partitioned) {
 
 TEST(Query, GivesWhatALoopOverTheRowsGives) {
     checkCells(false);
+}
+
+// Data that aren't committed count, whatever was asked before they came.
+TEST(Query, SeesTheRowsOfAnOpenBuild) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(1, 100);
+    for (const QmdsId id : {110, 120}) build.category(id, 1, 100);
+    build.measure(1101, RollupKind::Sum);
+    const auto total = [&](QmdsId category) {
+        const QmdsId cell[] = {1101, category, 0};
+        QmdsValue value;
+        build.done(qmdsmvQuery(build.driver(), build.connection(), cell, &value));
+        return value.asInt32();
+    };
+    build.row({110}, {QmdsValue::int32(5)});
+    EXPECT_EQ(total(100), 5);
+    build.row({120}, {QmdsValue::int32(7)});
+    EXPECT_EQ(total(100), 12);
+    EXPECT_EQ(total(120), 7);
+    build.commit();
+    EXPECT_EQ(total(100), 12);
+    build.category(111, 1, 110);
+    build.row({111}, {QmdsValue::int32(1)});
+    EXPECT_EQ(total(110), 6);
+    EXPECT_EQ(total(100), 13);
+    build.done(qmdsmvRollback(build.driver(), build.connection()));
+    EXPECT_EQ(total(100), 12);
+    build.close();
+}
+
+// Whatever happens to a file, its cells are right or there are none.
+TEST(Query, GivesNoWrongValueFromADamagedCube) {
+    const NewPath path;
+    const RowsCube rows(*path, false, 3000, {1101, 1105, 1108});
+    std::string bytes;
+    {
+        std::ifstream file(*path, std::ios::binary);
+        bytes.assign(std::istreambuf_iterator<char>(file), {});
+    }
+    std::vector<std::pair<std::vector<QmdsId>, QmdsValue>> cells;
+    for (const MeasureUnderTest& measure : rows.measures)
+        for (const QmdsId product : {100, 110, 125})
+            for (const QmdsId month : {300, 312})
+                cells.push_back({{product, month, measure.id, 0}, rows.expected(measure, {product, month})});
+    std::mt19937 random(3);
+    for (int i = 0; i < 150; ++i) {
+        std::string damaged = bytes;
+        for (int flips = 1 + i % 3; flips > 0; --flips)
+            damaged[random() % damaged.size()] ^= static_cast<char>(1 << random() % 8);
+        std::ofstream(*path, std::ios::binary) << damaged;
+        Driver driver;
+        const QmdsConnection cube =
+            qmdsmvOpen(driver, nullptr, 1, ("Local;" + *path).c_str(), "", "", "", "", "", nullptr, nullptr, 0);
+        if (cube == 0) continue;
+        for (const auto& [ids, expected] : cells) {
+            QmdsValue value;
+            if (qmdsmvQuery(driver, cube, ids.data(), &value) != 0 || value.state == State::Error) continue;
+            expectSame(value, expected, "damaged file " + std::to_string(i));
+        }
+    }
 }
 
 TEST(Query, ReadsPartitionsAsOneCube) {
