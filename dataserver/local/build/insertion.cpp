@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataserver/cubestore/storageops.h"
+#include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
 
 namespace local {
@@ -302,11 +303,18 @@ Result<> Insertion::setLevels() {
         if (!category) return failed(category);
         setPartitionLevel(*category, partition.level);
         LOCAL_TRY(cube_.categories.update(*category));
+        local::treeChanged(cube_, category->dimension);
     }
     return {};
 }
 
 Result<> Insertion::finish() {
+    if (way_ == Way::Single)
+        for (RowCategories& categories : categories_)
+            for (std::uint32_t number = 0; number < categories.ids().size(); ++number) {
+                auto head = categories.head(number);
+                if (!head) return failed(head);
+            }
     LOCAL_TRY(setLevels());
     for (auto& [head, target] : targets_) LOCAL_TRY(write(target, true));
     return endLoad();

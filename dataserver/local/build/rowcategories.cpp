@@ -40,27 +40,24 @@ Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wan
 }
 
 Result<PartitionHead> RowCategories::head(std::uint32_t number) {
-    auto& known = heads_[number];
-    if (!known) {
-        auto head = nearest(ids_[number], false, partitionLevel);
-        if (!head) return failed(head);
-        known = {head->id, partitionLevel(*head)};
-    }
-    return *known;
+    Head& known = heads_[number];
+    if (known.version == version_) return known;
+    auto head = nearest(ids_[number], false, partitionLevel);
+    if (!head) return failed(head);
+    if (known.version != 0 && known.category != head->id)
+        return fail(Error::PartitionsOverlap, Location::InsertData, ids_[number]);
+    known = {{head->id, partitionLevel(*head)}, version_};
+    return known;
 }
 
 Result<std::uint32_t> RowCategories::onLevel(std::uint32_t number, std::uint32_t level) {
-    const std::uint64_t key = std::uint64_t{level} << 32 | number;
-    if (const auto known = onLevel_.find(key); known != onLevel_.end()) return known->second;
+    auto& [version, category] = onLevel_[std::uint64_t{level} << 32 | number];
+    if (version == version_) return category;
     auto found =
         nearest(ids_[number], true, [level](const CategoryRecord& category) { return category.level == level; });
     if (!found) return failed(found);
-    return onLevel_[key] = found->id;
-}
-
-void RowCategories::treeChanged() {
-    heads_.assign(ids_.size(), {});
-    onLevel_.clear();
+    version = version_;
+    return category = found->id;
 }
 
 }  // namespace local

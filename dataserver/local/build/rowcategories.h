@@ -3,9 +3,9 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "dataserver/api/records.h"
@@ -47,13 +47,14 @@ class RowCategories {
     std::uint32_t dimension() const { return dimension_; }
     bool isSpecial(std::uint32_t number) const { return special_[number]; }
 
-    // The nearest head above the category; the category itself doesn't count.
+    // The nearest head above the category; the category itself doesn't count. Rows that were filed there before the
+    // tree changed need the same head as later ones: else PartitionsOverlap.
     Result<PartitionHead> head(std::uint32_t number);
     // The category of the level at or above this one; 0: none.
     Result<std::uint32_t> onLevel(std::uint32_t number, std::uint32_t level);
 
     // Levels and heads are asked anew; numbers stay.
-    void treeChanged();
+    void treeChanged() { ++version_; }
 
   private:
     Result<std::uint32_t> add(std::uint32_t id);
@@ -66,8 +67,12 @@ class RowCategories {
     std::unordered_map<std::uint32_t, std::uint32_t> numbers_;
     std::vector<std::uint32_t> ids_;
     std::vector<bool> special_;
-    std::vector<std::optional<PartitionHead>> heads_;
-    std::unordered_map<std::uint64_t, std::uint32_t> onLevel_;
+    struct Head : PartitionHead {
+        std::uint32_t version = 0;  // of the tree in which it was looked up; 0: not yet
+    };
+    std::uint32_t version_ = 1;
+    std::vector<Head> heads_;
+    std::unordered_map<std::uint64_t, std::pair<std::uint32_t, std::uint32_t>> onLevel_;  // version, category
     std::uint32_t lastId_ = 0, last_ = 0;
 };
 

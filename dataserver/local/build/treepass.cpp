@@ -169,11 +169,25 @@ Result<> TreePass::placeInPartitions() {
         }
         node.record.partition = node.place.partition;
         node.record.partitionLevel = node.place.level;
+        LOCAL_TRY(checkOldRows(node));
     }
     if (cube_.partitions.size() < 2) return {};
     for (Node& node : nodes_)
         if (!node.regular && isPlain(node.record)) LOCAL_TRY(placeSpecial(node));
     return {};
+}
+
+// Rows stay in the partition that they were inserted into, so their category must stay there, too.
+Result<> TreePass::checkOldRows(const Node& node) {
+    const CategoryRecord& before = node.stored;
+    const bool wasPlaced = (before.linkFlags & LinkFlag::ClassBits) == LinkFlag::Regular;
+    if (!wasPlaced || before.partition == node.record.partition) return {};
+    const PartitionEntry* partition = cube_.partitions.find(before.partition);
+    if (!partition || partition->rows == 0) return {};
+    PackedRun rows;
+    LOCAL_TRY(
+        cube_.bitmaps.read({before.id, before.partition, 0, Plane::Rows}, Bitmaps::blocksOf(partition->rows), rows));
+    return rows.size() == 0 ? Result<>() : fail(Error::PartitionsOverlap, Location::InsertData, before.id);
 }
 
 // Each head has a partition, with rows or without.

@@ -48,6 +48,7 @@ class TreePass {
     Result<> placeInPartitions();
     Result<std::uint16_t> partitionOf(const Node& head);
     Result<> placeSpecial(Node& special);
+    Result<> checkOldRows(const Node& node);
     void findPeriods(Node& node) const;
 
     CubeConnection& cube_;

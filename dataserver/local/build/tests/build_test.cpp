@@ -158,6 +158,15 @@ void insert(CubeBuild& build, const std::vector<Row>& rows) {
     for (const Row& row : rows) build.row({row.product, row.date}, row.values);
 }
 
+// Moves a category below another parent.
+void move(CubeBuild& build, Tree& parents, QmdsId category, QmdsId to) {
+    CubeConnection& cube = build.cube();
+    ASSERT_DONE(beforeChildrenChange(cube, parents[category]));
+    ASSERT_DONE(cube.links.remove(parents[category], category, Link::Main));
+    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), to, category, 0));
+    parents[category] = to;
+}
+
 TEST(Build, AnotherProcessFindsTheTotalsOfAllRollups) {
     const Tree parents = makeTree();
     const auto rows = randomRows(parents, 15000, 1);
@@ -189,19 +198,17 @@ TEST(Build, DividesRowsAmongPartitions) {
     CubeBuild build(*path);
     addStructure(build, parents, {{101, 1}, {102, 1}, {201, 2}, {202, 2}});
     insert(build, rows);
+    build.commit();
+    // Rows can't follow their category to another partition.
+    Tree moved = parents;
+    move(build, moved, 1012, 103);
+    EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::PartitionsOverlap);
+    build.done(qmdsmvRollback(build.driver(), build.connection()));
     build.close();
     ReadCube cube(*path);
     EXPECT_EQ((*cube).partitions.size(), 5u);
     expectTotals(*cube, parents, rows);
-}
-
-// Moves a category below another parent.
-void move(CubeBuild& build, Tree& parents, QmdsId category, QmdsId to) {
-    CubeConnection& cube = build.cube();
-    ASSERT_DONE(beforeChildrenChange(cube, parents[category]));
-    ASSERT_DONE(cube.links.remove(parents[category], category, Link::Main));
-    build.done(qmdsmvInsertDrill(build.driver(), build.connection(), to, category, 0));
-    parents[category] = to;
 }
 
 TEST(Build, FilledCubesTakeRowsMovesAndMeasures) {
