@@ -69,6 +69,11 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
             findPeriods(node);
         else if (isPlain(record))
             record.firstPeriod = record.lastPeriod = record.currentPeriod = 0;
+        if (record.related != 0) {  // it may have been deleted
+            const auto related = cube_.categories.get(record.related);
+            if (!related && !related.error().notFound()) return tl::unexpected(related.error());
+            if (!related) record.related = 0;
+        }
     }
     LOCAL_TRY(placeInPartitions());
     for (const Node& node : nodes_)
@@ -145,7 +150,7 @@ void TreePass::findPeriods(Node& node) const {
         record.lastPeriod = child.lastPeriod;
         if (record.currentPeriod == 0) record.currentPeriod = child.currentPeriod;
     }
-    if (node.children.empty()) record.firstPeriod = record.lastPeriod = record.id;
+    if (record.firstPeriod == 0) record.firstPeriod = record.lastPeriod = record.id;
     if (record.currentPeriod == 0 && (record.flags & qmds::FlagCurrentPeriod)) record.currentPeriod = record.id;
 }
 

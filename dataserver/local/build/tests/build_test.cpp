@@ -6,8 +6,8 @@
 #include <random>
 
 #include "dataserver/local/build/buildcommit.h"
-#include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
+#include "dataserver/local/check/tests/soundcube.h"
 
 namespace local::testing {
 namespace {
@@ -131,6 +131,7 @@ std::vector<Row> randomRows(const Tree& parents, int count, unsigned seed) {
 }
 
 void expectTotals(CubeConnection& cube, const Tree& parents, const std::vector<Row>& rows) {
+    EXPECT_EQ(ExaminerLog().examine(cube), "");
     std::map<std::pair<QmdsId, QmdsId>, std::vector<std::vector<double>>> values;
     std::vector<QmdsId> products{AllProducts}, dates{AllDates};
     for (const auto& [child, parent] : parents) (isDate(parents, child) ? dates : products).push_back(child);

@@ -71,6 +71,7 @@ class CubeBuild {
     void category(QmdsId id, QmdsId dimension, QmdsId parent, std::uint32_t flags = 0, QmdsId level = 0) {
         const QmdsCategory record{id, level, dimension, flags, 0, 0, 0, 0, 0};
         done(qmdsmvInsertCategory(driver_, connection_, &record));
+        code(qmds::ObjectKind::Category, id);
         if (parent != 0) done(qmdsmvInsertDrill(driver_, connection_, parent, id, 0));
     }
     void measure(QmdsId id, qmds::RollupKind rollup, std::uint16_t decimals = 0, QmdsId weight = 0,
@@ -83,6 +84,8 @@ class CubeBuild {
                                  static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
                                  weight};
         done(qmdsmvInsertMeasure(driver_, connection_, &record));
+        code(qmds::ObjectKind::Measure, id);
+        done(qmdsmvInsertDrill(driver_, connection_, AllMeasures, id, 0));
     }
     void row(const std::vector<QmdsId>& categories, const std::vector<QmdsValue>& values) {
         done(qmdsmvInsertData(driver_, connection_, categories.data(), values.data()));
@@ -92,6 +95,12 @@ class CubeBuild {
     void done(QmdsStatus status) { ASSERT_EQ(status, qmds::StatusOk) << driver_.error(); }
 
   private:
+    // Its id in words.
+    void code(qmds::ObjectKind kind, QmdsId id) {
+        done(qmdsmvInsertText(driver_, connection_, static_cast<std::uint16_t>(kind), id, 0,
+                              std::to_string(id).c_str()));
+    }
+
     Driver driver_;
     QmdsConnection connection_;
 };

@@ -68,7 +68,7 @@ class CalculatedCube {
   private:
     void text(qmds::ObjectKind kind, QmdsId id, const char* code) {
         build_.done(
-            qmdsmvInsertText(build_.driver(), build_.connection(), static_cast<std::uint16_t>(kind), id, 0, code));
+            qmdsmvUpdateText(build_.driver(), build_.connection(), static_cast<std::uint16_t>(kind), id, 0, code));
     }
 
     NewPath path_;

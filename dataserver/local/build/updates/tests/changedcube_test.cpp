@@ -5,7 +5,7 @@
 #include <random>
 #include <set>
 
-#include "dataserver/local/build/tests/buildcube.h"
+#include "dataserver/local/check/tests/soundcube.h"
 
 namespace local::testing {
 namespace {
@@ -151,6 +151,8 @@ TEST(ChangedCube, HasTheTotalsOfItsPresentTree) {
             cube.expectCells();
             ASSERT_FALSE(HasFailure()) << "seed " << seed;
         }
+        cube.build().close();
+        expectSound(*path);
     }
 }
 
