@@ -8,6 +8,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/progress.h"
 #include "builder/language/preferences.h"
 
 namespace engine {
@@ -300,6 +301,7 @@ MessageId ApplicationAddCategories(std::int32_t count) {
     if (!root()) return MessageId::None;
     const std::uint32_t before = root()->categoryCount, now = before + static_cast<std::uint32_t>(count);
     edit(root()).categoryCount = now;
+    if (now % 16 == 0 || count < -1 || count > 1) progressSet(ProgressCounter::Category, now);
     // The mark is kept next to the limit only, so that going to and fro there asks once.
     if (now < SupportedCategories || now > SupportedCategories + 2) warned = false;
     if (count <= 0 || before > SupportedCategories || now <= SupportedCategories || warned) return MessageId::None;

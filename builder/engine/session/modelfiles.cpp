@@ -218,6 +218,7 @@ MessageId importModel(const std::string& path, const ModelLogin& login, const Mo
         error = guarded([&] { return format.read(path); });
     }
     if (error == MessageId::None) error = guarded(afterLoad);
+    if (error == MessageId::None) session().modelFile = path;  // a text that was read stays free for others
     return cleanedUp(error);
 }
 
@@ -291,6 +292,7 @@ MessageId CreateWorkRP() {
 }
 
 MessageId LoadApplication(const std::string& path, const ModelLogin& login) {
+    UnlockModelFile();
     CleanWorkRP();
     if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
     // The lock comes first: who can't have the model leaves no work copy.

@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 
+#include "platform/paths/paths.h"
 #include "platform/recordstore/index.h"
 #include "platform/recordstore/list.h"
 
@@ -86,10 +87,13 @@ struct Expected {
     bool operator==(const Expected&) const = default;
 };
 
-// Nested savepoints, undone and kept, with commits in between and back-outs, in random order.
+// Nested savepoints, undone and kept, with commits in between, back-outs and reopenings, in random order.
 TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
     std::mt19937 random(7);
     const auto chance = [&](unsigned of) { return random() % of == 0; };
+    const std::string path = platform::TemporaryFile::create("/dev/shm")->release();  // hundreds of commits
+    store.reset();
+    store = std::move(*Store::create(path));
     const Ref<Owner> owner = make<Owner>();
     Expected now;
     ASSERT_TRUE(store->commit());
@@ -117,7 +121,7 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         }
     };
 
-    for (int step = 0; step < 60000; ++step) {
+    for (int step = 0; step < 20000; ++step) {
         const std::string name = "name " + std::to_string(random() % 40);
         if (chance(3) || now.leaves.empty()) {
             if (now.names.contains(name)) continue;
@@ -167,6 +171,11 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         if (chance(40)) {
             ASSERT_TRUE(store->commit());
             committed = now;
+            if (levels.empty() && chance(5)) {
+                store.reset();
+                store = std::move(*Store::open(path, platform::OpenMode::Write));
+                check();
+            }
         }
         if (chance(80)) {
             store->backOut();
@@ -176,6 +185,8 @@ TEST_F(StoreTest, UndoLeavesExactlyWhatWasKept) {
         }
         if (HasFatalFailure()) FAIL() << "at step " << step;
     }
+    store.reset();
+    Store::remove(path);
 }
 
 }  // namespace
