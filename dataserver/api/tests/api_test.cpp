@@ -25,6 +25,7 @@ TEST_F(ApiTest, BuildsALocalCubeAndReadsItsCells) {
     salescube::build(client, path);
     const auto cube = open(path);
     ASSERT_EQ(cube, 1) << explain(0);
+    salescube::checkStructure(cube);
     salescube::checkCells(cube);
     EXPECT_EQ(qmdsClose(cube), StatusOk);
 }

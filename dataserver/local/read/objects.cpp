@@ -1,0 +1,251 @@
+// Reads of single objects and of their texts, and the lists of a cube's dimensions, levels and measures.
+#include <string>
+
+#include "dataserver/local/operation.h"
+#include "dataserver/local/read/answers.h"
+#include "dataserver/local/read/tree.h"
+#include "dataserver/local/read/visibility.h"
+#include "dataserver/util/value.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+
+Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id) {
+    auto category = cube.categories.get(id);
+    if (!category) return category;
+    auto visible = isVisible(cube, *category);
+    if (!visible) return failed(visible);
+    if (!*visible) return fail(Error::NotVisible, Location::Category, id);
+    return category;
+}
+
+Result<QmdsDimension> visibleDimension(CubeConnection& cube, std::uint32_t id) {
+    const DimensionEntry* dimension = cube.dimensions.find(id);
+    if (!dimension) return fail(Error::NotFound, Location::Dimension, id);
+    if (!dimension->visible) return fail(Error::NotVisible, Location::Dimension, id);
+    auto answer = startOf<QmdsDimension>(static_cast<const DimensionRecord&>(*dimension));
+    if (!classesInForce(cube).empty()) answer.rootCategory = dimension->effectiveRoot;
+    return answer;
+}
+
+Result<std::uint32_t> findDimension(CubeConnection& cube, std::string_view name) {
+    for (const DimensionEntry& dimension : cube.dimensions) {
+        auto text = cube.texts.get(dimension.id, TextKind::Code);
+        if (text && *text == name) return dimension.id;
+        if (!text && !text.error().notFound()) return failed(text);
+    }
+    return fail(Error::NameNotFound, Location::Dimension);
+}
+
+namespace {
+
+Result<QmdsMeasure> visibleMeasure(CubeConnection& cube, std::uint32_t id) {
+    const MeasureEntry* measure = cube.measures.find(id);
+    if (!measure) return fail(Error::NotFound, Location::Measure, id);
+    if (!measure->visible) return fail(Error::NotVisible, Location::Measure, id);
+    return startOf<QmdsMeasure>(static_cast<const MeasureRecord&>(*measure));
+}
+
+// By its code, the name that a dimension's categories are told apart by.
+Result<CategoryRecord> findCategory(CubeConnection& cube, std::uint32_t dimension, std::string_view code) {
+    auto id = cube.categories.find(dimension, code);
+    if (!id) return failed(id);
+    return visibleCategory(cube, *id);
+}
+
+// Gives the result of a read to the caller.
+template <class Answer, class Record>
+Result<> answer(Result<Record>&& record, Answer* to) {
+    if (!record) return failed(record);
+    *to = startOf<Answer>(*record);
+    return {};
+}
+
+template <class Entry>
+std::vector<QmdsId> visibleIds(const Table<Entry>& table) {
+    std::vector<QmdsId> ids;
+    for (const Entry& entry : table)
+        if (entry.visible) ids.push_back(entry.id);
+    return ids;
+}
+
+// In the order of the measure dimension's tree. Hidden folders hide what is in them.
+Result<std::vector<QmdsId>> measuresInOrder(CubeConnection& cube) {
+    std::vector<QmdsId> ids;
+    const DimensionEntry* dimension = cube.dimensions.find(cube.main.measureDimension);
+    if (!dimension || dimension->root == 0) return ids;
+    LOCAL_TRY(walkTree(cube, dimension->root, Direction::Down, {Link::Main},
+                       [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                           if (category.flags & qmds::FlagHidden) return Next::Beside;
+                           if (!(category.flags & qmds::FlagMeasure)) return Next::Further;
+                           auto visible = isVisible(cube, category);
+                           if (!visible) return failed(visible);
+                           if (*visible) ids.push_back(category.id);
+                           return Next::Further;
+                       }));
+    return ids;
+}
+
+Result<std::string> visibleText(CubeConnection& cube, std::uint32_t object, std::uint16_t kind) {
+    if (kind >= qmds::TextKindCount) return fail(Error::NameNotFound, Location::Text, object);
+    auto visible = isObjectVisible(cube, object);
+    if (!visible) return failed(visible);
+    if (!*visible) return fail(Error::NotVisible, Location::Text, object);
+    return cube.texts.get(object, static_cast<TextKind>(kind));
+}
+
+}  // namespace
+}  // namespace local
+
+using namespace local;
+
+extern "C" {
+
+// ---- Texts
+
+QmdsStatus qmdsmvGetText(void* driver, QmdsConnection connection, QmdsId object, std::uint16_t kind, char* buffer,
+                         std::uint16_t size) {
+    return operation(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
+        auto text = visibleText(cube, object, kind);
+        if (!text) return failed(text);
+        if (buffer && size > 0) buffer[text->copy(buffer, size - 1u)] = 0;
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetTextLength(void* driver, QmdsConnection connection, QmdsId object, std::uint16_t kind,
+                               std::uint16_t* length) {
+    return operation(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
+        *length = 0;
+        auto text = visibleText(cube, object, kind);
+        if (!text) return failed(text);
+        *length = static_cast<std::uint16_t>(text->size());
+        return {};
+    });
+}
+
+// ---- Records
+
+QmdsStatus qmdsmvGetDimension(void* driver, QmdsConnection connection, QmdsId id, QmdsDimension* record) {
+    return operation(driver, connection, Location::Dimension,
+                     [&](CubeConnection& cube) { return answer(visibleDimension(cube, id), record); });
+}
+
+QmdsStatus qmdsmvGetLevel(void* driver, QmdsConnection connection, QmdsId id, QmdsLevel* record) {
+    return operation(driver, connection, Location::Level, [&](CubeConnection& cube) -> Result<> {
+        const LevelEntry* level = cube.levels.find(id);
+        if (!level) return fail(Error::NotFound, Location::Level, id);
+        if (!level->visible) return fail(Error::NotVisible, Location::Dimension, id);
+        *record = startOf<QmdsLevel>(static_cast<const LevelRecord&>(*level));
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetCategory(void* driver, QmdsConnection connection, QmdsId id, QmdsCategory* record) {
+    return operation(driver, connection, Location::Category,
+                     [&](CubeConnection& cube) { return answer(visibleCategory(cube, id), record); });
+}
+
+QmdsStatus qmdsmvGetMeasure(void* driver, QmdsConnection connection, QmdsId id, QmdsMeasure* record) {
+    return operation(driver, connection, Location::Measure,
+                     [&](CubeConnection& cube) { return answer(visibleMeasure(cube, id), record); });
+}
+
+// ---- By name
+
+QmdsStatus qmdsmvFindDimension(void* driver, QmdsConnection connection, const char* name, QmdsDimension* record) {
+    return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        auto id = findDimension(cube, name ? name : "");
+        if (!id) return failed(id);
+        return answer(visibleDimension(cube, *id), record);
+    });
+}
+
+QmdsStatus qmdsmvFindCategory(void* driver, QmdsConnection connection, QmdsId dimension, const char* code,
+                              QmdsCategory* record) {
+    return operation(driver, connection, Location::Category, [&](CubeConnection& cube) {
+        return answer(findCategory(cube, dimension, code ? code : ""), record);
+    });
+}
+
+QmdsStatus qmdsmvFindMeasure(void* driver, QmdsConnection connection, const char* code, QmdsMeasure* record) {
+    return operation(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
+        auto id = cube.categories.find(cube.main.measureDimension, code ? code : "");
+        if (!id && !id.error().notFound()) return failed(id);
+        if (!id) return fail(Error::NotFound, Location::Measure);
+        return answer(visibleMeasure(cube, *id), record);
+    });
+}
+
+// A dimension may name the category that clients begin with.
+QmdsStatus qmdsmvGetDefaultCategory(void* driver, QmdsConnection connection, QmdsId dimension, QmdsCategory* record) {
+    return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        auto found = visibleDimension(cube, dimension);
+        if (!found) return failed(found);
+        auto code = cube.texts.get(dimension, TextKind::Calculation);  // of a dimension: its default category
+        if (!code && !code.error().notFound()) return failed(code);
+        if (code)
+            if (auto named = findCategory(cube, dimension, *code)) return answer(std::move(named), record);
+        return answer(visibleCategory(cube, found->rootCategory), record);
+    });
+}
+
+// ---- Lists
+
+QmdsStatus qmdsmvGetDimensionList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
+                                  std::uint16_t* count) {
+    return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        answerList(visibleIds(cube.dimensions), ids, capacity, count);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvRealDimensionList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
+                                   std::uint16_t* count) {
+    return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        std::vector<QmdsId> all;
+        for (const DimensionEntry& dimension : cube.dimensions) all.push_back(dimension.id);
+        answerList(all, ids, capacity, count);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetLevelList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
+                              std::uint16_t* count) {
+    return operation(driver, connection, Location::Level, [&](CubeConnection& cube) -> Result<> {
+        answerList(visibleIds(cube.levels), ids, capacity, count);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetMeasureList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
+                                std::uint16_t* count) {
+    return operation(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
+        auto measures = measuresInOrder(cube);
+        if (!measures) return failed(measures);
+        answerList(*measures, ids, capacity, count);
+        return {};
+    });
+}
+
+QmdsStatus qmdsmvGetMeasureDimensionList(void* driver, QmdsConnection connection, QmdsId measure, QmdsId* ids,
+                                         std::uint16_t capacity, std::uint16_t* count) {
+    return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
+        constexpr std::uint16_t NoPart = 4;  // kind of allocation: the dimension says nothing about the measure
+        auto found = visibleMeasure(cube, measure);
+        if (!found) return failed(found);
+        std::vector<QmdsId> dimensions;
+        for (const DimensionEntry& dimension : cube.dimensions) {
+            if (!dimension.visible) continue;
+            auto allocation = cube.rights.allocation(measure, dimension.root);
+            if (!allocation && !allocation.error().notFound()) return failed(allocation);
+            if (!allocation || allocation->kind != NoPart) dimensions.push_back(dimension.id);
+        }
+        answerList(dimensions, ids, capacity, count);
+        return {};
+    });
+}
+
+}  // extern "C"

@@ -1,0 +1,31 @@
+// What the user classes in force may see of a cube that is open to be read.
+//
+// An object is open to a class unless its access record says no; of several classes one that may see it is enough. A
+// dimension is visible when it and any of its categories are open. Readers then enter it at its effective root, the
+// lowest category that has all open ones at or below it; that one is visible in any case. Without a class, and to
+// whoever may change the cube, everything is visible.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "dataserver/local/errors.h"
+#include "dataserver/local/storedrecords.h"
+
+namespace local {
+
+class CubeConnection;
+
+Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category);
+// Of any object with an id. Those that have no access records are visible.
+Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id);
+
+// Empty: no class, all is visible.
+std::span<const ClassRecord> classesInForce(CubeConnection& cube);
+// Puts classes in the place of those in force; none: lifts all restrictions. Nothing changes when it fails, or when the
+// cube has no classes or may be changed.
+Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name);
+
+}  // namespace local
