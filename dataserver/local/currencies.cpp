@@ -135,7 +135,8 @@ Result<> Currencies::load() {
         if (table_.size() == MostCurrencies) return fail(Error::WrongRecord, Location::Currency);
         CurrencyEntry entry;
         entry.code = code;
-        LOCAL_TRY(cube_.file.call(&StorageOps::GetCurrency, Location::Currency, static_cast<CurrencyRecord&>(entry)));
+        LOCAL_TRY(existing(
+            cube_.file.call(&StorageOps::GetCurrency, Location::Currency, static_cast<CurrencyRecord&>(entry))));
         table_.push_back(entry);
     }
     if (std::count_if(table_.begin(), table_.end(), isBase) > 1)

@@ -38,6 +38,13 @@ tl::unexpected<Failure> failed(Result<T>& result) {
     return tl::unexpected<Failure>(std::move(result.error()));
 }
 
+// For a record that another one names: its absence is damage, and no answer to what was asked.
+template <class T>
+Result<T> existing(Result<T>&& found) {
+    if (!found && found.error().notFound()) found.error().number = Error::WrongRecord;
+    return std::move(found);
+}
+
 // Leaves the function with the failure of `expression`, if it has one.
 #define LOCAL_TRY(expression)                                               \
     do {                                                                    \

@@ -39,13 +39,6 @@ const List& parentsBy(Link link) {
     return link == Link::Main ? mainParents : alternateParents;
 }
 
-// A record that another one names has to be there: its absence is damage, and no answer to what was asked.
-template <class T>
-Result<T> existing(Result<T>&& found) {
-    if (!found && found.error().notFound()) return fail(Error::WrongRecord, Location::Drill, found.error().detail);
-    return std::move(found);
-}
-
 Result<> put(CubeConnection& cube, const LinkRecord& link, Origin origin) {
     LOCAL_TRY(cube.context.cache.put(CacheKind::Link, cube, &link, {}, origin));
     return {};
@@ -323,7 +316,7 @@ Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lo
         open.pop_back();
         if (id == upper) return true;
         if (!seen.insert(id).second) continue;
-        auto category = cube.categories.get(id);
+        auto category = id == lower ? cube.categories.get(id) : existing(cube.categories.get(id));
         if (!category) return failed(category);
         const bool alternate = byAnyLink && category->parents == 0;
         auto parents = cube.links.parents(*category, alternate ? Link::Alternate : Link::Main);
@@ -352,7 +345,7 @@ Result<bool> Links::overlap(std::uint32_t one, std::uint32_t other) {
             open.pop_back();
             if (below.contains(id)) return true;
             if (!seen.insert(id).second) continue;
-            auto category = cube_.categories.get(id);
+            auto category = id == top ? cube_.categories.get(id) : existing(cube_.categories.get(id));
             if (!category) return failed(category);
             auto children = this->children(*category, Link::Main);
             if (!children) return failed(children);

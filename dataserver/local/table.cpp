@@ -53,6 +53,8 @@ void setKey(Record& record, std::uint32_t id) {
 }
 
 template <class Entry>
+constexpr bool isChained = !std::is_same_v<Entry, PartitionEntry>;
+template <class Entry>
 constexpr bool lastFirst = std::is_same_v<Entry, ClassEntry>;
 
 }  // namespace
@@ -66,12 +68,13 @@ Result<> Table<Entry>::load(CubeConnection& cube, std::uint32_t first, std::uint
     while (entries_.size() < count) {
         Record record;
         setKey(record, id);
-        LOCAL_TRY(cube.file.call(place<Record>.get, place<Record>.location, record));
+        LOCAL_TRY(existing(cube.file.call(place<Record>.get, place<Record>.location, record)));
         Entry entry;
         static_cast<Record&>(entry) = record;
         entries_.push_back(entry);
         id = linkOf(record);
     }
+    if (isChained<Entry> && id != 0) return fail(Error::WrongRecord, place<Record>.location, id);
     if (lastFirst<Entry>) std::reverse(begin(), end());
     return {};
 }
@@ -87,7 +90,7 @@ Result<std::uint32_t> Table<Entry>::write(CubeConnection& cube) {
 
     std::uint32_t link = 0;
     const auto chain = [&](Entry& entry) {
-        if constexpr (!std::is_same_v<Entry, PartitionEntry>) {
+        if constexpr (isChained<Entry>) {
             if (linkOf(entry) != link) {
                 setLink(entry, link);
                 entry.state.changed = true;

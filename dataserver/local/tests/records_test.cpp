@@ -136,6 +136,22 @@ TEST(Records, TablesKeepTheirOrder) {
     EXPECT_TRUE(cube->measures.empty());
 }
 
+TEST(Records, TablesWithABrokenChainAreRefused) {
+    const CubePath path;
+    OpenedCube cube(*path);
+    append(cube->dimensions, {1, 2, 3});
+    cube->pending |= Pending::Dimensions;
+    cube.commit();
+    for (const auto& [next, count] : {std::pair(0, 4), {1, 3}, {9, 3}, {9, 4}, {3, 2}}) {
+        DimensionRecord last = cube->dimensions[2];
+        last.next = next;
+        ASSERT_DONE(cube->file.call(&cubestore::StorageOps::UpdateDimension, Location::Dimension, last));
+        cube->main.dimensions = static_cast<std::uint16_t>(count);
+        EXPECT_EQ(errorOf(cube->loadTables()), Error::WrongRecord) << next << " " << count;
+        cube.rollback();
+    }
+}
+
 TEST(Records, OfAPlaceholderBecomeTheCategorys) {
     DynamicCube cube;
     cube->main.content |= Content::SkipHiddenLinks;
