@@ -9,9 +9,8 @@
 
 namespace engine {
 
-struct CategoryNode;
+struct ItemObject;
 struct Level;
-struct ViewStatusSet;
 
 enum class CategoryKind : std::uint8_t { None, Leaf, Special, Parent, Drill, Root };
 enum class Inclusion : std::uint8_t { None, Default, Generate, Suppress, Retain, Filtered };
@@ -53,7 +52,7 @@ struct Category : Object {
     Ref<Level> level;  // none for roots, drill paths and specials
     Ref<CategoryLink> parents;
     Ref<ParentPart> part;  // none for leaves
-    Ref<ViewStatusSet> statuses;
+    Tag statuses;          // in the custom views, see view.h
     Links<Category> inLevel;
     RECORD(Category, Object, kind, lastUse, flags, label, sourceValue, date, dimension, level, parents, part, statuses,
            inLevel)
@@ -82,5 +81,103 @@ struct ParentPart {
     ROOT_RECORD(ParentPart, category, children, childCount, keyOrphanage)
 };
 inline constexpr List childrenOf{&ParentPart::children, &CategoryLink::inParent};
+
+// ---- What a category is. All take null, which has nothing.
+
+CategoryKind CategoryType(Ref<Category> category);
+bool CategoryPrimary(Ref<Category> category);  // it belongs to a hierarchy: any kind but Special
+std::string CategoryGetCode(Ref<Category> category);
+std::string CategoryGetLabel(Ref<Category> category);
+std::string CategoryGetKeyName(Ref<Category> category);  // source value
+std::string CategoryGetLabelOrCode(Ref<Category> category);
+std::string CategoryGetDimension(Ref<Category> category);
+Ref<Dimension> CategoryDimension(Ref<Category> category);
+Ref<Level> CategoryLevel(Ref<Category> category);
+Ref<Category> CategoryRoot(Ref<Category> category);           // of the dimension or sub-dimension that it lies in
+Ref<Category> CategoryParent(Ref<Category> category);         // the first
+Ref<Category> CategoryPrimaryParent(Ref<Category> category);  // on the primary drill path
+Ref<Category> CategoryMom(Ref<Category> category, Ref<Category> drillPath = {});
+std::uint32_t CategoryKidCount(Ref<Category> category);
+std::uint32_t CategoryDistance(Ref<Category> category);  // steps below the root
+std::uint32_t CategoryDepth(Ref<Category> category, Ref<Category> drillPath = {});
+Inclusion CategoryRetention(Ref<Category> category);
+// With the level's retention in place of Default.
+Inclusion effectiveInclusion(Ref<Category> category);
+bool CategorySuppressed(Ref<Category> category);
+bool CategoryClipped(Ref<Category> category);
+bool CategorySign(Ref<Category> category);
+bool CategoryHideValue(Ref<Category> category);
+bool CategoryOrphanageFlag(Ref<Category> category);
+bool CategoryIsKeyOrphanage(Ref<Category> category);
+bool CategoryIsCalculated(Ref<Category> category);
+std::uint32_t CategoryLastUsedDate(Ref<Category> category);  // YYYYMMDD
+std::uint16_t CategoryPartition(Ref<Category> category);     // its own, else its level's
+bool CategoryInPrimaryDrill(Ref<Category> category);
+Ref<Level> CategoryFindLevelByIndex(Ref<Category> category, int index);  // -1: its own, else below it
+Ref<ItemObject> CategoryGetItmObj(Ref<Category> category);
+std::string CategoryGetOrderValue(Ref<Category> category, Ref<Category> drillPath = {});
+std::string CategoryGetTag(Ref<Category> category);                           // short name
+bool CategoryIsDescendentOf(Ref<Category> category, Ref<Category> ancestor);  // or the same
+
+// ---- Setting one thing
+
+MessageId CategorySetCode(Ref<Category> category, std::string_view code);  // made unique with "~" and a number
+void CategorySetLabel(Ref<Category> category, std::string_view label);
+MessageId CategorySetKeyName(Ref<Category> category, std::string_view sourceValue);
+void CategorySetTag(Ref<Category> category, std::string_view shortName);
+void CategorySetSign(Ref<Category> category, bool reverse);
+void CategorySetHideValue(Ref<Category> category, bool hide);
+MessageId CategorySetSuppressed(Ref<Category> category, bool on);
+MessageId CategorySetClipped(Ref<Category> category, bool on);
+// On one drill path, or on all. A changed value moves the category among its siblings.
+void CategorySetOrderValue(Ref<Category> category, Ref<Category> drillPath, std::string_view value);
+
+// ---- Life cycle
+
+struct NewCategory {
+    ObjectId id = 0;  // 0 draws one
+    std::string code;
+    Ref<Category> parent;
+    Ref<Level> level;  // none: the lowest of the parent's root
+    Ref<Category> drillPath;
+    Ref<Category> sibling;  // placed before it; none: last
+};
+// Below a root this makes a drill path. Null with the session's error.
+Ref<Category> CategoryCreate(const NewCategory& settings);
+
+struct CategorySettings {
+    std::string code, sourceValue, label, shortName;
+    ObjectId share = 0;
+    Inclusion inclusion = Inclusion::Default;
+    std::uint16_t partition = 0;
+    bool orphanage = false;  // collects the children whose parents are missing
+    bool reverseSign = false;
+    bool hideValue = false;
+};
+CategorySettings categorySettings(Ref<Category> category);
+MessageId CategoryVerify(Ref<Category> category, const CategorySettings& settings);
+MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& settings);
+MessageId CategoryOk(Ref<Category> category, const CategorySettings& settings);
+
+MessageId CategoryDelete(Ref<Category> category);
+// While it lives, deletions belong to one action of the user: its questions are asked once.
+class CategoryDeletions {
+  public:
+    CategoryDeletions();
+    ~CategoryDeletions();
+    CategoryDeletions(const CategoryDeletions&) = delete;
+    CategoryDeletions& operator=(const CategoryDeletions&) = delete;
+};
+
+// ---- Moving
+
+MessageId CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath = {});
+// Under a new parent, or among its siblings, or a drill path below its root. Placed before `sibling`; none: last.
+MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling = {});
+MessageId CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath = {});
+Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, MessageId& error);
+Ref<Category> CategoryChangeToRoot(Ref<Category> category);  // the root of a sub-dimension; null with the error
+
+Ref<Visual> CategoryPSCreate();
 
 }  // namespace engine

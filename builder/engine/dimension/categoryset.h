@@ -23,4 +23,17 @@ struct CategorySet : Object {
 };
 inline constexpr List membersOf{&CategorySet::members, &CategorySetMember::links};
 
+Ref<CategorySet> CategorySetCreate(Ref<CalculationDefinition> owner, std::string_view label, std::uint32_t value,
+                                   ObjectId id = 0);
+void CategorySetDelete(Ref<CategorySet> set);
+void CategorySetAddCategory(Ref<CategorySet> set, Ref<Category> category);  // once
+void CategorySetRemoveCategory(Ref<CategorySet> set, Ref<Category> category);
+bool CategorySetFindCategory(Ref<CategorySet> set, Ref<Category> category);
+Ref<Category> CategorySetNextCategory(Ref<CategorySet> set, Ref<Category> previous);
+void CategorySetMoveCategory(Ref<CategorySet> set, Ref<Category> category, unsigned position);
+void CategorySetSetLabel(Ref<CategorySet> set, std::string_view label);
+std::string CategorySetGetLabel(Ref<CategorySet> set);
+Ref<ItemObject> CategorySetGetItmObj(Ref<CategorySet> set);
+Ref<CalculationDefinition> CategorySetCalcDef(Ref<CategorySet> set);
+
 }  // namespace engine

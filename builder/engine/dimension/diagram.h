@@ -6,6 +6,7 @@
 
 namespace engine {
 
+struct CategoryNode;
 struct View;
 
 enum class NodeKind : std::uint8_t {
@@ -55,12 +56,80 @@ struct LevelNode {
     Ref<CategoryNode> category;
     Links<LevelNode> inDiagram;
     Links<LevelNode> inLevel;
+    std::uint8_t hideLevel = 0;
     Links<LevelNode> inCategory;
-    ROOT_RECORD(LevelNode, level, diagram, category, inDiagram, inLevel, inCategory)
+    ROOT_RECORD(LevelNode, level, diagram, category, inDiagram, inLevel, hideLevel, inCategory)
 };
 inline constexpr List levelNodesOfDiagram{&Diagram::levelNodes, &LevelNode::inDiagram};
 inline constexpr List levelNodesOfLevel{&Level::nodes, &LevelNode::inLevel};
 inline constexpr List levelNodesOfCategory{&CategoryNode::levelNodes, &LevelNode::inCategory};
+
+// ---- Diagrams
+
+Ref<Diagram> DiagramCreate(Ref<Category> category, Ref<View> view);
+void DiagramDelete(Ref<Diagram> diagram);  // null: all
+Ref<View> DiagramView(Ref<Diagram> diagram);
+std::int32_t DiagramXOrigin(Ref<Diagram> diagram);
+std::int32_t DiagramYOrigin(Ref<Diagram> diagram);
+std::int32_t DiagramXScale(Ref<Diagram> diagram);
+std::int32_t DiagramYScale(Ref<Diagram> diagram);
+void DiagramSetXOrigin(Ref<Diagram> diagram, std::int32_t value);
+void DiagramSetYOrigin(Ref<Diagram> diagram, std::int32_t value);
+void DiagramSetXScale(Ref<Diagram> diagram, std::int32_t value);
+void DiagramSetYScale(Ref<Diagram> diagram, std::int32_t value);
+Ref<CategoryNode> DiagramBaseCategoryNode(Ref<Diagram> diagram);
+void DiagramClearBaseCategoryNode(Ref<Diagram> diagram);
+Ref<LevelNode> DiagramNextLevelNode(Ref<Diagram> diagram, Ref<LevelNode> previous);
+std::uint32_t DiagramOwner(Ref<Diagram> diagram);
+void DiagramSetOwner(Ref<Diagram> diagram, std::uint32_t owner);
+bool DiagramVisable(Ref<Diagram> diagram);
+void DiagramSetVisable(Ref<Diagram> diagram, bool visible);
+void DiagramAddLevelNode(Ref<Diagram> diagram, Ref<Level> level, Ref<Category> drillPath);
+bool DiagramShowsLevelNodes(Ref<Diagram> diagram);
+Ref<Visual> DiagLWCreate();
+void DiagLWDelete(Ref<Visual> list);
+
+// ---- Nodes of categories
+
+Ref<CategoryNode> CategoryNodeCreate(Ref<CategoryNode> parent, Ref<Category> category, Ref<CategoryNode> sibling,
+                                     Ref<Diagram> diagram, bool hideChildren);
+void CategoryNodeDeleteTree(Ref<CategoryNode> node);
+Ref<CategoryNode> CategoryNextCategoryNode(Ref<Category> category, Ref<CategoryNode> previous);
+Ref<Category> CategoryNodeCategory(Ref<CategoryNode> node);
+Ref<Diagram> CategoryNodeDiagram(Ref<CategoryNode> node);
+Ref<Category> CategoryNodeDrill(Ref<CategoryNode> node);
+NodeKind CategoryNodeType(Ref<CategoryNode> node);
+void CategoryNodeSetType(Ref<CategoryNode> node);  // from the category's status in the diagram's view
+Ref<CategoryNode> CategoryNodeNextKid(Ref<CategoryNode> node, Ref<CategoryNode> previous);
+Ref<LevelNode> CategoryNodeNextLevelNode(Ref<CategoryNode> node, Ref<LevelNode> previous);
+std::uint32_t CategoryNodeBreadth(Ref<CategoryNode> node);
+std::uint32_t CategoryNodeCountKidsAtDepth(Ref<CategoryNode> node, int depth, bool& more);
+std::uint16_t CategoryNodeHideKids(Ref<CategoryNode> node);
+bool CategoryNodeKidsSet(Ref<CategoryNode> node);
+void CategoryNodeSetHideKids(Ref<CategoryNode> node, int value);
+void CategoryNodeHideKidsAtDepth(Ref<CategoryNode> node, int depth);
+void CategoryNodeUnhideKidsToDepth(Ref<CategoryNode> node, int depth);
+
+// ---- Nodes of levels
+
+Ref<LevelNode> LevelNodeCreate(Ref<Level> level, Ref<Diagram> diagram, Ref<CategoryNode> category, bool hide);
+void LevelNodeDelete(Ref<LevelNode> node);
+Ref<Level> LevelNodeLevel(Ref<LevelNode> node);
+Ref<Category> LevelNodeDrill(Ref<LevelNode> node);
+std::uint8_t LevelNodeHideStatus(Ref<LevelNode> node);
+void LevelNodeSetHideLevel(Ref<LevelNode> node, std::uint8_t status);
+
+// ---- What the tree tells its diagrams, and all that it knows of them. Without a diagram each is one look.
+
+struct DiagramObserver {
+    static void categoryAdded(Ref<CategoryLink> link);
+    static void categoryRemoved(Ref<CategoryLink> link);  // before it goes
+    static void categoryDeleted(Ref<Category> category);  // before it goes
+    static void categoryChanged(Ref<Category> category);  // kind, inclusion or status
+    static void childrenSorted(Ref<Category> parent);
+    static void levelsChanged(Ref<Dimension> dimension);
+    static void levelDeleted(Ref<Level> level);  // before it goes
+};
 
 // Drops all diagrams with their nodes.
 void deleteDiagrams();

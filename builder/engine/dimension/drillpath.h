@@ -43,4 +43,86 @@ struct RootPart : ParentPart {
 inline constexpr List rootsOf{&Dimension::roots, &RootPart::inDimension};
 inline constexpr List drillPathsOf{&RootPart::drillPaths, &DrillPart::inRoot};
 
+inline Ref<DrillPart> drillPart(Ref<Category> category) {
+    return category ? as<DrillPart>(category->part) : Ref<DrillPart>();
+}
+inline Ref<RootPart> rootPart(Ref<Category> category) {
+    return category ? as<RootPart>(category->part) : Ref<RootPart>();
+}
+
+// ---- Drill paths
+
+Ref<Level> DrillNextLevel(Ref<Category> drillPath, Ref<Level> previous);  // from top to bottom
+Ref<Level> DrillFirstLevel(Ref<Category> drillPath);
+Ref<Level> DrillLastLevel(Ref<Category> drillPath);
+Ref<Level> DrillFirstDateLevel(Ref<Category> drillPath);
+Ref<Level> DrillJoiningLevel(Ref<Category> drillPath);  // the first that lies on other paths too
+bool DrillPrimary(Ref<Category> drillPath);
+
+MessageId DrillCanCreate(Ref<Category> parent, Ref<Level> level);
+// `level` is where the new path meets the others, `position` the drill path that it is placed before. Null with the
+// session's error.
+Ref<Category> DrillCreate(ObjectId id, Ref<Category> parent, Ref<Level> level = {}, Ref<Category> position = {},
+                          bool keepNames = false);
+Ref<Category> DrillMapCreate(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> other);
+void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level);
+MessageId DrillSetPrimary(Ref<Category> drillPath);
+MessageId DrillDelete(Ref<Category> drillPath);
+// Lets package sources follow when a path gains or loses its name beside the dimension's.
+void refreshDrillLabels(Ref<Dimension> dimension, std::string_view before);
+std::string drillLabel(Ref<Category> drillPath);
+
+// ---- The calendar of a drill path
+
+std::uint8_t DrillCalendar(Ref<Category> drillPath);
+std::uint8_t DrillSetCalendar(Ref<Category> drillPath, std::uint8_t type);  // gives the one before; 1 when refused
+std::uint8_t DrillWeekStart(Ref<Category> drillPath);
+PartialWeek DrillWeekSpan(Ref<Category> drillPath);
+ExtraWeek DrillWeekAdd(Ref<Category> drillPath);
+std::uint32_t DrillYearStartDay(Ref<Category> drillPath);
+bool DrillIsLunar(Ref<Category> drillPath);
+std::uint32_t DrillLowDate(Ref<Category> drillPath);
+// For the text model; each gives the value before.
+std::uint8_t DrillSetWeekStart(Ref<Category> drillPath, std::uint8_t day);
+ExtraWeek DrillSetWeekAdd(Ref<Category> drillPath, ExtraWeek rule);
+PartialWeek DrillSetWeekSpan(Ref<Category> drillPath, PartialWeek rule);
+std::uint32_t DrillSetYearStartDay(Ref<Category> drillPath, std::uint32_t date);
+// The dates that the path's date categories cover; before dates are generated.
+void DrillUpdateDateRange(Ref<Category> drillPath);
+
+struct DrillDateSettings {
+    std::uint32_t yearStart = 0;  // YYYYMMDD
+    PartialWeek partialWeek = PartialWeek::Split;
+    ExtraWeek extraWeek = ExtraWeek::None;
+    std::uint8_t weekStart = 0;
+    bool lunar = false;
+};
+DrillDateSettings drillDateSettings(Ref<Category> drillPath);
+MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings);
+MessageId DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& settings);
+MessageId DrillDateOk(Ref<Category> drillPath, const DrillDateSettings& settings);
+
+// ---- Roots
+
+Ref<CategoryLink> RootNextDrillRef(Ref<Category> root, Ref<CategoryLink> previous);
+Ref<Category> RootFirstDrill(Ref<Category> root);
+std::uint32_t RootDrillCount(Ref<Category> root);
+Ref<Category> RootNextMapDrill(Ref<Category> root, Ref<Category> previous);  // in the order of the map
+Ref<Category> RootPrimaryDrill(Ref<Category> root);
+Ref<Level> RootLeafLevel(Ref<Category> root);
+std::uint32_t RootDepth(Ref<Category> root);
+Ref<Level> RootCommonLevel(Ref<Category> root);  // the first that all of its paths share
+// Adds a lowest level, made new when none is given.
+Ref<Level> RootCreateLeafLevel(Ref<Category> root, Ref<Level> level = {});
+MessageId RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level);
+void RootLinkMapDrill(Ref<Category> root, Ref<Category> drillPath);
+void RootUnlinkMapDrill(Ref<Category> root, Ref<Category> drillPath);
+void RootClearMapDrills(Ref<Category> root);
+CategoryKind RootLinkSpecial(Ref<Category> root, Ref<Category> special, Ref<Category> before, MessageId& error);
+Ref<Category> RootCreate(Ref<Category> parent, Ref<Dimension> dimension, std::string_view name);
+MessageId RootDelete(Ref<Category> root);
+void RootNameMapDrills(Ref<Category> root);
+// Ends a sub-dimension. Null with the session's error.
+Ref<Category> RootChangeToCategory(Ref<Category> root);
+
 }  // namespace engine

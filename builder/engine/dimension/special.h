@@ -24,4 +24,62 @@ struct RelativeTime {
 inline constexpr List relativeTimesOf{&Dimension::relativeTimes, &RelativeTime::links};
 inline const Index<RelativeTime> relativeTimes([](Ref<RelativeTime> time) { return Key(0, time->special); });
 
+struct RelativeTimeSettings {
+    TimeAggregate aggregate = TimeAggregate::None;
+    std::uint16_t runningPeriods = 0;
+    std::int16_t targetOffset = 0;
+    std::int16_t contextOffset = 0;
+    std::string targetLevel, toDateLevel, contextLevel;  // names
+    Ref<Category> drillPath;                             // none: the primary one
+};
+struct SpecialSettings {
+    std::string code, label, description;
+    ObjectId share = 0;
+    Inclusion inclusion = Inclusion::Default;
+    bool rollup = true;  // its members add up
+    bool reverseSign = false;
+    RelativeTimeSettings time;
+};
+
+// ---- Specials and their members. Positions are the sibling to be placed before; none: last.
+
+Ref<Category> SpecialCreate(ObjectId id, Ref<Category> parent, Ref<Category> position = {});
+Ref<Category> SpecialCreateUnder(Ref<Category> parent, Ref<Category> position, ObjectId id);
+SpecialSettings specialSettings(Ref<Category> special);
+MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings);
+MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings);
+MessageId SpecialOk(Ref<Category> special, const SpecialSettings& settings);
+MessageId SpecialDelete(Ref<Category> special);
+MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position = {});
+MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position = {});
+void SpecialRemovePrimary(Ref<Category> special, Ref<Category> member);
+MessageId SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position = {});
+MessageId SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member);
+
+bool SpecialRollup(Ref<Category> special);
+bool SpecialIsRelativeGroup(Ref<Category> special);
+bool SpecialIsTransient(Ref<Category> special);  // the engine makes and replaces it itself
+// For builds: the state after marking, or the inclusion in the cube in hand; -1 when the user stops.
+int SpecialMarkUsed(Ref<Category> special);
+int SpecialSetCubeInclusion(Ref<Category> special, unsigned viewIndex, int optimize, bool force);
+
+// ---- Its relative time
+
+TimeAggregate SpecialAggregate(Ref<Category> special);
+std::int16_t SpecialTargetOffset(Ref<Category> special);
+std::int16_t SpecialContextOffset(Ref<Category> special);
+std::uint16_t SpecialRunningPeriods(Ref<Category> special);
+Ref<Level> SpecialTargetLevel(Ref<Category> special);
+Ref<Level> SpecialContextLevel(Ref<Category> special);
+Ref<Level> SpecialToDateLevel(Ref<Category> special);
+Ref<Category> SpecialTimeDrill(Ref<Category> special);
+std::string SpecialGetToDateLevelName(Ref<Category> special);
+Ref<Category> TimeCategory(Ref<RelativeTime> time);
+
+MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings);
+Ref<RelativeTime> TimeCreate(Ref<Category> special);
+void TimeUpdate(Ref<RelativeTime> time, const RelativeTimeSettings& settings);
+void TimeDelete(Ref<RelativeTime> time);
+bool TimeSettingsDiffer(Ref<RelativeTime> time, const RelativeTimeSettings& settings);
+
 }  // namespace engine

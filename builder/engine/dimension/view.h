@@ -1,6 +1,9 @@
 // Views: what a cube or a user class sees of a dimension, as a status of each category and level.
 #pragma once
 
+#include <functional>
+#include <unordered_map>
+
 #include "builder/engine/dimension/category.h"
 
 namespace engine {
@@ -10,8 +13,8 @@ struct UserClass;
 enum class ViewKind : std::uint8_t { None, AllCategories, OmitDimension, Custom };
 enum class ViewStatus : std::uint8_t {
     Shown,
-    AboveApex,
-    Excluded,  // because an ancestor is, or outside the apex
+    Apex,
+    Excluded,  // because an ancestor is, or it lies outside the apex
     Summarized,
     Hidden,  // below a summarized or cloaked category
     Filtered,
@@ -31,12 +34,93 @@ struct View : Object {
 };
 inline constexpr List viewsOf{&Dimension::views, &View::links};
 
-// The statuses of a category or level in all custom views, three bits each by the view's index. Counted, and shared by
-// all that have the same ones.
-struct ViewStatusSet {
-    std::uint32_t uses = 0;
-    Text statuses;
-    ROOT_RECORD(ViewStatusSet, uses, statuses)
+// ---- The statuses of a category or level in all custom views
+//
+// They are packed into one text, which is kept as a tag: all that have equal statuses share it, and most have none.
+
+ViewStatus statusIn(Tag statuses, unsigned viewIndex);
+void setStatusIn(Tag& field, unsigned viewIndex, ViewStatus status);  // of a record that is being edited
+
+// A change of many categories alike: the next statuses are worked out once for each different set that comes by.
+class StatusChange {
+  public:
+    using Next = std::function<ViewStatus(ViewStatus)>;
+    StatusChange(unsigned viewIndex, Next next) : viewIndex_(viewIndex), next_(std::move(next)) {}  // in one view
+    explicit StatusChange(Next next) : StatusChange(AllViews, std::move(next)) {}                   // in each view
+    ~StatusChange();
+    StatusChange(const StatusChange&) = delete;
+    StatusChange& operator=(const StatusChange&) = delete;
+
+    Tag after(Tag statuses);
+    // False when it has these statuses already.
+    template <class T>
+    bool apply(Ref<T> object) {
+        const Tag next = after(object->statuses);
+        if (next == object->statuses) return false;
+        setTag(edit(object).statuses, next);
+        return true;
+    }
+
+  private:
+    static constexpr unsigned AllViews = ~0u;
+    unsigned viewIndex_;
+    Next next_;
+    std::unordered_map<Number, Tag> known_;  // each holds a share
 };
+
+// What a child has of its own in a view in which its parent has this status.
+ViewStatus inheritedStatus(ViewStatus parent);
+// Gives a new category what its parent's statuses imply, in all views.
+void inheritStatuses(Ref<Category> category, Ref<Category> parent);
+
+ViewStatus CategoryViewStatus(Ref<Category> category, unsigned viewIndex);
+ViewStatus LevelViewStatus(Ref<Level> level, unsigned viewIndex);
+void CategoryViewSetStatus(Ref<Category> category, unsigned viewIndex, ViewStatus status);
+void LevelViewSetLevelStatus(Ref<Level> level, unsigned viewIndex, ViewStatus status);
+// Applies a status to all categories of the level that lie in the view, then stores it as the level's.
+MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status);
+
+// ---- Views
+
+std::string ViewGetName(Ref<View> view);
+ViewKind ViewType(Ref<View> view);
+Ref<Dimension> ViewDimension(Ref<View> view);
+Ref<Category> ViewApex(Ref<View> view);
+Ref<UserClass> ViewUser(Ref<View> view);
+unsigned ViewIndex(Ref<View> view);
+
+// The new view is in no list yet. Null with the session's error.
+Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind);
+MessageId ViewListLink(Ref<View> view, unsigned position = LastPosition);
+MessageId ViewListMove(Ref<View> view, unsigned position);
+MessageId ViewSetName(Ref<View> view, std::string_view name);
+MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user);
+void ViewSetUserMark(Ref<View> view, bool mark);  // for the text model
+MessageId ViewDelete(Ref<View> view);
+void ViewRemove(Ref<View> view);  // without questions; what used it sees all categories
+Ref<Visual> ViewLWCreate();
+void ViewLWDelete(Ref<Visual> list);
+
+ViewStatus ViewCategoryStatus(Ref<View> view, Ref<Category> category);
+ViewStatus ViewLevelStatus(Ref<View> view, Ref<Level> level);
+
+// ---- What a view shows. Each of these takes its status away again from what has it.
+
+MessageId ViewSetApex(Ref<View> view, Ref<Category> apex);
+MessageId ViewClipCategory(Ref<View> view, Ref<Category> category);
+MessageId ViewCloakCategory(Ref<View> view, Ref<Category> category);
+MessageId ViewSuppressCategory(Ref<View> view, Ref<Category> category);
+MessageId ViewSummarizeCategory(Ref<View> view, Ref<Category> category);
+MessageId ViewClipLevel(Ref<View> view, Ref<Level> level);
+MessageId ViewCloakLevel(Ref<View> view, Ref<Level> level);
+MessageId ViewSuppressLevel(Ref<View> view, Ref<Level> level);
+MessageId ViewSummarizeLevel(Ref<View> view, Ref<Level> level);
+bool ViewCloakCategoryVerify(Ref<View> view, Ref<Category> category);
+bool ViewSummarizeCategoryVerify(Ref<View> view, Ref<Category> category);
+
+void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category);
+void ViewCopyAll(Ref<View> from, Ref<View> to);
+// After a category came to a new parent: what its parents imply, for it and all below it.
+MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category);
 
 }  // namespace engine

@@ -110,9 +110,9 @@ std::string AssociationGetEffectiveLabel(Ref<Association> association) {
 Ref<Object> AssociationCorrectOrderByContext(Ref<Association> association, Ref<Object> context) {
     const Ref<Level> level = as<Level>(AssociationOwner(association));
     if (association->role != AssociationRole::OrderBy || !level) return context;
-    for (Ref<LevelDrill> drill : levelDrills.of(level))
+    for (Ref<DrillMembership> drill : membershipsOf.of(level))
         if (context && drill->drillPath.number == context.number) return context;
-    const Ref<LevelDrill> first = levelDrills.first(level);
+    const Ref<DrillMembership> first = membershipsOf.first(level);
     return first ? Ref<Object>(first->drillPath) : context;
 }
 

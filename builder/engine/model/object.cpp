@@ -69,7 +69,7 @@ Ref<Object> categoryParent(Ref<Category> category, Ref<Object> previous) {
 
 Ref<Object> levelDrillPath(Ref<Level> level, Ref<Object> previous) {
     bool passed = !previous;
-    for (Ref<LevelDrill> drill : levelDrills.of(level)) {
+    for (Ref<DrillMembership> drill : membershipsOf.of(level)) {
         if (passed) return drill->drillPath;
         passed = drill->drillPath.number == previous.number;
     }

@@ -36,6 +36,23 @@ using recordstore::Text;
 using ObjectId = std::uint32_t;
 inline constexpr ObjectId RootId = 1;
 
+// Places in a list as the create and move functions take them: 0 first, LastPosition last, else after the member
+// before.
+inline constexpr unsigned LastPosition = 32000;
+template <class Head, class Member>
+void addAt(const List<Head, Member>& list, Ref<std::type_identity_t<Head>> owner,
+           Ref<std::type_identity_t<Member>> member, unsigned position) {
+    Ref<Member> place;
+    if (position < 31001)
+        for (Ref<Member> other : list.of(owner)) {
+            if (position-- == 0) break;
+            place = other;
+        }
+    else
+        place = list.last(owner);
+    place ? list.addAfter(owner, place, member) : list.addFirst(owner, member);
+}
+
 enum class ObjectType : std::uint8_t {
     None,
     Association,

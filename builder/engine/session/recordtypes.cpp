@@ -107,7 +107,7 @@ constexpr Row Types[] = {
     {"rgDrillSize", registerType<Visual>},
     {"rgDimPS", registerType<Visual>},
     {"rgTextBlock", registerType<Description>},
-    {"rgDrillRef", registerType<LevelDrill>},
+    {"rgDrillRef", registerType<DrillMembership>},
     {"rgExpTok", registerType<ExpressionToken>},
     {"rgFilter", registerType<Filter>},
     {"rgItmRef", registerType<ItemReference>},
@@ -123,7 +123,7 @@ constexpr Row Types[] = {
     {"rgUserLW", registerType<Visual>},
     {"rgUserPS", registerType<Visual>},
     {"rgViewLW", registerType<Visual>},
-    {"rgViewRef", registerType<ViewStatusSet>},
+    {"rgViewRef", registerType<SubsetDimension>},
     {"rgVisLW", registerType<Visual>},
     {"rgXrefPS", registerType<Visual>},
 

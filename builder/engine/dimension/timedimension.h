@@ -1,0 +1,35 @@
+// Time dimensions: date levels made from a pattern, their categories, and the relative times that follow the current
+// period.
+#pragma once
+
+#include <array>
+
+#include "builder/engine/dimension/level.h"
+
+namespace engine {
+
+enum DateSlot { YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot, DateSlots };
+
+struct DatePattern {
+    std::array<DateGeneration, DateSlots> generation{};
+    std::array<DateFunction, DateSlots> functions{};
+};
+
+// Makes the levels of the pattern, which `column` feeds, and the relative times of the dimension.
+MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
+                              const DatePattern& pattern, Ref<Category> drillPath, bool generate);
+// Dates are YYYYMMDD; 0: the dimension's own.
+MessageId DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std::uint32_t to);
+MessageId DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> firstLevel,
+                                        bool& completed);
+
+// The level of the current period.
+Ref<Level> DimensionCurrentTimeLevel(Ref<Dimension> dimension);
+// Brings the members of all relative times in step with the current period.
+MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension);
+// The same once, when the operation ends.
+MessageId setRelativeTimesLater(Ref<Dimension> dimension);
+// After a build: `latest` is the latest date category that a row used.
+MessageId followCurrentPeriod(Ref<Dimension> dimension, Ref<Category> latest);
+
+}  // namespace engine
