@@ -27,13 +27,9 @@ struct Dispatcher::Shares {
     std::vector<Share> all;
 };
 
+// The regular categories that a special one or a group stands for, each once and none below another.
 Result<std::vector<std::uint32_t>> Dispatcher::membersOf(const Coordinate& special) {
-    if (special.isGroup) return cube_.state<RollupGroups>().find(special.id())->members;
-    return cube_.links.children(special.category, Link::Main);
-}
-
-Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const Coordinate& special) {
-    std::vector<std::uint32_t> open{special.id()}, seen;
+    std::vector<std::uint32_t> open{special.id()}, seen, found;
     while (!open.empty()) {
         const std::uint32_t id = open.back();
         open.pop_back();
@@ -41,28 +37,36 @@ Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const Coordi
         seen.push_back(id);
         auto one = coordinateOf(cube_, id);
         if (!one) return failed(one);
-        if (one->isSpecial()) {
-            auto members = membersOf(*one);
-            if (!members) return failed(members);
-            open.insert(open.end(), members->begin(), members->end());
+        if (!one->isSpecial()) {
+            found.push_back(id);
             continue;
         }
+        if (const RollupGroup* group = cube_.state<RollupGroups>().find(id)) {
+            open.insert(open.end(), group->members.rbegin(), group->members.rend());
+            continue;
+        }
+        auto below = cube_.links.children(one->category, Link::Main);
+        if (!below) return failed(below);
+        open.insert(open.end(), below->rbegin(), below->rend());
+    }
+    LOCAL_TRY(keepUpper(cube_, found));
+    return found;
+}
+
+Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members) {
+    for (const std::uint32_t id : members) {
         auto allocation = cube_.rights.allocation(measure, id);
         if (!allocation && !allocation.error().notFound()) return failed(allocation);
-        if (allocation && (allocation->source != 0 || allocation->kind == AlwaysMissing)) return true;
+        if (allocation && allocation->source != 0) return true;
     }
     return false;
 }
 
-Result<Dispatcher::Parts> Dispatcher::memberByMember(const CellRequest& request, std::size_t special) {
-    auto members = membersOf(request.coordinates[special]);
-    if (!members) return failed(members);
+Result<Dispatcher::Parts> Dispatcher::memberByMember(const CellRequest& request, std::size_t special,
+                                                     const std::vector<std::uint32_t>& members) {
     Parts total;
     total.fill(Number::absent(State::Missing));
-    const std::uint32_t id = request.coordinates[special].id();
-    if (std::ranges::find(path_, id) != path_.end()) return total;
-    path_.push_back(id);
-    for (const std::uint32_t member : *members) {
+    for (const std::uint32_t member : members) {
         CellRequest cell = request;
         auto one = coordinateOf(cube_, member);
         if (!one) return failed(one);
@@ -71,7 +75,6 @@ Result<Dispatcher::Parts> Dispatcher::memberByMember(const CellRequest& request,
         if (!parts) return parts;
         addParts(measureOf(request), total, *parts);
     }
-    path_.pop_back();
     return total;
 }
 
@@ -83,9 +86,11 @@ Result<Dispatcher::Parts> Dispatcher::allocated(const CellRequest& request) {
     for (std::size_t i = 0; i < request.coordinates.size(); ++i) {
         const Coordinate& own = request.coordinates[i];
         if (own.isSpecial()) {
-            auto allocated = hasAllocatedMembers(measure.id, own);
+            auto members = membersOf(own);
+            if (!members) return failed(members);
+            auto allocated = hasAllocatedMembers(measure.id, *members);
             if (!allocated) return failed(allocated);
-            if (*allocated) return memberByMember(request, i);
+            if (*allocated) return memberByMember(request, i, *members);
             continue;
         }
         auto allocation = cube_.rights.allocation(measure.id, own.id());
@@ -127,6 +132,22 @@ Result<Dispatcher::Parts> Dispatcher::shared(const CellRequest& sources, const S
     };
     if (watched == 0 && value.present() && qmds::isZero(value)) return settle(Number::ofInteger(0));
 
+    // Measures that are shared by one another have no value.
+    const std::uint32_t id = measureOf(sources).id;
+    if (std::ranges::find(path_, id) != path_.end()) return settle(Number::absent(State::Error));
+    path_.push_back(id);
+    auto ratio = ratioOf(sources, shares, watched);
+    path_.pop_back();
+    if (!ratio) return failed(ratio);
+    if (wanted_) return parts;
+    if (!ratio->present()) return settle(*ratio);
+    if (ratio->real == 1) return parts;
+    return settle(ratio->real == 0 || qmds::isZero(value) ? Number::ofInteger(0)
+                                                          : qmds::realResult(value.toDouble() * ratio->real));
+}
+
+// Ends early with 0, or with the state of the first total that is no number. A total of 0 can't be shared.
+Result<Number> Dispatcher::ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched) {
     double ratio = 1;
     std::vector<std::uint32_t> done;
     for (std::size_t i = 0; i < shares.all.size(); ++i) {
@@ -143,15 +164,13 @@ Result<Dispatcher::Parts> Dispatcher::shared(const CellRequest& sources, const S
         auto some = compute(part, true);
         if (!some) return failed(some);
         if (wanted_) continue;
-        if (!all->present()) return settle(Number::absent(all->state));
-        if (qmds::isZero(*all)) return settle(Number::absent(State::Missing));
-        if (!some->present()) return settle(Number::absent(some->state));
+        if (!all->present()) return Number::absent(all->state);
+        if (qmds::isZero(*all)) return Number::absent(State::Missing);
+        if (!some->present()) return Number::absent(some->state);
         ratio *= some->toDouble() / all->toDouble();
-        if (ratio == 0 && i + 1 >= watched) return settle(Number::ofInteger(0));
+        if (ratio == 0 && i + 1 >= watched) break;
     }
-    if (wanted_ || ratio == 1) return parts;
-    return settle(ratio == 0 || qmds::isZero(value) ? Number::ofInteger(0)
-                                                    : qmds::realResult(value.toDouble() * ratio));
+    return Number::ofReal(ratio);
 }
 
 }  // namespace local

@@ -68,6 +68,7 @@ class Dispatcher {
     Result<std::vector<Coordinate>> leafPeriods(const CellRequest& request, std::size_t time);
     Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<bool> replacePeriod(CellRequest& request, std::size_t time, qmds::RollupKind kind);
+    Result<std::uint32_t> periodOfGroup(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<Parts> converted(const CellRequest& request);
     Result<> convertBelow(const CellRequest& request, std::size_t time, std::vector<std::uint32_t>& path, Parts& total);
     Result<std::optional<double>> rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf);
@@ -76,11 +77,13 @@ class Dispatcher {
 
     // Values that come from elsewhere.
     Result<Parts> allocated(const CellRequest& request);
-    Result<bool> hasAllocatedMembers(std::uint32_t measure, const Coordinate& special);
-    Result<Parts> memberByMember(const CellRequest& request, std::size_t special);
+    Result<bool> hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members);
+    Result<Parts> memberByMember(const CellRequest& request, std::size_t special,
+                                 const std::vector<std::uint32_t>& members);
     Result<std::vector<std::uint32_t>> membersOf(const Coordinate& special);
     struct Shares;
-    Result<Parts> shared(const CellRequest& request, const Shares& shares);
+    Result<Parts> shared(const CellRequest& sources, const Shares& shares);
+    Result<Number> ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched);
 
     // Stored rows.
     Result<Parts> fromRows(const CellRequest& request);

@@ -36,23 +36,6 @@ Result<std::vector<RollupGroup>> byDimension(CubeConnection& cube, std::span<con
     return groups;
 }
 
-// Takes out members that lie below others.
-Result<> keepUpper(CubeConnection& cube, std::vector<std::uint32_t>& members) {
-    const std::vector<std::uint32_t> all = members;
-    members.clear();
-    for (const std::uint32_t member : all) {
-        bool covered = false;
-        for (std::size_t i = 0; i < all.size() && !covered; ++i) {
-            if (all[i] == member) continue;
-            auto below = cube.links.isBelowByAnyLink(all[i], member);
-            if (!below) return failed(below);
-            covered = *below;
-        }
-        if (!covered) members.push_back(member);
-    }
-    return {};
-}
-
 // The tree that a category belongs to, named by its top: the root of the dimension, or the uppermost special category.
 Result<QmdsId> hierarchyOf(CubeConnection& cube, QmdsId id) {
     if (const RollupGroup* group = cube.state<RollupGroups>().find(id)) id = group->members.front();
@@ -99,6 +82,7 @@ QmdsStatus convertGroup(void* driver, QmdsConnection connection, const QmdsId* g
             if (!hierarchy) return failed(hierarchy);
             theirHierarchies.push_back(*hierarchy);
             theirDimensions.push_back(one.dimension);
+            LOCAL_TRY(keepUpper(cube, one.members));
             all.push_back(cube.state<RollupGroups>().idOf(std::move(one)));
         }
         *ids = giveList(all);

@@ -42,7 +42,7 @@ Result<std::vector<Coordinate>> Dispatcher::leafPeriods(const CellRequest& reque
             continue;
         }
         first = &one;
-        auto members = one.isGroup ? membersOf(one) : std::vector<std::uint32_t>{one.id()};
+        auto members = one.isGroup ? membersOf(one) : std::vector{one.id()};
         if (!members) return failed(members);
         open.assign(members->rbegin(), members->rend());
     }
@@ -120,23 +120,39 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
     Coordinate* const asked = request.on(time);
     if (!asked) return fail(Error::InvalidTimeRollup, Location::Query);
     if (asked->isLeaf()) return true;
-    auto members = asked->isGroup ? membersOf(*asked) : std::vector<std::uint32_t>{asked->id()};
-    if (!members) return failed(members);
-    if (kind == RollupKind::LastPeriod) std::ranges::reverse(*members);
-    for (const std::uint32_t id : *members) {
-        auto member = cube_.categories.get(id);
-        if (!member) return failed(member);
-        const std::uint32_t period = member->children == 0             ? id
-                                     : kind == RollupKind::FirstPeriod ? member->firstPeriod
-                                     : kind == RollupKind::LastPeriod  ? member->lastPeriod
-                                                                       : member->currentPeriod;
-        if (period == 0) continue;
-        auto found = coordinateOf(cube_, period);
+    const CategoryRecord& category = asked->category;
+    std::uint32_t period = kind == RollupKind::FirstPeriod  ? category.firstPeriod
+                           : kind == RollupKind::LastPeriod ? category.lastPeriod
+                                                            : category.currentPeriod;
+    if (asked->isGroup) {
+        auto found = periodOfGroup(request, time, kind);
         if (!found) return failed(found);
-        *asked = *found;
-        return true;
+        period = *found;
     }
-    return false;
+    if (period == 0) return false;
+    auto found = coordinateOf(cube_, period);
+    if (!found) return failed(found);
+    *asked = *found;
+    return true;
+}
+
+// The members of a group have no order of their own; the whole time dimension has.
+Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std::size_t time, RollupKind kind) {
+    auto members = leafPeriods(request, time);
+    if (!members) return failed(members);
+    const auto isMember = [&](std::uint32_t id) {
+        return std::ranges::find(*members, id, &Coordinate::id) != members->end();
+    };
+    if (kind == RollupKind::CurrentPeriod) return isMember(cube_.main.currentPeriod) ? cube_.main.currentPeriod : 0;
+    auto root = coordinateOf(cube_, cube_.dimensions[time].root);
+    if (!root) return failed(root);
+    CellRequest whole;
+    whole.coordinates.push_back(*root);
+    auto all = leafPeriods(whole, time);
+    if (!all) return failed(all);
+    if (kind == RollupKind::LastPeriod) std::ranges::reverse(*all);
+    const auto found = std::ranges::find_if(*all, isMember, &Coordinate::id);
+    return found == all->end() ? 0 : found->id();
 }
 
 // ---- Display currency
@@ -155,14 +171,17 @@ Result<Dispatcher::Parts> Dispatcher::converted(const CellRequest& request) {
     if (!asked) return fail(Error::NoTimeCategory, Location::Query);
     Parts total;
     total.fill(Number::absent(State::Missing));
-    auto periods = asked->isGroup ? membersOf(*asked) : std::vector<std::uint32_t>{asked->id()};
-    if (!periods) return failed(periods);
+    cell.currency = request.currency;
     std::vector<std::uint32_t> path;
-    for (const std::uint32_t period : *periods) {
-        auto one = coordinateOf(cube_, period);
-        if (!one) return failed(one);
-        *asked = *one;
-        cell.currency = request.currency;
+    if (!asked->isSpecial()) {
+        LOCAL_TRY(convertBelow(cell, *time, path, total));
+        return total;
+    }
+    // Its members may overlap, so each period below is taken once.
+    auto periods = leafPeriods(cell, *time);
+    if (!periods) return failed(periods);
+    for (const Coordinate& period : *periods) {
+        *asked = period;
         LOCAL_TRY(convertBelow(cell, *time, path, total));
     }
     return total;

@@ -6,7 +6,11 @@
 #include <cstdint>
 #include <vector>
 
+#include "dataserver/local/errors.h"
+
 namespace local {
+
+class CubeConnection;
 
 struct RollupGroup {
     std::uint32_t dimension = 0;
@@ -29,5 +33,8 @@ class RollupGroups {
   private:
     std::vector<RollupGroup> groups_;
 };
+
+// Takes out categories that lie below others of the list: their rows count with those.
+Result<> keepUpper(CubeConnection& cube, std::vector<std::uint32_t>& members);
 
 }  // namespace local

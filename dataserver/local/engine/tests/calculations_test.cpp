@@ -234,6 +234,29 @@ TEST(DisplayCurrency, ConvertsEachPeriodAtItsRate) {
     EXPECT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), 77, Crown), 3);
 }
 
+// Costs and the like are stored with the sign of the books and shown with the reader's.
+TEST(Calculations, TurnTheSignOfDebits) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(1, 100);
+    build.category(110, 1, 100, qmds::FlagDebit);
+    build.category(120, 1, 100);
+    build.measure(1101, RollupKind::Sum, 0, 0, qmds::FlagDebit);
+    build.measure(1102, RollupKind::Sum);
+    constexpr std::int32_t Smallest = std::numeric_limits<std::int32_t>::min();
+    for (const QmdsId id : {110, 120}) build.row({id}, {QmdsValue::int32(Smallest), QmdsValue::int32(5)});
+    const auto at = [&](QmdsId measure, QmdsId category) {
+        const QmdsId cell[] = {measure, category, 0};
+        QmdsValue value;
+        build.done(qmdsmvQuery(build.driver(), build.connection(), cell, &value));
+        return qmds::unpack(value).toDouble();
+    };
+    EXPECT_EQ(at(1101, 110), -static_cast<double>(Smallest));
+    EXPECT_EQ(at(1101, 120), Smallest);
+    EXPECT_EQ(at(1102, 110), 5);
+}
+
 TEST(RollupGroups, CountEachRowOnce) {
     SalesCube cube;
     const auto groupOf = [&](std::vector<QmdsId> members) {
@@ -245,8 +268,9 @@ TEST(RollupGroups, CountEachRowOnce) {
                   0);
         EXPECT_EQ(state, 1);
         const QmdsId id = ids[0];
-        EXPECT_EQ(dimensions[0], Products);
-        EXPECT_EQ(hierarchies[0], members[0] == Drinks ? Drinks : AllProducts);
+        const bool ofTime = members[0] > Months;
+        EXPECT_EQ(dimensions[0], ofTime ? Time : Products);
+        EXPECT_EQ(hierarchies[0], members[0] == Drinks ? Drinks : ofTime ? Months : AllProducts);
         for (QmdsId* list : {ids, dimensions, hierarchies}) {
             EXPECT_EQ(list[1], 0u);
             std::free(list);
@@ -261,6 +285,7 @@ TEST(RollupGroups, CountEachRowOnce) {
                     {"their price", {Price, group}, 31.0 / 7},
                     {"with one that another holds already", {Sales, groupOf({Drinks, Tea})}, 120},
                     {"average of the months", {Stock, group}, 31.0 / 3},
+                    {"the last of two months", {LastStock, groupOf({February, January})}, 21},
                 });
     const QmdsId context[] = {group, Sales, 0};
     ASSERT_EQ(qmdsmvSetQueryContext(cube.driver(), cube.connection(), context), 0);
