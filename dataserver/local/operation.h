@@ -71,4 +71,10 @@ QmdsStatus update(void* driver, std::uint16_t connection, Location location, Bod
     });
 }
 
+// For operations that use status 2 for something else, such as the end of a search, or don't know it: what they were
+// asked for and isn't there is a failure like any other.
+inline QmdsStatus failedIfNotFound(QmdsStatus status) {
+    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
+}
+
 }  // namespace local

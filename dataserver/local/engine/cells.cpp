@@ -5,6 +5,8 @@
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/cellpass.h"
+#include "dataserver/local/engine/rollupgroups.h"
+#include "dataserver/local/read/visibility.h"
 #include "dataserver/util/arithmetic.h"
 
 namespace local {
@@ -20,6 +22,14 @@ enum ShownFlag : std::uint8_t {
     MissingFromMeasure = 0x20,  // of a measure that is never missing
     NotInCube = 0x40,
 };
+
+// A group shows what its members hold, so all of them count.
+Result<bool> mayBeSeen(CubeConnection& cube, const Coordinate& coordinate) {
+    if (!coordinate.isGroup) return isVisible(cube, coordinate.category);
+    for (const std::uint32_t member : cube.state<RollupGroups>().find(coordinate.id())->members)
+        if (auto visible = isObjectVisible(cube, member); !visible || !*visible) return visible;
+    return true;
+}
 
 }  // namespace
 
@@ -48,6 +58,9 @@ Result<> Cells::add(std::uint32_t id, std::size_t& measure, std::vector<Coordina
     if (place == cube_.measures.size()) {
         auto coordinate = coordinateOf(cube_, id);
         if (!coordinate) return failed(coordinate);
+        auto visible = mayBeSeen(cube_, *coordinate);
+        if (!visible) return failed(visible);
+        if (!*visible) return fail(Error::NotVisible, Location::Query, id);
         coordinates.push_back(std::move(*coordinate));
         return {};
     }

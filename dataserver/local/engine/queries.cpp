@@ -6,17 +6,6 @@
 #define QMDS_DRIVER_PREFIX qmdsmv
 #include "dataserver/api/driverexports.h"
 
-namespace local {
-namespace {
-
-// A query that names what isn't there has failed; status 2 would mean that there is no value.
-QmdsStatus failedIfNotFound(QmdsStatus status) {
-    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
-}
-
-}  // namespace
-}  // namespace local
-
 using namespace local;
 
 extern "C" {

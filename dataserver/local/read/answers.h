@@ -34,14 +34,6 @@ Answer startOf(const Record& record) {
     return answer;
 }
 
-// For operations that know no "not found": what is missing is a failure like any other.
-template <class T>
-Result<qmds::Status> expected(CubeConnection& cube, Result<T>&& result) {
-    if (result) return qmds::StatusOk;
-    cube.context.error = std::move(result.error());
-    return qmds::StatusFailed;
-}
-
 // Leaves out what the user classes in force or the class mask of the connection don't show.
 Result<> keepShown(CubeConnection& cube, std::vector<std::uint32_t>& categories);
 Result<> keepVisible(CubeConnection& cube, std::vector<std::uint32_t>& categories);

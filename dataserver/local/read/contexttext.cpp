@@ -91,16 +91,15 @@ extern "C" {
 
 QmdsStatus qmdsmvEncodeContext(void* driver, QmdsConnection connection, const QmdsId* categories, std::uint16_t size,
                                char* buffer, std::uint16_t* length) {
-    return operation(driver, connection, Location::General, [&](CubeConnection& cube) {
+    return failedIfNotFound(operation(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
         auto text = encode(cube, categories);
-        if (text && text->size() > UINT16_MAX) text = fail(Error::InvalidArgument, Location::General);
-        if (text) {
-            *length = static_cast<std::uint16_t>(text->size());
-            const bool fits = text->size() < size;
-            if (buffer && size > 0) buffer[fits ? text->copy(buffer, size) : 0] = 0;
-        }
-        return expected(cube, std::move(text));
-    });
+        if (!text) return failed(text);
+        if (text->size() > UINT16_MAX) return fail(Error::InvalidArgument, Location::General);
+        *length = static_cast<std::uint16_t>(text->size());
+        const bool fits = text->size() < size;
+        if (buffer && size > 0) buffer[fits ? text->copy(buffer, size) : 0] = 0;
+        return {};
+    }));
 }
 
 QmdsStatus qmdsmvDecodeContext(void* driver, QmdsConnection connection, const char* text, std::uint16_t capacity,

@@ -102,11 +102,13 @@ QmdsStatus qmdsmvGetDisplayCurrency(void* driver, QmdsConnection connection, Qmd
 
 QmdsStatus qmdsmvGetExchangeRate(void* driver, QmdsConnection connection, QmdsId category, QmdsId currency,
                                  QmdsExchangeRate* record) {
-    return operation(driver, connection, Location::ExchangeRate, [&](CubeConnection& cube) {
-        auto rate = rateOf(cube, category, currency);
-        if (rate) *record = *rate;
-        return expected(cube, std::move(rate));
-    });
+    return failedIfNotFound(
+        operation(driver, connection, Location::ExchangeRate, [&](CubeConnection& cube) -> Result<> {
+            auto rate = rateOf(cube, category, currency);
+            if (!rate) return failed(rate);
+            *record = *rate;
+            return {};
+        }));
 }
 
 QmdsStatus qmdsmvGetExchangeRateList(void* driver, QmdsConnection connection, QmdsId currency,

@@ -100,13 +100,15 @@ using namespace local;
 extern "C" {
 
 QmdsStatus qmdsmvFindNext(void* driver, QmdsConnection connection, QmdsId* match) {
-    return operation(driver, connection, Location::Search, [&](CubeConnection& cube) {
+    return failedIfNotFound(operation(driver, connection, Location::Search, [&](CubeConnection& cube) -> Result<> {
         *match = 0;
         auto& search = cube.state<CurrentSearch>().search;
-        auto found = search ? search->next() : Result<std::uint32_t>(0u);
-        if (found) *match = *found;
-        return expected(cube, std::move(found));
-    });
+        if (!search) return {};
+        auto found = search->next();
+        if (!found) return failed(found);
+        *match = *found;
+        return {};
+    }));
 }
 
 QmdsStatus qmdsmvFindFirst(void* driver, QmdsConnection connection, const char* pattern, std::uint32_t patternOptions,
