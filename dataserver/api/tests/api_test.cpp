@@ -1,5 +1,6 @@
 #include "dataserver/api/tests/apifixture.h"
 #include "dataserver/api/tests/salescube.h"
+#include "platform/stream/stream.h"
 
 using namespace qmds;
 
@@ -27,6 +28,54 @@ TEST_F(ApiTest, BuildsALocalCubeAndReadsItsCells) {
     ASSERT_EQ(cube, 1) << explain(0);
     salescube::checkStructure(cube);
     salescube::checkCells(cube);
+    EXPECT_EQ(qmdsClose(cube), StatusOk);
+}
+
+// What one user class has read stays in caches of the server, and must not be seen by the next.
+TEST_F(ApiTest, UserClassesShareNothingThatWasRead) {
+    using namespace salescube;
+    setting("Quellmark Server - Dimvault", "Library", "");
+    start();
+    const auto path = settings.file("sales.mdc");
+    build(client, path);
+    constexpr QmdsId Bakers = 50;
+    auto cube = qmdsAlter(client, path.c_str(), nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    ASSERT_EQ(cube, 1) << explain(0);
+    const std::uint32_t rights = RightOpen;
+    ASSERT_EQ(qmdsInsertClass(cube, Bakers, &rights), StatusOk) << explain(cube);
+    for (const QmdsId id : {AllProducts, Drinks, Tea, Ale})
+        ASSERT_EQ(qmdsRevokeAccess(cube, Bakers, id, static_cast<std::uint16_t>(ObjectKind::Category)), StatusOk);
+    ASSERT_EQ(qmdsClose(cube), StatusOk);
+
+    enum Token : unsigned { SourceFollows = 10, WithoutClasses = 74 };
+    platform::StreamWriter request(7, 1);
+    request.putToken(SourceFollows);
+    request.putString(path);
+    request.putToken(WithoutClasses);
+    request.close();
+    cube = qmdsOpenEx2(client, request.bytes().data(), nullptr);
+    ASSERT_EQ(cube, 1) << explain(0);
+    checkStructure(cube);
+    checkCells(cube);
+    ASSERT_EQ(qmdsSetUserClass(cube, "Bakers", Bakers), StatusOk) << explain(cube);
+    QmdsCategory category;
+    EXPECT_EQ(qmdsGetCategory(cube, Tea, &category), StatusFailed);
+    EXPECT_EQ(text(cube, Tea), "(none)");
+    EXPECT_EQ(cell(cube, {Sales}), 66);
+    const QmdsId tea[] = {Tea, Sales, 0};
+    QmdsValue value;
+    EXPECT_EQ(qmdsQuery(cube, tea, &value), StatusOk);
+    EXPECT_EQ(value.state, State::Denied);
+
+    QmdsCubeInfo cubeInfo;
+    QmdsOpenInfo info;
+    ASSERT_EQ(qmdsGetOpenInfo(cube, "", &cubeInfo, &info), StatusOk) << explain(cube);
+    EXPECT_EQ(info.dimensions[0].rootCategory, Bread);
+    EXPECT_EQ(info.categories[0].id, Bread);
+    EXPECT_EQ(qmdsDestroyAllocatedObject(cube, 3, &info), StatusOk);
+    ASSERT_EQ(qmdsSetUserClass(cube, nullptr, 0), StatusOk);
+    checkStructure(cube);
+    checkCells(cube);
     EXPECT_EQ(qmdsClose(cube), StatusOk);
 }
 

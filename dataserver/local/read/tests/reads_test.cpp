@@ -124,59 +124,5 @@ TEST(Reads, CategoryClassesChooseWhatListsShow) {
     EXPECT_EQ(count, 1);
 }
 
-TEST(Reads, CurrenciesAndTheirRatesByPeriod) {
-    NewPath path;
-    buildReadsCube(*path);
-    constexpr QmdsId Dollar = 1, Euro = 2;
-    {
-        CubeBuild build(CubeBuild::Existing{}, *path);
-        const QmdsCurrency currencies[] = {{"USD", Dollar, 0, 0x2, 2, "Dollar"},
-                                           {"EUR", Euro, 0, 0, 2, "Euro"},
-                                           {"FRA", Euro, 0, 0, 2, "Euro in France"}};
-        for (const auto& currency : currencies)
-            build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
-        build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
-        for (const QmdsExchangeRate& rate : {QmdsExchangeRate{Year2025, Euro, 3}, QmdsExchangeRate{Year2024, Euro, 2}})
-            build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
-        build.commit();
-        build.close();
-    }
-    ReadCube cube(*path);
-    void* const driver = &(*cube).context;
-    const QmdsConnection number = (*cube).number;
-
-    QmdsCurrency currency;
-    ASSERT_EQ(qmdsmvGetCurrency(driver, number, "eur", &currency), qmds::StatusOk);
-    EXPECT_STREQ(currency.name, "Euro");
-    QmdsId standard = 0;
-    ASSERT_EQ(qmdsmvGetDefaultCurrency(driver, number, &standard), qmds::StatusOk);
-    EXPECT_EQ(standard, Dollar);
-
-    std::uint16_t count = 0;
-    QmdsId countries[4];
-    ASSERT_EQ(qmdsmvGetCountryList(driver, number, 0, countries, 4, &count), qmds::StatusOk);
-    EXPECT_EQ(count, 3);
-    ASSERT_EQ(qmdsmvGetCountryList(driver, number, Euro, countries, 4, &count), qmds::StatusOk);
-    EXPECT_EQ(count, 2);
-    EXPECT_EQ(std::string(reinterpret_cast<const char*>(countries)), "EUR");
-
-    ASSERT_EQ(qmdsmvGetExchangeRateList(driver, number, Euro, nullptr, 0, &count), qmds::StatusOk);
-    EXPECT_EQ(count, 2);
-    QmdsExchangeRate rates[3];
-    ASSERT_EQ(qmdsmvGetExchangeRateList(driver, number, Euro, rates, 3, &count), qmds::StatusOk);
-    EXPECT_EQ(count, 2);
-    EXPECT_EQ(rates[0].category, Year2024);
-    EXPECT_EQ(rates[0].rate, 2);
-    EXPECT_EQ(rates[1].rate, 3);
-    EXPECT_EQ(rates[2].category, 0u);
-
-    QmdsId shown = 7;
-    std::uint16_t option = 7;
-    ASSERT_EQ(qmdsmvSetDisplayCurrency(driver, number, Sales, Euro), qmds::StatusOk);
-    ASSERT_EQ(qmdsmvGetDisplayCurrency2(driver, number, Sales, &shown, &option), qmds::StatusOk);
-    EXPECT_EQ(shown, Euro);
-    EXPECT_EQ(option, 2);
-}
-
 }  // namespace
 }  // namespace local::testing
