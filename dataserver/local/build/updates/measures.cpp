@@ -60,6 +60,21 @@ bool isPlainRollup(std::uint16_t rollup) {
     }
 }
 
+Result<> removeAllocations(CubeConnection& cube, std::uint32_t measure) {
+    const auto category = cube.categories.get(measure);
+    if (!category) return tl::unexpected(category.error());
+    if (!(category->linkFlags & LinkFlag::Allocated)) return {};
+    for (const DimensionEntry& dimension : cube.dimensions) {
+        auto categories = categoriesOf(cube, dimension);
+        if (!categories) return failed(categories);
+        for (const CategoryRecord& one : *categories) {
+            auto removed = cube.rights.removeAllocation(measure, one.id);
+            if (!removed && !removed.error().notFound()) return removed;
+        }
+    }
+    return {};
+}
+
 }  // namespace
 
 Result<> checkRollupChange(CubeConnection& cube, const MeasureEntry& measure, std::uint16_t rollup,
@@ -77,6 +92,7 @@ Result<> deleteMeasure(CubeConnection& cube, std::uint32_t id) {
     LOCAL_TRY(endInsertion(cube));
     for (const std::uint32_t column : measure->hidden)
         if (column != 0) LOCAL_TRY(cube.bitmaps.remove(column));
+    LOCAL_TRY(removeAllocations(cube, id));
     LOCAL_TRY(eraseCategory(cube, id));
     cube.measures.remove(id);
     cube.pending |= Pending::Measures;
