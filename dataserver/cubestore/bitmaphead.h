@@ -12,7 +12,8 @@ namespace cubestore {
 
 inline constexpr int BlockRows = 14336;
 inline constexpr int BlockBytes = BlockRows / 8;
-inline constexpr int GroupBlocks = 8;  // blocks that are stored side by side in one row
+inline constexpr std::uint32_t MostRows = 65535u * BlockRows;  // of a partition: blocks are counted in 16 bits
+inline constexpr int GroupBlocks = 8;                          // blocks that are stored side by side in one row
 
 enum BlockStatus : std::uint32_t {
     BlockDirty = 0x1,

@@ -68,6 +68,9 @@ Result<> CubeConnection::loadTables() {
     LOCAL_TRY(currencies.load());
     LOCAL_TRY(classes.load(*this, main.lastClass, main.classes));
     LOCAL_TRY(partitions.load(*this, 0, main.partitions));
+    for (const PartitionEntry& partition : partitions)
+        if (partition.rows > cubestore::MostRows || partition.rowsDone > partition.rows)
+            return fail(Error::HeaderDamaged, Location::Partition, partition.number);
     return measures.load(*this, main.firstMeasure, main.measures);
 }
 

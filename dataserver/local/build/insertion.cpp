@@ -11,7 +11,6 @@ namespace {
 
 constexpr std::uint16_t HighestLevel = 15;  // a category's flags have four bits for it
 constexpr std::size_t MostPartitions = 65534;
-constexpr std::uint32_t MostRows = 65535u * cubestore::BlockRows;  // of one partition
 
 bool hasRollup(const MeasureRecord& measure) {
     return measure.rollup != static_cast<std::uint16_t>(qmds::RollupKind::None);
@@ -194,7 +193,7 @@ Result<> Insertion::write(Target& target, bool all) {
     const std::size_t before = target.rows.rows();
     if (before == 0) return {};
     PartitionEntry& partition = cube_.partitions[target.partition];
-    if (before > MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
+    if (before > cubestore::MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
     RowLayout layout;
     for (const RowCategories& categories : categories_) layout.categories.push_back(categories.ids());
     for (const ValueColumn& column : plan_.columns()) {

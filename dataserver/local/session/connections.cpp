@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
 
@@ -127,22 +128,13 @@ QmdsConnection qmdsmvCheckMDCStatus(void* driver, QmdsClient client, void*, cons
 }
 
 QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
-    return operation(driver, connection, Location::CloseCube, [&](CubeConnection& cube) -> Result<qmds::Status> {
+    return operation(driver, connection, Location::CloseCube, [](CubeConnection& cube) -> Result<> {
         if (cube.isStored()) {
-            if ((cube.main.content & Content::OwnRowPlanes) != 0 && (cube.options & Option::StoredLeafGotChild) != 0)
-                cube.options |= Option::FinishPlanesAtClose;
-            // The commit has told why it failed; the cube stays open, to be tried again or rolled back.
-            const QmdsStatus committed = qmdsmvCommit(driver, connection);
-            if (committed == qmds::StatusNotSupported) {
-                LOCAL_TRY(cube.writeRecords());
-                LOCAL_TRY(commitStorage(cube));
-            } else if (committed != qmds::StatusOk) {
-                return qmds::StatusFailed;
-            }
+            // When this fails the cube stays open, to be committed again or rolled back.
+            LOCAL_TRY(commitBuild(cube));
             LOCAL_TRY(removeSurplusFiles(cube));
         }
-        LOCAL_TRY(closeCube(cube));
-        return qmds::StatusOk;
+        return closeCube(cube);
     });
 }
 
