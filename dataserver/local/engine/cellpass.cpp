@@ -17,11 +17,11 @@ namespace {
 constexpr std::size_t FewCells = 24;
 // Places that a thread may have: about what its cache holds.
 constexpr std::size_t MostPlaces = 1 << 17;
-// With more value planes than this the sum of a thread's rows may not fit in 64 bits.
-constexpr unsigned MostNarrowPlanes = 38;
 
-// What the rows of one place add up to. The first is enough for nearly all sums, and quick.
+// What the rows of one place add up to. The first is enough for nearly all sums, and quick: a piece has fewer than 2^23
+// rows, their values fit in 32 bits.
 struct NarrowSum {
+    using Value = std::int32_t;
     std::int64_t sum = 0;
     std::uint64_t rows = 0;
 
@@ -35,6 +35,7 @@ struct NarrowSum {
     }
 };
 struct WideSum {
+    using Value = std::int64_t;
     __int128 sum = 0;
     std::uint64_t rows = 0;
 
@@ -47,8 +48,9 @@ struct WideSum {
         total.rows += rows;
     }
 };
-template <bool Largest>
+template <bool Largest, class Number>
 struct Extreme {
+    using Value = Number;
     std::int64_t value = Largest ? std::numeric_limits<std::int64_t>::min() : std::numeric_limits<std::int64_t>::max();
     std::uint64_t rows = 0;
 
@@ -232,18 +234,22 @@ Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
     if (selection->mayDeny()) return false;
     auto fits = layOut(job, part.piece);
     if (!fits || !*fits) return fits;
+    const bool narrow = (*values)->isNarrow();
+    const auto addAs = [&]<class Narrow, class Wide>() {
+        if (narrow)
+            addRowsOf<Narrow>(job, *selection, **values);
+        else
+            addRowsOf<Wide>(job, *selection, **values);
+    };
     switch (job.group.fold) {
         case Fold::Sum:
-            if ((*values)->highestPlane() < MostNarrowPlanes)
-                addRowsOf<NarrowSum>(job, *selection, **values);
-            else
-                addRowsOf<WideSum>(job, *selection, **values);
+            addAs.operator()<NarrowSum, WideSum>();
             break;
         case Fold::Smallest:
-            addRowsOf<Extreme<false>>(job, *selection, **values);
+            addAs.operator()<Extreme<false, std::int32_t>, Extreme<false, std::int64_t>>();
             break;
         case Fold::Largest:
-            addRowsOf<Extreme<true>>(job, *selection, **values);
+            addAs.operator()<Extreme<true, std::int32_t>, Extreme<true, std::int64_t>>();
             break;
     }
     return true;
@@ -267,9 +273,8 @@ void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColu
         Sums* const sums = worker.sums.data();
         RowSet rows;
         bool denied = false;
-        alignas(64) std::array<std::int64_t, WordRows> numbers;
+        alignas(64) std::array<typename Sums::Value, WordRows> numbers;
         alignas(64) std::array<std::uint32_t, WordRows> places;
-        const Kernels& run = kernels();
         for (const unsigned block : blocks) {
             const MeasureColumns::Block stored = values.block(block);
             if (!stored.hasNumbers && !stored.states) continue;
@@ -291,7 +296,7 @@ void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColu
                     }
                 }
                 if (!stored.hasNumbers) continue;
-                run.rebuild(stored.planes, word, stored.negative ? stored.negative[word] : 0, numbers.data());
+                valuesOf(stored, word, numbers.data());
                 Word left = stored.numbers ? selected & stored.numbers[word] : selected;
                 if (left == ~Word{0}) {
                     for (unsigned row = 0; row < WordRows; ++row) sums[places[row]].add(numbers[row]);

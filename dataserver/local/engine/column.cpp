@@ -192,12 +192,6 @@ unsigned MeasureColumns::Head::planes() const {
     return static_cast<unsigned>(std::popcount(used));
 }
 
-unsigned MeasureColumns::highestPlane() const {
-    std::uint64_t used = 0;
-    for (const Head& head : heads_) used |= head.used;
-    return used == 0 ? 0 : static_cast<unsigned>(std::bit_width(used)) - 1;
-}
-
 MeasureColumns::Block MeasureColumns::block(unsigned number) const {
     const Head& head = heads_[number];
     Block block;

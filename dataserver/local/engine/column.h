@@ -92,12 +92,14 @@ class MeasureColumns {
         bool hasNumbers = false;
     };
 
+    // Values of more planes than this don't fit in 32 bits.
+    static constexpr unsigned NarrowPlanes = 31;
+
     explicit MeasureColumns(std::uint32_t blocks) : heads_(blocks) {}
 
     Block block(unsigned number) const;
     std::uint32_t blocks() const { return static_cast<std::uint32_t>(heads_.size()); }
-    // The number of the highest value plane with a bit.
-    unsigned highestPlane() const;
+    bool isNarrow() const { return used_ >> NarrowPlanes == 0; }
     // Nothing is stored of the measure here.
     bool isEmpty() const { return words_.empty() && !hasNumbers_; }
 
@@ -114,7 +116,16 @@ class MeasureColumns {
 
     std::vector<Head> heads_;
     std::vector<Word> words_;
+    std::uint64_t used_ = 0;  // by any block
     bool hasNumbers_ = false;
 };
+
+// The values of the 64 rows of one word. 32 bits are enough for up to NarrowPlanes.
+inline void valuesOf(const MeasureColumns::Block& block, unsigned word, std::int32_t* values) {
+    kernels().rebuild(block.planes, word, block.negative ? block.negative[word] : 0, values);
+}
+inline void valuesOf(const MeasureColumns::Block& block, unsigned word, std::int64_t* values) {
+    rebuild(block.planes, word, block.negative ? block.negative[word] : 0, values);
+}
 
 }  // namespace local

@@ -119,6 +119,7 @@ class MeasureReader {
             words += (head.planes() + head.someNumbers + head.negative + (head.states ? StatePlanes : 0)) *
                      std::size_t{BlockWords};
             columns_.hasNumbers_ |= head.hasNumbers;
+            columns_.used_ |= head.used;
         }
         columns_.words_.resize(words);
     }

@@ -58,24 +58,23 @@ struct Loops {
         for (unsigned i = 0; i < count; ++i) rest |= rows[i] & ~other[i];
         return rest != 0;
     }
-    // Any number of planes.
-    static KERNEL_LOOP void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values) {
-        for (unsigned row = 0; row < WordRows; ++row) values[row] = 0;
-        const Word* plane = planes.words + word;
-        for (std::uint64_t left = planes.used; left != 0; left &= left - 1, plane += BlockWords) {
-            const int power = std::countr_zero(left);
-            const Word bits = *plane;
-            for (unsigned row = 0; row < WordRows; ++row)
-                values[row] |= static_cast<std::int64_t>((bits >> row & 1) << power);
-        }
-        for (unsigned row = 0; row < WordRows; ++row)
-            if (negative >> row & 1) values[row] = -values[row];
-    }
 };
 
-// Planes for which rebuild() puts values together a byte at a time.
-constexpr unsigned MostQuickPlanes = 24;
-constexpr unsigned QuickBytes = MostQuickPlanes / 8;
+template <class Value>
+KERNEL_LOOP void rebuildByPlanes(const Planes& planes, unsigned word, Word negative, Value* values) {
+    for (unsigned row = 0; row < WordRows; ++row) values[row] = 0;
+    const Word* plane = planes.words + word;
+    for (std::uint64_t left = planes.used; left != 0; left &= left - 1, plane += BlockWords) {
+        const int power = std::countr_zero(left);
+        const Word bits = *plane;
+        for (unsigned row = 0; row < WordRows; ++row) values[row] |= static_cast<Value>(bits >> row & 1) << power;
+    }
+    for (unsigned row = 0; row < WordRows; ++row)
+        if (negative >> row & 1) values[row] = -values[row];
+}
+
+// Values are put together a byte at a time.
+constexpr unsigned ValueBytes = 4;
 
 #define KERNEL_FUNCTIONS(Counting)                                                                 \
     KERNEL_TARGET void intersect(Word* rows, const Word* other, unsigned count) {                  \
@@ -111,8 +110,8 @@ unsigned count(const Word* rows, unsigned count) {
 unsigned countCommon(const Word* rows, const Word* other, unsigned count) {
     return Loops<ByArithmetic>::countCommon(rows, other, count);
 }
-void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values) {
-    Loops<ByArithmetic>::rebuild(planes, word, negative, values);
+void rebuild(const Planes& planes, unsigned word, Word negative, std::int32_t* values) {
+    rebuildByPlanes(planes, word, negative, values);
 }
 KERNEL_FUNCTIONS(ByArithmetic)
 const Kernels table = KERNEL_TABLE("plain");
@@ -136,14 +135,12 @@ KERNEL_TARGET KERNEL_LOOP __m256i spread(std::uint32_t bits) {
     return _mm256_cmpeq_epi8(_mm256_and_si256(bytes, single), single);
 }
 
-KERNEL_TARGET void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values) {
-    if (planes.used >> MostQuickPlanes != 0) return Loops<ByInstruction>::rebuild(planes, word, negative, values);
-    alignas(32) std::uint8_t bytes[QuickBytes][WordRows];
+KERNEL_TARGET void rebuild(const Planes& planes, unsigned word, Word negative, std::int32_t* values) {
+    alignas(32) std::uint8_t bytes[ValueBytes][WordRows];
     const Word* plane = planes.words + word;
-    std::uint64_t left = planes.used;
-    for (unsigned byte = 0; byte < QuickBytes; ++byte) {
+    for (unsigned byte = 0; byte < ValueBytes; ++byte) {
         __m256i low = _mm256_setzero_si256(), high = low;
-        for (std::uint64_t some = left >> 8 * byte & 0xff; some != 0; some &= some - 1, plane += BlockWords) {
+        for (std::uint64_t some = planes.used >> 8 * byte & 0xff; some != 0; some &= some - 1, plane += BlockWords) {
             const __m256i bit = _mm256_set1_epi8(static_cast<char>(1 << std::countr_zero(some)));
             low = _mm256_or_si256(low, _mm256_and_si256(spread(static_cast<std::uint32_t>(*plane)), bit));
             high = _mm256_or_si256(high, _mm256_and_si256(spread(static_cast<std::uint32_t>(*plane >> 32)), bit));
@@ -152,9 +149,10 @@ KERNEL_TARGET void rebuild(const Planes& planes, unsigned word, Word negative, s
         _mm256_store_si256(reinterpret_cast<__m256i*>(bytes[byte] + 32), high);
     }
     for (unsigned row = 0; row < WordRows; ++row)
-        values[row] = bytes[0][row] | bytes[1][row] << 8 | bytes[2][row] << 16;
+        values[row] = static_cast<std::int32_t>(bytes[0][row] | bytes[1][row] << 8 | bytes[2][row] << 16 |
+                                                static_cast<std::uint32_t>(bytes[3][row]) << 24);
     for (; negative != 0; negative &= negative - 1) {
-        std::int64_t& value = values[std::countr_zero(negative)];
+        std::int32_t& value = values[std::countr_zero(negative)];
         value = -value;
     }
 }
@@ -191,29 +189,27 @@ KERNEL_TARGET unsigned countCommon(const Word* rows, const Word* other, unsigned
     return static_cast<unsigned>(_mm512_reduce_add_epi64(bits));
 }
 
-KERNEL_TARGET void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values) {
-    if (planes.used >> MostQuickPlanes != 0) return Loops<ByInstruction>::rebuild(planes, word, negative, values);
+KERNEL_TARGET void rebuild(const Planes& planes, unsigned word, Word negative, std::int32_t* values) {
     // For each byte of the values, those of all 64 rows.
-    __m512i bytes[QuickBytes];
+    __m512i bytes[ValueBytes];
     const Word* plane = planes.words + word;
-    for (unsigned byte = 0; byte < QuickBytes; ++byte) {
+    for (unsigned byte = 0; byte < ValueBytes; ++byte) {
         bytes[byte] = _mm512_setzero_si512();
         for (std::uint64_t some = planes.used >> 8 * byte & 0xff; some != 0; some &= some - 1, plane += BlockWords) {
             const __m512i bit = _mm512_set1_epi8(static_cast<char>(1 << std::countr_zero(some)));
             bytes[byte] = _mm512_or_si512(bytes[byte], _mm512_maskz_mov_epi8(*plane, bit));
         }
     }
-    alignas(64) std::uint8_t stored[QuickBytes][WordRows];
-    for (unsigned byte = 0; byte < QuickBytes; ++byte) _mm512_store_si512(stored[byte], bytes[byte]);
-    for (unsigned row = 0; row < WordRows; row += Lanes) {
-        __m512i value = _mm512_setzero_si512();
-        for (unsigned byte = 0; byte < QuickBytes; ++byte) {
-            const __m128i eight = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(stored[byte] + row));
-            value = _mm512_or_si512(value, _mm512_slli_epi64(_mm512_cvtepu8_epi64(eight), 8 * byte));
-        }
-        const auto lanes = static_cast<__mmask8>(negative >> row);
-        value = _mm512_mask_sub_epi64(value, lanes, _mm512_setzero_si512(), value);
-        _mm512_storeu_si512(values + row, value);
+    // Interleaving works within each quarter of a register, so the rows are first dealt out to the quarters.
+    const __m512i dealt = _mm512_setr_epi32(0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15);
+    for (__m512i& byte : bytes) byte = _mm512_permutexvar_epi32(dealt, byte);
+    const __m512i low[] = {_mm512_unpacklo_epi8(bytes[0], bytes[1]), _mm512_unpackhi_epi8(bytes[0], bytes[1])};
+    const __m512i high[] = {_mm512_unpacklo_epi8(bytes[2], bytes[3]), _mm512_unpackhi_epi8(bytes[2], bytes[3])};
+    const __m512i all[] = {_mm512_unpacklo_epi16(low[0], high[0]), _mm512_unpackhi_epi16(low[0], high[0]),
+                           _mm512_unpacklo_epi16(low[1], high[1]), _mm512_unpackhi_epi16(low[1], high[1])};
+    for (unsigned i = 0; i < 4; ++i) {
+        const auto lanes = static_cast<__mmask16>(negative >> 16 * i);
+        _mm512_storeu_si512(values + 16 * i, _mm512_mask_sub_epi32(all[i], lanes, _mm512_setzero_si512(), all[i]));
     }
 }
 KERNEL_FUNCTIONS(ByInstruction)
@@ -240,6 +236,10 @@ const std::vector<Kernels>& tables() {
 const Kernels* chosen = nullptr;
 
 }  // namespace
+
+void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values) {
+    rebuildByPlanes(planes, word, negative, values);
+}
 
 const Kernels& kernels() {
     if (!chosen) chosen = &tables().back();

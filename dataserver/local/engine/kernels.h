@@ -37,9 +37,12 @@ struct Kernels {
 
     // The magnitudes of the rows from word `first` to before word `last`, added up.
     unsigned __int128 (*sum)(const Word* rows, const Planes& planes, unsigned first, unsigned last);
-    // The values of the 64 rows of one word; those in `negative` get their sign.
-    void (*rebuild)(const Planes& planes, unsigned word, Word negative, std::int64_t* values);
+    // The values of the 64 rows of one word; those in `negative` get their sign. For planes below 31.
+    void (*rebuild)(const Planes& planes, unsigned word, Word negative, std::int32_t* values);
 };
+
+// As Kernels::rebuild, for any number of planes.
+void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* values);
 
 // The table for this processor.
 const Kernels& kernels();

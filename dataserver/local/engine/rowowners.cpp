@@ -1,72 +1,25 @@
 #include "dataserver/local/engine/rowowners.h"
 
+#include <algorithm>
 #include <bit>
 #include <limits>
-#include <unordered_set>
 
+#include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
 
 namespace local {
-namespace {
-
-// Categories of a dimension, those below a category always before it: all that can be reached from its root, by main
-// and by alternate links.
-class TreeWalk {
-  public:
-    explicit TreeWalk(CubeConnection& cube) : cube_(cube) {}
-
-    Result<std::vector<std::uint32_t>> from(std::uint32_t root) {
-        struct Step {
-            std::uint32_t id;
-            std::vector<std::uint32_t> children;
-        };
-        std::vector<Step> path;
-        const auto enter = [&](std::uint32_t id) -> Result<> {
-            if (!seen_.insert(id).second) return {};
-            auto record = cube_.categories.get(id);
-            if (!record) return failed(record);
-            auto children = cube_.links.children(*record, Link::Main);
-            if (!children) return failed(children);
-            auto alternate = cube_.links.children(*record, Link::Alternate);
-            if (!alternate) return failed(alternate);
-            children->insert(children->end(), alternate->begin(), alternate->end());
-            path.push_back({id, std::move(*children)});
-            return {};
-        };
-        std::vector<std::uint32_t> order;
-        LOCAL_TRY(enter(root));
-        while (!path.empty()) {
-            if (path.back().children.empty()) {
-                order.push_back(path.back().id);
-                path.pop_back();
-                continue;
-            }
-            const std::uint32_t child = path.back().children.back();
-            path.back().children.pop_back();
-            LOCAL_TRY(enter(child));
-        }
-        return order;
-    }
-
-  private:
-    CubeConnection& cube_;
-    std::unordered_set<std::uint32_t> seen_;
-};
-
-}  // namespace
-
 Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece) {
     const DimensionEntry* entry = cube.dimensions.find(dimension);
     if (!entry) return fail(Error::NotFound, Location::Dimension, dimension);
-    auto categories = TreeWalk(cube).from(entry->root);
+    auto categories = categoriesOf(cube, *entry);
     if (!categories) return failed(categories);
 
     // Children come first, so what a category still finds without an owner is filed at itself.
     RowOwners owners;
     std::vector<std::uint32_t> numbers((piece.rows + WordRows - 1) / WordRows * WordRows);
     RowSet rows;
-    for (const std::uint32_t category : *categories) {
-        auto column = readRows(cube, category, Plane::Rows, piece);
+    for (const CategoryRecord& category : *categories) {
+        auto column = readRows(cube, category.id, Plane::Rows, piece);
         if (!column) return failed(column);
         const auto number = static_cast<std::uint32_t>(owners.categories_.size());
         bool found = false;
@@ -82,7 +35,7 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
                     found = true;
                 }
         }
-        if (found) owners.categories_.push_back(category);
+        if (found) owners.categories_.push_back(category.id);
     }
     owners.narrow(std::move(numbers));
     LOCAL_TRY(owners.findAbove(cube));

@@ -135,14 +135,15 @@ class CountedCategories {
 using Ids = std::unordered_set<std::uint32_t>;
 
 // The rows hold the ids themselves.
+template <class Value>
 void addStoredIds(const MeasureColumns::Block& block, const RowSet& rows, Ids& ids) {
-    std::array<std::int64_t, WordRows> values;
-    std::int64_t last = 0;
+    std::array<Value, WordRows> values;
+    Value last = 0;
     for (unsigned word = rows.first; word < rows.last; ++word) {
         if (rows.words[word] == 0) continue;
-        kernels().rebuild(block.planes, word, 0, values.data());
+        valuesOf(block, word, values.data());
         for (Word left = rows.words[word]; left != 0; left &= left - 1) {
-            const std::int64_t id = values[static_cast<unsigned>(std::countr_zero(left))];
+            const Value id = values[static_cast<unsigned>(std::countr_zero(left))];
             if (id != last && id != 0) ids.insert(static_cast<std::uint32_t>(id));
             last = id;
         }
@@ -200,8 +201,10 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
                 selection->select(block, rows, denied);
                 if (stored.numbers && !rows.empty())
                     kernels().intersect(&rows.words[rows.first], stored.numbers + rows.first, rows.last - rows.first);
-                if (storedIds)
-                    addStoredIds(stored, rows, found[worker]);
+                if (storedIds && (*values)->isNarrow())
+                    addStoredIds<std::int32_t>(stored, rows, found[worker]);
+                else if (storedIds)
+                    addStoredIds<std::int64_t>(stored, rows, found[worker]);
                 else
                     addOwners(*owners, counted, block * std::size_t{cubestore::BlockRows}, rows, found[worker]);
             }
