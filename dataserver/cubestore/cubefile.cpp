@@ -334,7 +334,8 @@ Result<void> CubeFile::checkWritable() const {
     if (mode_ != CubeMode::Update) return fail(storageFailure(OpenedForQuery, path()));
     // A grave failure, such as a full disk, ends the transaction. Changes after it would be stored without those
     // before.
-    if (sqlite3_get_autocommit(database_.handle())) return fail(storageFailure(TransactionLost, path()));
+    if (sqlite3_get_autocommit(database_.handle()))
+        return fail(storageFailure(FileFailed, path(), "an earlier change failed: roll back first"));
     return {};
 }
 

@@ -43,7 +43,7 @@ class Descriptor {
         while (done < bytes.size()) {
             const auto count = ::read(number_, bytes.data() + done, bytes.size() - done);
             if (count < 0 && errno == EINTR) continue;
-            if (count < 0) return fail(storageFailure(ReadOrWriteFailed, path, std::strerror(errno)));
+            if (count < 0) return fail(storageFailure(FileFailed, path, std::strerror(errno)));
             if (count == 0) break;
             done += static_cast<std::size_t>(count);
         }
@@ -63,7 +63,7 @@ Result<SafeFile> replacement(const std::string& path) {
 auto writeFailure(const std::string& path) {
     return [&path](const platform::Failure& failure) {
         const bool full = failure.number == ENOSPC || failure.number == EDQUOT || failure.number == EFBIG;
-        return full ? storageFailure(DiskFull, path) : storageFailure(ReadOrWriteFailed, path, failure.text);
+        return storageFailure(FileFailed, path, full ? DiskIsFull : failure.text);
     };
 }
 
@@ -100,7 +100,7 @@ Result<void> packCube(const std::string& path) {
         for (std::size_t left = 1; last ? left != 0 : input.pos < input.size;) {
             ZSTD_outBuffer output{written.data(), written.size(), 0};
             left = ZSTD_compressStream2(context.get(), &output, &input, last ? ZSTD_e_end : ZSTD_e_continue);
-            if (ZSTD_isError(left)) return fail(storageFailure(ReadOrWriteFailed, path, ZSTD_getErrorName(left)));
+            if (ZSTD_isError(left)) return fail(storageFailure(FileFailed, path, ZSTD_getErrorName(left)));
             if (const auto done = target->write(written.data(), output.pos).map_error(writeFailure(path)); !done)
                 return done;
         }

@@ -7,32 +7,28 @@ namespace {
 
 const char* sentence(StorageError error) {
     switch (error) {
-        case Unreadable:
-            return "can't be read. Check its name and your rights";
-        case InUse:
-            return "is in use by another program. Close it there and try again";
-        case WriteProtected:
-            return "is write-protected";
         case AlreadyExists:
             return "exists already";
-        case NotACube:
-            return "is not a cube file";
-        case NewerFormat:
-            return "was written by a newer version";
-        case Damaged:
-            return "is damaged. Restore a copy or build it again";
-        case DiskFull:
-            return "can't grow: the disk is full. Nothing was changed";
-        case ReadOrWriteFailed:
-            return "can't be read or written: the disk reports an error";
-        case OpenedForQuery:
-            return "is open for reading only";
-        case TransactionLost:
-            return "takes no changes after a failed write. Roll back first";
-        case BadRecord:
-            return "was given a record that can't be stored";
+        case InUse:
+            return "is in use by another program. Close it there and try again";
         case NoCube:
             return "is not open";
+        case NotACube:
+            return "is not a cube file";
+        case BadRecord:
+            return "was given a record that can't be stored";
+        case Unreadable:
+            return "can't be read. Check its name and your rights";
+        case OpenedForQuery:
+            return "is open for reading only";
+        case WriteProtected:
+            return "is write-protected";
+        case FileFailed:
+            return "can't be read or written";
+        case Damaged:
+            return "is damaged. Restore a copy or build it again";
+        case NewerFormat:
+            return "was written by a newer version";
         case Packed:
             return "is packed";
     }
@@ -49,8 +45,6 @@ StorageError meaning(int sqliteNumber) {
             return NotACube;
         case SQLITE_CORRUPT:
             return Damaged;
-        case SQLITE_FULL:
-            return DiskFull;
         case SQLITE_READONLY:
             return WriteProtected;
         case SQLITE_CANTOPEN:
@@ -58,7 +52,7 @@ StorageError meaning(int sqliteNumber) {
         case SQLITE_AUTH:
             return Unreadable;
         default:
-            return ReadOrWriteFailed;
+            return FileFailed;
     }
 }
 
@@ -71,9 +65,10 @@ platform::Failure storageFailure(StorageError error, const std::string& path, co
 }
 
 platform::Failure storageFailure(const platform::Failure& sqlite, const std::string& path) {
+    if ((sqlite.number & 0xff) == SQLITE_FULL) return storageFailure(FileFailed, path, DiskIsFull);
     const auto error = meaning(sqlite.number);
-    // What users can't act on is told with the machine's own words.
-    return storageFailure(error, path, error == ReadOrWriteFailed ? sqlite.text : "");
+    // What has no name here is told with the machine's own words.
+    return storageFailure(error, path, error == FileFailed ? sqlite.text : "");
 }
 
 }  // namespace cubestore

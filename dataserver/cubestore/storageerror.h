@@ -1,4 +1,4 @@
-// The error numbers of the cube store. 27 and 149 have a meaning for callers: no such file, and a packed one.
+// The error numbers of the cube store: those with the same meaning that the data server has for its own errors.
 #pragma once
 
 #include <string>
@@ -8,21 +8,21 @@
 namespace cubestore {
 
 enum StorageError : int {
+    AlreadyExists = 5,
+    InUse = 7,
+    NoCube = 14,
+    NotACube = 20,
+    BadRecord = 21,   // what the caller gave can't be a record
     Unreadable = 27,  // missing, or not to be read
-    InUse = 28,
-    WriteProtected = 29,
-    AlreadyExists = 30,
-    NotACube = 31,
-    NewerFormat = 32,
-    Damaged = 33,
-    DiskFull = 34,
-    ReadOrWriteFailed = 35,
-    OpenedForQuery = 36,
-    TransactionLost = 37,
-    BadRecord = 38,  // what the caller gave can't be a record
-    NoCube = 39,
+    OpenedForQuery = 29,
+    WriteProtected = 91,
+    FileFailed = 116,  // a full disk and the like
+    Damaged = 133,
+    NewerFormat = 134,
     Packed = 149,
 };
+
+inline constexpr const char* DiskIsFull = "the disk is full";
 
 // The failure `error` of the file at `path`, in words for users.
 platform::Failure storageFailure(StorageError error, const std::string& path, const std::string& detail = {});

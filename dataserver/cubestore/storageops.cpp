@@ -32,7 +32,7 @@ struct StorageDatabase {
         try {
             return operation();
         } catch (const std::exception& exception) {
-            return failed(storageFailure(ReadOrWriteFailed, source, exception.what()));
+            return failed(storageFailure(FileFailed, source, exception.what()));
         }
     }
     // Runs `operation` on the selected cube. False becomes `otherwise`.

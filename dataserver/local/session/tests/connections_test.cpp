@@ -126,7 +126,7 @@ TEST(Connections, TellWhyACubeCannotBeOpened) {
     };
     const Case cases[] = {
         {[](Driver& d) { std::filesystem::remove(d.path); }, 27, "can't be read"},
-        {[](Driver& d) { std::ofstream(d.path) << "something else"; }, 31, "not a cube"},
+        {[](Driver& d) { std::ofstream(d.path) << "something else"; }, 20, "not a cube"},
         {[](Driver& d) { d.changeMain([](auto& main) { main.version = 0; }); }, 133, "damaged"},
         {[](Driver& d) { d.changeMain([](auto& main) { main.version = 30; }); }, 44, "older"},
         {[](Driver& d) { d.changeMain([](auto& main) { main.version = 34; }); }, 134, "newer"},
