@@ -1,11 +1,10 @@
 // Makes a small cube of camping gear sales and prints a crosstab of it: the way of every program that writes or reads
 // cubes.
-#include <algorithm>
-#include <array>
 #include <cstdio>
 #include <filesystem>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include <unistd.h>
 
@@ -109,17 +108,28 @@ void build(QmdsClient client, const std::string& path) {
     done(qmdsClose(cube));
 }
 
-const char* nameOf(Id id) {
-    return std::find_if(std::begin(categories), std::end(categories),
-                        [id](auto& category) { return category.id == id; })
-        ->name;
+std::string name(QmdsConnection cube, QmdsId category) {
+    char text[256] = "";
+    check(qmdsGetText(cube, category, static_cast<std::uint16_t>(qmds::TextKind::Code), text, sizeof text) ==
+              qmds::StatusOk,
+          cube);
+    return text;
+}
+
+// The categories right below `parent`, then `parent` itself as their total.
+std::vector<QmdsId> axis(QmdsConnection cube, QmdsId parent) {
+    std::uint16_t count = 0;
+    check(qmdsGetChildren(cube, parent, nullptr, 0, 1, &count) == qmds::StatusOk, cube);
+    std::vector<QmdsId> ids(count);
+    check(qmdsGetChildren(cube, parent, ids.data(), count, 1, &count) == qmds::StatusOk, cube);
+    ids.push_back(parent);
+    return ids;
 }
 
 void print(QmdsConnection cube) {
-    constexpr std::array rows = {Tents, Lamps, Boots, AllProducts};
-    constexpr std::array columns = {FirstQuarter, SecondQuarter, ThirdQuarter, FourthQuarter, Year};
+    const std::vector<QmdsId> rows = axis(cube, AllProducts), columns = axis(cube, Year);
     // All cells are asked for first, so that the data server can answer them together.
-    std::array<QmdsValue, rows.size() * columns.size()> cells;
+    std::vector<QmdsValue> cells(rows.size() * columns.size());
     for (std::size_t cell = 0; cell < cells.size(); ++cell) {
         const QmdsId place[] = {rows[cell / columns.size()], columns[cell % columns.size()], Revenue, 0};
         check(qmdsQuery(cube, place, &cells[cell]) == qmds::StatusOk, cube);
@@ -127,9 +137,9 @@ void print(QmdsConnection cube) {
     check(qmdsFlushQueries(cube) == qmds::StatusOk, cube);
 
     std::printf("%-14s", "Revenue");
-    for (Id column : columns) std::printf("%10s", nameOf(column));
+    for (QmdsId column : columns) std::printf("%10s", name(cube, column).c_str());
     for (std::size_t cell = 0; cell < cells.size(); ++cell) {
-        if (cell % columns.size() == 0) std::printf("\n%-14s", nameOf(rows[cell / columns.size()]));
+        if (cell % columns.size() == 0) std::printf("\n%-14s", name(cube, rows[cell / columns.size()]).c_str());
         std::printf("%10.2f", qmds::unpack(cells[cell]).toDouble());
     }
     std::printf("\n");
