@@ -33,6 +33,25 @@ Result<bool> mayBeSeen(CubeConnection& cube, const Coordinate& coordinate) {
 
 }  // namespace
 
+CellStatus statusOf(const Number& value, const MeasureRecord& measure) {
+    switch (value.state) {
+        case State::Zero:
+            return StatusZero;
+        case State::Number:
+            return value.kind != Number::Kind::Text && qmds::isZero(value) ? StatusZero : StatusFilled;
+        case State::Missing:
+            return measure.flags & qmds::FlagMissing ? StatusMissing : StatusZero;
+        case State::NotApplicable:
+            return StatusMissing;
+        case State::DivisionByZero:
+            return StatusZeroDivide;
+        case State::Overflow:
+            return StatusOverflow;
+        default:
+            return StatusFilled;
+    }
+}
+
 Cells& cellsOf(CubeConnection& cube) {
     return cube.state<Cells>();
 }

@@ -23,6 +23,17 @@ struct QueryContext {
     bool empty() const { return measure == 0 && categories.empty(); }
 };
 
+// How empty a value is, in the bits in which checks for empty cells tell it.
+enum CellStatus : std::uint32_t {
+    StatusZero = 0x1,
+    StatusMissing = 0x2,
+    StatusZeroDivide = 0x4,
+    StatusOverflow = 0x8,
+    StatusFilled = 0x400,  // anything else
+};
+// A missing value of a measure that can't be missing is a zero.
+CellStatus statusOf(const qmds::Number& value, const MeasureRecord& measure);
+
 class Cells {
   public:
     explicit Cells(CubeConnection& cube) : cube_(cube), stored_(cube), dispatcher_(cube, stored_) {}

@@ -233,7 +233,7 @@ const std::vector<Kernels>& tables() {
     return all;
 }
 
-const Kernels* chosen = nullptr;
+const Kernels* chosen = &tables().back();
 
 }  // namespace
 
@@ -242,7 +242,6 @@ void rebuild(const Planes& planes, unsigned word, Word negative, std::int64_t* v
 }
 
 const Kernels& kernels() {
-    if (!chosen) chosen = &tables().back();
     return *chosen;
 }
 

@@ -7,6 +7,7 @@
 //   Ale      sales 20, 5 pcs   -                 sales 60, 6 pcs
 //   Bread    sales 0,  1 pc    sales -9, 1 pc    -
 #include <cstdio>
+#include <cstring>
 #include <functional>
 
 #include "dataserver/local/build/tests/buildcube.h"
@@ -134,6 +135,18 @@ class SalesCube {
     QmdsConnection connection_ = 0;
 };
 
+enum Currency : QmdsId { Dollar = 1, Crown = 2 };
+
+void addCurrencies(CubeBuild& build) {
+    const QmdsCurrency currencies[] = {{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}};
+    for (const QmdsCurrency& currency : currencies)
+        build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
+    build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
+    const QmdsExchangeRate rates[] = {{January, Crown, 2}, {February, Crown, 3}, {March, Crown, 0.5}};
+    for (const QmdsExchangeRate& rate : rates)
+        build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
+}
+
 struct Case {
     const char* what;
     std::vector<QmdsId> cell;
@@ -210,16 +223,7 @@ TEST(Allocations, TakeTheValueFromWhereItIs) {
 }
 
 TEST(DisplayCurrency, ConvertsEachPeriodAtItsRate) {
-    enum : QmdsId { Dollar = 1, Crown = 2 };
-    SalesCube cube([](CubeBuild& build) {
-        const QmdsCurrency currencies[] = {{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}};
-        for (const QmdsCurrency& currency : currencies)
-            build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
-        build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
-        const QmdsExchangeRate rates[] = {{January, Crown, 2}, {February, Crown, 3}, {March, Crown, 0.5}};
-        for (const QmdsExchangeRate& rate : rates)
-            build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
-    });
+    SalesCube cube(addCurrencies);
     ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), Sales, Crown), 0) << cube.driver().error();
     ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), Price, Crown), 0) << cube.driver().error();
     check(cube, {
@@ -320,6 +324,36 @@ TEST(RollupGroups, TellHowCategoriesLieToOneAnother) {
     EXPECT_EQ(state, 2) << "a calculated category has no rows";
 }
 
+// However a cell is computed, it has one value: alone, among others, and in a context.
+TEST(ManyCells, ComputeLikeSingleOnes) {
+    SalesCube cube([](CubeBuild& build) {
+        build.done(qmdsmvSetLeaf(build.driver(), build.connection(), Budget, AllProducts, 3, Sales));
+        addCurrencies(build);
+    });
+    ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), LastStock, Crown), 0) << cube.driver().error();
+    const std::vector<QmdsId> products = {AllProducts, Tea, Ale, Bread, Drinks, TeaShare, Loop, 77, 0},
+                              months = {Months, Quarter, January, February, March, 0},
+                              measures = {Sales,     Pieces,    Price,  Doubled, Endless, Stock,
+                                          LastStock, PaidPrice, Budget, Plan,    0};
+    const QmdsId* const lists[] = {products.data(), months.data(), measures.data(), nullptr};
+    std::vector<QmdsValue> values((products.size() - 1) * (months.size() - 1) * (measures.size() - 1));
+    for (const std::vector<QmdsId>& context :
+         {std::vector<QmdsId>{0}, {Drinks, Quarter, Sales, 0}, {AllProducts, March, 0}}) {
+        ASSERT_EQ(qmdsmvSetQueryContext(cube.driver(), cube.connection(), context.data()), 0);
+        ASSERT_EQ(qmdsmvVQuery(cube.driver(), cube.connection(), lists, values.data()), 0) << cube.driver().error();
+        auto next = values.begin();
+        for (const QmdsId product : idList(products.data()))
+            for (const QmdsId month : idList(months.data()))
+                for (const QmdsId measure : idList(measures.data())) {
+                    const QmdsId cell[] = {product, month, measure, 0};
+                    QmdsValue value = QmdsValue::absent(State::Error);
+                    (void)qmdsmvQuery(cube.driver(), cube.connection(), cell, &value);
+                    EXPECT_EQ(std::memcmp(&value, &*next++, sizeof value), 0)
+                        << product << " " << month << " " << measure << ", context " << context[0];
+                }
+    }
+}
+
 TEST(Query, TellsWhatIsWrongWithIt) {
     SalesCube cube;
     const struct {
@@ -333,6 +367,23 @@ TEST(Query, TellsWhatIsWrongWithIt) {
         EXPECT_EQ(cube.driver().errorNumber(), error);
     }
     EXPECT_EQ(cube.at({Sales, Tea, Ale}).state, State::Missing);
+}
+
+TEST(Query, TellsHowEmptyACellIs) {
+    using qmds::Number;
+    MeasureRecord mayBeMissing, never;
+    mayBeMissing.flags = qmds::FlagMissing;
+    const std::pair<Number, std::uint32_t> cases[] = {
+        {Number::ofInteger(0, 2), StatusZero},
+        {Number::ofReal(0.1), StatusFilled},
+        {Number::absent(State::Missing), StatusMissing},
+        {Number::absent(State::NotApplicable), StatusMissing},
+        {Number::absent(State::DivisionByZero), StatusZeroDivide},
+        {Number::absent(State::Overflow), StatusOverflow},
+        {Number::absent(State::Denied), StatusFilled},
+    };
+    for (const auto& [value, status] : cases) EXPECT_EQ(statusOf(value, mayBeMissing), status);
+    EXPECT_EQ(statusOf(Number::absent(State::Missing), never), StatusZero);
 }
 
 TEST(Query, TellsWhoseFormatACellHas) {

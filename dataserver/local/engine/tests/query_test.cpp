@@ -1,7 +1,9 @@
 // Cells of a built cube, read in another process, against a plain loop over the rows.
 #include <fstream>
 
+#include "dataserver/api/qmds.h"
 #include "dataserver/local/engine/tests/rowscube.h"
+#include "platform/tests/settingsfolder.h"
 
 using namespace local;
 using namespace local::testing;
@@ -28,11 +30,12 @@ void checkCells(bool partitioned) {
     const NewPath path;
     const RowsCube rows(*path, partitioned);
     constexpr unsigned cells = 60;
+    const platform::SettingsFolder settings;
     inAnotherProcess([&] {
-        Driver driver;
+        ASSERT_EQ(qmdsProcessInitialize("query"), 0);
         const QmdsConnection cube =
-            qmdsmvOpen(driver, nullptr, 1, ("Local;" + rows.path()).c_str(), "", "", "", "", "", nullptr, nullptr, 0);
-        ASSERT_NE(cube, 0) << driver.error();
+            qmdsOpen(qmdsInitial(), ("Local;" + *path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        ASSERT_NE(cube, 0);
         std::mt19937 random(7);
         for (unsigned i = 0; i < cells; ++i) {
             const auto cell = randomCell(random);
@@ -41,10 +44,11 @@ void checkCells(bool partitioned) {
                 ids.push_back(measure.id);
                 ids.push_back(0);
                 QmdsValue value;
-                ASSERT_EQ(qmdsmvQuery(driver, cube, ids.data(), &value), 0) << driver.error();
+                ASSERT_EQ(qmdsQuery(cube, ids.data(), &value), 0);
                 expectSame(value, rows.expected(measure, cell), nameOf(measure, cell));
             }
         }
+        EXPECT_EQ(qmdsProcessTerminate("query"), 0);
     });
 }
 
