@@ -53,6 +53,7 @@ Result<> unpackBlock(const PackedBlock& packed, BitmapBlock& block) {
 Result<> Bitmaps::read(const BitmapKey& first, std::uint32_t count, PackedRun& run) {
     run.blocks_.clear();
     count = std::min(count, MostBlocks - first.block);
+    if (count == 0) return {};
     if (cube_.isDynamic()) {
         readCached(first, count, run);
         return {};

@@ -8,6 +8,7 @@
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/build/updates/allocations.h"
 #include "dataserver/local/build/updates/calculations.h"
+#include "dataserver/local/build/updates/objects.h"
 #include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/session/cubes.h"
@@ -126,10 +127,13 @@ Result<> finishRows(CubeConnection& cube) {
     return {};
 }
 
-Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent) {
+Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::uint32_t child) {
     const auto hasUnions = [](const PartitionEntry& partition) { return partition.rowsDone > 0; };
     if (std::ranges::none_of(cube.partitions, hasUnions)) return {};
     if (cube.state<ChangedParents>().ids.contains(parent)) return {};
+    auto filled = hasRows(cube, child);
+    if (!filled) return failed(filled);
+    if (!*filled) return {};
     // All bitmaps must tell of the same rows.
     const Insertion* insertion = cube.findState<Insertion>();
     if ((insertion && insertion->waiting() > 0) || std::ranges::any_of(cube.partitions, hasNewRows))
@@ -146,7 +150,7 @@ Result<> passRowsOn(CubeConnection& cube, std::uint32_t category) {
     if (!record) return tl::unexpected(record.error());
     auto parents = cube.links.parents(*record, Link::Main);
     if (!parents) return failed(parents);
-    for (const std::uint32_t parent : *parents) LOCAL_TRY(beforeChildrenChange(cube, parent));
+    for (const std::uint32_t parent : *parents) LOCAL_TRY(beforeChildrenChange(cube, parent, category));
     return addRows(cube, category, *parents);
 }
 

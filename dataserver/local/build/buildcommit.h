@@ -17,9 +17,9 @@ Result<> rollbackBuild(CubeConnection& cube);
 // Brings all rows that were inserted to storage and to the categories above them.
 Result<> finishRows(CubeConnection& cube);
 
-// To be called before a main link below `parent` is added or removed: what rows are filed at the parent itself can't be
-// told afterwards.
-Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent);
+// To be called before a main link between the two is added or removed: what rows are filed at the parent itself can't
+// be told afterwards. A child without rows makes no difference.
+Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::uint32_t child);
 
 // To be called before a category is removed: its rows, and those below it, stay with its main parents.
 Result<> passRowsOn(CubeConnection& cube, std::uint32_t category);

@@ -55,7 +55,10 @@ std::string messageOf(const Failure& error, CubeConnection* cube) {
     const bool isOwnText = error.location == Location::OwnText || error.number == Error::DriverFailed;
     if (isOwnText && !error.text.empty()) return error.text;
     std::string message(qmds::messageText(error.number));
-    if (const auto place = message.find('@'); place != message.npos) message.replace(place, 1, error.text);
+    if (const auto place = message.find('@'); place != message.npos)
+        message.replace(place, 1, error.text);
+    else if (!error.text.empty())
+        message += " (" + error.text + ")";
     if (error.location != Location::Object) return message;
     if (cube)
         if (const auto label = cube->texts.get(error.detail, TextKind::Label)) return message + " (" + *label + ")";

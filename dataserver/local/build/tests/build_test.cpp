@@ -162,7 +162,7 @@ void insert(CubeBuild& build, const std::vector<Row>& rows) {
 // Moves a category below another parent.
 void move(CubeBuild& build, Tree& parents, QmdsId category, QmdsId to) {
     CubeConnection& cube = build.cube();
-    ASSERT_DONE(beforeChildrenChange(cube, parents[category]));
+    ASSERT_DONE(beforeChildrenChange(cube, parents[category], category));
     ASSERT_DONE(cube.links.remove(parents[category], category, Link::Main));
     build.done(qmdsmvInsertDrill(build.driver(), build.connection(), to, category, 0));
     parents[category] = to;

@@ -23,12 +23,12 @@ Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint
     return refused ? fail(Error::SpecialCategoryRefused, Location::Drill, childId) : Result<>();
 }
 
-// Runs a change of a link below `parent`, with what has to be done before and after it.
+// Runs a change of the link between the two, with what has to be done before and after it.
 template <class Change>
-Result<> changeLinks(CubeConnection& cube, std::uint32_t parent, Link link, Change change) {
+Result<> changeLinks(CubeConnection& cube, std::uint32_t parent, std::uint32_t child, Link link, Change change) {
     const auto category = cube.categories.get(parent);
     if (!category) return tl::unexpected(category.error());
-    if (link == Link::Main) LOCAL_TRY(beforeChildrenChange(cube, parent));
+    if (link == Link::Main) LOCAL_TRY(beforeChildrenChange(cube, parent, child));
     LOCAL_TRY(change());
     treeChanged(cube, category->dimension);
     return {};
@@ -39,7 +39,7 @@ Result<> insert(CubeConnection& cube, QmdsId parent, QmdsId child, std::uint8_t 
     if (!category) return tl::unexpected(category.error());
     LOCAL_TRY(checkLink(cube, *category, child));
     const Link link = qmds::linkOfInsertion(linkKind);
-    return changeLinks(cube, parent, link, [&] { return cube.links.add(parent, child, link, next); });
+    return changeLinks(cube, parent, child, link, [&] { return cube.links.add(parent, child, link, next); });
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ QmdsStatus qmdsmvDeleteDrill(void* driver, QmdsConnection connection, QmdsId par
                              std::uint8_t linkKind) {
     return update(driver, connection, Location::Drill, [&](CubeConnection& cube) {
         const Link link = qmds::linkOfInsertion(linkKind);
-        return changeLinks(cube, parent, link, [&] { return cube.links.remove(parent, child, link); });
+        return changeLinks(cube, parent, child, link, [&] { return cube.links.remove(parent, child, link); });
     });
 }
 

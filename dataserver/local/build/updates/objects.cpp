@@ -100,6 +100,7 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
         auto stored = hasStoredRows(cube, id);
         if (!stored || *stored || !cube.isUpdatable()) return stored;
         const auto record = cube.categories.get(id);
+        if (!record && record.error().notFound()) continue;
         if (!record) return tl::unexpected(record.error());
         auto children = cube.links.children(*record, Link::Main);
         if (!children) return failed(children);

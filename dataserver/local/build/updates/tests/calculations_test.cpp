@@ -175,6 +175,8 @@ TEST(Calculations, RefuseWhatTheyCantUnderstand) {
         EXPECT_EQ(cube.calculateMeasure(text), error == Error::None ? qmds::StatusOk : qmds::StatusFailed);
         EXPECT_EQ(cube.error(), error) << text.substr(0, 50);
     }
+    EXPECT_EQ(cube.calculateMeasure("1 + \"Profit\""), qmds::StatusFailed);
+    EXPECT_THAT(cube.build().driver().error(), ::testing::HasSubstr("not found in the cube. (Profit)"));
     // What was refused last has left the calculation before it.
     cube.fill();
     cube.build().done(cube.commit());

@@ -184,62 +184,85 @@ double cell(CubeConnection& cube, QmdsId product, QmdsId measure) {
     return qmds::unpack(value).toDouble();
 }
 
+// All that build() has made.
+void expectObjects(CubeConnection& cube) {
+    EXPECT_EQ(cube.main.categories, 16u);
+    ASSERT_EQ(cube.dimensions.size(), 3u);
+    EXPECT_EQ(cube.dimensions[1].root, AllProducts);
+    EXPECT_EQ(cube.dimensions[2].flags, qmds::FlagTimeDimension);
+    EXPECT_EQ(*cube.texts.get(Products, TextKind::Code), "Products");
+    EXPECT_EQ(cube.levels[0].flags, qmds::FlagUnique | qmds::textFlag(2));
+    EXPECT_EQ(*cube.texts.get(Lines, TextKind::Label), "Product lines");
+
+    const auto products = *cube.categories.get(AllProducts), drinks = *cube.categories.get(Drinks);
+    EXPECT_THAT(*cube.links.children(products, Link::Main), ElementsAre(Drinks, Food));
+    EXPECT_THAT(*cube.links.children(products, Link::Alternate), ElementsAre(Favourites, Ratio));
+    EXPECT_THAT(*cube.links.children(drinks, Link::Main), ElementsAre(Tea, Ale));
+    EXPECT_EQ(drinks.level, Lines);
+    EXPECT_EQ(cube.categories.get(Ale)->related, Tea);
+    EXPECT_EQ(*cube.categories.find(Products, "Ale"), Ale);
+    EXPECT_EQ(*cube.categories.find(Measures, "Sales"), Sales);
+    EXPECT_EQ(cube.categories.get(Tea)->flags, 0x1f0000 | qmds::FlagDebit);
+    EXPECT_EQ(*cube.texts.get(Tea, TextKind::Alias), "From leaves");
+    EXPECT_EQ(cube.categories.get(Colour)->flags, qmds::FlagHidden | qmds::textFlag(0));
+
+    const auto years = *cube.categories.get(AllYears);
+    EXPECT_EQ(years.firstPeriod, Year2024);
+    EXPECT_EQ(years.lastPeriod, Year2025);
+    EXPECT_EQ(years.currentPeriod, Year2025);  // the last one that was said to be it
+    EXPECT_EQ(cube.main.currentPeriod, Year2025);
+    EXPECT_FALSE(cube.categories.get(Year2024)->flags & qmds::FlagCurrentPeriod);
+
+    ASSERT_EQ(cube.measures.size(), 3u);
+    EXPECT_EQ(cube.measures[0].decimals, 2);
+    EXPECT_EQ(*cube.texts.get(Sales, TextKind::Format), "0.00");
+    EXPECT_EQ(cell(cube, AllProducts, Margin), 9);
+    EXPECT_EQ(cell(cube, Ratio, Sales), 2);
+    EXPECT_EQ(cell(cube, Favourites, Sales), 7);
+    EXPECT_DOUBLE_EQ(cell(cube, Tea, Costs), 2 * 3 / 8.0);  // its share by sales of what drinks cost
+
+    QmdsId classes[3];
+    std::uint16_t count = 0;
+    EXPECT_EQ(qmdsmvGetClassList(&cube.context, cube.number, classes, 3, &count), qmds::StatusOk);
+    EXPECT_THAT(classes, ElementsAre(Managers, Visitors, 0));
+    std::uint32_t rights = 0;
+    EXPECT_EQ(qmdsmvGetClass(&cube.context, cube.number, Managers, &rights), qmds::StatusOk);
+    EXPECT_EQ(rights, 0xfu);
+    EXPECT_EQ(qmdsmvGetClass(&cube.context, cube.number, Visitors, &rights), qmds::StatusOk);
+    EXPECT_EQ(rights, 0x1fu);  // with a filter
+    const auto managers = cube.classes[0].number, visitors = cube.classes[1].number;
+    EXPECT_TRUE(cube.rights.denied(Tea)->contains(visitors) && !cube.rights.denied(Tea)->contains(managers));
+    EXPECT_TRUE(cube.rights.denied(Costs)->contains(visitors));
+    EXPECT_TRUE(cube.rights.filtered(Food)->contains(visitors));
+    PackedRun rows;
+    ASSERT_DONE(cube.bitmaps.read({Rights::filterOwner(visitors), 0, 0, Plane::Rows}, 1, rows));
+    EXPECT_EQ(rows.size(), 1u);
+
+    ASSERT_EQ(cube.currencies.table().size(), 2u);
+    EXPECT_EQ(cube.main.defaultCurrency, Euro);
+    const CurrencyEntry* dollar = cube.currencies.find(Currencies::codeOf("usd"));
+    EXPECT_EQ(std::string(dollar->name), std::string(255, 'n'));
+    EXPECT_EQ(cube.exchangeRates.get(Year2025, Dollar)->rate, 1.25);
+    EXPECT_EQ(cube.exchangeRates.get(AllYears, Dollar)->rate, 1.25);  // as all its years have it
+}
+
 TEST_F(ObjectsTest, AreReadByAnotherProcess) {
     commitAndClose();
-    inAnother([](CubeConnection& cube) {
-        EXPECT_EQ(cube.main.categories, 16u);
-        ASSERT_EQ(cube.dimensions.size(), 3u);
-        EXPECT_EQ(cube.dimensions[1].root, AllProducts);
-        EXPECT_EQ(cube.dimensions[2].flags, qmds::FlagTimeDimension);
-        EXPECT_EQ(*cube.texts.get(Products, TextKind::Code), "Products");
-        EXPECT_EQ(cube.levels[0].flags, qmds::FlagUnique | qmds::textFlag(2));
-        EXPECT_EQ(*cube.texts.get(Lines, TextKind::Label), "Product lines");
+    inAnother(expectObjects);
+}
 
-        const auto products = *cube.categories.get(AllProducts), drinks = *cube.categories.get(Drinks);
-        EXPECT_THAT(*cube.links.children(products, Link::Main), ElementsAre(Drinks, Food));
-        EXPECT_THAT(*cube.links.children(products, Link::Alternate), ElementsAre(Favourites, Ratio));
-        EXPECT_THAT(*cube.links.children(drinks, Link::Main), ElementsAre(Tea, Ale));
-        EXPECT_EQ(drinks.level, Lines);
-        EXPECT_EQ(cube.categories.get(Ale)->related, Tea);
-        EXPECT_EQ(*cube.categories.find(Products, "Ale"), Ale);
-        EXPECT_EQ(*cube.categories.find(Measures, "Sales"), Sales);
-        EXPECT_EQ(cube.categories.get(Tea)->flags, 0x1f0000 | qmds::FlagDebit);
-        EXPECT_EQ(*cube.texts.get(Tea, TextKind::Alias), "From leaves");
-        EXPECT_EQ(cube.categories.get(Colour)->flags, qmds::FlagHidden | qmds::textFlag(0));
-
-        const auto years = *cube.categories.get(AllYears);
-        EXPECT_EQ(years.firstPeriod, Year2024);
-        EXPECT_EQ(years.lastPeriod, Year2025);
-        EXPECT_EQ(years.currentPeriod, Year2025);  // the last one that was said to be it
-        EXPECT_EQ(cube.main.currentPeriod, Year2025);
-        EXPECT_FALSE(cube.categories.get(Year2024)->flags & qmds::FlagCurrentPeriod);
-
-        ASSERT_EQ(cube.measures.size(), 3u);
-        EXPECT_EQ(cube.measures[0].decimals, 2);
-        EXPECT_EQ(*cube.texts.get(Sales, TextKind::Format), "0.00");
-        EXPECT_EQ(cell(cube, AllProducts, Margin), 9);
-        EXPECT_EQ(cell(cube, Ratio, Sales), 2);
-        EXPECT_EQ(cell(cube, Favourites, Sales), 7);
-        EXPECT_DOUBLE_EQ(cell(cube, Tea, Costs), 2 * 3 / 8.0);  // its share by sales of what drinks cost
-
-        ASSERT_EQ(cube.classes.size(), 2u);
-        EXPECT_EQ(cube.classes[0].rights, 0xfu);
-        EXPECT_EQ(cube.classes[1].rights, 0x1fu);  // with a filter
-        const auto managers = cube.classes[0].number, visitors = cube.classes[1].number;
-        EXPECT_TRUE(cube.rights.denied(Tea)->contains(visitors) && !cube.rights.denied(Tea)->contains(managers));
-        EXPECT_TRUE(cube.rights.denied(Costs)->contains(visitors));
-        EXPECT_TRUE(cube.rights.filtered(Food)->contains(visitors));
-        PackedRun rows;
-        ASSERT_DONE(cube.bitmaps.read({Rights::filterOwner(visitors), 0, 0, Plane::Rows}, 1, rows));
-        EXPECT_EQ(rows.size(), 1u);
-
-        ASSERT_EQ(cube.currencies.table().size(), 2u);
-        EXPECT_EQ(cube.main.defaultCurrency, Euro);
-        const CurrencyEntry* dollar = cube.currencies.find(Currencies::codeOf("usd"));
-        EXPECT_EQ(std::string(dollar->name), std::string(255, 'n'));
-        EXPECT_EQ(cube.exchangeRates.get(Year2025, Dollar)->rate, 1.25);
-        EXPECT_EQ(cube.exchangeRates.get(AllYears, Dollar)->rate, 1.25);  // as all its years have it
-    });
+TEST_F(ObjectsTest, ComeBackWithARollback) {
+    commitAndClose();
+    alter();
+    done(qmdsDeleteCategory(cube_, Tea));
+    done(qmdsDeleteMeasure(cube_, Costs));
+    done(qmdsDeleteClass(cube_, Visitors));
+    done(qmdsDeleteCurrency(cube_, "USD"));
+    done(qmdsSetCategoryCalculation(cube_, Ratio, nullptr));
+    done(qmdsDeleteDimension(cube_, Years));
+    done(qmdsRollback(cube_));
+    commitAndClose();
+    inAnother(expectObjects);
 }
 
 TEST_F(ObjectsTest, CanBeChanged) {
@@ -248,9 +271,12 @@ TEST_F(ObjectsTest, CanBeChanged) {
     const QmdsLevel level{Items, Products, qmds::FlagUnique};
     done(qmdsUpdateLevel(cube_, &level));
     done(qmdsDeleteLevel(cube_, Lines));
+    const QmdsDimension measures{Measures, 0, AllMeasures, 0};  // it stays the one of the measures
+    done(qmdsUpdateDimension(cube_, &measures));
     done(qmdsUpdateDimensionList(cube_, Years, Measures));
     done(qmdsUpdateChildList(cube_, AllProducts, Food, Drinks, 0));
     done(qmdsUpdateParentList(cube_, Favourites, Tea, Drinks, 0));
+    done(qmdsInsertDrillAtPosition(cube_, Favourites, Ale, Bread, 0));
     const QmdsCategory ale{Ale, Items, Products, qmds::FlagHideEmpty, 0, 0, 0, 0, 0};
     done(qmdsUpdateCategory(cube_, &ale));
     done(qmdsUpdateText(cube_, CategoryKind, Ale, 0, "Beer"));
@@ -279,8 +305,10 @@ TEST_F(ObjectsTest, CanBeChanged) {
         EXPECT_EQ(cube.levels[0].flags, qmds::FlagUnique);
         EXPECT_EQ(cube.categories.get(Drinks)->level, 0u);
         EXPECT_EQ(cube.dimensions[0].id, Years);
+        EXPECT_EQ(cube.dimensions[1].flags, qmds::FlagMeasure);
         EXPECT_THAT(*cube.links.children(*cube.categories.get(AllProducts), Link::Main), ElementsAre(Food, Drinks));
         EXPECT_THAT(*cube.links.parents(*cube.categories.get(Tea), Link::Main), ElementsAre(Favourites, Drinks));
+        EXPECT_THAT(*cube.links.children(*cube.categories.get(Favourites), Link::Main), ElementsAre(Tea, Ale, Bread));
         EXPECT_EQ(cube.categories.get(Ale)->flags, qmds::FlagHideEmpty | qmds::textFlag(0));
         EXPECT_EQ(cube.categories.get(Ale)->related, 0u);
         EXPECT_EQ(*cube.categories.find(Products, "Beer"), Ale);
@@ -335,6 +363,24 @@ TEST_F(ObjectsTest, TakeAlongWhatBelongsToThem) {
         EXPECT_FALSE(cube.categories.get(Drinks));
         EXPECT_EQ(cell(cube, Year2024, Sales), 12);
     });
+}
+
+TEST_F(ObjectsTest, TellWhetherTheyHaveRows) {
+    const auto expectRows = [](void* driver, QmdsConnection cube) {
+        for (const QmdsId id : {Tea, Food, AllProducts, Favourites, Year2025, Colour}) {
+            std::uint8_t answer = 2;
+            EXPECT_EQ(qmdsmvCategoryHasData(driver, cube, id, &answer), qmds::StatusOk);
+            EXPECT_EQ(answer, id != Year2025 && id != Colour) << id;
+        }
+    };
+    QmdsConnection number = 0;
+    void* driver = qmdsGetServerContext(cube_, &number);
+    expectRows(driver, number);  // that still wait
+    done(qmdsCommit(cube_));
+    expectRows(driver, number);
+    done(qmdsClose(cube_));
+    ReadCube cube(path_);
+    expectRows(&(*cube).context, (*cube).number);
 }
 
 TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
