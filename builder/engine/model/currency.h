@@ -5,7 +5,11 @@
 
 namespace engine {
 
+struct Association;
+struct Category;
 struct Level;
+struct Source;
+enum class AssociationRole : std::uint8_t;
 
 enum class CurrencyTableKind : std::uint8_t { None, Base, Euro };
 
@@ -48,5 +52,100 @@ inline constexpr List ratesOf{&Currency::rates, &ConversionRate::links};
 inline const Index<ConversionRate> ratesByDate([](Ref<ConversionRate> rate) {
     return Key(rate->currency, rate->dateCategory);
 });
+
+// ---- Currency tables: the base table and the euro table
+
+// Gives the table of this kind, made with its default currency when it is missing. A table without a kind gets its
+// default currency when CurrencyTableUpdate gives it one.
+Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, ObjectId id, MessageId& error);
+bool ApplicationHasCurrencyTable();
+MessageId ApplicationRemoveCurrencyTable(Ref<CurrencyTable> table);
+std::uint32_t CurrencyTableCount();  // currencies of the model
+Ref<Currency> CurrencyTblGetDefaultCurrency(Ref<CurrencyTable> table);
+bool CurrencyTableIsFlarelCurrencyTable(Ref<CurrencyTable> table);
+void CurrencyTableAddAssociation(Ref<CurrencyTable> table, Ref<Association> association);
+void CurrencyTableRemoveAssociation(Ref<CurrencyTable> table, Ref<Association> association);
+Ref<Association> CurrencyTableNextAssociation(Ref<CurrencyTable> table, Ref<Association> previous);
+Ref<Association> CurrencyTableGetAssociationforDataSource(Ref<CurrencyTable> table, Ref<Source> source,
+                                                          AssociationRole role);
+
+struct CurrencyTableSettings {
+    std::string name;  // none: that of its kind
+    CurrencyTableKind kind = CurrencyTableKind::Base;
+};
+MessageId CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly = false);
+MessageId CurrencyTableUpdate(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
+MessageId CurrencyTableOk(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
+
+// ---- Currencies
+
+Ref<Currency> CurrencyCreate(ObjectId id = 0);  // in the model's list
+MessageId CurrencyRemoveCurrency(Ref<Currency> currency);
+MessageId CurrencyDeleteAll();  // tables, currencies and rates
+void CurrencyDeletedLevel(Ref<Level> level);
+Ref<Currency> CurrencyFindCurrencyByLabel(std::string_view label);
+Ref<Currency> CurrencyFindCurrencyByCntryCode(std::string_view code);
+bool CurrencyIsEuroBase(Ref<Currency> currency);
+bool CurrencyIsDefaultCurrency(Ref<Currency> currency);
+MessageId CurrencyChkDimension();  // whether the model's time dimension will do
+
+MessageId CurrencyGetLabel(Ref<Currency> currency, std::string& label);
+MessageId CurrencySetLabel(Ref<Currency> currency, std::string_view label);
+MessageId CurrencyGetCountryCode(Ref<Currency> currency, std::string& code);
+MessageId CurrencySetCountryCode(Ref<Currency> currency, std::string_view code);
+MessageId CurrencyGetCountryLabel(Ref<Currency> currency, std::string& label);
+MessageId CurrencyGetSymbol(Ref<Currency> currency, std::string& symbol);
+MessageId CurrencySetSymbol(Ref<Currency> currency, std::string_view symbol);
+Ref<Level> CurrencyGetDateLvlId(Ref<Currency> currency);
+MessageId CurrencySetDateLvlId(Ref<Currency> currency, Ref<Level> level);
+unsigned CurrencyGetDecimal(Ref<Currency> currency);
+MessageId CurrencySetDecimal(Ref<Currency> currency, unsigned decimals);
+bool CurrencyGetFormatOverride(Ref<Currency> currency);
+bool CurrencyGetIsEMU(Ref<Currency> currency);
+std::string CurrencyGetEMUEntryDate(Ref<Currency> currency);  // YYYYMMDD
+ObjectId CurrencyGetEMUEntryCatUId(Ref<Currency> currency);
+
+struct CurrencySettings {
+    std::string label, countryCode, countryLabel, symbol;
+    unsigned decimals = 2;
+    bool formatOverride = false;
+    bool inMonetaryUnion = false;
+    std::string unionEntryDate;  // YYYYMMDD
+    Ref<Level> dateLevel;
+};
+CurrencySettings currencySettings(Ref<Currency> currency);
+MessageId CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings);
+MessageId CurrencyUpdate(Ref<Currency> currency, const CurrencySettings& settings);
+MessageId CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings);
+
+// ---- Conversion rates, one for each category of the date level, and a default one without a date
+
+inline constexpr double NoRateYet = -1;
+
+struct NewRate {
+    ObjectId id = 0;  // 0 draws one
+    Ref<Category> date;
+    double rate = NoRateYet;
+    bool byQuery = false;
+    Ref<CurrencyTable> table;
+    bool quiet = false;  // no id, no note, no refusal
+};
+MessageId CurrencyAddConvRate(Ref<Currency> currency, const NewRate& rate);
+MessageId CurrencyRemoveConvRate(Ref<Currency> currency, Ref<ConversionRate> rate);
+MessageId CurrencyRemoveAllConvRate(Ref<Currency> currency);
+Ref<ConversionRate> CurrencyNextConvRate(Ref<Currency> currency, Ref<ConversionRate> previous);
+Ref<ConversionRate> CurrencyGetConversionRatebyDate(Ref<Currency> currency, Ref<Category> date);
+ObjectId ConversionRateGetDateUId(Ref<ConversionRate> rate);
+MessageId ConversionRateGetRate(Ref<ConversionRate> rate, double& value);
+MessageId ConversionRateSetRate(Ref<ConversionRate> rate, double value);
+bool ConversionRateIsByQuery(Ref<ConversionRate> rate);
+MessageId ConversionRateSetIsByQuery(Ref<ConversionRate> rate, bool byQuery);
+Ref<CurrencyTable> ConversionRateGetTableType(Ref<ConversionRate> rate);
+MessageId ConversionRateSetTableType(Ref<ConversionRate> rate, Ref<CurrencyTable> table);
+// With `fill` a placeholder for each date without a rate. Else the rates find their dates again, after these were
+// made anew.
+MessageId ConversionRateSynchronizeByDates(bool fill);
+MessageId PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool removeOld, bool quiet);
+MessageId CurrencyResetRates(Ref<Currency> currency, bool onlyMonetaryUnion);  // null: of all currencies
 
 }  // namespace engine

@@ -1,9 +1,11 @@
 // Sign-ons: named logins of databases. And the database definition that a query has: its sign-ons and how it reads.
 #pragma once
 
-#include "builder/engine/model/object.h"
+#include "builder/engine/model/secret.h"
 
 namespace engine {
+
+struct Visual;
 
 struct SignOn : Object {
     bool manual = false;
@@ -41,5 +43,77 @@ struct DatabaseDefinition {
                 sqlInStep)
 };
 inline constexpr List signOnsOf{&DatabaseDefinition::signOns, &SignOnReference::links};
+
+// ---- Sign-ons. Null gives the first, the last gives null.
+
+Ref<SignOn> DatabaseNextDatabase(Ref<SignOn> previous);
+Ref<SignOn> FindDBByName(std::string_view name);
+
+std::string DatabaseGetName(Ref<SignOn> signOn);
+std::string DatabaseGetType(Ref<SignOn> signOn);
+void DatabaseSetType(Ref<SignOn> signOn, std::string_view type);
+std::string DatabaseGetUserId(Ref<SignOn> signOn);
+ClearText DatabaseGetPassword(Ref<SignOn> signOn);
+std::string DatabaseGetQualifiedDatabaseName(Ref<SignOn> signOn);  // the connection text, enciphered
+void DatabaseSetQualifiedDatabaseNameEncrypt(Ref<SignOn> signOn, const ClearText& connection);
+ClearText DatabaseGetQualifiedDatabaseNameDecrypt(Ref<SignOn> signOn);
+bool DatabaseManual(Ref<SignOn> signOn);
+void DatabaseSetManual(Ref<SignOn> signOn, bool manual);
+std::uint8_t DatabaseDatabaseType(Ref<SignOn> signOn);
+void DatabaseSetDatabaseType(Ref<SignOn> signOn, std::uint8_t type);
+bool DatabaseUseAuthenticator(Ref<SignOn> signOn);
+void DatabaseSetUseAuthenticator(Ref<SignOn> signOn, bool use);
+bool DatabasePromptForPassword(Ref<SignOn> signOn);
+std::uint32_t DatabaseWdDatabaseId(Ref<SignOn> signOn);
+void DatabaseSetWdDatabaseId(Ref<SignOn> signOn, std::uint32_t id);
+// A sign-on with an alias takes user, password and prompt from the end of the chain.
+Ref<SignOn> DatabaseAliasId(Ref<SignOn> signOn);
+MessageId DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
+MessageId DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
+
+// The new sign-on is in no list yet. `id` is the one to give, 0 draws one. Null with the session's error.
+Ref<SignOn> DatabaseCreate(ObjectId id = 0);
+void DatabaseListLink(Ref<SignOn> signOn, unsigned position = LastPosition);
+void DatabaseListMove(Ref<SignOn> signOn, unsigned position);
+MessageId DatabaseDelete(Ref<SignOn> signOn);
+
+struct SignOnSettings {
+    std::string name, userId;
+    ClearText password;
+    bool promptForPassword = true;
+    Ref<SignOn> alias;
+};
+SignOnSettings signOnSettings(Ref<SignOn> signOn);
+MessageId DatabaseEditName(Ref<SignOn> signOn, std::string_view name);
+MessageId DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings);
+
+Ref<Visual> DatabasePSCreate();
+Ref<Visual> DatabaseLWCreate();
+void DatabaseLWDelete(Ref<Visual> list);
+
+// ---- Database definitions of queries
+
+Ref<DatabaseDefinition> makeDatabaseDefinition(Ref<Query> query);
+void deleteDatabaseDefinition(Ref<DatabaseDefinition> definition);
+Ref<Query> DmsOwner(Ref<DatabaseDefinition> definition);
+std::string DmsGetRvrName(Ref<DatabaseDefinition> definition);  // its definition file
+void DmsSetRvrName(Ref<DatabaseDefinition> definition, std::string_view file);
+std::uint32_t DmsIsolationLevel(Ref<DatabaseDefinition> definition);
+void DmsSetIsolationLevel(Ref<DatabaseDefinition> definition, std::uint32_t level);
+bool DmsUserEditable(Ref<DatabaseDefinition> definition);
+void DmsSetUserEditable(Ref<DatabaseDefinition> definition, bool editable);
+Ref<SignOn> DmsNextDb(Ref<DatabaseDefinition> definition, Ref<SignOn> previous);
+void addSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
+void removeSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
+
+// ---- Sign-ons that the user typed in, so that each database is asked for once in a session
+
+MessageId DBPassMakeEntry(std::string_view name, std::string_view user, const ClearText& password);
+void DBPassDeleteEntry(std::string_view name);
+void DBPassErase();
+// The user and password for a database: known ones, the model's, or what the user types in.
+MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password);
+// What a driver that couldn't connect asks for. `retry`: what it had is wrong.
+MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry);
 
 }  // namespace engine

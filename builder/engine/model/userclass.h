@@ -5,7 +5,12 @@
 
 namespace engine {
 
+struct CubeDefinition;
+struct Dimension;
 struct Subset;
+struct View;
+struct Visual;
+enum class ViewKind : std::uint8_t;
 
 struct UserClass : Object {
     bool removed = false;     // taken out of its parent
@@ -27,5 +32,49 @@ struct UserReference {
     Links<UserReference> links;
     ROOT_RECORD(UserReference, user, links)
 };
+
+// ---- Finding. Null gives the first, the last gives null.
+
+Ref<UserClass> UserNextUser(Ref<UserClass> previous);
+Ref<UserClass> UserNextSubUser(Ref<UserClass> parent, Ref<UserClass> previous);
+Ref<UserClass> UserGetUserByIndex(Ref<UserClass> parent, int index);
+Ref<UserClass> UserParent(Ref<UserClass> user);
+Ref<UserClass> UserFindByUserClass(std::uint32_t directoryClass);
+Ref<UserClass> UserFindByUserName(std::string_view name);
+bool userIsBelow(Ref<UserClass> user, Ref<UserClass> ancestor);  // or the same
+
+// ---- Settings
+
+std::string UserGetUserName(Ref<UserClass> user);
+void UserSetUserName(Ref<UserClass> user, std::string_view name);
+MessageId UserEditUserName(Ref<UserClass> user, std::string_view name);
+std::string UserGetUserDescription(Ref<UserClass> user);
+void UserSetUserDescription(Ref<UserClass> user, std::string_view description);
+std::uint32_t UserDirectoryClass(Ref<UserClass> user);
+void UserSetUserClass(Ref<UserClass> user, std::uint32_t directoryClass);
+Ref<Subset> UserScope(Ref<UserClass> user);
+
+// ---- Life cycle
+
+// The new class is in no list yet. `id` is the one to give, 0 draws one. Null with the session's error.
+Ref<UserClass> UserCreate(ObjectId id = 0);
+void UserListLink(Ref<UserClass> user);
+// A class is never put below itself or one of its own subclasses.
+void UserAddSubUser(Ref<UserClass> parent, Ref<UserClass> child);
+void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child);
+MessageId UserDelete(Ref<UserClass> user);  // its subclasses go to its parent
+// Marks the classes that a cube names, with all above them.
+void markUsersOfCube(Ref<CubeDefinition> cube);
+
+Ref<Visual> UserPSCreate();
+Ref<Visual> UserLWCreate();
+void UserLWDelete(Ref<Visual> list);
+
+// ---- What a class sees, never more than its parent
+
+MessageId UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
+                               bool withSubClasses);
+MessageId UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses);
+void recomputeEffectiveViews();
 
 }  // namespace engine

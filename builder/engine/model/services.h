@@ -1,0 +1,46 @@
+// What the model asks of the parts that read sources and build cubes. They fill these functions while the library
+// loads; beside each stands what a missing one means. So the model works without them.
+#pragma once
+
+#include <functional>
+
+#include "builder/engine/model/cube.h"
+#include "builder/engine/model/source.h"
+
+namespace engine {
+
+struct SourceServices {
+    // A path of the model as the file system knows it: below the data directory, with its variables in place.
+    // Missing: the path as it stands.
+    std::function<std::string(std::string_view path)> fullPath;
+    // Reads a query-definition file into a query's database definition, with the sign-ons that it names. Missing:
+    // 36054.
+    std::function<MessageId(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& definitionPath,
+                            const std::string& dataPath, const std::string& dataRange)>
+        readDefinition;
+    // Whether a file can stand in for a query's own. Missing: any file can.
+    std::function<MessageId(Ref<Query> query, const std::string& path)> checkAlternateFile;
+    // Makes the queries of a package source anew. Missing: nothing is made.
+    std::function<MessageId(Ref<PackageSource> source)> generateQueries;
+    // Fills a package's folder. Missing: it stays empty.
+    std::function<MessageId(Ref<Folder> folder)> fillFolder;
+};
+SourceServices& sourceServices();
+
+struct CubeFileHeader {
+    std::uint32_t creationStamp = 0;
+    ObjectId mainDimension = 0;
+    CubeStatus status = CubeStatus::Ok;
+};
+struct CubeServices {
+    // The header of a built cube file. Missing: 35511, no data server.
+    std::function<MessageId(Ref<CubeDefinition> cube, const std::string& path, CubeFileHeader& header)> readHeader;
+    std::function<MessageId(Ref<CubeDefinition> cube, const std::string& path, CubeStatus status)> writeStatus;
+    // A running build takes a member of a group up, or forgets it. Missing: nobody builds.
+    std::function<MessageId(Ref<Cube> cube)> memberMade;
+    std::function<void(Ref<Cube> cube)> memberGone;
+    std::function<bool(Ref<Cube> cube)> excludedFromBuild;
+};
+CubeServices& cubeServices();
+
+}  // namespace engine
