@@ -92,6 +92,7 @@ extern "C" {
 QmdsStatus qmdsmvEncodeContext(void* driver, QmdsConnection connection, const QmdsId* categories, std::uint16_t size,
                                char* buffer, std::uint16_t* length) {
     return failedIfNotFound(operation(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
+        if (!length) return fail(Error::InvalidArgument, Location::General);
         auto text = encode(cube, categories);
         if (!text) return failed(text);
         if (text->size() > UINT16_MAX) return fail(Error::InvalidArgument, Location::General);
@@ -105,6 +106,7 @@ QmdsStatus qmdsmvEncodeContext(void* driver, QmdsConnection connection, const Qm
 QmdsStatus qmdsmvDecodeContext(void* driver, QmdsConnection connection, const char* text, std::uint16_t capacity,
                                QmdsId* ids, std::uint16_t* count) {
     return operation(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
+        if (!count || (!ids && capacity > 0)) return fail(Error::InvalidArgument, Location::General);
         *count = 0;
         std::string_view rest = text ? text : "";
         while (*count < capacity && rest.find(LineEnd) != rest.npos) {

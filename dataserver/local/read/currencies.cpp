@@ -79,6 +79,7 @@ QmdsStatus qmdsmvGetCountryList(void* driver, QmdsConnection connection, QmdsId 
 
 QmdsStatus qmdsmvGetDefaultCurrency(void* driver, QmdsConnection connection, QmdsId* currency) {
     return operation(driver, connection, Location::Currency, [&](CubeConnection& cube) -> Result<> {
+        if (!currency) return fail(Error::InvalidArgument, Location::Currency);
         *currency = cube.main.defaultCurrency;
         return {};
     });
@@ -90,6 +91,7 @@ QmdsStatus qmdsmvGetDisplayCurrency2(void* driver, QmdsConnection connection, Qm
         const MeasureEntry* found = cube.measures.find(measure);
         if (!found) return fail(Error::NameNotFound, Location::Measure, measure);
         if (!found->visible) return fail(Error::NotVisible, Location::Measure, measure);
+        if (!currency) return fail(Error::InvalidArgument, Location::Currency);
         *currency = found->displayCurrency;
         if (option) *option = found->currencyOption;
         return {};
@@ -106,6 +108,7 @@ QmdsStatus qmdsmvGetExchangeRate(void* driver, QmdsConnection connection, QmdsId
         operation(driver, connection, Location::ExchangeRate, [&](CubeConnection& cube) -> Result<> {
             auto rate = rateOf(cube, category, currency);
             if (!rate) return failed(rate);
+            if (!record) return fail(Error::InvalidArgument, Location::ExchangeRate);
             *record = *rate;
             return {};
         }));
@@ -117,7 +120,7 @@ QmdsStatus qmdsmvGetExchangeRateList(void* driver, QmdsConnection connection, Qm
         if (!records || capacity == 0) {
             auto entry = cube.currencies.primary(currency);
             if (!entry) return failed(entry);
-            *count = static_cast<std::uint16_t>(std::min<std::uint32_t>((*entry)->rates, UINT16_MAX));
+            if (count) *count = static_cast<std::uint16_t>(std::min<std::uint32_t>((*entry)->rates, UINT16_MAX));
             return {};
         }
         auto rates = ratesByPeriod(cube, currency);

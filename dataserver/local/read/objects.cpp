@@ -59,6 +59,7 @@ Result<CategoryRecord> findCategory(CubeConnection& cube, std::uint32_t dimensio
 template <class Answer, class Record>
 Result<> answer(Result<Record>&& record, Answer* to) {
     if (!record) return failed(record);
+    if (!to) return fail(Error::InvalidArgument, Location::Object);
     *to = startOf<Answer>(*record);
     return {};
 }

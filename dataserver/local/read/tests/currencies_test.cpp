@@ -9,47 +9,29 @@ namespace {
 
 constexpr QmdsId Dollar = 1, Euro = 2, Spread = 1110, Pieces = 1111;
 
-// With a euro that is worth 2 dollars in 2024 and 3 in 2025.
-class MoneyCube {
-  public:
-    MoneyCube() {
-        buildReadsCube(*path_);
-        CubeBuild build(CubeBuild::Existing{}, *path_);
-        const QmdsCurrency currencies[] = {{"USD", Dollar, 0, 0, 2, "Dollar"},
-                                           {"EUR", Euro, 0, 0, 1, "Euro"},
-                                           {"FRA", Euro, 0, 0, 1, "Euro in France"}};
-        for (const auto& currency : currencies)
-            build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
-        build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
-        for (const QmdsExchangeRate& rate : {QmdsExchangeRate{Year2025, Euro, 3}, QmdsExchangeRate{Year2024, Euro, 2}})
-            build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
-        constexpr std::uint32_t NotMoney = 0x1000;
-        build.measure(Spread, qmds::RollupKind::SampleVariance);
-        build.measure(Pieces, qmds::RollupKind::Sum, 0, 0, NotMoney);
-        build.commit();
-        build.close();
-        cube_ = std::make_unique<ReadCube>(*path_);
-    }
+// A euro is worth 2 dollars in 2024 and 3 in 2025. Two measures can't be shown in it.
+void addMoney(CubeBuild& build) {
+    const QmdsCurrency currencies[] = {
+        {"USD", Dollar, 0, 0, 2, "Dollar"}, {"EUR", Euro, 0, 0, 1, "Euro"}, {"FRA", Euro, 0, 0, 1, "Euro in France"}};
+    for (const auto& currency : currencies)
+        build.done(qmdsmvInsertCurrency(build.driver(), build.connection(), &currency));
+    build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
+    for (const QmdsExchangeRate& rate : {QmdsExchangeRate{Year2025, Euro, 3}, QmdsExchangeRate{Year2024, Euro, 2}})
+        build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
+    constexpr std::uint32_t NotMoney = 0x1000;
+    build.measure(Spread, qmds::RollupKind::SampleVariance);
+    build.measure(Pieces, qmds::RollupKind::Sum, 0, 0, NotMoney);
+}
 
-    template <class Read, class... Arguments>
-    Error errorOf(Read read, Arguments... arguments) {
-        DriverContext& context = (**cube_).context;
-        return read(&context, (**cube_).number, arguments...) == qmds::StatusOk ? Error::None : context.error.number;
-    }
-    std::pair<QmdsId, int> shown(QmdsId measure) {
-        QmdsId currency = 77;
-        std::uint16_t option = 77;
-        EXPECT_EQ(errorOf(qmdsmvGetDisplayCurrency2, measure, &currency, &option), Error::None);
-        return {currency, option};
-    }
-
-  private:
-    NewPath path_;
-    std::unique_ptr<ReadCube> cube_;
-};
+std::pair<QmdsId, int> shownIn(ReadsCube& cube, QmdsId measure) {
+    QmdsId currency = 77;
+    std::uint16_t option = 77;
+    EXPECT_EQ(cube.errorOf(qmdsmvGetDisplayCurrency2, measure, &currency, &option), Error::None);
+    return {currency, option};
+}
 
 TEST(Currencies, AreListedWithTheirRatesByPeriod) {
-    MoneyCube cube;
+    ReadsCube cube(addMoney);
     QmdsCurrency currencies[4];
     QmdsId standard = 0, countries[4];
     std::uint16_t count = 0;
@@ -94,7 +76,7 @@ TEST(Currencies, OfSeveralMeasuresAreSetAtOnce) {
         {"no currency", {Measure, Sales, 9}, Error::NameNotFound, Sales, {0, 0}, {0, 0}},
         {"nonsense", {Done}, Error::StreamDamaged, 0, {0, 0}, {0, 0}},
     };
-    MoneyCube cube;
+    ReadsCube cube(addMoney);
     for (const auto& [name, settings, error, leftOver, sales, costs] : cases) {
         for (const QmdsId measure : {Sales, Costs})
             EXPECT_EQ(cube.errorOf(qmdsmvSetDisplayCurrency, measure, 0u), Error::None);
@@ -122,12 +104,12 @@ TEST(Currencies, OfSeveralMeasuresAreSetAtOnce) {
         told.getUnsigned(number);
         EXPECT_EQ(number, 1u);
         EXPECT_EQ(told.getToken(), End);
-        EXPECT_EQ(cube.shown(Sales), sales) << name;
-        EXPECT_EQ(cube.shown(Costs), costs) << name;
+        EXPECT_EQ(shownIn(cube, Sales), sales) << name;
+        EXPECT_EQ(shownIn(cube, Costs), costs) << name;
     }
     EXPECT_EQ(cube.errorOf(qmdsmvSetDisplayCurrencyEx, nullptr, nullptr), Error::StreamDamaged);
     EXPECT_EQ(cube.errorOf(qmdsmvSetDisplayCurrency, Sales, Euro), Error::None);
-    EXPECT_EQ(cube.shown(Sales), std::pair(Euro, 1)) << "the currency's own option";
+    EXPECT_EQ(shownIn(cube, Sales), std::pair(Euro, 1)) << "the currency's own option";
 }
 
 }  // namespace

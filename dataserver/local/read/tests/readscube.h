@@ -8,6 +8,8 @@
 // Sales of a product are 1 for Tea, 10 for Ale, 100 for Bread in 2024, and twice that in 2025.
 #pragma once
 
+#include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -41,7 +43,8 @@ enum Id : QmdsId {
     Secret,
 };
 
-inline void buildReadsCube(const std::string& path) {
+// `more` adds what a test needs beside it.
+inline void buildReadsCube(const std::string& path, const std::function<void(CubeBuild&)>& more) {
     using qmds::ObjectKind;
     CubeBuild build(path);
     const auto done = [&](QmdsStatus status) { build.done(status); };
@@ -115,14 +118,15 @@ inline void buildReadsCube(const std::string& path) {
     deny(Eaters, ObjectKind::Level, {Group});
     deny(Blind, ObjectKind::Dimension, {Products, Years, CubeBuild::Measures});
     deny(Blind, ObjectKind::Measure, {Sales, Costs, Margin});
+    if (more) more(build);
     build.commit();
     build.close();
 }
 
 class ReadsCube {
   public:
-    ReadsCube() {
-        buildReadsCube(*path_);
+    explicit ReadsCube(const std::function<void(CubeBuild&)>& more = nullptr) {
+        buildReadsCube(*path_, more);
         cube_ = std::make_unique<ReadCube>(*path_);
     }
 

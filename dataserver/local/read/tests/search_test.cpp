@@ -114,6 +114,19 @@ TEST(ContextText, NamesCategoriesSoThatTheyAreFoundAgain) {
     EXPECT_EQ(qmdsmvEncodeContext(cube.driver(), cube.number(), nowhere, 0, nullptr, &length), qmds::StatusFailed);
 }
 
+TEST(ContextText, KeepsNamesOfAnyLength) {
+    const std::string name(5000, 'b');
+    ReadsCube cube([&](CubeBuild& build) {
+        constexpr auto Category = static_cast<std::uint16_t>(qmds::ObjectKind::Category);
+        build.done(qmdsmvUpdateText(build.driver(), build.connection(), Category, Year2024, 0, name.c_str()));
+    });
+    QmdsId found = 0;
+    std::uint16_t count = 0;
+    const auto text = encode(cube, {Year2024, 0});
+    EXPECT_EQ(cube.errorOf(qmdsmvDecodeContext, text.c_str(), 1, &found, &count), Error::None);
+    EXPECT_EQ(found, Year2024);
+}
+
 // Every read, of a cube whose records name each other at random.
 TEST(Reads, EndInDamagedCubes) {
     std::mt19937 random(5);
