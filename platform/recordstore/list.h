@@ -69,6 +69,18 @@ class List {
         edit(member).*links_ = {};
     }
 
+    // Puts all members in this order.
+    void arrange(Ref<Head> owner, const std::vector<Ref<Member>>& order) const {
+        for (std::size_t i = 0; i < order.size(); ++i) {
+            const Ref<Member> next = order[i + 1 == order.size() ? 0 : i + 1];
+            const Ref<Member> previous = i == 0 ? order.back() : order[i - 1];
+            const Links<Member>& links = (*order[i]).*links_;
+            if (links.next != next || links.previous != previous) edit(order[i]).*links_ = {next, previous};
+        }
+        const Ref<Member> last = order.empty() ? Ref<Member>() : order.back();
+        if (this->last(owner) != last) edit(owner).*last_ = last;
+    }
+
     // A range over the members. The current member may be removed or dropped meanwhile, the following one may not.
     class Range {
       public:

@@ -218,6 +218,10 @@ class Savepoint {
     std::uint32_t serial_;  // 0 when ended
 };
 
+// Grows whenever records change without their owner's doing: by undo, or because another store is current. What is
+// cached about records is good while this stays the same.
+std::uint64_t undoCount();
+
 // One open store. Its changes live in memory until commit() writes them to the file in one synced transaction.
 //
 // The store opened last is the current one; when it closes, the one before it is current again.

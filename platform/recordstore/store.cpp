@@ -16,6 +16,8 @@ std::vector<StoreData*>& openStores() {
     return stores;
 }
 
+std::uint64_t timesUndone = 0;
+
 void showPages() {
     if (openStores().empty())
         detail::pages = {};
@@ -41,6 +43,10 @@ TypeId typeOf(const Page& page) {
     return type;
 }
 
+std::uint64_t undoCount() {
+    return timesUndone;
+}
+
 void detail::refuse(Number number, const char* doing) {
     const char* reason = number == 0 ? "it is none" : "it no longer exists or is of another kind";
     throw EngineFailure{FailureKind::Message, 0,
@@ -59,6 +65,7 @@ StoreData& StoreData::current() {
 
 StoreData::StoreData() : pages{&noPage}, tags(0, TextHash{this}, TextEqual{this}), tables(allIndexes().size()) {
     openStores().push_back(this);
+    ++timesUndone;
     showPages();
 }
 
@@ -66,6 +73,7 @@ StoreData::~StoreData() {
     for (Page* page : pages)
         if (page != &noPage) ::operator delete(page);
     std::erase(openStores(), this);
+    ++timesUndone;
     showPages();
 }
 
@@ -206,6 +214,7 @@ StoreData::Change StoreData::apply(Change change) {
 }
 
 void StoreData::undoTo(std::size_t position) {
+    if (log_.size() > position) ++timesUndone;
     while (log_.size() > position) {
         Change back = apply(std::move(log_.back()));
         log_.pop_back();
@@ -266,6 +275,7 @@ void StoreData::markCommitted() {
 }
 
 void StoreData::backOut() {
+    ++timesUndone;
     undoTo(committedAt_);
     while (!toCommit_.empty()) {
         apply(std::move(toCommit_.back()));

@@ -31,10 +31,9 @@ struct CategoryFlags {
     std::uint32_t blanks : 1 = 0;
     std::uint32_t truncated : 1 = 0;
     std::uint32_t hideValue : 1 = 0;
-    std::uint32_t childrenSorted : 1 = 0;
     std::uint32_t marked : 1 = 0;       // a passing mark of one operation
     std::uint32_t hasSideData : 1 = 0;  // something lies beside it by its id: deletion must look
-    std::uint32_t spare : 8 = 0;
+    std::uint32_t spare : 9 = 0;
 };
 
 struct CategoryLink;
@@ -64,11 +63,10 @@ inline const Index<Category> categoriesByCode([](Ref<Category> category) {
 struct CategoryLink {
     Ref<Category> parent;
     Ref<Category> child;
-    Tag order;                 // the value that sorts the child below this parent
-    std::uint8_t storage = 5;  // how order values compare on this drill path
+    Tag order;  // the value that sorts the child below this parent
     Links<CategoryLink> inParent;
     Links<CategoryLink> inChild;
-    ROOT_RECORD(CategoryLink, parent, child, order, storage, inParent, inChild)
+    ROOT_RECORD(CategoryLink, parent, child, order, inParent, inChild)
 };
 inline constexpr List parentsOf{&Category::parents, &CategoryLink::inChild};
 

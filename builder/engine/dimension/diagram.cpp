@@ -18,4 +18,12 @@ void deleteDiagrams() {
     }
 }
 
+void DiagramObserver::categoryAdded(Ref<CategoryLink>) {}
+void DiagramObserver::categoryRemoved(Ref<CategoryLink>) {}
+void DiagramObserver::categoryDeleted(Ref<Category>) {}
+void DiagramObserver::categoryChanged(Ref<Category>) {}
+void DiagramObserver::childrenSorted(Ref<Category>) {}
+void DiagramObserver::levelsChanged(Ref<Dimension>) {}
+void DiagramObserver::levelDeleted(Ref<Level>) {}
+
 }  // namespace engine

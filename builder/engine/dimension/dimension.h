@@ -86,7 +86,6 @@ Ref<Association> DimensionNextAssociation(Ref<Dimension> dimension, Ref<Associat
 void DimensionRemoveAssociation(Ref<Dimension> dimension, Ref<Association> association);
 Ref<Association> DimensionGetAssociationforDataSource(Ref<Dimension> dimension, Ref<Source> source,
                                                       AssociationRole role);
-bool MeasureIsRegular(Ref<Object> object);  // it has a source column of its own
 
 Ref<Visual> DimensionPSCreate();
 Ref<Visual> DimensionLWCreate();

@@ -28,10 +28,9 @@ struct DrillPart : ParentPart {
     std::uint32_t yearStart = 0;                     // YYYYMMDD
     std::uint32_t earliestDate = 0, latestDate = 0;  // that the path's date categories cover
     Ref<Level> firstLevel;
-    Ref<Level> keyLevel;  // the first that is a key level
     Links<DrillPart> inRoot;
     RECORD(DrillPart, ParentPart, primary, calendar, partialWeek, extraWeek, weekStart, yearStart, earliestDate,
-           latestDate, firstLevel, keyLevel, inRoot)
+           latestDate, firstLevel, inRoot)
 };
 
 // The part of a category of kind Root.
@@ -68,8 +67,7 @@ Ref<Category> DrillMapCreate(ObjectId id, Ref<Category> parent, Ref<Level> level
 void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level);
 MessageId DrillSetPrimary(Ref<Category> drillPath);
 MessageId DrillDelete(Ref<Category> drillPath);
-// Lets package sources follow when a path gains or loses its name beside the dimension's.
-void refreshDrillLabels(Ref<Dimension> dimension, std::string_view before);
+// How package sources know it: the dimension's name, with its own when there are others beside it.
 std::string drillLabel(Ref<Category> drillPath);
 
 // ---- The calendar of a drill path

@@ -26,6 +26,14 @@ enum class DateFunction : std::uint8_t {
 };
 enum class DateGeneration : std::uint8_t { Undefined, Default, All, Need, None };
 enum class LevelStatus : std::uint8_t { None, Shown, Clipped, Suppressed };
+enum class SortDirection : std::uint8_t { None, Descending, Ascending };
+// Where the order values of a level's categories come from on a drill path.
+enum class OrderFrom : std::uint8_t {
+    Nothing,
+    Label,  // by the model's default; the source value when there is none
+    SourceValue,
+    Column,  // an order-by column, read with the data
+};
 
 struct Measure;
 struct Query;
@@ -34,12 +42,12 @@ enum class AssociationType : std::uint8_t;
 // One for each drill path that a level lies on.
 struct DrillMembership {
     Ref<Category> drillPath;
-    bool ordered = false;
-    std::uint8_t storage = 5;  // how order values compare on this path; 5: no order is set
-    std::uint8_t direction = 0;
+    OrderFrom orderFrom = OrderFrom::Nothing;
+    std::uint8_t storage = 5;  // how order values compare on this path: 2 to 4 as numbers, else as texts
+    SortDirection direction = SortDirection::None;
     bool reorderPending = false;
     Links<DrillMembership> links;
-    ROOT_RECORD(DrillMembership, drillPath, ordered, storage, direction, reorderPending, links)
+    ROOT_RECORD(DrillMembership, drillPath, orderFrom, storage, direction, reorderPending, links)
 };
 
 struct Level : Object {
@@ -148,8 +156,8 @@ std::string LevelGetOrderByColumnName(Ref<Level> level, Ref<Category> drillPath 
 // ---- Rules for all of its categories
 
 MessageId LevelSetUnique(Ref<Level> level, bool unique);
-std::uint8_t LevelSortFlag(Ref<Level> level, Ref<Category> drillPath);  // 0: not sorted, 1 ascending, 2 descending
-MessageId LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, std::uint8_t direction);
+SortDirection LevelSortFlag(Ref<Level> level, Ref<Category> drillPath);  // None without an order-by column
+MessageId LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction);
 std::uint8_t LevelStoreType(Ref<Level> level, Ref<Category> drillPath);  // 1 and 5 compare texts, 2 to 4 numbers
 void LevelSetStoreType(Ref<Level> level, Ref<Category> drillPath, std::uint8_t type);
 void LevelSetDefaultOrdering();  // of all levels, after the model's setting changed
@@ -161,10 +169,12 @@ ObjectId LevelShareUniqueId(Ref<Level> level);
 
 // ---- Life cycle. A new or moved level lies on all drill paths of its neighbour, or on the one given.
 
-Ref<Level> LevelCreateBefore(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
-Ref<Level> LevelCreateAfter(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
-Ref<Level> LevelCreateBeforeInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target);
-Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target);
+// Null with the session's error when it can't be made.
+Ref<Level> LevelCreateBefore(ObjectId id, Ref<Level> target);
+Ref<Level> LevelCreateAfter(ObjectId id, Ref<Level> target);
+// Without a neighbour it is the first or the last of the path.
+Ref<Level> LevelCreateBeforeInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
+Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
 MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position = LastPosition);
 MessageId LevelMoveBefore(Ref<Level> level, Ref<Level> target);
 MessageId LevelMoveAfter(Ref<Level> level, Ref<Level> target);
@@ -174,7 +184,8 @@ MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Categor
 Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below);
 MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath);
 MessageId LevelDelete(Ref<Level> level);
-// Deletes the categories of a level. `keepKeyKids`: what hangs below them moves up.
+// Deletes the categories of a level with what hangs below them. `keepKeyKids`: unless no source feeds the level, so
+// that they only group what is below; that moves up.
 MessageId LevelPurge(Ref<Level> level, bool keepKeyKids);
 // Date levels lose their categories when the calendar changes.
 MessageId LevelDeleteDates(Ref<Level> level);

@@ -29,6 +29,8 @@ Ref<Level> DimensionCurrentTimeLevel(Ref<Dimension> dimension);
 MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension);
 // The same once, when the operation ends.
 MessageId setRelativeTimesLater(Ref<Dimension> dimension);
+// Writes the labels of a level's categories anew, after its date format changed.
+void relabelDates(Ref<Level> level);
 // After a build: `latest` is the latest date category that a row used.
 MessageId followCurrentPeriod(Ref<Dimension> dimension, Ref<Category> latest);
 

@@ -33,8 +33,15 @@ class TreeWalk {
     void skipChildren() { skip_ = true; }  // of the category that came last
 
   private:
+    struct Step {
+        Ref<Category> parent;
+        Ref<CategoryLink> link, following;
+    };
+    Ref<CategoryLink> following(const Step& step) const;
+    Ref<Category> go(Ref<Category> parent, Ref<CategoryLink> link);
+
     Ref<Category> top_;
-    std::vector<Ref<CategoryLink>> path_;  // to the category that came last
+    std::vector<Step> path_;  // to the category that came last
     bool begun_ = false, skip_ = false;
 };
 
@@ -69,7 +76,7 @@ MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category);
 struct CategoryPlace {
     Ref<Category> parent;
     Ref<Level> level;
-    Ref<Category> before;  // none: last
+    Ref<Category> before{};  // none: last
 };
 // A leaf or parent, as its level has levels below. An empty code gives the id. Null with the session's error when the
 // source value is taken.
@@ -89,8 +96,8 @@ MessageId ParentDeleteKids(Ref<Category> category);
 MessageId ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth);
 void CategoryUnlinkParent(Ref<Category> category, Ref<Category> parent);
 void ParentSortKids(Ref<Category> parent);
-// Sorts once, when the operation ends.
-void sortChildrenLater(Ref<Category> parent);
+// Sorts the children of a parent once, when the operation ends, if this one isn't in its place.
+void keepSorted(Ref<CategoryLink> link);
 MessageId ParentChangeToMainLevels(Ref<Category> subDimensionDrill, Ref<Category> category);
 // Takes a category to the level of the same depth on another drill path, with all below it.
 MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath);

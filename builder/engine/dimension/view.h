@@ -41,7 +41,11 @@ inline constexpr List viewsOf{&Dimension::views, &View::links};
 ViewStatus statusIn(Tag statuses, unsigned viewIndex);
 void setStatusIn(Tag& field, unsigned viewIndex, ViewStatus status);  // of a record that is being edited
 
-// A change of many categories alike: the next statuses are worked out once for each different set that comes by.
+// Whether a category is the apex of a view.
+bool hasApex(Tag statuses);
+
+// A change of many categories alike, within one operation: the next statuses are worked out once for each different set
+// that comes by.
 class StatusChange {
   public:
     using Next = std::function<ViewStatus(ViewStatus)>;
@@ -68,9 +72,9 @@ class StatusChange {
     std::unordered_map<Number, Tag> known_;  // each holds a share
 };
 
-// What a child has of its own in a view in which its parent has this status.
+// What a child gets in a view in which its parent has this status; Shown: it has its own.
 ViewStatus inheritedStatus(ViewStatus parent);
-// Gives a new category what its parent's statuses imply, in all views.
+// Gives a new category what the statuses of its parent and its level imply, in all views.
 void inheritStatuses(Ref<Category> category, Ref<Category> parent);
 
 ViewStatus CategoryViewStatus(Ref<Category> category, unsigned viewIndex);
@@ -98,6 +102,7 @@ MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user);
 void ViewSetUserMark(Ref<View> view, bool mark);  // for the text model
 MessageId ViewDelete(Ref<View> view);
 void ViewRemove(Ref<View> view);  // without questions; what used it sees all categories
+void dropView(Ref<View> view);    // the same with its dimension: the categories go too
 Ref<Visual> ViewLWCreate();
 void ViewLWDelete(Ref<Visual> list);
 

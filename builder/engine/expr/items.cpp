@@ -47,6 +47,7 @@ Ref<ItemObject> itemOf(Ref<Object> object) {
     fields.object = object->id;
     ItemSetIdent(item, ObjectGetNameEx(object), object->type == ObjectType::Category ? object->name.view() : "");
     itemObjects.add(item);
+    markSideData(object->id);
     return item;
 }
 

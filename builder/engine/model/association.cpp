@@ -23,6 +23,13 @@ MessageId checkOwner(Ref<Object> owner) {
     return owner && checkSource ? checkSource(owner) : MessageId::None;
 }
 
+// Its owner's family may have to follow.
+void tellOwner(Ref<Association> association) {
+    const Ref<Object> owner = UniqueObject(association->owner);
+    const auto& changed = familyOf(owner).associationChanged;
+    if (owner && changed) changed(owner, association);
+}
+
 }  // namespace
 
 std::uint32_t AssociationGetRole(ObjectType owner) {
@@ -83,21 +90,21 @@ AssociationType AssociationTypeOf(Ref<Association> association) {
 }
 
 void AssociationSetRole(Ref<Association> association, AssociationRole role) {
-    change(association, &Association::role, role);
+    if (change(association, &Association::role, role)) tellOwner(association);
 }
 void AssociationSetType(Ref<Association> association, AssociationType type) {
-    change(association, &Association::kind, type);
+    if (change(association, &Association::kind, type)) tellOwner(association);
 }
 void AssociationSetContext(Ref<Association> association, Ref<Object> context) {
     context = AssociationCorrectOrderByContext(association, context);
-    change(association, &Association::context, ObjectUniqueId(context));
+    if (change(association, &Association::context, ObjectUniqueId(context))) tellOwner(association);
 }
 
 std::string AssociationGetObjectReferenceName(Ref<Association> association) {
     return association ? association->reference.str() : std::string();
 }
 void AssociationSetObjectReferenceName(Ref<Association> association, std::string_view name) {
-    changeName(association, &Association::reference, name);
+    if (changeName(association, &Association::reference, name)) tellOwner(association);
 }
 std::string AssociationGetLabel(Ref<Association> association) {
     return association ? association->label.str() : std::string();
@@ -182,6 +189,7 @@ Ref<Association> ApplicationNextAssociation(Ref<Association> previous) {
 void UniqueLinkAssociation(ObjectId owner, Ref<Association> association) {
     edit(association).owner = owner;
     associationsOf.addLast(makeSideRecord<AssociationBlock>(owner), association);
+    tellOwner(association);
 }
 
 void UniqueRemoveAssociation(ObjectId owner, Ref<Association> association) {
@@ -189,6 +197,7 @@ void UniqueRemoveAssociation(ObjectId owner, Ref<Association> association) {
     if (!block) return;
     associationsOf.remove(block, association);
     if (associationsOf.empty(block)) dropSideRecord<AssociationBlock>(owner);
+    tellOwner(association);
 }
 
 }  // namespace engine

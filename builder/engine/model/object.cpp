@@ -12,7 +12,6 @@
 namespace engine {
 namespace {
 
-constexpr std::size_t LongestName = 255;
 constexpr std::size_t LongestDescription = 3999;
 constexpr ObjectId LastId = 4'294'967'294u;
 
@@ -177,8 +176,16 @@ Ref<Object> ObjectNextObject(Ref<Object> previous) {
     return recordstore::nextRecord<Object>(previous);
 }
 
+void markSideData(ObjectId object) {
+    const Ref<Category> category = as<Category>(UniqueObject(object));
+    if (category && !category->flags.hasSideData) edit(category).flags.hasSideData = 1;
+}
+
 void deleteObject(Ref<Object> object) {
-    if (const ObjectId id = object->id) {
+    const Ref<Category> category = as<Category>(object);
+    if (category && !category->flags.hasSideData) {
+        objectsById.remove(object);
+    } else if (const ObjectId id = object->id) {
         while (const Ref<Report> report = ObjectNextReport(object, {})) ObjectRemoveReport(report);
         UniqueSetPartition(id, 0);
         dropSideRecord<Description>(id);

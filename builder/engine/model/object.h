@@ -179,6 +179,8 @@ struct DrillThroughLimit {
 
 // ---- Names
 
+inline constexpr std::size_t LongestName = 255;  // in bytes
+
 // A name as it is kept: without blanks at its end, and cut to 255 bytes at a character.
 std::string NormalizeName(std::string_view text);
 // Double quotes become single ones in a text that holds both: the model's text format has no other way to write it.
@@ -235,6 +237,8 @@ template <class T>
 Ref<T> sideRecordOf(ObjectId object) {
     return sideRecords<T>.find({0, object});
 }
+// Tells a category that something lies beside it, so that deleting an ordinary one needs no search.
+void markSideData(ObjectId object);
 // The object's record, made when it is missing.
 template <class T>
 Ref<T> makeSideRecord(ObjectId object) {
@@ -242,6 +246,7 @@ Ref<T> makeSideRecord(ObjectId object) {
     const Ref<T> record = make<T>();
     edit(record).object = object;
     sideRecords<T>.add(record);
+    markSideData(object);
     return record;
 }
 template <class T>

@@ -81,14 +81,22 @@ void VisualSetPaint(Ref<Visual> visual, Paint paint) {
 }
 
 Ref<Visual> windowOf(VisualKind kind) {
-    const Ref<Application> model = session().application;
-    for (Ref<Visual> visual : modelVisuals.of(model))
+    for (Ref<Visual> visual : modelVisuals.of(session().application))
         if (visual->kind == kind) return visual;
+    return addWindow(kind);
+}
+
+Ref<Visual> addWindow(VisualKind kind) {
     const Ref<Visual> visual = make<Visual>();
     edit(visual).kind = kind;
     edit(visual).paint = Paint::StructureChanged;
-    modelVisuals.addLast(model, visual);
+    modelVisuals.addLast(session().application, visual);
     return visual;
+}
+
+void removeWindow(Ref<Visual> visual) {
+    modelVisuals.remove(session().application, visual);
+    drop(visual);
 }
 
 void repaintVisuals(VisualKind kind, Paint paint) {

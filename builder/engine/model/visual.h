@@ -73,6 +73,9 @@ void VisualSetPaint(Ref<Visual> visual, Paint paint);
 
 // The window of this kind: there is at most one in a model. Made when it is missing.
 Ref<Visual> windowOf(VisualKind kind);
+// Another list window, and its end.
+Ref<Visual> addWindow(VisualKind kind);
+void removeWindow(Ref<Visual> visual);
 // Marks all windows of a kind.
 void repaintVisuals(VisualKind kind, Paint paint);
 

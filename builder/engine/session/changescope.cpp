@@ -70,4 +70,15 @@ bool ChangeScope::asked(MessageId question) {
     return pending.depth != 0 && !pending.asked.insert(question).second;
 }
 
+MessageId allOrNothing(const std::function<MessageId()>& operation) {
+    return guarded([&operation] {
+        Savepoint savepoint;
+        ChangeScope scope;
+        if (const MessageId error = operation(); error != MessageId::None) return error;
+        if (const MessageId error = scope.finish(); error != MessageId::None) return error;
+        savepoint.keep();
+        return MessageId::None;
+    });
+}
+
 }  // namespace engine

@@ -42,6 +42,15 @@ class ChangeScope {
     bool finished_ = false;
 };
 
+// One operation on the model, which is done whole or not at all: a failure leaves the model as it was.
+MessageId allOrNothing(const std::function<MessageId()>& operation);
+// The same for an operation that makes a record; null when it failed, with the session's error.
+template <class T>
+Ref<T> madeOrNothing(const std::function<MessageId(Ref<T>& made)>& operation) {
+    Ref<T> made;
+    return allOrNothing([&] { return operation(made); }) == MessageId::None ? made : Ref<T>();
+}
+
 // No update notes are written while it lives.
 class SuppressUpdates : Switched<bool> {
   public:

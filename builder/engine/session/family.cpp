@@ -51,4 +51,19 @@ const ModelFormat* modelFormat(std::string_view extension) {
     return nullptr;
 }
 
+void tellAdded(Ref<Object> object) {
+    for (const Family& family : families())
+        if (family.objectAdded) family.objectAdded(object);
+}
+void tellLeaves(Ref<Object> object) {
+    for (const Family& family : families())
+        if (family.objectLeaves) family.objectLeaves(object);
+}
+MessageId tellLevelsChanged(Ref<Object> dimension) {
+    for (const Family& family : families())
+        if (family.levelsChanged)
+            if (const MessageId error = family.levelsChanged(dimension); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
 }  // namespace engine

@@ -24,6 +24,12 @@ struct Family {
     std::function<MessageId(Ref<Object> owner, Ref<Object> object, std::string_view name)> checkName{};
     std::function<void(Ref<Object> owner, Ref<Association> association)> removeAssociation{};
     std::function<MessageId(Ref<Object> owner)> checkSource{};  // after its associations changed
+    std::function<void(Ref<Object> owner, Ref<Association> association)> associationChanged{};
+
+    // What happens to dimensions, levels, views and measures, for the families that refer to them.
+    std::function<void(Ref<Object> object)> objectAdded{};
+    std::function<void(Ref<Object> object)> objectLeaves{};           // it is about to be deleted
+    std::function<MessageId(Ref<Object> dimension)> levelsChanged{};  // or the columns that feed them
 
     // Steps in the life of session and model, lower orders first.
     int order = 0;
@@ -45,6 +51,10 @@ class FamilyRow {
 const std::list<Family>& families();
 // The row of an object's family; an empty one when its family isn't there.
 const Family& familyOf(Ref<Object> object);
+
+void tellAdded(Ref<Object> object);
+void tellLeaves(Ref<Object> object);
+MessageId tellLevelsChanged(Ref<Object> dimension);
 
 // A file format of models beside the store's own, by its extension.
 struct ModelFormat {

@@ -191,6 +191,10 @@ bool ProgressBoxOpen() {
     return false;
 }
 
+bool ProgressBoxIsOpen() {
+    return progress.has_value();
+}
+
 void ProgressBoxClose() {
     if (!progress) return;
     callHost(host().progress, false, ProgressEvent::Close);

@@ -67,6 +67,7 @@ struct PrGrssDetails {
 const PrGrssDetails& GetPrGrssDetails();
 
 bool ProgressBoxOpen();
+bool ProgressBoxIsOpen();
 void ProgressBoxClose();
 MessageId progressStart(ProgressCounter counter, std::uint32_t total);
 MessageId progressStep(ProgressCounter counter);

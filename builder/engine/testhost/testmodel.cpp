@@ -2,11 +2,20 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "builder/engine/session/engine.h"
 #include "builder/language/preferences.h"
 
 namespace engine {
+namespace {
+
+// Tests save and commit a lot, and need no disk for it: in memory nobody waits for one.
+[[maybe_unused]] const bool filesInMemory = [] {
+    return std::filesystem::is_directory("/dev/shm") && ::setenv("TMPDIR", "/dev/shm", 0) == 0;
+}();
+
+}  // namespace
 
 TestModel::TestModel(bool empty) {
     language::GetMainPreferences().LoadPreferences();

@@ -1,0 +1,89 @@
+// Making categories one by one, as a user or a program does.
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+
+namespace engine {
+namespace {
+
+// What stands in a new date category until its date is typed.
+std::string_view dateTemplate(DateFunction function) {
+    switch (function) {
+        case DateFunction::Undefined:
+        case DateFunction::None:
+            return {};
+        case DateFunction::Year:
+        case DateFunction::LunarYear:
+            return DateTemplates[0];
+        case DateFunction::Month:
+            return DateTemplates[1];
+        default:
+            return DateTemplates[2];
+    }
+}
+
+// The level of a new category for which none was named: the lowest of the root.
+MessageId lowestLevel(Ref<Category> parent, Ref<Level>& level) {
+    const Ref<Category> root = CategoryRoot(parent);
+    const Ref<Level> leaves = RootLeafLevel(root);
+    const std::uint32_t paths = parent->level ? LevelDrillCount(parent->level) : 1;
+    if (leaves && paths != LevelDrillCount(leaves)) return MessageId::ParentAboveConvergence;
+    level = leaves && leaves != parent->level ? leaves : RootCreateLeafLevel(root);
+    return level ? MessageId::None : session().error;
+}
+
+MessageId create(const NewCategory& wanted, Ref<Category>& made) {
+    const Ref<Category> parent = wanted.parent;
+    if (!parent) return MessageId::CannotCreateObject;
+    if (parent->flags.calculated) return MessageId::CalculatedWithRegularDescendants;
+    if (parent->kind == CategoryKind::Root) {
+        const Ref<Level> meeting =
+            wanted.level ? wanted.level
+            : RootDrillCount(parent) == 0
+                ? Ref<Level>()
+                : DrillLastLevel(wanted.drillPath ? wanted.drillPath : childrenOf.last(parent->part)->child);
+        made = DrillCreate(wanted.id, parent, meeting, wanted.sibling);
+        if (!made) return session().error;
+        return wanted.code.empty() ? MessageId::None : CategorySetCode(made, wanted.code);
+    }
+    if (parent->kind == CategoryKind::Special) return ProgramError(301);
+    if (parent->kind == CategoryKind::Leaf) {
+        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+        if (parent->dimension->time) setRelativeTimesLater(parent->dimension);
+    }
+
+    Ref<Level> level = wanted.level;
+    if (!level)
+        if (const MessageId error = lowestLevel(parent, level); error != MessageId::None) return error;
+    const std::string_view date = dateTemplate(level->dateFunction);
+    const std::string code = NormalizeName(wanted.code);
+    made = makeCategory({parent, level, wanted.sibling}, date, code, wanted.id);
+    if (!made) return session().error;
+    if (level->unique && date.empty())
+        if (const MessageId error = setSourceValue(made, made->name.view()); error != MessageId::None) return error;
+    if (const MessageId error = inheritShare(made); error != MessageId::None) return error;
+
+    const Ref<Category> below = drillPathBelow(parent);
+    for (Ref<DrillMembership> place : membershipsOf.of(level)) {
+        const Ref<Category> drillPath = place->drillPath;
+        const bool there = drillPath == below || (parent->level && LevelOnDrill(parent->level, drillPath));
+        if (!there)
+            if (const MessageId error = ParentLinkCategory(drillPath, made); error != MessageId::None) return error;
+    }
+    const Ref<CategoryLink> first = parentsOf.first(made);
+    keepSorted(first);
+    DiagramObserver::categoryAdded(first);
+    noteChanged(made);
+    repaintCategories();
+    return MessageId::None;
+}
+
+}  // namespace
+
+Ref<Category> CategoryCreate(const NewCategory& settings) {
+    return madeOrNothing<Category>([&settings](Ref<Category>& made) { return create(settings, made); });
+}
+
+}  // namespace engine

@@ -1,0 +1,166 @@
+// Deleting categories with all that hangs on them.
+#include <optional>
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/categoryset.h"
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/session/progress.h"
+
+namespace engine {
+namespace {
+
+// One action of the user, which may delete many categories.
+struct Action {
+    int depth = 0;
+    bool apexesMayMove = false;  // the user was asked and agreed
+    std::uint32_t deleted = 0;
+};
+Action action;
+
+constexpr std::uint32_t DeletionsBetweenPolls = 64;
+
+MessageId moveApexes(Ref<Category> category) {
+    for (Ref<View> view : viewsOf.of(category->dimension)) {
+        if (view->apex != category) continue;
+        const Ref<Category> parent = CategoryPrimaryParent(category);
+        if (!action.apexesMayMove) {
+            language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(category),
+                                                        DimensionGetName(category->dimension), view->name.str());
+            if (Message_PutMessage(MessageId::DeleteApexOfView, category, Answer::Yes) != Answer::Yes)
+                return MessageId::UpdateCancelled;
+            action.apexesMayMove = true;
+        }
+        if (const MessageId error = ViewSetApex(view, {}); error != MessageId::None) return error;
+        language::Message_SetSubstitutionParameters(view->name.str(), DimensionGetName(category->dimension),
+                                                    CategoryGetLabelOrCode(view->apex ? view->apex : parent));
+        Message_PutMessage(MessageId::ApexMoved, view);
+    }
+    return MessageId::None;
+}
+
+MessageId deleteCubesOn(Ref<Category> category) {
+    for (Ref<CubeDefinition> definition : modelCubes.of(session().application)) {
+        const Ref<CubeGroup> group = as<CubeGroup>(definition);
+        const Ref<Cube> cube = group ? cubesByCategory.find({group, category.number}) : Ref<Cube>();
+        if (!cube) continue;
+        language::Message_SetSubstitutionParameters(group->name.str());
+        if (category->flags.keyOrphanage) {
+            Message_PutMessage(MessageId::GroupHasKeyOrphanageCubes, group);
+        } else if (!ChangeScope::asked(MessageId::DeleteCubesOfGroup) &&
+                   Message_PutMessage(MessageId::DeleteCubesOfGroup, group, Answer::Yes) != Answer::Yes) {
+            return MessageId::Cancelled;
+        }
+        cubesByCategory.remove(cube);
+        cubesOf.remove(group, cube);
+        noteDeleted(cube);
+        deleteObject(cube);
+    }
+    return MessageId::None;
+}
+
+// What lies beside a category, or names it.
+MessageId releaseOthers(Ref<Category> category) {
+    const Ref<Dimension> dimension = category->dimension;
+    if (dimension->currentPeriod == category) edit(dimension).currentPeriod = {};
+    if (dimension->defaultCategory == category->id) edit(dimension).defaultCategory = 0;
+    if (category->flags.orphanage || category->flags.keyOrphanage)
+        for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
+    if (hasApex(category->statuses))
+        if (const MessageId error = moveApexes(category); error != MessageId::None) return error;
+    if (category->level && !modelCubes.empty(session().application))
+        if (const MessageId error = deleteCubesOn(category); error != MessageId::None) return error;
+    if (category->flags.hasSideData) {
+        removeAllocations(category->id);
+        releaseCalculations(category);
+    }
+    if (category->kind == CategoryKind::Special)
+        if (const Ref<RelativeTime> time = relativeTimes.find({0, category->id})) TimeDelete(time);
+    DiagramObserver::categoryDeleted(category);
+    return MessageId::None;
+}
+
+// Whether a child stays when this parent goes.
+bool staysBelowOthers(Ref<CategoryLink> link) {
+    const Ref<Category> orphanage = link->parent->part->keyOrphanage;
+    if (link->child == orphanage) return false;
+    for (Ref<CategoryLink> other : parentsOf.of(link->child))
+        if (other != link && (CategoryPrimary(other->parent) || !CategoryPrimary(link->child))) return true;
+    return false;
+}
+
+}  // namespace
+
+void noteDeleted(Ref<Object> object) {
+    ObjectNoteUpdate(object, UpdateAction::Delete);
+}
+
+CategoryDeletions::CategoryDeletions() {
+    ++action.depth;
+}
+CategoryDeletions::~CategoryDeletions() {
+    if (--action.depth == 0) action = {};
+}
+
+MessageId eraseChildren(Ref<Category> category) {
+    if (!category->part) return MessageId::None;
+    while (const Ref<CategoryLink> link = childrenOf.last(category->part)) {
+        // A regular member of a special only leaves it.
+        const bool member = category->kind == CategoryKind::Special && CategoryPrimary(link->child);
+        if (member || staysBelowOthers(link))
+            unlinkNoted(link);
+        else if (const MessageId error = erase(link->child); error != MessageId::None)
+            return error;
+    }
+    return MessageId::None;
+}
+
+MessageId erase(Ref<Category> category) {
+    const CategoryDeletions deletions;
+    if (++action.deleted % DeletionsBetweenPolls == 0 && CheckAbortRequest()) return MessageId::Cancelled;
+    // While it still has its place: what rests on it looks around there.
+    if (const MessageId error = releaseOthers(category); error != MessageId::None) return error;
+    if (const MessageId error = eraseChildren(category); error != MessageId::None) return error;
+    if (category->kind == CategoryKind::Drill)
+        if (const MessageId error = releaseDrillPath(category); error != MessageId::None) return error;
+    if (category->kind == CategoryKind::Root) {
+        const Ref<RootPart> root = rootPart(category);
+        rootsOf.remove(category->dimension, root);
+    }
+    noteDeleted(category);
+    forget(category);
+    return MessageId::None;
+}
+
+MessageId CategoryDelete(Ref<Category> category) {
+    const Ref<Category> parent = CategoryParent(category);
+    switch (category->kind) {
+        case CategoryKind::Root:
+            if (!parent) return fail(MessageId::CannotDeleteRootCategory);
+            break;
+        case CategoryKind::Drill:
+            if (RootDrillCount(parent) < 2) return fail(MessageId::CannotDeleteOnlyDrillPath);
+            return DrillDelete(category);
+        default:
+            break;
+    }
+    return allOrNothing([=] {
+        if (!isBelowRelativeTime(category))
+            if (const MessageId error =
+                    ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);
+                error != MessageId::None)
+                return error;
+        // Without a source, a level only groups what lies below it.
+        if (category->kind == CategoryKind::Parent && !LevelKeyLevel(category->level) && category->part->children)
+            if (const MessageId error = ParentMoveKids(category, CategoryPrimaryParent(category));
+                error != MessageId::None)
+                return error;
+        if (const MessageId error = erase(category); error != MessageId::None) return error;
+        repaintCategories();
+        return MessageId::None;
+    });
+}
+
+}  // namespace engine

@@ -1,0 +1,356 @@
+// Making, checking, changing and deleting dimensions.
+#include <chrono>
+
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/expression.h"
+#include "builder/engine/session/family.h"
+
+namespace engine {
+namespace {
+
+constexpr std::uint32_t LastDate = 99991231;
+
+bool isDate(std::uint32_t date) {
+    using namespace std::chrono;
+    return date <= LastDate &&
+           year_month_day(year(static_cast<int>(date / 10000)), month(date / 100 % 100), day(date % 100)).ok();
+}
+
+bool hasCurrencyTable() {
+    return !modelCurrencyTables.empty(session().application);
+}
+
+bool hasDateLevel(Ref<Dimension> dimension) {
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+        if (level->dateFunction != DateFunction::None) return true;
+    return false;
+}
+
+bool answersYes(MessageId question, Ref<Dimension> dimension) {
+    return Message_PutMessage(question, dimension, Answer::Yes) == Answer::Yes;
+}
+bool answersOk(MessageId question, Ref<Dimension> dimension) {
+    const Answer answer = Message_PutMessage(question, dimension);
+    return answer == Answer::Ok || answer == Answer::Yes;
+}
+
+MessageId makeRoot(Ref<Dimension> dimension) {
+    const Ref<Category> root = RootCreate({}, dimension, dimension->name.view());
+    if (!root) return session().error;
+    edit(dimension).root = root;
+    const Ref<Category> path = DrillCreate(0, root);
+    if (!path) return session().error;
+    edit(path).flags.inclusion = static_cast<std::uint32_t>(Inclusion::Suppress);
+    for (const auto& [kind, name] : {std::pair(ViewKind::AllCategories, MessageId::AllCategoriesView),
+                                     std::pair(ViewKind::OmitDimension, MessageId::OmitDimensionView)}) {
+        const Ref<View> view = ViewCreate(0, dimension, kind);
+        if (!view) return session().error;
+        if (const MessageId error = ViewSetName(view, language::LoadStringT(name)); error != MessageId::None)
+            return error;
+        if (const MessageId error = ViewListLink(view); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+void repaintLists() {
+    for (const VisualKind kind : {VisualKind::CubeSheet, VisualKind::DimensionList, VisualKind::DimensionMap})
+        ChangeScope::repaint(kind, Paint::StructureChanged);
+}
+
+void changeCount(int by) {
+    const Ref<Application> model = session().application;
+    edit(model).dimensionCount += static_cast<std::uint32_t>(by);
+}
+
+}  // namespace
+
+Ref<Dimension> DimensionCreate(ObjectId id) {
+    return madeOrNothing<Dimension>([id](Ref<Dimension>& made) {
+        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddDimension);
+            error != MessageId::None)
+            return error;
+        made = createObject<Dimension>(ObjectType::Dimension, id);
+        if (!made) return session().error;
+        noteChanged(made);
+        return MessageId::None;
+    });
+}
+
+MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool withRoot) {
+    return allOrNothing([=] {
+        if (withRoot)
+            if (const MessageId error = makeRoot(dimension); error != MessageId::None) return error;
+        addAt(modelDimensions, session().application, dimension, position);
+        changeCount(1);
+        tellAdded(dimension);
+        repaintLists();
+        return MessageId::None;
+    });
+}
+
+MessageId DimensionListMove(Ref<Dimension> dimension, unsigned position) {
+    return allOrNothing([=] {
+        modelDimensions.remove(session().application, dimension);
+        addAt(modelDimensions, session().application, dimension, position);
+        repaintLists();
+        ObjectNoteUpdate(dimension, UpdateAction::DimensionList);
+        return MessageId::None;
+    });
+}
+
+// ---- Settings
+
+DimensionSettings dimensionSettings(Ref<Dimension> dimension) {
+    return {.name = DimensionGetName(dimension),
+            .time = DimensionTime(dimension),
+            .manualPeriods = DimensionManualPeriod(dimension),
+            .newCategoriesLocked = DimensionNewCategoriesLocked(dimension),
+            .excludeAutoPartition = DimensionExcludeAutoPartition(dimension),
+            .earliestDate = DimensionLowValue(dimension),
+            .latestDate = DimensionHighValue(dimension),
+            .defaultCategory = CategoryGetCode(DimensionDefaultCategory(dimension))};
+}
+
+MessageId DimensionEditName(Ref<Dimension> dimension, std::string_view text) {
+    const std::string name = NormalizeName(text);
+    if (name.empty()) return fail(MessageId::DimensionNameNeeded);
+    for (Ref<Dimension> other : modelDimensions.of(session().application))
+        if (other != dimension && other->name.view() == name) return fail(MessageId::DimensionNameTaken);
+    const bool renamed = dimension && dimension->name && dimension->name.view() != name;
+    return renamed ? ApplicationCheckIncremental(MessageId::MayInvalidateRenameDimension) : MessageId::None;
+}
+
+MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings) {
+    return guarded([&] {
+        settings.deleteDates = false;
+        if (const MessageId error = DimensionEditName(dimension, settings.name); error != MessageId::None) return error;
+        if (!isDate(settings.earliestDate)) return MessageId::EarliestDateInvalid;
+        if (!isDate(settings.latestDate)) return MessageId::LatestDateInvalid;
+        if (settings.latestDate < settings.earliestDate) return MessageId::DatesReversed;
+        const bool was = dimension->time;
+        if (settings.time && !was && hasCurrencyTable() &&
+            !answersYes(MessageId::DeleteCurrencyWithSecondTime, dimension))
+            return MessageId::SilentCancel;
+        if (settings.time != was && ApplicationHasVirtualCube()) return MessageId::PartitionedNeedsOneTimeDimension;
+        if (!settings.time && was && hasDateLevel(dimension)) {
+            if (!answersOk(MessageId::MakeTimeDimensionRegular, dimension)) return MessageId::SilentCancel;
+            settings.deleteDates = true;
+        }
+        const bool newRange =
+            settings.earliestDate != dimension->earliestDate || settings.latestDate != dimension->latestDate;
+        if (was && settings.time && newRange && DimensionHasCategories(dimension)) {
+            if (!answersOk(MessageId::DateRangeRemovesCategories, dimension)) return MessageId::SilentCancel;
+            settings.deleteDates = true;
+        }
+        if (!settings.defaultCategory.empty() && !DimensionFindCategoryByCatCode(dimension, settings.defaultCategory)) {
+            language::Message_SetSubstitutionParameters(DimensionGetName(dimension));
+            return MessageId::DefaultCategoryNotFound;
+        }
+        return MessageId::None;
+    });
+}
+
+namespace {
+
+void warnOfMissingColumns(Ref<Dimension> dimension) {
+    for (Ref<Association> column; (column = DimensionNextAssociation(dimension, column));) {
+        bool found = column->kind == AssociationType::PackageItem;
+        for (Ref<Source> source : modelSources.of(session().application))
+            found = found || SourceFindElementByAssociation(source, column);
+        if (found) continue;
+        language::Message_SetSubstitutionParameters(DimensionGetName(dimension));
+        Message_PutMessage(MessageId::LevelLabelColumnNotFound, dimension);
+    }
+}
+
+MessageId deleteDates(Ref<Dimension> dimension) {
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+        if (const MessageId error = LevelDeleteDates(level); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+MessageId rankLevels(Ref<Dimension> dimension) {
+    std::uint16_t before = 0;
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level)); before = level->timeRank)
+        if (level->timeRank == 0 && level->dateFunction == DateFunction::None)
+            edit(level).timeRank = static_cast<std::uint16_t>(before + 10);
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+        std::uint16_t rank = level->timeRank;
+        const MessageId error = LevelCheckTimeRank(level, rank, level->dateFunction, {});
+        if (error != MessageId::None && Message_PutMessage(error, level) == Answer::Cancel)
+            return MessageId::SilentCancel;
+    }
+    return MessageId::None;
+}
+
+MessageId makeRegular(Ref<Dimension> dimension) {
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+        if (const MessageId error = LevelDeleteDates(level); error != MessageId::None) return error;
+        if (level->dateFunction != DateFunction::None) change(level, &Level::dateFunction, DateFunction::None);
+    }
+    while (const Ref<RelativeTime> time = relativeTimesOf.first(dimension)) {
+        const Ref<Category> special = TimeCategory(time);
+        if (const MessageId error = special ? erase(special) : (TimeDelete(time), MessageId::None);
+            error != MessageId::None)
+            return error;
+    }
+    return MessageId::None;
+}
+
+// The first thing about the date levels that the user should look at.
+void warnOfDateLevels(Ref<Dimension> dimension) {
+    for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
+        for (Ref<Level> level; (level = DrillNextLevel(path, level));) {
+            const Ref<Level> next = level->next;
+            if (!level->fromSource || level->dateFunction != DateFunction::None || !next ||
+                next->dateFunction == DateFunction::None || next->dateGeneration == DateGeneration::None)
+                continue;
+            language::Message_SetSubstitutionParameters(LevelGetQualifiedName(level));
+            Message_PutMessage(MessageId::LevelWithoutDateFunction, level);
+            return;
+        }
+    for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
+        DateFunction last = DateFunction::None;
+        for (Ref<Level> level; (level = DrillNextLevel(path, level));) {
+            if (level->dateFunction == DateFunction::None) continue;
+            if (level->dateFunction <= last) {
+                Message_PutMessage(MessageId::DateLevelsOutOfOrder, dimension);
+                return;
+            }
+            last = level->dateFunction;
+        }
+    }
+}
+
+}  // namespace
+
+MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings) {
+    return allOrNothing([&] {
+        const bool was = dimension->time;
+        warnOfMissingColumns(dimension);
+        if (settings.time) {
+            if (const MessageId error = rankLevels(dimension); error != MessageId::None) return error;
+        } else if (was) {
+            if (const MessageId error = makeRegular(dimension); error != MessageId::None) return error;
+        }
+        if (settings.deleteDates)
+            if (const MessageId error = deleteDates(dimension); error != MessageId::None) return error;
+        if (settings.time && !was && hasCurrencyTable())
+            if (const MessageId error = CurrencyDeleteAll(); error != MessageId::None) return error;
+
+        DimensionSetName(dimension, settings.name);
+        if (settings.time != was) {
+            edit(dimension).time = settings.time;
+            if (!settings.time) edit(dimension).currentPeriod = {};
+            ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
+        }
+        Dimension& fields = edit(dimension);
+        fields.earliestDate = settings.earliestDate;
+        fields.latestDate = settings.latestDate;
+        fields.manualPeriods = settings.manualPeriods;
+        fields.excludeAutoPartition = settings.excludeAutoPartition;
+        fields.defaultCategory = ObjectUniqueId(DimensionFindCategoryByCatCode(dimension, settings.defaultCategory));
+        levelsChanged(dimension);
+        if (settings.time) warnOfDateLevels(dimension);
+        if (dimension->newCategoriesLocked != settings.newCategoriesLocked) {
+            edit(dimension).newCategoriesLocked = settings.newCategoriesLocked;
+            for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+                change(level, &Level::newCategoriesLocked, settings.newCategoriesLocked);
+        }
+        noteChanged(dimension);
+        ChangeScope::repaint(VisualKind::DimensionMap, Paint::StructureChanged);
+        ChangeScope::repaint(VisualKind::LevelSheet, Paint::NameChanged);
+        return MessageId::None;
+    });
+}
+
+MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings) {
+    const MessageId error = DimensionVerify(dimension, settings);
+    return error == MessageId::None ? DimensionUpdate(dimension, settings) : error;
+}
+
+MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period) {
+    if (!dimension || dimension->currentPeriod == period) return MessageId::None;
+    if (period && !CategoryPrimary(period)) return fail(MessageId::CurrentPeriodIsSpecial);
+    return allOrNothing([=] {
+        const Ref<Category> before = dimension->currentPeriod;
+        edit(dimension).currentPeriod = period;
+        ChangeScope::repaint(VisualKind::DimensionSheet, Paint::NameChanged);
+        for (const Ref<Object> object : {Ref<Object>(before), Ref<Object>(period), Ref<Object>(dimension)})
+            if (object) noteChanged(object);
+        return setRelativeTimesLater(dimension);
+    });
+}
+
+MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column) {
+    return allOrNothing([&] {
+        const Ref<Category> path = RootFirstDrill(DimensionRoot(dimension));
+        const Ref<Level> last = DrillLastLevel(path);
+        if (!last) return MessageId::None;
+        std::vector<Ref<Category>> leaves;
+        TreeWalk walk(path);
+        while (const Ref<Category> category = walk.next())
+            if (category->level != last && CategoryKidCount(category) == 0 && category->level)
+                leaves.push_back(category);
+        KeysAside keys;
+        for (const Ref<Category> leaf : leaves) {
+            keys.takeParents(leaf);
+            leaveLevel(leaf);
+            enterLevel(leaf, last);
+            if (leaf->kind == CategoryKind::Parent)
+                if (const MessageId error = changeKind(leaf, CategoryKind::Leaf); error != MessageId::None)
+                    return error;
+        }
+        if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+        const Ref<Association> source = AssociationCreate(0, last, AssociationType::Column, AssociationRole::Source);
+        if (!source) return session().error;
+        AssociationSetObjectReferenceName(source, column);
+        return MessageId::None;
+    });
+}
+
+// ---- Deleting
+
+MessageId DimensionDelete(Ref<Dimension> dimension) {
+    for (Ref<CubeDefinition> cube : modelCubes.of(session().application)) {
+        const Ref<CubeGroup> group = as<CubeGroup>(cube);
+        if (!group || group->mainDimension != dimension) continue;
+        language::Message_SetSubstitutionParameters(DimensionGetName(dimension), group->name.str());
+        return fail(MessageId::DimensionUsedByCube);
+    }
+    const bool endsCurrency = dimension->time && hasCurrencyTable();
+    if (endsCurrency && !answersYes(MessageId::DeleteCurrencyWithTimeDimension, dimension))
+        return fail(MessageId::SilentCancel);
+    if (DimensionHasCategories(dimension) && !answersYes(MessageId::RemoveDimensionWithCategories, dimension))
+        return fail(MessageId::SilentCancel);
+    return allOrNothing([=] {
+        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension);
+            error != MessageId::None)
+            return error;
+        tellLeaves(dimension);
+        if (const MessageId error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+        while (const Ref<View> view = viewsOf.last(dimension)) dropView(view);
+        while (const Ref<RootPart> root = rootsOf.last(dimension))
+            if (const MessageId error = RootDelete(root->category); error != MessageId::None) return error;
+        while (const Ref<Level> level = DimensionNextLevel(dimension, {}))
+            if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+        while (const Ref<Association> column = DimensionNextAssociation(dimension, {})) {
+            UniqueRemoveAssociation(dimension->id, column);
+            deleteObject(column);
+        }
+        ApplicationRemovePartitionDimension(dimension);
+        if (modelDimensions.contains(dimension)) {
+            modelDimensions.remove(session().application, dimension);
+            changeCount(-1);
+        }
+        noteDeleted(dimension);
+        deleteObject(dimension);
+        repaintLists();
+        return endsCurrency ? CurrencyDeleteAll() : MessageId::None;
+    });
+}
+
+}  // namespace engine

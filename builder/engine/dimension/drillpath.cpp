@@ -1,0 +1,256 @@
+#include "builder/engine/dimension/drillpath.h"
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/treeedit.h"
+
+namespace engine {
+namespace {
+
+bool isTrueRoot(Ref<Category> root) {
+    return root && root->kind == CategoryKind::Root && !root->level;
+}
+
+// "By Region"
+std::string nameBy(std::string_view what) {
+    language::MessageParameterSet set;
+    set[0] = what;
+    return language::Message_DoSubParms(MessageId::ByName, set).text;
+}
+
+bool hasPartitionsOrAllocations(ObjectId object) {
+    return UniquePartition(object) != 0 || sideRecordOf<AllocationBlock>(object);
+}
+
+// Calls visit(category) for what lies on a path and not on another one.
+template <class Visit>
+void forEachOnlyOn(Ref<Category> path, Ref<Category> other, Visit visit) {
+    visit(path);
+    for (Ref<Level> level = DrillFirstLevel(path); level && !LevelOnDrill(level, other); level = level->next)
+        for (Ref<Category> category : categoriesOf.of(level)) visit(category);
+}
+
+}  // namespace
+
+// ---- Levels of a path
+
+Ref<Level> DrillFirstLevel(Ref<Category> drillPath) {
+    const Ref<DrillPart> part = drillPart(drillPath);
+    return part ? part->firstLevel : Ref<Level>();
+}
+Ref<Level> DrillNextLevel(Ref<Category> drillPath, Ref<Level> previous) {
+    if (!drillPart(drillPath)) return {};
+    return previous ? previous->next : DrillFirstLevel(drillPath);
+}
+Ref<Level> DrillLastLevel(Ref<Category> drillPath) {
+    Ref<Level> level = DrillFirstLevel(drillPath);
+    while (level && level->next) level = level->next;
+    return level;
+}
+Ref<Level> DrillFirstDateLevel(Ref<Category> drillPath) {
+    Ref<Level> level = DrillFirstLevel(drillPath);
+    while (level && level->dateFunction == DateFunction::None) level = level->next;
+    return level;
+}
+Ref<Level> DrillJoiningLevel(Ref<Category> drillPath) {
+    Ref<Level> level = DrillFirstLevel(drillPath);
+    while (level && LevelDrillCount(level) < 2) level = level->next;
+    return level;
+}
+
+bool DrillPrimary(Ref<Category> drillPath) {
+    const Ref<DrillPart> part = drillPart(drillPath);
+    if (!part) return false;
+    const Ref<Category> root = CategoryParent(drillPath);
+    if (!root || !root->level) return part->primary;
+    for (Ref<CategoryLink> link : parentsOf.of(root))
+        if (CategoryInPrimaryDrill(link->parent)) return true;
+    return false;
+}
+
+std::string drillLabel(Ref<Category> drillPath) {
+    const std::string dimension = DimensionGetName(drillPath->dimension);
+    if (RootDrillCount(drillPath->dimension->root) < 2) return dimension;
+    return dimension + " (" + CategoryGetLabelOrCode(drillPath) + ")";
+}
+
+DrillLabels::DrillLabels(Ref<Dimension> dimension) : dimension_(dimension) {
+    if (!dimension->root || !ApplicationUsesFlarel()) return;
+    for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
+        labels_.emplace_back(path, drillLabel(path));
+}
+
+void DrillLabels::follow() {
+    for (const auto& [path, before] : labels_) {
+        if (!isA<Category>(path.number)) continue;
+        const std::string now = drillLabel(path);
+        if (now == before) continue;
+        for (Ref<Association> association; (association = DimensionNextAssociation(dimension_, association));)
+            if (association->kind == AssociationType::PackageItem && association->reference.view() == before)
+                AssociationSetObjectReferenceName(association, now);
+    }
+}
+
+// ---- Making and deleting
+
+MessageId DrillCanCreate(Ref<Category> parent, Ref<Level> level) {
+    if (level)
+        for (Ref<DrillMembership> place : membershipsOf.of(level))
+            for (Ref<Level> other; (other = DrillNextLevel(place->drillPath, other));)
+                if (other != level && LevelHasSubdimension(other)) return MessageId::SubdimensionAboveNewConvergence;
+    const Ref<Category> above = CategoryPrimaryParent(parent);
+    if (above && RootDrillCount(CategoryRoot(above)) > 1 && RootDrillCount(parent) > 0)
+        return MessageId::SubdimensionHasAlternatePath;
+    return MessageId::None;
+}
+
+namespace {
+
+MessageId checkConvergence(Ref<Level> level) {
+    if (!level->fromSource) return MessageId::ConvergenceNeedsSourceLevel;
+    if (level->unique) return MessageId::None;
+    language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
+    // "Can there be two categories with the same source value?"
+    if (Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No)
+        return MessageId::SilentCancel;
+    return LevelSetUnique(level, true);
+}
+
+MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> before, bool keepNames,
+                      Ref<Category>& made) {
+    if (!parent || parent->kind != CategoryKind::Root) return MessageId::DimensionExpected;
+    const Ref<Dimension> dimension = parent->dimension;
+    if (const MessageId error = DrillCanCreate(parent, level); error != MessageId::None) return error;
+    if (level)
+        if (const MessageId error = checkConvergence(level); error != MessageId::None) return error;
+
+    DrillLabels labels(dimension);
+    const bool first = !level && !RootPrimaryDrill(parent);
+    made = newCategory(CategoryKind::Drill, dimension, {}, {}, id);
+    if (!made) return session().error;
+    setTag(edit(made).label,
+           NormalizeName(nameBy(level ? LevelGetEffectiveName(level) : CategoryGetLabelOrCode(parent))));
+    DrillPart& part = edit(drillPart(made));
+    part.primary = first;
+    part.yearStart = thisYearsFirstDay();
+    if (const MessageId error = RootLinkDrill(parent, made, before, level); error != MessageId::None) return error;
+    DrillSetJoiningLevel(made, level);
+    DrillUpdateDateRange(made);
+    if (!keepNames) labels.follow();
+    levelsChanged(dimension);
+    noteChanged(made);
+    ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
+    ChangeScope::repaint(VisualKind::LevelSheet, Paint::StructureChanged);
+    return MessageId::None;
+}
+
+}  // namespace
+
+Ref<Category> DrillCreate(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> position, bool keepNames) {
+    return madeOrNothing<Category>(
+        [=](Ref<Category>& made) { return createDrill(id, parent, level, position, keepNames, made); });
+}
+
+Ref<Category> DrillMapCreate(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> other) {
+    const Ref<Level> joining = DrillJoiningLevel(other);
+    for (Ref<Level> above; (above = DrillNextLevel(other, above)) && above != joining;)
+        if (above == level) return DrillCreate(id, parent, level, other);
+    fail(MessageId::ConvergenceNeedsSourceLevel);
+    return {};
+}
+
+void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level) {
+    if (!level || level->dimension != drillPath->dimension || DrillJoiningLevel(drillPath) ||
+        RootDrillCount(CategoryParent(drillPath)) < 2 || DrillLastLevel(drillPath) == level)
+        return;
+    attachLevels(drillPath, level);
+    levelsChanged(drillPath->dimension);
+    ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
+    ChangeScope::repaint(VisualKind::DimensionMap, Paint::StructureChanged);
+}
+
+MessageId DrillSetPrimary(Ref<Category> drillPath) {
+    return allOrNothing([drillPath] {
+        const Ref<Category> root = CategoryParent(drillPath);
+        if (!isTrueRoot(root) || drillPart(drillPath)->primary) return MessageId::None;
+        for (Ref<DrillPart> other : drillPathsOf.of(rootPart(root))) {
+            if (!other->primary) continue;
+            const Ref<Category> old = other->category;
+            if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
+                error != MessageId::None)
+                return error;
+            bool asked = false, refused = false;
+            const auto release = [&](Ref<Object> object) {
+                if (refused || !hasPartitionsOrAllocations(object->id)) return;
+                if (!std::exchange(asked, true)) {
+                    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(old));
+                    refused = Message_PutMessage(MessageId::PrimaryPathChangeRemovesPartitions, old, Answer::Yes) !=
+                              Answer::Yes;
+                    if (refused) return;
+                }
+                removeAllocations(object->id);
+                UniqueSetPartition(object->id, 0);
+            };
+            forEachOnlyOn(old, drillPath, [&release](Ref<Category> category) {
+                if (category->flags.hasSideData) release(category);
+            });
+            for (Ref<Level> level = DrillFirstLevel(old); level && !LevelOnDrill(level, drillPath);
+                 level = level->next) {
+                release(level);
+                if (!refused && level->partition != 0) edit(level).partition = 0;
+            }
+            if (refused) return MessageId::Cancelled;
+            edit(other).primary = false;
+            noteChanged(old);
+        }
+        edit(drillPart(drillPath)).primary = true;
+        noteChanged(drillPath);
+        for (const VisualKind kind : {VisualKind::CategorySheet, VisualKind::Diagram, VisualKind::DimensionMap})
+            ChangeScope::repaint(kind, Paint::StructureChanged);
+        return MessageId::None;
+    });
+}
+
+MessageId DrillDelete(Ref<Category> drillPath) {
+    return allOrNothing([drillPath] {
+        const Ref<Category> root = CategoryParent(drillPath);
+        const Ref<Dimension> dimension = drillPath->dimension;
+        for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next)
+            if (level->usedByMeasure) return MessageId::LevelUsedByCountMeasures;
+        DrillLabels labels(dimension);
+        if (drillPart(drillPath)->primary) {
+            Ref<Category> next = RootNextMapDrill(root, drillPath);
+            if (!next) next = RootNextMapDrill(root, {});
+            edit(drillPart(drillPath)).primary = false;
+            if (next != drillPath) edit(drillPart(next)).primary = true;
+        }
+        std::vector<Ref<Category>> specials;
+        for (Ref<RelativeTime> time : relativeTimesOf.of(dimension))
+            if (time->drillPath == drillPath) specials.push_back(TimeCategory(time));
+        for (Ref<Category> special : specials)
+            if (special && isA<Category>(special.number))
+                if (const MessageId error = erase(special); error != MessageId::None) return error;
+        if (const MessageId error = erase(drillPath); error != MessageId::None) return error;
+        labels.follow();
+        levelsChanged(dimension);
+        repaintCategories();
+        ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
+        return MessageId::None;
+    });
+}
+
+void copyCalendar(Ref<Category> from, Ref<Category> to) {
+    const Ref<DrillPart> source = drillPart(from);
+    if (!source) return;
+    DrillPart& part = edit(drillPart(to));
+    part.calendar = source->calendar;
+    part.partialWeek = source->partialWeek;
+    part.extraWeek = source->extraWeek;
+    part.weekStart = source->weekStart;
+    part.yearStart = source->yearStart;
+    part.earliestDate = source->earliestDate;
+    part.latestDate = source->latestDate;
+}
+
+}  // namespace engine

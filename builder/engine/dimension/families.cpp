@@ -1,0 +1,81 @@
+// How dimensions, levels, categories and views take part in the engine.
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/session/family.h"
+
+namespace engine {
+namespace {
+
+const FamilyRow dimensions{{
+    .types = {ObjectType::Dimension},
+    .setName = [](Ref<Object> object, std::string_view name) { DimensionSetName(as<Dimension>(object), name); },
+    .checkName = [](Ref<Object>, Ref<Object> object,
+                    std::string_view name) { return DimensionEditName(as<Dimension>(object), name); },
+    .removeAssociation = [](Ref<Object> owner,
+                            Ref<Association> column) { DimensionRemoveAssociation(as<Dimension>(owner), column); },
+}};
+
+const FamilyRow levels{{
+    .types = {ObjectType::Level},
+    .name = [](Ref<Object> object) { return LevelGetEffectiveName(as<Level>(object)); },
+    .setName = [](Ref<Object> object, std::string_view name) { LevelSetName(as<Level>(object), name); },
+    .removeAssociation = [](Ref<Object> owner,
+                            Ref<Association> column) { LevelRemoveAssociation(as<Level>(owner), column); },
+    .checkSource =
+        [](Ref<Object> owner) {
+            const Ref<Level> level = as<Level>(owner);
+            return LevelOk(level, levelSettings(level));
+        },
+    .associationChanged = [](Ref<Object> owner,
+                             Ref<Association> column) { levelAssociationChanged(as<Level>(owner), column); },
+}};
+
+const FamilyRow categories{{
+    .types = {ObjectType::Category},
+    .name = [](Ref<Object> object) { return CategoryGetLabelOrCode(as<Category>(object)); },
+    .setName = [](Ref<Object> object, std::string_view name) { CategorySetLabel(as<Category>(object), name); },
+}};
+
+const FamilyRow views{{
+    .types = {ObjectType::View},
+    .setName = [](Ref<Object> object, std::string_view name) { ViewSetName(as<View>(object), name); },
+}};
+
+}  // namespace
+
+// ---- Until the families of sources, measures and currencies have them
+
+Ref<Column> SourceFindElementByAssociation(Ref<Source> source, Ref<Association> association) {
+    const Ref<Query> query = as<Query>(source);
+    if (!query || !association) return {};
+    if (const Ref<Column> column = columnsByName.find({query, association->reference})) return column;
+    for (Ref<Column> column : columnsOf.of(query))
+        if (association->reference && column->referenceName == association->reference) return column;
+    return {};
+}
+
+bool MeasureIsRegular(Ref<Object> object) {
+    return object && UniqueNextAssociationFiltered(object->id, {}, AssociationRole::Source);
+}
+
+MessageId CurrencyDeleteAll() {
+    const Ref<Application> model = session().application;
+    for (Ref<Currency> currency : modelCurrencies.of(model)) {
+        for (Ref<ConversionRate> rate : ratesOf.of(currency)) {
+            ratesByDate.remove(rate);
+            ratesOf.remove(currency, rate);
+            deleteObject(rate);
+        }
+        modelCurrencies.remove(model, currency);
+        ObjectNoteUpdate(currency, UpdateAction::Delete);
+        deleteObject(currency);
+    }
+    for (Ref<CurrencyTable> table : modelCurrencyTables.of(model)) {
+        modelCurrencyTables.remove(model, table);
+        ObjectNoteUpdate(table, UpdateAction::Delete);
+        deleteObject(table);
+    }
+    return MessageId::None;
+}
+
+}  // namespace engine

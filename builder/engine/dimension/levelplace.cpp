@@ -1,0 +1,366 @@
+// Where levels lie: making, moving and deleting them on the drill paths of a dimension.
+//
+// A level points to the one below, so that paths which meet share all that follows. A path points to its first level,
+// and each level lists the paths that lead through it.
+#include <algorithm>
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/session/family.h"
+
+namespace engine {
+namespace {
+
+constexpr int LevelsRank = 5;  // among the work at the end of an operation: before children are sorted
+
+std::vector<Ref<Category>> pathsOf(Ref<Level> level) {
+    std::vector<Ref<Category>> paths;
+    for (Ref<DrillMembership> place : membershipsOf.of(level)) paths.push_back(place->drillPath);
+    return paths;
+}
+
+// The paths of a level are in the order in which their root has them.
+void addMembership(Ref<Level> level, Ref<Category> drillPath) {
+    if (membershipOf(level, drillPath)) return;
+    const Ref<DrillMembership> place = make<DrillMembership>();
+    edit(place).drillPath = drillPath;
+    Ref<DrillMembership> before;
+    for (Ref<Category> path; (path = RootNextMapDrill(CategoryParent(drillPath), path)) && path != drillPath;)
+        if (const Ref<DrillMembership> other = membershipOf(level, path)) before = other;
+    if (before)
+        membershipsOf.addAfter(level, before, place);
+    else
+        membershipsOf.addFirst(level, place);
+}
+
+void removeMembership(Ref<Level> level, Ref<Category> drillPath) {
+    const Ref<DrillMembership> place = membershipOf(level, drillPath);
+    if (!place) return;
+    membershipsOf.remove(level, place);
+    drop(place);
+}
+
+void setBelow(Ref<Level> above, Ref<Category> drillPath, Ref<Level> level) {
+    if (above)
+        edit(above).next = level;
+    else
+        edit(drillPart(drillPath)).firstLevel = level;
+}
+
+// Puts a level above another one, or lowest, on these paths and on those that share the level above.
+void place(Ref<Level> level, std::vector<Ref<Category>> paths, Ref<Level> below) {
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+        const Ref<Level> above = below ? LevelPreviousLevel(below, paths[i]) : DrillLastLevel(paths[i]);
+        if (above == level) continue;
+        if (above)
+            for (const Ref<Category> other : pathsOf(above))
+                if (std::ranges::find(paths, other) == paths.end()) paths.push_back(other);
+        setBelow(above, paths[i], level);
+        addMembership(level, paths[i]);
+    }
+    if (level->next != below) edit(level).next = below;
+}
+
+void takeOut(Ref<Level> level) {
+    for (const Ref<Category> path : pathsOf(level)) {
+        if (const Ref<Level> above = LevelPreviousLevel(level, path); above || DrillFirstLevel(path) == level)
+            setBelow(above, path, level->next);
+        removeMembership(level, path);
+    }
+    edit(level).next = {};
+}
+
+Ref<Level> newLevel(ObjectId id, Ref<Dimension> dimension) {
+    const Ref<Level> level = createObject<Level>(ObjectType::Level, id);
+    if (!level) return {};
+    edit(level).dimension = dimension;
+    edit(level).newCategoriesLocked = dimension->newCategoriesLocked;
+    setTag(edit(level).blankSubstitute, language::LoadStringT(MessageId::BlankSubstitute));
+    modelLevels.addLast(session().application, level);
+    return level;
+}
+
+MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level> below, bool unique,
+                 Ref<Level>& made) {
+    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel); error != MessageId::None)
+        return error;
+    if (paths.empty()) return MessageId::DimensionExpected;
+    const Ref<Category> first = paths.front();
+    // Without levels, what hangs below a path has none either.
+    if (!DrillFirstLevel(first) && first->part->children)
+        if (const MessageId error = eraseChildren(first); error != MessageId::None) return error;
+    made = newLevel(id, first->dimension);
+    if (!made) return session().error;
+    place(made, paths, below);
+    if (unique)
+        if (const MessageId error = makeUnique(made, true); error != MessageId::None) return error;
+    levelsChanged(first->dimension);
+    tellAdded(made);
+    noteChanged(made);
+    for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
+        ChangeScope::repaint(kind, Paint::StructureChanged);
+    return MessageId::None;
+}
+
+bool isOrdered(Ref<Category> drillPath) {
+    DateFunction last = DateFunction::None;
+    for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));) {
+        if (level->dateFunction == DateFunction::None) continue;
+        if (level->dateFunction <= last) return false;
+        last = level->dateFunction;
+    }
+    return true;
+}
+
+}  // namespace
+
+void levelsChanged(Ref<Dimension> dimension) {
+    ChangeScope::later(LevelsRank, "levels changed", dimension->id, [dimension] {
+        if (!isA<Dimension>(dimension.number)) return MessageId::None;
+        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+            std::uint32_t distance = 0;
+            for (const Ref<Category> path : pathsOf(level))
+                distance = std::max(distance, LevelDepth(level, path) + CategoryDistance(CategoryParent(path)));
+            if (level->distance != distance) edit(level).distance = static_cast<std::uint16_t>(distance);
+            refreshOrdering(level);
+        }
+        DimensionMakeLevelItmObjNames(dimension);
+        DiagramObserver::levelsChanged(dimension);
+        return tellLevelsChanged(dimension);
+    });
+}
+
+void attachLevels(Ref<Category> drillPath, Ref<Level> level) {
+    const Ref<Level> last = DrillLastLevel(drillPath);
+    if (last != level && !LevelOnDrill(level, drillPath)) setBelow(last, drillPath, level);
+    for (; level; level = level->next) addMembership(level, drillPath);
+}
+
+// ---- Making
+
+Ref<Level> LevelCreateBefore(ObjectId id, Ref<Level> target) {
+    return madeOrNothing<Level>([=](Ref<Level>& made) {
+        const bool meets = LevelJoiningLevel(target);
+        if (meets && Message_PutMessage(MessageId::LevelNextToConvergence, target, Answer::Yes) != Answer::Yes)
+            return MessageId::Cancelled;
+        return create(id, pathsOf(target), target, meets, made);
+    });
+}
+Ref<Level> LevelCreateAfter(ObjectId id, Ref<Level> target) {
+    return madeOrNothing<Level>(
+        [=](Ref<Level>& made) { return create(id, pathsOf(target), target->next, false, made); });
+}
+Ref<Level> LevelCreateBeforeInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target) {
+    return madeOrNothing<Level>([=](Ref<Level>& made) {
+        return create(id, {drillPath}, target ? target : DrillFirstLevel(drillPath), false, made);
+    });
+}
+Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target) {
+    return madeOrNothing<Level>(
+        [=](Ref<Level>& made) { return create(id, {drillPath}, target ? target->next : Ref<Level>(), false, made); });
+}
+
+MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position) {
+    return allOrNothing([=] {
+        Ref<Level> below = position < 31001 ? DrillFirstLevel(drillPath) : Ref<Level>();
+        for (unsigned above = position; below && above > 0; --above) below = below->next;
+        place(level, {drillPath}, below);
+        levelsChanged(drillPath->dimension);
+        noteChanged(level);
+        return MessageId::None;
+    });
+}
+
+MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
+    return allOrNothing([=] {
+        attachLevels(drillPath, level);
+        levelsChanged(drillPath->dimension);
+        noteChanged(level);
+        return MessageId::None;
+    });
+}
+
+Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below) {
+    return madeOrNothing<Category>([=](Ref<Category>& made) {
+        made = DrillCreate(0, CategoryParent(LevelDrill(level)), below);
+        if (!made) return session().error;
+        ObjectNoteUpdate(level, UpdateAction::LevelNewDrill);
+        return below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
+    });
+}
+
+Ref<Level> copyLevel(Ref<Level> level, Ref<Category> drillPath) {
+    const Ref<Level> copy = newLevel(0, level->dimension);
+    if (!copy) return {};
+    place(copy, {drillPath}, {});
+    Level& fields = edit(copy);
+    fields.retention = level->retention;
+    fields.dateFunction = level->dateFunction;
+    fields.dateGeneration = level->dateGeneration;
+    fields.refreshLabels = level->refreshLabels;
+    fields.refreshShortNames = level->refreshShortNames;
+    fields.refreshDescriptions = level->refreshDescriptions;
+    fields.unique = level->unique;
+    fields.uniqueMove = level->uniqueMove;
+    fields.newCategoriesLocked = level->newCategoriesLocked;
+    fields.timeRank = level->timeRank;
+    setTag(fields.name, level->name);
+    setTag(fields.dateFormat, level->dateFormat);
+    setTag(fields.blankSubstitute, level->blankSubstitute);
+    setTag(fields.text, level->text);
+    for (Ref<Association> column;
+         (column = LevelNextAssociation(level, column, AssociationType::None, AssociationRole::None));) {
+        const Ref<Association> own = AssociationCreate(0, copy, column->kind, column->role);
+        if (!own) return {};
+        AssociationCopy(own, column, true);
+        if (column->role == AssociationRole::OrderBy) AssociationSetContext(own, drillPath);
+    }
+    noteChanged(copy);
+    return copy;
+}
+
+// ---- Moving
+
+namespace {
+
+MessageId checkUniqueNeighbour(Ref<Level> level) {
+    if (!level->fromSource) return MessageId::ConvergenceNeedsSourceLevel;
+    language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
+    if (Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No)
+        return MessageId::SilentCancel;
+    return LevelSetUnique(level, true);
+}
+
+MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
+    if (level == target) return MessageId::None;
+    const Ref<Dimension> dimension = level->dimension;
+    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel);
+        error != MessageId::None)
+        return error;
+    if (dimension->calculationDefinitions &&
+        Message_PutMessage(MessageId::MoveRemovesCalculations, level, Answer::Yes) != Answer::Yes)
+        return MessageId::SilentCancel;
+    const bool meets = LevelJoiningLevel(level);
+    if (meets && !LevelPreviousLevel(level)) return MessageId::ConvergenceLevelNeeded;
+    if (!after && !drillPath && LevelJoiningLevel(target) && !level->unique)
+        if (const MessageId error = checkUniqueNeighbour(level); error != MessageId::None) return error;
+    if (meets && level->next && !level->next->unique)
+        if (const MessageId error = checkUniqueNeighbour(level->next); error != MessageId::None) return error;
+    {
+        SuppressUpdates quiet;
+        // Its categories belong to the old place.
+        if (const MessageId error = LevelPurge(level, true); error != MessageId::None) return error;
+        const std::vector<Ref<Category>> paths = drillPath ? std::vector<Ref<Category>>{drillPath} : pathsOf(target);
+        takeOut(level);
+        place(level, paths, after ? target->next : target);
+        if (dimension->time)
+            for (const Ref<Category> path : pathsOf(level))
+                if (!isOrdered(path)) return MessageId::DateLevelsOutOfOrder;
+        if (const MessageId error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+    }
+    levelsChanged(dimension);
+    ObjectNoteUpdate(level, after ? UpdateAction::LevelMoveAfter : UpdateAction::LevelMoveBefore);
+    noteChanged(dimension);
+    for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
+        ChangeScope::repaint(kind, Paint::StructureChanged);
+    return MessageId::None;
+}
+
+}  // namespace
+
+MessageId LevelMoveBefore(Ref<Level> level, Ref<Level> target) {
+    return allOrNothing([=] { return move(level, target, {}, false); });
+}
+MessageId LevelMoveAfter(Ref<Level> level, Ref<Level> target) {
+    return allOrNothing([=] { return move(level, target, {}, true); });
+}
+MessageId LevelMoveBeforeInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
+    return allOrNothing([=] { return move(level, target, drillPath, false); });
+}
+MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
+    return allOrNothing([=] { return move(level, target, drillPath, true); });
+}
+
+// ---- Deleting
+
+MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
+    return allOrNothing([=] {
+        const CategoryDeletions deletions;
+        while (const Ref<Category> category = categoriesOf.last(level)) {
+            const Ref<Category> parent = CategoryPrimaryParent(category);
+            const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent;
+            if (keep && category->part && category->part->children)
+                if (const MessageId error = ParentMoveKids(category, parent); error != MessageId::None) return error;
+            if (const MessageId error = erase(category); error != MessageId::None) return error;
+        }
+        repaintCategories();
+        return MessageId::None;
+    });
+}
+
+MessageId LevelDeleteDates(Ref<Level> level) {
+    return level->dateFunction == DateFunction::None ? MessageId::None : LevelPurge(level, false);
+}
+
+MessageId eraseLevel(Ref<Level> level) {
+    if (const MessageId error = LevelPurge(level, true); error != MessageId::None) return error;
+    tellLeaves(level);
+    DiagramObserver::levelDeleted(level);
+    for (Ref<RelativeTime> time : relativeTimesOf.of(level->dimension))
+        for (const auto field : {&RelativeTime::targetLevel, &RelativeTime::contextLevel, &RelativeTime::toDateLevel})
+            if ((*time).*field == level) edit(time).*field = {};
+    takeOut(level);
+    removeAllocations(level->id);
+    while (const Ref<Association> column =
+               LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::None)) {
+        UniqueRemoveAssociation(level->id, column);
+        deleteObject(column);
+    }
+    modelLevels.remove(session().application, level);
+    noteDeleted(level);
+    deleteObject(level);
+    return MessageId::None;
+}
+
+MessageId releaseDrillPath(Ref<Category> drillPath) {
+    const Ref<Category> root = CategoryParent(drillPath);
+    for (Ref<Level> level = DrillFirstLevel(drillPath); level;) {
+        const Ref<Level> next = level->next;
+        if (LevelDrillCount(level) < 2) {
+            if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+        } else {
+            removeMembership(level, drillPath);
+        }
+        level = next;
+    }
+    edit(drillPart(drillPath)).firstLevel = {};
+    if (root && root->kind == CategoryKind::Root) RootUnlinkMapDrill(root, drillPath);
+    return MessageId::None;
+}
+
+MessageId LevelDelete(Ref<Level> level) {
+    return allOrNothing([level] {
+        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
+            error != MessageId::None)
+            return error;
+        const Ref<Dimension> dimension = level->dimension;
+        const bool datesRates =
+            level->dateFunction != DateFunction::None && !modelCurrencyTables.empty(session().application);
+        if (datesRates && Message_PutMessage(MessageId::DeleteRatesWithLevel, level, Answer::Yes) != Answer::Yes)
+            return MessageId::Cancelled;
+        if (LevelJoiningLevel(level)) {
+            const Ref<Level> above = LevelPreviousLevel(level);
+            if (!level->next || (above && !above->unique)) return MessageId::ConvergenceLevelNeeded;
+        }
+        if (level->usedByMeasure) return MessageId::LevelUsedByCountMeasures;
+        if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+        levelsChanged(dimension);
+        for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
+            ChangeScope::repaint(kind, Paint::StructureChanged);
+        return MessageId::None;
+    });
+}
+
+}  // namespace engine

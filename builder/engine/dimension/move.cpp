@@ -1,0 +1,300 @@
+// Categories that change their kind, their parent or their level.
+#include <algorithm>
+
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+
+namespace engine {
+namespace {
+
+// The level's order decides the place, not the user.
+bool placedByOrder(Ref<Category> category, Ref<Category> drillPath) {
+    const Ref<DrillMembership> place = drillPath ? membershipOf(category->level, drillPath) : Ref<DrillMembership>();
+    return place && place->orderFrom >= OrderFrom::SourceValue;
+}
+
+void inheritViews(Ref<Category> category) {
+    for (Ref<View> view : viewsOf.of(category->dimension))
+        if (view->kind == ViewKind::Custom) ViewInheritCategoryStatus(view, category);
+}
+
+// Under a category of a unique level only its own children may have their values.
+bool isOnPathBetween(Ref<Level> above, Ref<Level> level) {
+    while (above && above != level) above = above->next;
+    return bool(above);
+}
+
+void noteMove(Ref<Category> category, UpdateAction action) {
+    ObjectNoteUpdate(category, action);
+    repaintCategories();
+    ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
+}
+
+}  // namespace
+
+MessageId changeKind(Ref<Category> category, CategoryKind kind) {
+    if (category->kind == kind) return MessageId::None;
+    KeysAside keys;
+    keys.takeParents(category);
+    keys.takeChildren(category);
+    setPart(category, kind);
+    edit(category).kind = kind;
+    if (const MessageId error = keys.restore(); error != MessageId::None) return fail(error);
+    DiagramObserver::categoryChanged(category);
+    ChangeScope::repaint(VisualKind::CategorySheet, Paint::StructureChanged);
+    ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
+    ObjectNoteUpdate(category, UpdateAction::CategoryKind);
+    return MessageId::None;
+}
+
+MessageId CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath) {
+    if (!CategoryPrimary(category) || !CategoryPrimary(target)) return MessageId::None;
+    Ref<Category> upper = category, lower = target;
+    if (CategoryDepth(lower, drillPath) < CategoryDepth(upper, drillPath)) std::swap(upper, lower);
+    const bool sameDepth = CategoryDepth(upper, drillPath) == CategoryDepth(lower, drillPath);
+    const Ref<Category> path = drillPath ? drillPath : LevelDrill(upper->level);
+    return sameDepth && placedByOrder(upper, path) ? fail(MessageId::PositionSetByOrderValue) : MessageId::None;
+}
+
+MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
+    return allOrNothing([=] {
+        if (!category || !parent || category->dimension != parent->dimension) return MessageId::OnlyWithinDimension;
+        if (const Ref<CategoryLink> own = findLink(parent, category)) {
+            if (placedByOrder(category, CategoryPrimary(parent) ? drillPathBelow(parent) : Ref<Category>()))
+                return MessageId::PositionSetByOrderValue;
+            relink(own, parent, sibling);
+            if (category->kind == CategoryKind::Drill) placeDrillPath(category, sibling);
+            DiagramObserver::childrenSorted(parent);
+            noteMove(category, UpdateAction::CategoryMoveVertical);
+            return MessageId::None;
+        }
+        if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
+        if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
+        const Ref<Category> drillPath = drillPathBelow(parent);
+        const Ref<CategoryLink> old = drillPath ? linkOn(category, drillPath) : parentsOf.first(category);
+        if (!old || !category->level) return MessageId::CannotMoveOutsideDrillPath;
+        if (CategoryDistance(parent) >= CategoryDistance(category) || CategoryIsDescendentOf(parent, category))
+            return MessageId::CannotConnectWithinLevel;
+        const Ref<Level> first = parent->level ? parent->level->next : DrillFirstLevel(parent);
+        if (!isOnPathBetween(first, category->level)) return MessageId::MoveOnlyWithinLevel;
+        {
+            SuppressUpdates quiet;
+            if (parent->kind == CategoryKind::Leaf)
+                if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
+                    return error;
+            if (const MessageId error = moveLink(old, parent, sibling); error != MessageId::None) return error;
+            inheritViews(category);
+        }
+        noteMove(category, UpdateAction::CategoryMoveVertical);
+        return category->dimension->time ? setRelativeTimesLater(category->dimension) : MessageId::None;
+    });
+}
+
+MessageId CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath) {
+    if (!a || !b) return MessageId::None;
+    if (a->dimension != b->dimension) return fail(MessageId::OnlyWithinDimension);
+    const Ref<Category> special = !CategoryPrimary(a) ? a : !CategoryPrimary(b) ? b : Ref<Category>();
+    if (special) {
+        const Ref<Category> other = special == a ? b : a;
+        return CategoryPrimary(other) ? SpecialLinkPrimary(special, other) : SpecialLinkSpecial(a, b);
+    }
+    const bool below = CategoryDepth(a, drillPath) > CategoryDepth(b, drillPath);
+    return CategoryMoveWithinLevel(below ? a : b, below ? b : a);
+}
+
+namespace {
+
+MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
+    const Ref<Level> old = category->level;
+    if (old == level) return MessageId::None;
+    if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
+    if (!old || LevelJoiningLevel(old) || LevelJoiningLevel(level)) return MessageId::CannotMoveAcrossConvergence;
+    const Ref<Category> drillPath = LevelDrill(old);
+    if (!LevelOnDrill(level, drillPath)) return MessageId::CannotMoveOutsideDrillPath;
+    // Neither a source level on the way nor the parent or a child may lie there already.
+    const bool down = isOnPathBetween(old, level);
+    for (Ref<Level> between = (down ? old : level)->next; between != (down ? level : old); between = between->next)
+        if (between->fromSource) return MessageId::CannotMoveAcrossSourceLevel;
+    const Ref<Category> parent = CategoryMom(category, drillPath);
+    if (parent && CategoryDistance(parent) >= level->distance) return MessageId::DestinationOccupied;
+    if (category->part)
+        for (Ref<CategoryLink> link : childrenOf.of(category->part))
+            if (link->child->level && link->child->level->distance <= level->distance)
+                return MessageId::DestinationOccupied;
+    if (level->fromSource)
+        if (const MessageId error = ParentCheckKeyValue(keyMomOf(parent), category, {}); error != MessageId::None)
+            return error;
+
+    KeysAside keys;
+    keys.takeParents(category);
+    keys.takeChildren(category);
+    leaveLevel(category);
+    enterLevel(category, level);
+    const bool lowest = !level->next && !(category->part && category->part->children);
+    if (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent)
+        if (const MessageId error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
+            error != MessageId::None)
+            return error;
+    if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    for (Ref<CategoryLink> link : parentsOf.of(category)) {
+        refreshOrder(link);
+        keepSorted(link);
+    }
+    noteMove(category, UpdateAction::CategoryMoveLevel);
+    return MessageId::None;
+}
+
+}  // namespace
+
+Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, MessageId& error) {
+    error = allOrNothing([=] { return changeLevel(category, level); });
+    return error == MessageId::None ? category : Ref<Category>();
+}
+
+// ---- Between the levels of two drill paths
+
+namespace {
+
+// Moves a category to the level that `find` gives for its own, and all below it.
+template <class Find>
+MessageId moveLevels(Ref<Category> category, const Find& find) {
+    if (!category->level) return MessageId::None;
+    const Ref<Level> level = find(category->level);
+    if (!level) return MessageId::SubdimensionLevelsDiffer;
+    if (level != category->level) {
+        leaveLevel(category);
+        enterLevel(category, level);
+        noteChanged(category);
+    }
+    if (category->part)
+        for (Ref<CategoryLink> link : childrenOf.of(category->part))
+            if (CategoryPrimary(link->child) && link->child->kind != CategoryKind::Drill)
+                if (const MessageId error = moveLevels(link->child, find); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+// How many levels lie above this one, counted from `first`; past the end when it isn't among them.
+unsigned positionFrom(Ref<Level> first, Ref<Level> level) {
+    unsigned position = 0;
+    for (; first && first != level; first = first->next) ++position;
+    return position;
+}
+Ref<Level> levelAt(Ref<Level> first, unsigned position) {
+    while (first && position-- > 0) first = first->next;
+    return first;
+}
+
+}  // namespace
+
+MessageId ParentChangeToMainLevels(Ref<Category> drillPath, Ref<Category> category) {
+    if (!drillPath || !category || !category->level) return MessageId::None;
+    const Ref<Level> rootLevel = CategoryLevel(CategoryParent(drillPath));
+    if (!rootLevel || LevelOnDrill(category->level, LevelDrill(rootLevel))) return MessageId::None;
+    const MessageId error = moveLevels(category, [&](Ref<Level> level) {
+        return levelAt(rootLevel->next, positionFrom(DrillFirstLevel(drillPath), level));
+    });
+    return error == MessageId::None ? error : fail(error);
+}
+
+MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath) {
+    if (!category->level || LevelOnDrill(category->level, drillPath)) return MessageId::None;
+    const Ref<Level> first = DrillFirstLevel(LevelDrill(category->level));
+    const MessageId error = moveLevels(category, [&](Ref<Level> level) {
+        return LevelOnDrill(level, drillPath) ? level : levelAt(DrillFirstLevel(drillPath), positionFrom(first, level));
+    });
+    if (error == MessageId::None) return error;
+    session().backOut = true;
+    return ProgramError(306);
+}
+
+// ---- Sub-dimensions
+
+namespace {
+
+MessageId checkSubdimension(Ref<Category> category) {
+    const Ref<Level> level = category->level;
+    if (!level || !level->fromSource) return MessageId::SubdimensionNeedsSourceLevel;
+    if (category->flags.keyOrphanage) return MessageId::KeyOrphanageAsSubdimension;
+    for (Ref<Level> below = level->next; below; below = below->next)
+        if (LevelJoiningLevel(below)) return MessageId::SubdimensionAboveConvergence;
+    for (Ref<CubeDefinition> cube : modelCubes.of(session().application)) {
+        const Ref<CubeGroup> group = as<CubeGroup>(cube);
+        if (!group || group->mainDimension != category->dimension) continue;
+        if (!group->summaryLevel && !group->detailLevel && !group->timePartitioned) continue;
+        language::Message_SetSubstitutionParameters(group->name.str());
+        return MessageId::NoSubdimensionWithDetailLevel;
+    }
+    return MessageId::None;
+}
+
+MessageId changeToRoot(Ref<Category> category) {
+    if (const MessageId error = checkSubdimension(category); error != MessageId::None) return error;
+    const Ref<Level> rootLevel = category->level;
+    const Ref<Category> mainPath = LevelDrill(rootLevel);
+    KeysAside keys;
+    keys.takeChildren(category);
+    std::vector<Ref<CategoryLink>> children;
+    if (category->part)
+        for (Ref<CategoryLink> link : childrenOf.of(category->part)) children.push_back(link);
+    if (const MessageId error = changeKind(category, CategoryKind::Root); error != MessageId::None) return error;
+    rootsOf.addLast(category->dimension, rootPart(category));
+
+    const Ref<Category> drillPath = DrillCreate(0, category);
+    if (!drillPath) return session().error;
+    copyCalendar(mainPath, drillPath);
+    std::vector<std::pair<Ref<Level>, Ref<Level>>> copies;
+    for (Ref<Level> level = rootLevel->next; level; level = level->next)
+        if (const Ref<Level> copy = copyLevel(level, drillPath))
+            copies.emplace_back(level, copy);
+        else
+            return session().error;
+    const auto copyOf = [&copies](Ref<Level> level) {
+        const auto found = std::ranges::find(copies, level, &decltype(copies)::value_type::first);
+        return found == copies.end() ? level : found->second;
+    };
+    for (Ref<CategoryLink> link : children) {
+        relink(link, drillPath);
+        if (const MessageId error = moveLevels(link->child, copyOf); error != MessageId::None) return error;
+        DiagramObserver::categoryAdded(link);
+    }
+    if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    levelsChanged(category->dimension);
+    noteChanged(category);
+    return MessageId::None;
+}
+
+}  // namespace
+
+Ref<Category> CategoryChangeToRoot(Ref<Category> category) {
+    return allOrNothing([category] { return changeToRoot(category); }) == MessageId::None ? category : Ref<Category>();
+}
+
+// ---- The latest date
+
+Ref<Category> latestDescendant(Ref<Category> category, bool currentOnly, std::uint16_t boundedBy) {
+    constexpr unsigned LastUsedState = 2;
+    if (CategoryType(category) == CategoryKind::Root) category = RootPrimaryDrill(category);
+    while (category && category->part) {
+        if (boundedBy != 0 && LevelTimeRank(category->level) >= boundedBy) break;
+        Ref<Category> latest;
+        for (Ref<CategoryLink> link = childrenOf.last(category->part); link;
+             link = childrenOf.previous(category->part, link)) {
+            const Ref<Category> child = link->child;
+            if (!CategoryPrimary(child) || child->flags.calculated) continue;
+            if (currentOnly && child->flags.generation > LastUsedState) continue;
+            const std::string_view value = child->sourceValue.view();
+            if (value == "99991232" || value == "99999999") continue;
+            if (value == "0") return {};
+            latest = child;
+            break;
+        }
+        if (!latest) break;
+        category = latest;
+    }
+    return category;
+}
+
+}  // namespace engine

@@ -1,0 +1,319 @@
+#include "builder/engine/dimension/tree.h"
+
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+
+namespace engine {
+namespace {
+
+// A calculated category stands beside the data.
+Ref<CategoryLink> nextRegular(Ref<Category> parent, Ref<CategoryLink> link) {
+    while (link && link->child->flags.calculated) link = childrenOf.next(parent->part, link);
+    return link;
+}
+
+}  // namespace
+
+Ref<CategoryLink> ParentNextKidRef(Ref<Category> parent, Ref<CategoryLink> previous) {
+    return parent && parent->part ? childrenOf.next(parent->part, previous) : Ref<CategoryLink>();
+}
+Ref<CategoryLink> ParentPrevKidRef(Ref<Category> parent, Ref<CategoryLink> next) {
+    return parent && parent->part ? childrenOf.previous(parent->part, next) : Ref<CategoryLink>();
+}
+Ref<CategoryLink> ParentNextNonCalculatedKidRef(Ref<Category> parent, Ref<CategoryLink> previous) {
+    return nextRegular(parent, ParentNextKidRef(parent, previous));
+}
+Ref<CategoryLink> ParentFindKidRef(Ref<Category> parent, Ref<Category> child) {
+    return findLink(parent, child);
+}
+Ref<CategoryLink> CategoryNextMomRef(Ref<Category> category, Ref<CategoryLink> previous) {
+    return category ? parentsOf.next(category, previous) : Ref<CategoryLink>();
+}
+Ref<CategoryLink> CategoryFindMomRef(Ref<Category> category, Ref<Category> parent) {
+    return findLink(parent, category);
+}
+Ref<Category> KidRefCategory(Ref<CategoryLink> link) {
+    return link ? link->child : Ref<Category>();
+}
+Ref<Category> MomRefCategory(Ref<CategoryLink> link) {
+    return link ? link->parent : Ref<Category>();
+}
+
+Ref<Category> ParentGetKidByIndex(Ref<Category> parent, int index) {
+    // The place that was looked up last: windows ask for one child after the other.
+    static struct {
+        Ref<Category> parent;
+        Ref<CategoryLink> link;
+        int index = 0;
+        std::uint64_t changes = 0;
+    } cached;
+    if (!parent || !parent->part || index < 0 || static_cast<std::uint32_t>(index) >= parent->part->childCount)
+        return {};
+    const std::uint64_t changes = recordstore::undoCount() + childOrderChanges();
+    if (cached.parent != parent || cached.changes != changes) {
+        cached = {parent, childrenOf.first(parent->part), 0, changes};
+    } else if (const int last = static_cast<int>(parent->part->childCount) - 1; index < cached.index / 2) {
+        cached = {parent, childrenOf.first(parent->part), 0, changes};
+    } else if (last - index < index - cached.index) {
+        cached = {parent, childrenOf.last(parent->part), last, changes};
+    }
+    for (; cached.index < index; ++cached.index) cached.link = cached.link->inParent.next;
+    for (; cached.index > index; --cached.index) cached.link = cached.link->inParent.previous;
+    return cached.link->child;
+}
+
+Ref<CategoryLink> TreeWalk::following(const Step& step) const {
+    if (isA<CategoryLink>(step.link.number) && step.link->parent == step.parent)
+        return childrenOf.next(step.parent->part, step.link);
+    const bool there = isA<CategoryLink>(step.following.number) && step.following->parent == step.parent;
+    return there ? step.following : Ref<CategoryLink>();
+}
+
+// Steps to this link, or to the first one behind it that belongs to the walk.
+Ref<Category> TreeWalk::go(Ref<Category> parent, Ref<CategoryLink> link) {
+    // Below a root several paths lead to the same category: its first parent's counts.
+    const bool once = top_->kind == CategoryKind::Root;
+    while (link && once && parentsOf.first(link->child) != link) link = childrenOf.next(parent->part, link);
+    if (!link) return {};
+    path_.push_back({parent, link, childrenOf.next(parent->part, link)});
+    return link->child;
+}
+
+Ref<Category> TreeWalk::next() {
+    if (!isA<Category>(top_.number)) return {};
+    const bool skip = std::exchange(skip_, false);
+    Ref<Category> parent = begun_ ? Ref<Category>() : top_;
+    if (begun_ && path_.empty()) return {};
+    if (begun_ && !skip && isA<CategoryLink>(path_.back().link.number)) parent = path_.back().link->child;
+    begun_ = true;
+    if (parent && parent->part)
+        if (const Ref<Category> child = go(parent, childrenOf.first(parent->part))) return child;
+    while (!path_.empty()) {
+        const Step step = path_.back();
+        path_.pop_back();
+        if (const Ref<CategoryLink> link = following(step))
+            if (const Ref<Category> sibling = go(step.parent, link)) return sibling;
+    }
+    return {};
+}
+
+CategoryWalk::CategoryWalk(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> level)
+    : dimension_(dimension ? dimension : DimensionNextDimension({})),
+      level_(level),
+      allDimensions_(!dimension && !drillPath),
+      walk_(drillPath ? drillPath : DimensionRoot(dimension_)) {}
+
+Ref<Category> CategoryWalk::next() {
+    for (;;) {
+        while (const Ref<Category> category = walk_.next())
+            if (!level_ || category->level == level_) return category;
+        if (!allDimensions_ || !isA<Dimension>(dimension_.number)) return {};
+        dimension_ = DimensionNextDimension(dimension_);
+        if (!dimension_) return {};
+        walk_ = TreeWalk(DimensionRoot(dimension_));
+    }
+}
+
+MessageId ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::string_view sourceValue) {
+    if (category && !CategoryPrimary(category)) return MessageId::None;
+    if (!keyMom || !keyMom->part) return MessageId::SourceValueNeeded;
+    const std::string value =
+        sourceValue.empty() && category ? CategoryGetKeyName(category) : TagShorten(sourceValue, LongestName);
+    if (value.empty()) return MessageId::SourceValueNeeded;
+    const Ref<Category> holder = ParentFindKeyKid(keyMom, value);
+    if (!holder || holder == category) return MessageId::None;
+    return sourceValueTaken(holder);
+}
+
+MessageId ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category) {
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (keyMomOf(link->parent) == keyMom)
+            if (const MessageId error = enterKeys(link); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+void ParentRemoveKeyKid(Ref<Category> category, Ref<Category> keyKid) {
+    const Ref<Category> keyMom = keyMomOf(category);
+    for (Ref<CategoryLink> link : parentsOf.of(keyKid))
+        if (keyMom && keyMomOf(link->parent) == keyMom) leaveKeys(link);
+}
+
+MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category) {
+    if (!keyMom) {
+        session().backOut = true;
+        return ProgramError(304);
+    }
+    KeysAside keys;
+    keys.takeParents(category);
+    TreeWalk walk(category);
+    while (const Ref<Category> child = walk.next()) keys.takeParents(child);
+    return keys.restore();
+}
+
+Ref<Category> makeCategory(const CategoryPlace& place, std::string_view sourceValue, std::string_view code,
+                           ObjectId id) {
+    const CategoryKind kind = place.level->next ? CategoryKind::Parent : CategoryKind::Leaf;
+    const Ref<Category> made = newCategory(kind, place.parent->dimension, place.level, code, id);
+    if (!made) return {};
+    if (place.parent->flags.reverseSign) edit(made).flags.reverseSign = 1;
+    MessageId error = setSourceValue(made, sourceValue);
+    if (error == MessageId::None) error = enterKeys(link(place.parent, made, place.before));
+    if (error == MessageId::None) {
+        inheritStatuses(made, place.parent);
+        return made;
+    }
+    forget(made);
+    fail(error);
+    return {};
+}
+
+void markUsed(Ref<Category> category) {
+    constexpr unsigned Used = 1, Made = 2;
+    if (category->lastUse == session().today && category->flags.generation <= Made) return;
+    Category& fields = edit(category);
+    fields.lastUse = session().today;
+    if (fields.flags.generation != Made) fields.flags.generation = Used;
+}
+
+// ---- Single operations
+
+Ref<CategoryLink> ParentAddKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+    return link(parent, category, before);
+}
+
+MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+    const Ref<CategoryLink> made = link(parent, category, before);
+    if (const MessageId error = enterKeys(made); error != MessageId::None) {
+        unlink(made);
+        return fail(error);
+    }
+    keepSorted(made);
+    DiagramObserver::categoryAdded(made);
+    noteChanged(parent);
+    noteChanged(category);
+    repaintCategories();
+    return MessageId::None;
+}
+
+MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category) {
+    const Ref<Category> drillPath = drillPathBelow(parent);
+    if (drillPath && linkOn(category, drillPath)) return fail(MessageId::CategoryTwiceBelowPath);
+    // An orphanage takes only what misses a parent: the others in its level are its siblings.
+    const Ref<Category> orphanage = ParentOrphanage(parent);
+    const Ref<Level> next =
+        parent->kind == CategoryKind::Drill ? DrillFirstLevel(parent) : LevelNextLevel(parent->level);
+    const bool orphan = orphanage && orphanage != category && category->level != next;
+    return ParentLinkCategory(orphan ? orphanage : parent, category);
+}
+
+MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced) {
+    const Ref<CategoryLink> old = linkOn(category, drillPathBelow(parent));
+    const Ref<DrillMembership> place = membershipOf(category->level, drillPathBelow(parent));
+    if (!forced && place && place->orderFrom >= OrderFrom::SourceValue) return fail(MessageId::PositionSetByOrderValue);
+    if (!old) return ParentLinkCategory(parent, category, before);
+    return moveLink(old, parent, before);
+}
+
+MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to) {
+    for (Ref<CategoryLink> child : childrenOf.of(from->part)) {
+        const bool regular = CategoryPrimary(child->child);
+        MessageId error = MessageId::None;
+        if (from->kind == CategoryKind::Special && to->kind == CategoryKind::Root && regular)
+            error = ParentRemoveKid(from, child);
+        else if (findLink(to, child->child))
+            unlinkNoted(child);
+        else
+            error = moveLink(child, to, {});
+        if (error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
+    const Ref<Category> category = child->child;
+    for (Ref<CategoryLink> other : parentsOf.of(category))
+        if (other != child && (other->parent->kind != CategoryKind::Special || !CategoryPrimary(category))) {
+            unlinkNoted(child);
+            return MessageId::None;
+        }
+    noteChanged(parent);
+    return category->kind == CategoryKind::Drill ? DrillDelete(category) : erase(category);
+}
+
+MessageId ParentDeleteKids(Ref<Category> category) {
+    return allOrNothing([category] { return eraseChildren(category); });
+}
+
+MessageId ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth) {
+    return allOrNothing([=] {
+        TreeWalk walk(category);
+        while (const Ref<Category> found = walk.next()) {
+            const std::uint32_t distance = CategoryDistance(found);
+            if (distance != childDepth) continue;
+            const Ref<Category> parent = CategoryParent(found);
+            if (!parent || CategoryDistance(parent) != depth) continue;
+            if (const MessageId error = erase(found); error != MessageId::None) return error;
+        }
+        return MessageId::None;
+    });
+}
+
+void CategoryUnlinkParent(Ref<Category> category, Ref<Category> parent) {
+    if (const Ref<CategoryLink> found = findLink(parent, category)) unlinkNoted(found);
+}
+
+Ref<Category> ParentNextSpecial(Ref<Category> category, Ref<Category> after, bool& found) {
+    if (!category || !category->part) return {};
+    for (Ref<CategoryLink> child : childrenOf.of(category->part)) {
+        const Ref<Category> special = child->child;
+        if (special->kind != CategoryKind::Special) continue;
+        if (!after || found) return special;
+        if (special == after) found = true;
+        if (const Ref<Category> below = ParentNextSpecial(special, after, found)) return below;
+    }
+    return {};
+}
+
+// ---- Key orphanages
+
+Ref<Category> ParentOrphanage(Ref<Category> parent) {
+    return parent && parent->part ? parent->part->keyOrphanage : Ref<Category>();
+}
+
+Ref<Category> ParentGetKeyOrphanage(Ref<Category> category) {
+    const Ref<OrphanReference> reference = sideRecordOf<OrphanReference>(category->id);
+    return reference ? as<Category>(reference->orphans) : Ref<Category>();
+}
+
+void ParentSetKeyOrphanage(Ref<Category> category, Ref<Category> orphanage) {
+    if (orphanage)
+        edit(makeSideRecord<OrphanReference>(category->id)).orphans = orphanage;
+    else
+        dropSideRecord<OrphanReference>(category->id);
+    noteChanged(category);
+}
+
+void ParentRemoveKeyOrphanage(Ref<Category> category) {
+    dropSideRecord<OrphanReference>(category->id);
+}
+
+void ParentMarkOrphanage(Ref<Category> category, Ref<Category> orphanage, bool set) {
+    const Ref<Category> keyMom = keyMomOf(category);
+    if (!keyMom || !keyMom->part) return;
+    const Ref<Category> before = keyMom->part->keyOrphanage;
+    if (set ? before == orphanage : !before) return;
+    if (set && before) edit(before).flags.orphanage = 0;
+    edit(keyMom->part).keyOrphanage = set ? orphanage : Ref<Category>();
+    ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
+}
+
+void ParentForgetOrphanage(Ref<Category> parent, Ref<Category> orphanage, bool keep) {
+    for (; parent && parent->kind != CategoryKind::Special; parent = CategoryParent(parent)) {
+        const bool keyMom = CategoryIsKeyMom(parent);
+        if (parent->part->keyOrphanage == orphanage && (keep || !keyMom)) edit(parent->part).keyOrphanage = {};
+        if (keyMom) keep = false;
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,373 @@
+#include "builder/engine/dimension/treeedit.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/session/progress.h"
+
+namespace engine {
+namespace {
+
+bool isUntypedDate(Ref<Category> category) {
+    return category->level->dateFunction != DateFunction::None &&
+           std::ranges::find(DateTemplates, category->sourceValue.view()) != DateTemplates.end();
+}
+
+// A key mom and a source value below it.
+const Index<CategoryLink> linksByValue([](Ref<CategoryLink> link) {
+    const Ref<Category> child = link->child;
+    if (!child->sourceValue || !CategoryIsKeyKid(child) || isUntypedDate(child)) return Key();
+    const Ref<Category> keyMom = keyMomOf(link->parent);
+    return keyMom ? Key(keyMom, child->sourceValue) : Key();
+});
+
+// A unique level and a source value in it.
+const Index<Category> uniqueValues([](Ref<Category> category) {
+    return category->level && category->level->unique ? Key(category->level, category->sourceValue) : Key();
+});
+
+std::uint64_t orderChanges = 0;
+
+std::int32_t& outsideLevels(Ref<Category> category) {
+    return edit(category->dimension).specialCount;
+}
+
+// Calls visit(link) for each key that hangs on this link: the child's own, or those of the first key kids below it.
+template <class Visit>
+void forEachKey(Ref<CategoryLink> link, Visit&& visit) {
+    const Ref<Category> child = link->child;
+    if (!CategoryPrimary(child)) return;
+    if (CategoryIsKeyKid(child)) return visit(link);
+    if (child->part && !CategoryIsKeyMom(child))
+        for (Ref<CategoryLink> below : childrenOf.of(child->part)) forEachKey(below, visit);
+}
+
+// Source values of date levels are dates of their level's length.
+std::uint32_t dateOf(std::string_view value) {
+    std::uint32_t number = 0;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    constexpr std::uint32_t FirstOfMonth = 1, FirstOfYear = 101;
+    if (value.size() <= 5) return number * 10000 + FirstOfYear;
+    return value.size() == 6 ? number * 100 + FirstOfMonth : number;
+}
+bool isCatchAll(std::string_view value) {
+    return value == "0" || value == "99991232" || value == "99999999";
+}
+
+void makePart(Ref<Category> category, Ref<ParentPart> part) {
+    edit(part).category = category;
+    edit(category).part = part;
+}
+
+}  // namespace
+
+// ---- Categories
+
+Ref<Category> newCategory(CategoryKind kind, Ref<Dimension> dimension, Ref<Level> level, std::string_view code,
+                          ObjectId id) {
+    const Ref<Category> category = createObject<Category>(ObjectType::Category, id);
+    if (!category) return {};
+    Category& fields = edit(category);
+    fields.kind = kind;
+    fields.lastUse = session().today;
+    fields.dimension = dimension;
+    setPart(category, kind);
+    setCode(category, code.empty() ? TagMakeUniqueName(std::to_string(category->id)) : std::string(code));
+    if (level)
+        enterLevel(category, level);
+    else
+        ++outsideLevels(category);
+    if (const MessageId error = ApplicationAddCategories(1); error != MessageId::None) {
+        forget(category);
+        fail(error);
+        return {};
+    }
+    return category;
+}
+
+void setPart(Ref<Category> category, CategoryKind kind) {
+    const Ref<ParentPart> old = category->part;
+    if (kind == CategoryKind::Leaf) {
+        if (old) drop(old);
+        edit(category).part = {};
+        return;
+    }
+    Ref<ParentPart> part;
+    if (kind == CategoryKind::Drill)
+        part = make<DrillPart>();
+    else if (kind == CategoryKind::Root)
+        part = make<RootPart>();
+    else
+        part = make<ParentPart>();
+    makePart(category, part);
+    if (!old) return;
+    ParentPart& fields = edit(part);
+    fields.children = old->children;
+    fields.childCount = old->childCount;
+    fields.keyOrphanage = old->keyOrphanage;
+    drop(old);
+}
+
+void setCode(Ref<Category> category, std::string_view code) {
+    const std::string wanted = NormalizeName(code);
+    if (category->name && category->name.view() == wanted) return;
+    categoriesByCode.remove(category);
+    setTag(edit(category).name, wanted);
+    while (!categoriesByCode.add(category)) {
+        const std::string suffix = "~" + std::to_string(++edit(session().application).nameCounter);
+        setTag(edit(category).name, TagShorten(wanted, LongestName - suffix.size()) + suffix);
+    }
+}
+
+MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
+    const std::string value = NormalizeName(sourceValue);
+    if (category->sourceValue.view() == value) return MessageId::None;
+    if (const Tag tag = findTag(value)) {
+        const Ref<Category> holder =
+            category->level && category->level->unique ? uniqueValues.find({category->level, tag}) : Ref<Category>();
+        if (holder && holder != category) return sourceValueTaken(holder);
+        if (CategoryIsKeyKid(category))
+            for (Ref<CategoryLink> parent : parentsOf.of(category)) {
+                const Ref<Category> keyMom = keyMomOf(parent->parent);
+                const Ref<CategoryLink> other = keyMom ? linksByValue.find({keyMom, tag}) : Ref<CategoryLink>();
+                if (other && other->child != category) return sourceValueTaken(other->child);
+            }
+    }
+    uniqueValues.remove(category);
+    for (Ref<CategoryLink> parent : parentsOf.of(category)) linksByValue.remove(parent);
+    const bool hadValue{category->sourceValue};
+    setTag(edit(category).sourceValue, value);
+    const Ref<Level> level = category->level;
+    if (level && level->dateFunction != DateFunction::None && !category->flags.calculated && !value.empty())
+        edit(category).date = isCatchAll(value) ? 0 : dateOf(value);
+    uniqueValues.add(category);
+    for (Ref<CategoryLink> parent : parentsOf.of(category)) {
+        linksByValue.add(parent);
+        if (hadValue) refreshOrder(parent);
+    }
+    return MessageId::None;
+}
+
+void enterLevel(Ref<Category> category, Ref<Level> level) {
+    edit(category).level = level;
+    categoriesOf.addLast(level, category);
+    ++edit(level).categoryCount;
+    uniqueValues.add(category);
+}
+
+void leaveLevel(Ref<Category> category) {
+    const Ref<Level> level = category->level;
+    if (!level) return;
+    uniqueValues.remove(category);
+    categoriesOf.remove(level, category);
+    --edit(level).categoryCount;
+    edit(category).level = {};
+}
+
+void forget(Ref<Category> category) {
+    while (const Ref<CategoryLink> parent = parentsOf.last(category)) unlink(parent);
+    categoriesByCode.remove(category);
+    if (category->level)
+        leaveLevel(category);
+    else
+        --outsideLevels(category);
+    ApplicationAddCategories(-1);
+    if (category->part) drop(category->part);
+    deleteObject(category);
+}
+
+// ---- Links
+
+Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before) {
+    const Ref<CategoryLink> made = make<CategoryLink>();
+    edit(made).child = child;
+    parentsOf.addLast(child, made);
+    relink(made, parent, before);
+    return made;
+}
+
+void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) {
+    if (const Ref<Category> old = link->parent) {
+        childrenOf.remove(old->part, link);
+        --edit(old->part).childCount;
+    }
+    edit(link).parent = parent;
+    const Ref<ParentPart> part = parent->part;
+    const Ref<CategoryLink> place = before ? findLink(parent, before) : Ref<CategoryLink>();
+    const Ref<CategoryLink> previous =
+        place && place != link ? childrenOf.previous(part, place) : childrenOf.last(part);
+    if (previous)
+        childrenOf.addAfter(part, previous, link);
+    else
+        childrenOf.addFirst(part, link);
+    ++edit(part).childCount;
+    if (place) ++orderChanges;
+    refreshOrder(link);
+}
+
+void unlink(Ref<CategoryLink> link) {
+    leaveKeys(link);
+    const Ref<ParentPart> part = link->parent->part;
+    if (childrenOf.last(part) != link) ++orderChanges;
+    childrenOf.remove(part, link);
+    --edit(part).childCount;
+    parentsOf.remove(link->child, link);
+    drop(link);
+}
+
+void unlinkNoted(Ref<CategoryLink> link) {
+    DiagramObserver::categoryRemoved(link);
+    const Ref<Category> parent = link->parent, child = link->child;
+    unlink(link);
+    noteChanged(parent);
+    noteChanged(child);
+    repaintCategories();
+}
+
+MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) {
+    DiagramObserver::categoryRemoved(link);
+    noteChanged(link->parent);
+    KeysAside keys;
+    keys.take(link);
+    relink(link, parent, before);
+    if (const MessageId error = keys.restore(); error != MessageId::None) return fail(error);
+    keepSorted(link);
+    DiagramObserver::categoryAdded(link);
+    noteChanged(parent);
+    noteChanged(link->child);
+    repaintCategories();
+    return MessageId::None;
+}
+
+Ref<CategoryLink> findLink(Ref<Category> parent, Ref<Category> child) {
+    // A child has a parent or two, a parent may have a million children.
+    if (parent && child)
+        for (Ref<CategoryLink> link : parentsOf.of(child))
+            if (link->parent == parent) return link;
+    return {};
+}
+
+Ref<CategoryLink> linkOn(Ref<Category> category, Ref<Category> drillPath) {
+    for (Ref<CategoryLink> link : parentsOf.of(category)) {
+        const Ref<Category> parent = link->parent;
+        if (parent == drillPath || (parent->level && LevelOnDrill(parent->level, drillPath))) return link;
+    }
+    return {};
+}
+
+std::uint64_t childOrderChanges() {
+    return orderChanges;
+}
+
+void repaintCategories() {
+    ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
+    ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);
+}
+
+// ---- Keys
+
+bool CategoryIsKeyMom(Ref<Category> category) {
+    if (!category) return false;
+    return category->kind == CategoryKind::Drill ||
+           (category->kind == CategoryKind::Parent && LevelKeyLevel(category->level));
+}
+
+bool CategoryIsKeyKid(Ref<Category> category) {
+    if (!category || !category->level) return false;
+    if (category->kind == CategoryKind::Root) return true;
+    return (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent) &&
+           LevelKeyLevel(category->level);
+}
+
+Ref<Category> keyMomOf(Ref<Category> category) {
+    while (category && !CategoryIsKeyMom(category))
+        category = CategoryPrimary(category) ? CategoryParent(category) : Ref<Category>();
+    return category;
+}
+
+Ref<Category> ParentFindKeyKid(Ref<Category> keyMom, std::string_view sourceValue) {
+    const Ref<CategoryLink> link = linksByValue.find({keyMom, findTag(sourceValue)});
+    return link ? link->child : Ref<Category>();
+}
+
+Ref<Category> findInUniqueLevel(Ref<Level> level, std::string_view sourceValue) {
+    return uniqueValues.find({level, findTag(sourceValue)});
+}
+
+MessageId sourceValueTaken(Ref<Category> category) {
+    language::Message_SetSubstitutionParameters(CategoryGetKeyName(category), LevelGetEffectiveName(category->level));
+    return fail(MessageId::SourceValueNotUnique);
+}
+
+MessageId enterKeys(Ref<CategoryLink> link) {
+    MessageId error = MessageId::None;
+    forEachKey(link, [&error](Ref<CategoryLink> key) {
+        if (error != MessageId::None) return;
+        const Ref<Category> child = key->child, keyMom = keyMomOf(key->parent);
+        if (!linksByValue.add(key) && linksByValue.find({keyMom, child->sourceValue})->child != child)
+            error = sourceValueTaken(child);
+        else if (keyMom && keyMom->flags.keyOrphanage && !child->flags.belowKeyOrphanage)
+            edit(child).flags.belowKeyOrphanage = 1;
+    });
+    return error;
+}
+
+void leaveKeys(Ref<CategoryLink> link) {
+    forEachKey(link, [](Ref<CategoryLink> key) { linksByValue.remove(key); });
+}
+
+MessageId makeUnique(Ref<Level> level, bool unique) {
+    if (level->unique == unique) return MessageId::None;
+    for (Ref<Category> category : categoriesOf.of(level)) uniqueValues.remove(category);
+    edit(level).unique = unique;
+    for (Ref<Category> category : categoriesOf.of(level)) {
+        if (uniqueValues.add(category)) continue;
+        const MessageId error = sourceValueTaken(category);
+        makeUnique(level, false);
+        return error;
+    }
+    return MessageId::None;
+}
+
+void KeysAside::take(Ref<CategoryLink> link) {
+    forEachKey(link, [this](Ref<CategoryLink> key) {
+        linksByValue.remove(key);
+        links_.push_back(key);
+    });
+}
+
+void KeysAside::takeParents(Ref<Category> category) {
+    for (Ref<CategoryLink> link : parentsOf.of(category)) take(link);
+}
+
+void KeysAside::takeChildren(Ref<Category> category) {
+    if (category->part)
+        for (Ref<CategoryLink> link : childrenOf.of(category->part)) take(link);
+}
+
+void KeysAside::takeLevels(Ref<Dimension> dimension) {
+    for (Ref<Level> level : modelLevels.of(session().application)) {
+        if (level->dimension != dimension) continue;
+        for (Ref<Category> category : categoriesOf.of(level))
+            for (Ref<CategoryLink> link : parentsOf.of(category)) {
+                linksByValue.remove(link);
+                links_.push_back(link);
+            }
+    }
+}
+
+MessageId KeysAside::restore() {
+    MessageId error = MessageId::None;
+    for (Ref<CategoryLink> link : links_) {
+        if (!isA<CategoryLink>(link.number)) continue;
+        if (const MessageId taken = enterKeys(link); error == MessageId::None) error = taken;
+    }
+    links_.clear();
+    return error;
+}
+
+}  // namespace engine

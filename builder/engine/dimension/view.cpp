@@ -1,0 +1,194 @@
+#include "builder/engine/dimension/view.h"
+
+#include <set>
+
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/session/family.h"
+
+namespace engine {
+namespace {
+
+constexpr unsigned FirstCustom = 2, LastCustom = 10001;
+
+// Calls visit(entry) for what shows the dimension through this view.
+template <class Visit>
+void forEachUse(Ref<View> view, Visit visit) {
+    for (Ref<Subset> subset : modelSubsets.of(session().application))
+        for (Ref<SubsetDimension> entry : subsetDimensions.of(subset))
+            if (entry->view == view) visit(entry);
+}
+
+void repaintViews(std::initializer_list<VisualKind> kinds, Paint paint) {
+    for (const VisualKind kind : kinds) ChangeScope::repaint(kind, paint);
+}
+
+}  // namespace
+
+std::string ViewGetName(Ref<View> view) {
+    return view ? view->name.str() : language::LoadStringT(MessageId::AllCategoriesView);
+}
+ViewKind ViewType(Ref<View> view) {
+    return view ? view->kind : ViewKind::None;
+}
+Ref<Dimension> ViewDimension(Ref<View> view) {
+    return view ? view->dimension : Ref<Dimension>();
+}
+Ref<Category> ViewApex(Ref<View> view) {
+    return view ? view->apex : Ref<Category>();
+}
+Ref<UserClass> ViewUser(Ref<View> view) {
+    return view ? view->user : Ref<UserClass>();
+}
+unsigned ViewIndex(Ref<View> view) {
+    return view ? view->index : 0;
+}
+ViewStatus ViewCategoryStatus(Ref<View> view, Ref<Category> category) {
+    return view ? CategoryViewStatus(category, view->index) : ViewStatus::Shown;
+}
+ViewStatus ViewLevelStatus(Ref<View> view, Ref<Level> level) {
+    return view ? LevelViewStatus(level, view->index) : ViewStatus::Shown;
+}
+
+Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind) {
+    if (!dimension) return {};
+    return madeOrNothing<View>([=](Ref<View>& made) {
+        unsigned index = kind == ViewKind::OmitDimension ? 1 : 0;
+        if (kind == ViewKind::Custom) {
+            std::set<unsigned> taken;
+            for (Ref<View> view : viewsOf.of(dimension)) taken.insert(view->index);
+            for (index = FirstCustom; taken.contains(index); ++index)
+                if (index == LastCustom) return MessageId::TooManyUserClasses;
+        }
+        made = createObject<View>(ObjectType::View, id);
+        if (!made) return session().error;
+        View& fields = edit(made);
+        fields.kind = kind;
+        fields.index = static_cast<std::uint16_t>(index);
+        fields.dimension = dimension;
+        fields.apex = dimension->root;
+        noteChanged(made);
+        repaintViews({VisualKind::Diagram, VisualKind::DiagramList}, Paint::NameChanged);
+        return MessageId::None;
+    });
+}
+
+MessageId ViewListLink(Ref<View> view, unsigned position) {
+    const Ref<Dimension> dimension = view->dimension;
+    Ref<View> after;
+    if (view->kind == ViewKind::OmitDimension) {
+        const Ref<View> first = viewsOf.first(dimension);
+        if (ViewType(first) == ViewKind::AllCategories) after = first;
+    } else if (view->kind == ViewKind::Custom && view->user) {
+        after = viewsOf.last(dimension);
+    } else if (view->kind == ViewKind::Custom) {
+        // Views of user classes come last.
+        if (position < 2) position = LastPosition;
+        for (Ref<View> other : viewsOf.of(dimension)) {
+            if (other->user || position == 0) break;
+            --position;
+            after = other;
+        }
+    }
+    if (after)
+        viewsOf.addAfter(dimension, after, view);
+    else
+        viewsOf.addFirst(dimension, view);
+    repaintViews({VisualKind::CubeSheet, VisualKind::ViewList}, Paint::StructureChanged);
+    return MessageId::None;
+}
+
+MessageId ViewListMove(Ref<View> view, unsigned position) {
+    if (position < 2 || view->kind != ViewKind::Custom) return fail(MessageId::CannotMovePredefinedView);
+    viewsOf.remove(view->dimension, view);
+    ViewListLink(view, position);
+    ObjectNoteUpdate(view, UpdateAction::ViewList);
+    return MessageId::None;
+}
+
+MessageId ViewSetName(Ref<View> view, std::string_view text) {
+    std::string name = NormalizeName(text);
+    for (const auto& [kind, reserved] : {std::pair(ViewKind::AllCategories, MessageId::AllCategoriesView),
+                                         std::pair(ViewKind::OmitDimension, MessageId::OmitDimensionView)}) {
+        const std::string own = language::LoadStringT(reserved);
+        if (view->kind == kind)
+            name = own;
+        else if (name == own)
+            return fail(MessageId::ViewNameTaken);
+    }
+    if (view->name.view() == name) return MessageId::None;
+    if (name.empty()) return fail(MessageId::ViewNameNeeded);
+    for (Ref<View> other : viewsOf.of(view->dimension))
+        if (other != view && other->name.view() == name) return fail(MessageId::ViewNameTaken);
+    changeName(view, &View::name, name,
+               {VisualKind::CubeSheet, VisualKind::Diagram, VisualKind::DiagramList, VisualKind::DimensionSheet,
+                VisualKind::ViewList});
+    return MessageId::None;
+}
+
+MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user) {
+    if (!user) {
+        if (view->user) return fail(MessageId::NotAllowedInUserView);
+        ViewSetUserMark(view, false);
+        return MessageId::None;
+    }
+    const std::string name =
+        TagShorten(user->name.str() + language::LoadStringT(MessageId::UserViewSuffix), LongestName);
+    MessageId error = ViewSetName(view, name);
+    if (error == MessageId::ViewNameTaken) error = ViewSetName(view, TagMakeUniqueName(name));
+    if (error != MessageId::None) return error;
+    edit(view).user = user;
+    edit(view).userView = false;
+    return MessageId::None;
+}
+
+void ViewSetUserMark(Ref<View> view, bool mark) {
+    edit(view).userView = mark && !view->user;
+}
+
+MessageId ViewDelete(Ref<View> view) {
+    if (view->kind != ViewKind::Custom) return fail(MessageId::CannotDeletePredefinedView);
+    bool refused = false;
+    forEachUse(view, [&](Ref<SubsetDimension>) {
+        refused = refused || Message_PutMessage(MessageId::DeleteUsedView, view, Answer::Yes) != Answer::Yes;
+    });
+    if (refused) return fail(MessageId::SilentCancel);
+    return allOrNothing([view] {
+        ViewRemove(view);
+        return MessageId::None;
+    });
+}
+
+void ViewRemove(Ref<View> view) {
+    // The next view with this index starts without statuses.
+    const Ref<Dimension> dimension = view->dimension;
+    if (view->index >= FirstCustom) {
+        StatusChange clear(view->index, [](ViewStatus) { return ViewStatus::Shown; });
+        TreeWalk walk(dimension->root);
+        for (Ref<Category> category = dimension->root; category; category = walk.next())
+            if (category->statuses) clear.apply(category);
+        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+            if (level->statuses) clear.apply(level);
+    }
+    dropView(view);
+}
+
+void dropView(Ref<View> view) {
+    const Ref<Dimension> dimension = view->dimension;
+    tellLeaves(view);
+    forEachUse(view, [&](Ref<SubsetDimension> entry) { edit(entry).view = viewsOf.first(dimension); });
+    viewsOf.remove(dimension, view);
+    ObjectNoteUpdate(view, UpdateAction::Delete);
+    noteChanged(dimension);
+    repaintViews({VisualKind::CubeSheet, VisualKind::DiagramList, VisualKind::DimensionSheet, VisualKind::ViewList},
+                 Paint::StructureChanged);
+    deleteObject(view);
+}
+
+Ref<Visual> ViewLWCreate() {
+    return windowOf(VisualKind::ViewList);
+}
+void ViewLWDelete(Ref<Visual> list) {
+    removeWindow(list);
+}
+
+}  // namespace engine
