@@ -267,4 +267,15 @@ void RecordCache::discard(const CubeConnection& cube) {
     }
 }
 
+void RecordCache::visit(
+    const CubeConnection& cube,
+    const std::function<void(CacheKind, std::span<const std::uint8_t>, std::span<const std::uint8_t>)>& use) {
+    for (Entry* entry = oldest_; entry; entry = entry->newer)
+        if (entry->cube == &cube) use(entry->kind, {entry->record(), recordSize(entry->kind)}, entry->data());
+}
+
+std::size_t RecordCache::recordSize(CacheKind kind) {
+    return infoOf(kind).recordSize;
+}
+
 }  // namespace local

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <memory>
 #include <span>
 #include <utility>
@@ -106,6 +107,11 @@ class RecordCache {
     Result<> flush(CubeConnection& cube);
     // Forgets all records of the cube, changed ones too.
     void discard(const CubeConnection& cube);
+    // Calls use(kind, record, data) for all records of the cube, those that came first first.
+    void visit(const CubeConnection& cube,
+               const std::function<void(CacheKind, std::span<const std::uint8_t>, std::span<const std::uint8_t>)>& use);
+    // Bytes of a record without the data beside it.
+    static std::size_t recordSize(CacheKind kind);
 
     std::size_t bytes() const { return bytes_; }
     std::size_t entries() const { return count_; }

@@ -54,7 +54,7 @@ class AncestorUnion::Batch {
 
   private:
     struct Source {
-        std::size_t offset;
+        std::size_t offset, size;
         cubestore::BitmapHead head;
     };
     struct Piece {
@@ -68,7 +68,8 @@ class AncestorUnion::Batch {
                                      blocks_, run_));
         const std::size_t first = (owners_.size() - 1) * blocks_;
         for (const PackedBlock& block : run_) {
-            pieces_[first + block.head.block - firstBlock_].sources.push_back({read_.size(), block.head});
+            pieces_[first + block.head.block - firstBlock_].sources.push_back(
+                {read_.size(), block.packed.size(), block.head});
             read_.insert(read_.end(), block.packed.begin(), block.packed.end());
         }
         return read_.size() < BytesRead ? Result<>() : unite();
@@ -79,10 +80,9 @@ class AncestorUnion::Batch {
             Piece& piece = pieces_[i];
             if (!piece.bits && !piece.sources.empty())
                 piece.bits = std::make_unique<std::uint8_t[]>(cubestore::BlockBytes);
-            for (const auto& [offset, head] : piece.sources)
-                piece.damaged |=
-                    !unpackInto({&read_[offset], static_cast<std::size_t>(head.packedLength)}, head.firstByte,
-                                head.lastByte, head.status & cubestore::Unpacked, piece.bits.get());
+            for (const auto& [offset, size, head] : piece.sources)
+                piece.damaged |= !unpackInto({read_.data() + offset, size}, head.firstByte, head.lastByte,
+                                             head.status & cubestore::Unpacked, piece.bits.get());
             piece.sources.clear();
         });
         read_.clear();

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/build/dynamiccube.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
 
@@ -137,6 +138,7 @@ QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
             LOCAL_TRY(commitBuild(cube));
             LOCAL_TRY(removeSurplusFiles(cube));
         }
+        if (cube.isDynamic()) LOCAL_TRY(saveDynamicCube(cube));
         return closeCube(cube);
     });
 }

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <functional>
 #include <map>
 #include <random>
@@ -192,11 +193,14 @@ TEST(Build, AnotherProcessFindsTheTotalsOfAllRollups) {
 }
 
 // Lines have partitions of their own, and the years within them.
-TEST(Build, DividesRowsAmongPartitions) {
+class Partitions : public ::testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Files, Partitions, ::testing::Values("", ";MultiFile=3"));
+
+TEST_P(Partitions, HoldTheRowsOfTheirCategories) {
     const Tree parents = makeTree();
     const auto rows = randomRows(parents, 3000, 2);
     NewPath path;
-    CubeBuild build(*path);
+    CubeBuild build(*path, GetParam());
     addStructure(build, parents, {{101, 1}, {102, 1}, {201, 2}, {202, 2}});
     insert(build, rows);
     build.commit();
@@ -323,6 +327,97 @@ TEST(Build, NewMeasuresAreMissingInOldRows) {
     build.row({rows[0].product, rows[0].date}, values);
     build.commit();
     EXPECT_EQ(StoredCells(build.cube()).value(Late, {AllProducts, AllDates}), 1);
+}
+
+// A special category holds members of several partitions; a user class leaves out a line and a year.
+TEST(Build, UnitesTheRowsOfMembersAndFilters) {
+    constexpr QmdsId Special = 150, Class = 2000;
+    const Tree parents = makeTree();
+    const auto rows = randomRows(parents, 1000, 11);
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build, parents, {{101, 1}, {102, 1}});
+    const auto link = [&](QmdsId parent, QmdsId child, std::uint8_t kind) {
+        build.done(qmdsmvInsertDrill(build.driver(), build.connection(), parent, child, kind));
+    };
+    build.category(Special, Products, 0);
+    link(AllProducts, Special, 1);
+    for (const QmdsId member : {1011, 1022, 1033}) link(Special, member, 0);
+    const std::uint32_t rights = qmds::RightOpen;
+    build.done(qmdsmvInsertClass(build.driver(), build.connection(), Class, &rights));
+    const QmdsId filter[] = {101, 201, 0};
+    build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), Class, filter));
+    insert(build, rows);
+    build.close();
+
+    ReadCube read(*path);
+    CubeConnection& cube = *read;
+    EXPECT_EQ(cube.categories.get(Special)->linkFlags & LinkFlag::ClassBits, LinkFlag::Special);
+    const auto listed = cube.links.partitions(*cube.categories.get(Special));
+    ASSERT_TRUE(listed);
+    EXPECT_THAT(*listed, ::testing::UnorderedElementsAre(0, 1, 2));
+    for (const PartitionEntry& partition : cube.partitions) {
+        StoredRows stored(cube, partition.number);
+        const auto uniteAll = [&](const std::vector<QmdsId>& categories) {
+            std::vector<bool> all(stored.size());
+            for (const QmdsId category : categories)
+                for (std::uint32_t row = 0; row < stored.size(); ++row)
+                    if (stored.bits(category)[row]) all[row] = true;
+            return all;
+        };
+        EXPECT_EQ(stored.bits(Special), uniteAll({1011, 1022, 1033}));
+        EXPECT_EQ(stored.bits(Rights::filterOwner(cube.classes[0].number)), uniteAll({101, 201}));
+    }
+}
+
+TEST(DynamicCube, LivesInItsFile) {
+    Tree parents = makeTree();
+    auto rows = randomRows(parents, 300, 7);
+    NewPath path;
+    {
+        CubeBuild build(CubeBuild::Dynamic(), *path);
+        addStructure(build, parents);
+        insert(build, rows);
+        build.close();
+    }
+    {
+        CubeBuild build(CubeBuild::Dynamic(), *path);
+        move(build, parents, 1012, 103);
+        const auto more = randomRows(parents, 300, 8);
+        insert(build, more);
+        rows.insert(rows.end(), more.begin(), more.end());
+        build.close();
+    }
+    inAnotherProcess([&] {
+        CubeBuild cube(CubeBuild::Dynamic(), *path, 0);
+        expectTotals(cube.cube(), parents, rows);
+    });
+}
+
+// Damaged files are refused, or open and give something; no byte leads outside the cube.
+TEST(DynamicCube, SurvivesDamage) {
+    const Tree parents = makeTree();
+    NewPath path;
+    {
+        CubeBuild build(CubeBuild::Dynamic(), *path);
+        addStructure(build, parents);
+        insert(build, randomRows(parents, 100, 9));
+        build.close();
+    }
+    const std::string sound = *platform::readFile(*path);
+    std::mt19937 random(10);
+    for (int round = 0; round < 300; ++round) {
+        std::string bytes = sound.substr(0, round % 3 == 0 ? random() % sound.size() : sound.size());
+        for (int i = 0; i < 3 && !bytes.empty(); ++i) bytes[random() % bytes.size()] = static_cast<char>(random());
+        std::ofstream(*path, std::ios::binary) << bytes;
+        Driver driver;
+        const auto connection = qmdsmvOpenDynamicCube(driver, (*path).c_str(), 1, 0);
+        if (connection == 0) continue;
+        const QmdsId categories[] = {1010, 20100};
+        const std::vector<QmdsValue> values(measures().size() + 100, QmdsValue::int32(1));
+        (void)qmdsmvInsertData(driver, connection, categories, values.data());
+        (void)qmdsmvClose(driver, connection);
+    }
 }
 
 }  // namespace

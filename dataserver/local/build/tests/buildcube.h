@@ -59,6 +59,12 @@ class CubeBuild {
         EXPECT_NE(connection_, 0) << driver_.error();
     }
 
+    struct Dynamic {};
+    CubeBuild(Dynamic, const std::string& path, std::uint16_t mode = 1)
+        : connection_(qmdsmvOpenDynamicCube(driver_, path.c_str(), mode, 0)) {
+        EXPECT_NE(connection_, 0) << driver_.error();
+    }
+
     Driver& driver() { return driver_; }
     QmdsConnection connection() const { return connection_; }
     CubeConnection& cube() { return *driver_.context().find(connection_); }
