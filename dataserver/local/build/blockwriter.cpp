@@ -199,6 +199,7 @@ void setBits(cubestore::BitmapHead& head, const PackedBits& bits, std::uint32_t 
     head.firstByte = bits.first;
     head.lastByte = bits.last;
     head.packedLength = static_cast<std::int16_t>(bits.length);
+    cubestore::setHeldRange(head);
 }
 
 void BlockWriter::orderRows(const RowBuffer& buffer) {
