@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <numeric>
 #include <span>
+#include <vector>
 
 #include "platform/threads/workpool.h"
 
@@ -25,6 +27,12 @@ void runBlocks(std::span<const std::uint16_t> blocks, Work&& work) {
             const std::size_t first = run * RunBlocks;
             work(blocks.subspan(first, std::min(RunBlocks, blocks.size() - first)), worker);
         });
+}
+// The blocks 0 to count - 1.
+inline std::vector<std::uint16_t> firstBlocks(std::uint32_t count) {
+    std::vector<std::uint16_t> blocks(count);
+    std::iota(blocks.begin(), blocks.end(), std::uint16_t{0});
+    return blocks;
 }
 inline unsigned workers() {
     return platform::WorkPool::shared().threads();

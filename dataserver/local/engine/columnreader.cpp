@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <numeric>
 #include <optional>
 #include <vector>
 
@@ -62,9 +61,7 @@ class MeasureReader {
 
         layOut(planes);
         std::atomic<bool> damaged = false;
-        std::vector<std::uint16_t> all(piece_.blocks());
-        std::iota(all.begin(), all.end(), std::uint16_t{0});
-        runBlocks(all, [&](std::span<const std::uint16_t> blocks, unsigned) {
+        runBlocks(firstBlocks(piece_.blocks()), [&](std::span<const std::uint16_t> blocks, unsigned) {
             Scratch scratch;
             for (const unsigned block : blocks)
                 if (!assemble(block, scratch)) damaged = true;

@@ -1,54 +1,105 @@
 #include "dataserver/local/engine/rowowners.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <limits>
 
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/engine/blockruns.h"
 
 namespace local {
+namespace {
+
+constexpr std::size_t CategoriesAtOnce = 256;  // read, before their rows are looked at on all cores
+
+void fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owners) {
+    for (unsigned word = rows.first; word < rows.last; ++word)
+        for (Word left = rows.words[word]; left != 0; left &= left - 1)
+            owners[word * WordRows + static_cast<unsigned>(std::countr_zero(left))] = number;
+}
+
+}  // namespace
+
 Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece) {
     const DimensionEntry* entry = cube.dimensions.find(dimension);
     if (!entry) return fail(Error::NotFound, Location::Dimension, dimension);
     auto categories = categoriesOf(cube, *entry);
     if (!categories) return failed(categories);
 
-    // Children come first, so what a category still finds without an owner is filed at itself.
-    RowOwners owners;
+    // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself.
+    struct Source {
+        std::uint32_t number;
+        const PackedBlock* block;
+    };
+    const auto blocks = firstBlocks(piece.blocks());
+    std::vector<std::vector<Source>> sources(blocks.size());
+    std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories->size()));
     std::vector<std::uint32_t> numbers((piece.rows + WordRows - 1) / WordRows * WordRows);
-    RowSet rows;
-    for (const CategoryRecord& category : *categories) {
-        auto column = readRows(cube, category.id, Plane::Rows, piece);
-        if (!column) return failed(column);
-        const auto number = static_cast<std::uint32_t>(owners.categories_.size());
-        bool found = false;
-        for (unsigned block = 0; block < column->blocks(); ++block) {
-            if (column->isEmpty(block)) continue;
-            column->load(block, rows);
-            std::uint32_t* const first = &numbers[block * std::size_t{cubestore::BlockRows}];
-            for (unsigned word = rows.first; word < rows.last; ++word)
-                for (Word left = rows.words[word]; left != 0; left &= left - 1) {
-                    std::uint32_t& owner = first[word * WordRows + static_cast<unsigned>(std::countr_zero(left))];
-                    if (owner != 0) continue;
-                    owner = number;
-                    found = true;
-                }
+    std::vector<RowSet> owned(blocks.size());
+    std::vector<std::atomic<bool>> owns(categories->size() + 1);
+    std::atomic<bool> damaged = false;
+    for (std::size_t begin = 0; begin < categories->size(); begin += CategoriesAtOnce) {
+        const std::size_t end = std::min(begin + CategoriesAtOnce, categories->size());
+        for (std::size_t i = begin; i < end; ++i) {
+            PackedRun& run = runs[i - begin];
+            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition, piece.firstBlock(), Plane::Rows},
+                                        piece.blocks(), run));
+            for (const PackedBlock& block : run)
+                sources[block.head.block - piece.firstBlock()].push_back({static_cast<std::uint32_t>(i + 1), &block});
         }
-        if (found) owners.categories_.push_back(category.id);
+        runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
+            BitmapBlock unpacked;
+            RowSet rows;
+            for (const unsigned block : some) {
+                for (const Source& source : sources[block]) {
+                    if (!unpackBlock(*source.block, unpacked)) damaged = true;
+                    readBits(unpacked, rows);
+                    rows.subtract(owned[block]);
+                    if (rows.empty()) continue;
+                    fill(rows, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
+                    owned[block].unite(rows);
+                    owns[source.number] = true;
+                }
+                sources[block].clear();
+            }
+        });
+        if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, dimension);
     }
-    owners.narrow(std::move(numbers));
+
+    // Only categories with rows of their own keep a number.
+    RowOwners owners;
+    std::vector<std::uint32_t> kept(owns.size());
+    for (std::size_t i = 0; i < categories->size(); ++i) {
+        if (!owns[i + 1]) continue;
+        kept[i + 1] = static_cast<std::uint32_t>(owners.categories_.size());
+        owners.categories_.push_back((*categories)[i].id);
+    }
+    owners.narrow(numbers, kept, blocks);
     LOCAL_TRY(owners.findAbove(cube));
     return owners;
 }
 
-void RowOwners::narrow(std::vector<std::uint32_t>&& numbers) {
-    if (owners() <= std::numeric_limits<std::uint8_t>::max() + std::size_t{1})
-        numbers_ = std::vector<std::uint8_t>(numbers.begin(), numbers.end());
-    else if (owners() <= std::numeric_limits<std::uint16_t>::max() + std::size_t{1})
-        numbers_ = std::vector<std::uint16_t>(numbers.begin(), numbers.end());
+void RowOwners::narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept,
+                       std::span<const std::uint16_t> blocks) {
+    const auto fits = [this]<class Number>(Number most) { return owners() <= most + std::size_t{1}; };
+    if (fits(std::numeric_limits<std::uint8_t>::max()))
+        numbers_ = std::vector<std::uint8_t>(numbers.size());
+    else if (fits(std::numeric_limits<std::uint16_t>::max()))
+        numbers_ = std::vector<std::uint16_t>(numbers.size());
     else
-        numbers_ = std::move(numbers);
+        numbers_ = std::vector<std::uint32_t>(numbers.size());
+    std::visit(
+        [&](auto& all) {
+            runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
+                const std::size_t first = some.front() * std::size_t{cubestore::BlockRows};
+                const std::size_t last = std::min(numbers.size(), first + some.size() * cubestore::BlockRows);
+                for (std::size_t row = first; row < last; ++row)
+                    all[row] = static_cast<std::remove_cvref_t<decltype(all[0])>>(kept[numbers[row]]);
+            });
+        },
+        numbers_);
 }
 
 Result<> RowOwners::findAbove(CubeConnection& cube) {

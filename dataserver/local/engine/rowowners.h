@@ -34,7 +34,8 @@ class RowOwners {
     std::size_t bytes() const;
 
   private:
-    void narrow(std::vector<std::uint32_t>&& numbers);
+    void narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept,
+                std::span<const std::uint16_t> blocks);
     Result<> findAbove(CubeConnection& cube);
 
     std::vector<std::uint32_t> categories_{0};
