@@ -120,6 +120,13 @@ void readAll(void* driver, QmdsConnection cube) {
     std::uint16_t count = 0;
     qmdsmvGetDimensionList(driver, cube, list.data(), 100, &count);
     qmdsmvGetMeasureList(driver, cube, list.data(), 100, &count);
+    qmdsmvGetLevelList(driver, cube, list.data(), 100, &count);
+    std::vector<QmdsCurrency> currencies(10);
+    qmdsmvGetCurrencyList(driver, cube, currencies.data(), 10, &count);
+    QmdsId match = 0;
+    QmdsStatus found = qmdsmvFindFirst(driver, cube, "label", 2, 0xffff, nullptr, 0, &match);
+    for (int i = 0; i < 100 && found == qmds::StatusOk; ++i) found = qmdsmvFindNext(driver, cube, &match);
+    qmdsmvFindPathOfLastMatch(driver, cube, list.data(), 100, &count);
     char text[300];
     for (const QmdsId id : ids) {
         QmdsCategory category;
@@ -129,6 +136,9 @@ void readAll(void* driver, QmdsConnection cube) {
         qmdsmvGetMeasure(driver, cube, id, &measure);
         qmdsmvGetDimension(driver, cube, id % 4, &dimension);
         qmdsmvGetText(driver, cube, id, 2, text, sizeof text);
+        qmdsmvGetMeasureDimensionList(driver, cube, id, list.data(), 100, &count);
+        std::uint32_t bits = 0;
+        qmdsmvGetCategoryClass(driver, cube, id, 0, &bits);
         for (const std::uint8_t main : {0, 1}) {
             qmdsmvGetChildren(driver, cube, id, list.data(), 100, main, &count);
             qmdsmvGetParents(driver, cube, id, list.data(), 100, main, &count);
@@ -141,6 +151,10 @@ void readAll(void* driver, QmdsConnection cube) {
                 qmdsmvQuery(driver, cube, cell, &value);
             }
     }
+    const QmdsId products[] = {100, 110, 111, 190, 0}, months[] = {300, 311, 0}, measures[] = {1101, 1102, 0};
+    const QmdsId* const lists[] = {products, months, measures, nullptr};
+    std::vector<QmdsValue> values(4 * 2 * 2);
+    qmdsmvVQuery(driver, cube, lists, values.data());
     qmdsmvFlushQueries(driver, cube);
 }
 
@@ -161,6 +175,7 @@ TEST(DamagedRecords, NeverCrashOrHang) {
     buildCube(*sound);
     const auto records = allRecords(*sound);
     ASSERT_GT(records.size(), 40u);
+    unsigned opened = 0;
     for (unsigned round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
         std::mt19937 random(round);
@@ -174,6 +189,7 @@ TEST(DamagedRecords, NeverCrashOrHang) {
         const Driver driver;
         const std::string source = "Local;" + *damaged;
         if (const auto cube = qmdsmvOpen(driver, nullptr, 1, source.c_str(), "", "", "", "", "", nullptr, nullptr, 0)) {
+            ++opened;
             readAll(driver, cube);
             qmdsmvClose(driver, cube);
         }
@@ -182,6 +198,7 @@ TEST(DamagedRecords, NeverCrashOrHang) {
             readAll(driver, cube);
         }
     }
+    EXPECT_GT(opened, 100u);  // else the damage was never met
 }
 
 }  // namespace
