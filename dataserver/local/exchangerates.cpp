@@ -68,7 +68,7 @@ Result<> ExchangeRates::update(const ExchangeRateRecord& rate) {
     return {};
 }
 
-Result<> ExchangeRates::erase(std::uint32_t period, std::uint32_t currency) {
+Result<> ExchangeRates::removeDerived(std::uint32_t period, std::uint32_t currency) {
     const ExchangeRateRecord record{period, currency, 0};
     if (!cube_.context.cache.remove(CacheKind::ExchangeRate, cube_, &record) || !cube_.isStored()) return {};
     return cube_.file.call(&StorageOps::DeleteExchangeRate, Location::ExchangeRate, record);
@@ -77,7 +77,7 @@ Result<> ExchangeRates::erase(std::uint32_t period, std::uint32_t currency) {
 Result<> ExchangeRates::remove(std::uint32_t period, std::uint32_t currency) {
     auto present = stored(period, currency);
     if (!present) return failed(present);
-    LOCAL_TRY(erase(period, currency));
+    LOCAL_TRY(removeDerived(period, currency));
     return count(currency, -1);
 }
 
@@ -157,7 +157,7 @@ void deriveFromChildren(Node& node, const Nodes& nodes) {
 Result<> ExchangeRates::settle(std::uint32_t period, std::uint32_t currency, std::optional<double> rate) {
     auto before = stored(period, currency);
     if (!before && !before.error().notFound()) return failed(before);
-    if (!rate) return before ? erase(period, currency) : Result<>();
+    if (!rate) return before ? removeDerived(period, currency) : Result<>();
     if (before && before->rate == *rate) return {};
     const ExchangeRateRecord record{period, currency, *rate};
     LOCAL_TRY(

@@ -29,10 +29,11 @@ class ExchangeRates {
     Result<> check();
     // Gives summary periods the rate that all periods below them share. Once for each currency, until a rate changes.
     Result<> derive(std::uint32_t currency);
+    // Takes such a rate away again. NotFound when there is none.
+    Result<> removeDerived(std::uint32_t period, std::uint32_t currency);
 
   private:
     Result<ExchangeRateRecord> stored(std::uint32_t period, std::uint32_t currency);
-    Result<> erase(std::uint32_t period, std::uint32_t currency);
     Result<> count(std::uint32_t currency, int change);
     // Gives a summary period its derived rate; without one, takes away what an earlier derivation left.
     Result<> settle(std::uint32_t period, std::uint32_t currency, std::optional<double> rate);

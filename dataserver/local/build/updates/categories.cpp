@@ -86,7 +86,8 @@ QmdsStatus qmdsmvUpdateCategory(void* driver, QmdsConnection connection, const Q
         if (!category) return failed(category);
         if (record->dimension != 0 && record->dimension != category->dimension)
             return fail(Error::LevelOfOtherDimension, Location::Category, record->id);
-        LOCAL_TRY(checkLevel(cube, record->level, category->dimension));
+        // That of a measure may name the level whose categories are counted.
+        if (!cube.measures.find(record->id)) LOCAL_TRY(checkLevel(cube, record->level, category->dimension));
         const bool isProperty = (category->linkFlags & LinkFlag::FormA3) != 0;
         const std::uint32_t mask = isProperty ? PropertyFlags : CategoryFlags;
         category->level = record->level;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/objects.h"
 #include "dataserver/local/operation.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -53,16 +54,12 @@ Result<> thenDerive(CubeConnection& cube, Result<>&& changed) {
 }
 
 Result<> removeRates(CubeConnection& cube, std::uint32_t currency) {
-    const auto remove = [&](std::uint32_t period) {
-        auto removed = cube.exchangeRates.remove(period, currency);
-        return removed || removed.error().notFound() ? Result<>() : removed;
-    };
-    LOCAL_TRY(remove(0));
+    LOCAL_TRY(removeExchangeRate(cube, {}, currency));  // its own
     const DimensionEntry* time = timeDimension(cube);
     if (!time) return {};
     auto periods = categoriesOf(cube, *time);
     if (!periods) return failed(periods);
-    for (const CategoryRecord& period : *periods) LOCAL_TRY(remove(period.id));
+    for (const CategoryRecord& period : *periods) LOCAL_TRY(removeExchangeRate(cube, period, currency));
     return {};
 }
 
@@ -90,7 +87,7 @@ QmdsStatus qmdsmvDeleteCurrency(void* driver, QmdsConnection connection, const c
         const std::uint32_t key = entry->code, number = entry->number;
         // The last code of a currency takes its rates along.
         if (std::ranges::count(cube.currencies.table(), number, &CurrencyEntry::number) == 1) {
-            LOCAL_TRY(removeRates(cube, number));
+            if (entry->rates > 0) LOCAL_TRY(removeRates(cube, number));
             if (cube.main.defaultCurrency == number) cube.main.defaultCurrency = 0;
         }
         auto removed = cube.currencies.remove(key);

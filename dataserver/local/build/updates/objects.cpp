@@ -38,16 +38,6 @@ Result<bool> hasStoredRows(CubeConnection& cube, std::uint32_t category) {
     return false;
 }
 
-Result<> removeExchangeRates(CubeConnection& cube, std::uint32_t period) {
-    for (std::size_t i = 0; i < cube.currencies.table().size(); ++i) {
-        const CurrencyEntry& currency = cube.currencies.table()[i];
-        if (!currency.isPrimary()) continue;
-        auto removed = cube.exchangeRates.remove(period, currency.number);
-        if (!removed && !removed.error().notFound()) return removed;
-    }
-    return {};
-}
-
 Result<> removeAllocations(CubeConnection& cube, std::uint32_t category) {
     if (cube.main.storedAllocations == 0) return {};
     for (const MeasureEntry& measure : cube.measures) {
@@ -117,6 +107,14 @@ Result<> endInsertion(CubeConnection& cube) {
     return {};
 }
 
+Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, std::uint32_t currency) {
+    // Summary periods have derived rates only.
+    const bool isDerived = period.children + period.alternateChildren > 0;
+    auto removed = isDerived ? cube.exchangeRates.removeDerived(period.id, currency)
+                             : cube.exchangeRates.remove(period.id, currency);
+    return removed || removed.error().notFound() ? Result<>() : removed;
+}
+
 Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
     const auto category = cube.categories.get(id);
     if (!category) return tl::unexpected(category.error());
@@ -128,7 +126,10 @@ Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
     LOCAL_TRY(cube.texts.removeAll(id));
     if (category->linkFlags & LinkFlag::Secure) LOCAL_TRY(cube.rights.setDenied(id, {}));
     if (category->linkFlags & LinkFlag::Filtered) LOCAL_TRY(cube.rights.setFiltered(id, {}));
-    if (dimension && (dimension->flags & qmds::FlagTimeDimension)) LOCAL_TRY(removeExchangeRates(cube, id));
+    if (dimension && (dimension->flags & qmds::FlagTimeDimension))
+        for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
+            if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.rates > 0)
+                LOCAL_TRY(removeExchangeRate(cube, *category, currency.number));
     LOCAL_TRY(removeAllocations(cube, id));
     LOCAL_TRY(cube.bitmaps.remove(id));
     LOCAL_TRY(cube.links.detach(id));

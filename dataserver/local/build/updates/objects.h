@@ -24,6 +24,9 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category);
 // storage as they are, later ones are made anew from the cube's objects.
 Result<> endInsertion(CubeConnection& cube);
 
+// Removes what rate a currency has in a period, if any.
+Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, std::uint32_t currency);
+
 // Removes a category and all that belongs to it: links, texts, rights, exchange rates and bitmaps. Rows that are to
 // stay with its parents were passed on before.
 Result<> eraseCategory(CubeConnection& cube, std::uint32_t category);

@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cstring>
 #include <functional>
+#include <random>
 
 #include "dataserver/local/check/tests/soundcube.h"
 
@@ -93,6 +96,30 @@ TEST_F(ExaminerTest, EndsWithLinksThatLeadBack) {
         EXPECT_TRUE(cube.context.cache.put(CacheKind::Link, cube, &link, {}, RecordCache::Origin::Changed));
     });
     EXPECT_THAT(circle, HasSubstr("child link list broken at drill"));
+}
+
+// Records of categories and links with any bytes in them.
+TEST_F(ExaminerTest, EndsWhateverIsDamaged) {
+    std::mt19937 random(1);
+    for (int i = 0; i < 200; ++i) {
+        ReadCube cube(*path_);
+        for (int damages = 1 + static_cast<int>(random() % 4); damages > 0; --damages) {
+            const bool ofLink = random() % 2 != 0;
+            std::uint32_t id =
+                ofLink ? 1 + random() % (*cube).main.lastLink : std::array{AllProducts, Line, Tea}[random() % 3];
+            const auto stored = ofLink ? (*cube).links.get(id).has_value() : (*cube).categories.get(id).has_value();
+            ASSERT_TRUE(stored);
+            const CacheKind kind = ofLink ? CacheKind::Link : CacheKind::Category;
+            RecordCache& cache = (*cube).context.cache;
+            const std::size_t size = ofLink ? sizeof(LinkRecord) : sizeof(CategoryRecord);
+            std::array<std::uint8_t, sizeof(CategoryRecord)> bytes{};
+            std::memcpy(bytes.data(), &cache.find(kind, *cube, &id).as<std::uint8_t>(), size);
+            // Small numbers often name another record.
+            bytes[4 + random() % (size - 4)] = static_cast<std::uint8_t>(random() % (random() % 2 ? 256 : 12));
+            ASSERT_DONE(cache.put(kind, *cube, bytes.data(), {}, RecordCache::Origin::Changed));
+        }
+        (void)qmdsmvExamineDimvault(&(*cube).context, "Damaged");
+    }
 }
 
 TEST_F(ExaminerTest, ReportsUnfinishedBlocksOnce) {

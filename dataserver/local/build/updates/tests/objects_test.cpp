@@ -293,6 +293,8 @@ TEST_F(ObjectsTest, CanBeChanged) {
     done(qmdsUpdateClass(cube_, Managers, &open));
     const QmdsId hidden[] = {Drinks, 0};
     done(qmdsSetUserClassFilters(cube_, Visitors, hidden));
+    const QmdsCategory costs{Costs, Items, Measures, 0, 0, 0, 0, 0, 0};  // they count this level
+    done(qmdsUpdateCategory(cube_, &costs));
     const QmdsExchangeRate rate{Year2025, Dollar, 2};
     done(qmdsUpdateExchangeRate(cube_, &rate));
     QmdsCurrency pound{};
@@ -348,6 +350,7 @@ TEST_F(ObjectsTest, TakeAlongWhatBelongsToThem) {
         EXPECT_EQ(cube.classes[1].number, 2);  // numbers aren't given again
         EXPECT_TRUE(cube.rights.filtered(Food)->empty());
         EXPECT_FALSE(cube.exchangeRates.get(Year2024, Dollar));
+        EXPECT_EQ(cube.main.storedExchangeRates, 0u);
         EXPECT_FALSE(cube.rights.allocation(Costs, Ale));
         EXPECT_EQ(cube.measures.size(), 2u);
     });
@@ -383,6 +386,20 @@ TEST_F(ObjectsTest, TellWhetherTheyHaveRows) {
     expectRows(&(*cube).context, (*cube).number);
 }
 
+TEST(Measures, NeedOneDimension) {
+    NewPath path;
+    CubeBuild build(*path);
+    const auto insert = [&](auto operation, const auto& record) {
+        return operation(build.driver(), build.connection(), &record);
+    };
+    const QmdsMeasure measure{Sales, 0, 0, 0, 1, 23, 0};
+    EXPECT_EQ(insert(qmdsmvInsertMeasure, measure), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::NoMeasureDimension);
+    EXPECT_EQ(insert(qmdsmvInsertDimension, QmdsDimension{Measures, qmds::FlagMeasure, 4, 0}), qmds::StatusOk);
+    EXPECT_EQ(insert(qmdsmvInsertDimension, QmdsDimension{9, qmds::FlagMeasure, 4, 0}), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::SecondMeasureDimension);
+}
+
 TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
     const auto category = [&](QmdsId id, QmdsId dimension, QmdsId level) {
         const QmdsCategory record{id, level, dimension, 0, 0, 0, 0, 0, 0};
@@ -391,6 +408,10 @@ TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
     const auto measure = [&](QmdsId id, std::uint16_t rollup, std::uint16_t timeRollup) {
         const QmdsMeasure record{id, 0, 0, 0, rollup, timeRollup, 0};
         return qmdsInsertMeasure(cube_, &record);
+    };
+    const auto update = [&](QmdsId id, qmds::RollupKind rollup) {
+        const QmdsMeasure record{id, 0, 0, 0, static_cast<std::uint16_t>(rollup), 23, 0};
+        return qmdsUpdateMeasure(cube_, &record);
     };
     const auto rate = [&](QmdsId period, QmdsId currency) {
         const QmdsExchangeRate record{period, currency, 1};
@@ -414,6 +435,7 @@ TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
         {[&] { return measure(900, 99, 23); }, Error::InvalidRollup, Location::Measure},
         {[&] { return measure(900, 1, 99); }, Error::InvalidTimeRollup, Location::Measure},
         {[&] { return measure(900, 17, 23); }, Error::CategoryCountRefused, Location::Measure},
+        {[&] { return update(Sales, qmds::RollupKind::Count); }, Error::CategoryCountRefused, Location::Measure},
         {[&] { return qmdsSetMeasureCalculation(cube_, 900, "1"); }, Error::NotFound, Location::Object},
         {[&] { return qmdsSetCategoryCalculation(cube_, Tea, "1"); }, Error::CategoryNotCalculable, Location::Category},
         {[&] { return qmdsInsertDrill(cube_, Drinks, Tea, 0); }, Error::AlreadyPresent, Location::Drill},
