@@ -24,6 +24,14 @@ void removeAllocations(ObjectId object) {
     }
 }
 
+// What can't have an allocation at all.
+bool LevelCanAllocateMeasure(Ref<Level> level, Ref<Measure> measure) {
+    return level && measure && !measure->calculation && !measure->folder;
+}
+bool CategoryCanAllocateMeasure(Ref<Category> category, Ref<Measure> measure) {
+    return category && measure && !measure->calculation && !measure->folder;
+}
+
 // ---- Share
 
 Ref<Category> CategoryShare(Ref<Category> category) {

@@ -53,10 +53,7 @@ MessageId deleteCubesOn(Ref<Category> category) {
                    Message_PutMessage(MessageId::DeleteCubesOfGroup, group, Answer::Yes) != Answer::Yes) {
             return MessageId::Cancelled;
         }
-        cubesByCategory.remove(cube);
-        cubesOf.remove(group, cube);
-        noteDeleted(cube);
-        deleteObject(cube);
+        eraseCube(cube);
     }
     return MessageId::None;
 }

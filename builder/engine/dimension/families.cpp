@@ -43,20 +43,7 @@ const FamilyRow views{{
 
 }  // namespace
 
-// ---- Until the families of sources, measures and currencies have them
-
-Ref<Column> SourceFindElementByAssociation(Ref<Source> source, Ref<Association> association) {
-    const Ref<Query> query = as<Query>(source);
-    if (!query || !association) return {};
-    if (const Ref<Column> column = columnsByName.find({query, association->reference})) return column;
-    for (Ref<Column> column : columnsOf.of(query))
-        if (association->reference && column->referenceName == association->reference) return column;
-    return {};
-}
-
-bool MeasureIsRegular(Ref<Object> object) {
-    return object && UniqueNextAssociationFiltered(object->id, {}, AssociationRole::Source);
-}
+// ---- Until the family of currencies has it
 
 MessageId CurrencyDeleteAll() {
     const Ref<Application> model = session().application;

@@ -342,6 +342,7 @@ MessageId releaseDrillPath(Ref<Category> drillPath) {
 
 MessageId LevelDelete(Ref<Level> level) {
     return allOrNothing([level] {
+        if (const MessageId error = checkLevelOfGroups(level); error != MessageId::None) return error;
         if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
             error != MessageId::None)
             return error;

@@ -317,18 +317,15 @@ Ref<SignOn> ApplicationFindDatabaseByName(std::string_view name) {
     return findLastNamed(modelSignOns, name);
 }
 Ref<Measure> ApplicationFindMeasureByName(std::string_view name) {
-    if (name.empty()) return {};
-    return findFirst(modelMeasures, [name](Ref<Measure> measure) { return measure->name.view() == name; });
+    return MeasureFindByRpName(name);
 }
 Ref<Source> ApplicationFindQueryByName(std::string_view name) {
     if (name.empty()) return {};
     const std::string wanted = ReplaceDoublequotes(name);
-    const auto named = [&wanted](Ref<Source> source, bool package) {
-        return isPackage(source) == package && source->name.view() == wanted;
-    };
-    if (const auto query = findFirst(modelSources, [&named](Ref<Source> s) { return named(s, false); })) return query;
-    return findFirst(modelSources,
-                     [&named](Ref<Source> s) { return named(s, true) && s->sourceType != SourceType::Package; });
+    if (const Ref<Query> query = QueryGetQueryId(wanted)) return query;
+    return findFirst(modelSources, [&wanted](Ref<Source> source) {
+        return isPackage(source) && source->sourceType != SourceType::Package && source->name.view() == wanted;
+    });
 }
 Ref<CurrencyTable> ApplicationFindCurrencyTableByName(std::string_view name) {
     return findFirst(modelCurrencyTables, [name](Ref<CurrencyTable> table) { return table->name.view() == name; });

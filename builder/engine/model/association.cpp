@@ -2,6 +2,7 @@
 
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/change.h"
+#include "builder/engine/model/columnname.h"
 #include "builder/engine/session/family.h"
 
 namespace engine {
@@ -72,6 +73,7 @@ MessageId AssociationDelete(Ref<Association> association, bool recheck) {
     if (const auto& remove = familyOf(owner).removeAssociation; owner && remove) remove(owner, association);
     if (ofLevel) ObjectNoteUpdate(association, UpdateAction::Delete);
     UniqueRemoveAssociation(association->owner, association);
+    bindAssociation(association, true);
     deleteObject(association);
     return recheck && ofLevel ? checkOwner(owner) : MessageId::None;
 }
@@ -104,7 +106,9 @@ std::string AssociationGetObjectReferenceName(Ref<Association> association) {
     return association ? association->reference.str() : std::string();
 }
 void AssociationSetObjectReferenceName(Ref<Association> association, std::string_view name) {
-    if (changeName(association, &Association::reference, name)) tellOwner(association);
+    if (!changeName(association, &Association::reference, name)) return;
+    bindAssociation(association);
+    tellOwner(association);
 }
 std::string AssociationGetLabel(Ref<Association> association) {
     return association ? association->label.str() : std::string();
@@ -142,6 +146,7 @@ void AssociationCopy(Ref<Association> to, Ref<Association> from, bool textsOnly)
     Association& fields = edit(to);
     setTag(fields.label, from->label);
     setTag(fields.reference, from->reference);
+    bindAssociation(to);
     if (textsOnly) return;
     fields.role = from->role;
     fields.kind = from->kind;

@@ -20,15 +20,19 @@ enum class AssociationRole : std::uint8_t {
 };
 enum class AssociationType : std::uint8_t { None, Column, PackageItem };
 
+struct ColumnName;
+
 struct Association : Object {
     AssociationRole role = AssociationRole::None;
     AssociationType kind = AssociationType::None;
     Tag label;
     ObjectId owner = 0;
     ObjectId context = 0;
-    Tag reference;             // the name of the column
+    Tag reference;            // the name of the column
+    Ref<ColumnName> boundTo;  // see columnname.h
+    Links<Association> sameReference;
     Links<Association> links;  // the owner's associations
-    RECORD(Association, Object, role, kind, label, owner, context, reference, links)
+    RECORD(Association, Object, role, kind, label, owner, context, reference, boundTo, sameReference, links)
 };
 inline constexpr List associationsOf{&AssociationBlock::associations, &Association::links};
 

@@ -7,6 +7,7 @@
 namespace engine {
 
 struct Category;
+struct DatabaseDefinition;
 struct Dimension;
 struct Level;
 struct SignOn;
@@ -25,10 +26,11 @@ enum class CubeStatus : std::uint8_t { Undefined, New, Ok, Warnings, Invalid, Fa
 // The files that a cube reads in place of a query's own.
 struct AlternateSource {
     Ref<Source> source;
+    Ref<DatabaseDefinition> database;  // read from the cube's own definition file
     Tag clientPath;
     Tag serverPath;
     Links<AlternateSource> links;
-    ROOT_RECORD(AlternateSource, source, clientPath, serverPath, links)
+    ROOT_RECORD(AlternateSource, source, database, clientPath, serverPath, links)
 };
 
 struct CubeDefinition : Object {
@@ -45,11 +47,13 @@ struct CubeDefinition : Object {
     bool drillThrough = false;
     bool multiProcess = false;
     bool cacheCrosstabs = false;
-    Tag resultFileName;     // the full name; no two cubes have the same
+    Tag resultFileName;     // see ConstructResultFileName
+    Tag file;               // the same without its extension: no two cubes write one file
     Tag measureName;        // of the measure table of a cube in a database
     Tag specifiedFileName;  // as the user typed it
     Text password;          // enciphered
-    Text previousPassword;  // the one in force before the first change
+    bool passwordChanged = false;
+    Text previousPassword;  // the one that the built file still has
     Tag container;          // where the cube goes: up to four fields, separated by ";"
     Tag alternateFileName;
     Ref<UserReference> users;
@@ -65,14 +69,12 @@ struct CubeDefinition : Object {
     Links<CubeDefinition> links;      // the model's list
     RECORD(CubeDefinition, Object, kind, makeCube, optimize, consolidate, incrementalUpdate, onServer, filtered,
            useAuthenticator, useAlternateFileName, compress, drillThrough, multiProcess, cacheCrosstabs, resultFileName,
-           measureName, specifiedFileName, password, previousPassword, container, alternateFileName, users,
-           expandedUsers, sources, scope, database, estimatedRows, desiredPartitionSize, maximumPartitionLevels,
-           serverCube, directoryCube, links)
+           file, measureName, specifiedFileName, password, passwordChanged, previousPassword, container,
+           alternateFileName, users, expandedUsers, sources, scope, database, estimatedRows, desiredPartitionSize,
+           maximumPartitionLevels, serverCube, directoryCube, links)
 };
 inline constexpr List alternateSourcesOf{&CubeDefinition::sources, &AlternateSource::links};
-inline const Index<CubeDefinition> cubesByResultFile([](Ref<CubeDefinition> cube) {
-    return Key(cube->resultFileName);
-});
+inline const Index<CubeDefinition> cubesByFile([](Ref<CubeDefinition> cube) { return Key(cube->file); });
 
 struct CubeGroup;
 struct Cube : CubeDefinition {
@@ -90,14 +92,22 @@ struct Cube : CubeDefinition {
 
 struct CubeGroup : CubeDefinition {
     bool timePartitioned = false;  // one file for each period, shown as one cube
+    bool deletionAgreed = false;   // the user lets members go, until they are brought in line
     Ref<Cube> members;
     Ref<Dimension> mainDimension;
     Ref<Level> groupLevel;
     Ref<Level> summaryLevel;
     Ref<Level> detailLevel;
-    RECORD(CubeGroup, CubeDefinition, timePartitioned, members, mainDimension, groupLevel, summaryLevel, detailLevel)
+    RECORD(CubeGroup, CubeDefinition, timePartitioned, deletionAgreed, members, mainDimension, groupLevel, summaryLevel,
+           detailLevel)
 };
 inline constexpr List cubesOf{&CubeGroup::members, &Cube::siblings};
+// Those in a list: of the model, or of their group.
+inline const Index<CubeDefinition> cubesByName([](Ref<CubeDefinition> cube) {
+    const Ref<Cube> member = as<Cube>(cube);
+    const bool listed = cube->links.next || (member && member->siblings.next);
+    return listed ? Key(member ? member->group.number : 0, cube->name.number) : Key();
+});
 inline const Index<Cube> cubesByCategory([](Ref<Cube> cube) { return Key(cube->group, cube->category.number); });
 
 // ---- Cube definitions: `Cuby...` reads what a cube or group has itself. A null one has the defaults.
@@ -236,6 +246,8 @@ void CubeListMove(Ref<Cube> cube, unsigned position);
 // All cubes of the model, with the members at their group's place.
 Ref<Cube> CubeNextCube(Ref<Cube> previous);
 MessageId CubeDelete(Ref<Cube> cube);
+// The same without questions, noted.
+void eraseCube(Ref<Cube> cube);
 
 CubeSettings cubeSettings(Ref<Cube> cube);
 MessageId CubeVerify(Ref<Cube> cube, CubeSettings& settings);
@@ -293,6 +305,12 @@ std::string CubyConstructOutputName(Ref<CubeDefinition> cube, std::string_view g
 // Where it goes when the first file is in use.
 std::string cubeAlternateOutputName(Ref<CubeDefinition> cube);
 
+// ---- Built files. Cubes of the build server are left alone.
+
+MessageId checkCubeFile(Ref<Cube> cube);            // sets the status by what the file says
+MessageId cleanCubeFile(Ref<Cube> cube);            // forgets a file that is no longer the cube's
+MessageId adoptCubeFile(Ref<CubeDefinition> cube);  // takes the file that is there for the cube's
+
 // ---- Cube groups
 
 Ref<CubeGroup> BorgCreate(ObjectId id = 0);
@@ -324,6 +342,7 @@ std::size_t BorgCubeIndex(Ref<CubeGroup> group, Ref<Cube> cube);
 MessageId BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position);
 // Makes and deletes members until they fit the categories of `level`.
 MessageId BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level);
+MessageId ApplicationUpdateBorgs();                                      // the same for all groups
 MessageId RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level);  // asks before members go
 // The member that takes the data of a category; null when the group has none for it.
 Ref<Cube> cubeOfCategory(Ref<CubeGroup> group, Ref<Category> category);

@@ -8,6 +8,7 @@ namespace engine {
 struct Association;
 struct Dimension;
 struct ItemObject;
+struct SubsetMeasure;
 struct Level;
 struct Query;
 struct Source;
@@ -65,6 +66,7 @@ struct Measure : Object {
     std::uint16_t companionKind = 0;  // 9 in the companion of an average
     std::uint16_t group = 0;          // of package measures; 0: none
     std::uint32_t uses = 0;
+    std::uint32_t weighs = 0;  // measures that have this one as a weight
     Tag label;
     Tag format;
     Ref<Measure> weight;
@@ -74,17 +76,21 @@ struct Measure : Object {
     Ref<Measure> averageCompanion;
     Ref<Measure> twin;
     Ref<Measure> parent;  // the folder that holds this measure
-    Ref<ItemObject> item;
     Ref<Calculation> calculation;
     Ref<Level> countedLevel;  // whose categories a category count counts
     Ref<LeafLevel> leafLevels;
+    Ref<SubsetMeasure> inSubsets;
     Links<Measure> links;
     RECORD(Measure, Object, rollup, timeRollup, timing, storage, duplicatesRollup, missingValue, ignoreMissing,
-           external, folder, reverseSign, drillThrough, isCurrency, decimals, scale, companionKind, group, uses, label,
-           format, weight, timeWeight, duplicatesWeight, allocateBy, averageCompanion, twin, parent, item, calculation,
-           countedLevel, leafLevels, links)
+           external, folder, reverseSign, drillThrough, isCurrency, decimals, scale, companionKind, group, uses, weighs,
+           label, format, weight, timeWeight, duplicatesWeight, allocateBy, averageCompanion, twin, parent, calculation,
+           countedLevel, leafLevels, inSubsets, links)
 };
 inline constexpr List leafLevelsOf{&Measure::leafLevels, &LeafLevel::links};
+// Those in the model's list: companions of averages have no name to be found by.
+inline const Index<Measure> measuresByName([](Ref<Measure> measure) {
+    return measure->links.next ? Key(measure->name) : Key();
+});
 
 // ---- Finding. Null gives the first, the last gives null.
 
@@ -150,8 +156,9 @@ bool MeasureLeafLevelOverridden(Ref<Measure> measure, Ref<Dimension> dimension);
 void MeasureSetOverrideLevel(Ref<Measure> measure, Ref<Level> level);
 void MeasureResetOverrideLevel(Ref<Measure> measure, Ref<Dimension> dimension);
 void MeasureSetLeafLevel(Ref<Measure> measure, Ref<Level> level);
-// After associations, levels or columns changed: all leaf levels are derived anew when the operation ends.
-void leafLevelsChanged();
+// After its associations changed, or for all measures after levels or columns did: leaf levels are derived anew when
+// the operation ends.
+void leafLevelsChanged(Ref<Measure> measure = {});
 
 // ---- Reports for drill-through
 

@@ -10,9 +10,6 @@
 namespace engine {
 
 struct SourceServices {
-    // A path of the model as the file system knows it: below the data directory, with its variables in place.
-    // Missing: the path as it stands.
-    std::function<std::string(std::string_view path)> fullPath;
     // Reads a query-definition file into a query's database definition, with the sign-ons that it names. Missing:
     // 36054.
     std::function<MessageId(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& definitionPath,
@@ -22,6 +19,8 @@ struct SourceServices {
     std::function<MessageId(Ref<Query> query, const std::string& path)> checkAlternateFile;
     // Makes the queries of a package source anew. Missing: nothing is made.
     std::function<MessageId(Ref<PackageSource> source)> generateQueries;
+    // Forgets all queries of a package source. Missing: they stay.
+    std::function<void(Ref<PackageSource> source)> resetQueries;
     // Fills a package's folder. Missing: it stays empty.
     std::function<MessageId(Ref<Folder> folder)> fillFolder;
 };

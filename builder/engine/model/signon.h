@@ -35,12 +35,13 @@ struct DatabaseDefinition {
     Ref<Query> query;
     Ref<SignOnReference> signOns;
     Tag definitionFile;
+    Tag reportName;  // the report that the definition gives drill-through
     Text sql;
     std::uint32_t isolationLevel = 0;
     bool userEditable = false;
     bool sqlInStep = true;  // with the query's columns
-    ROOT_RECORD(DatabaseDefinition, fileStamp, query, signOns, definitionFile, sql, isolationLevel, userEditable,
-                sqlInStep)
+    ROOT_RECORD(DatabaseDefinition, fileStamp, query, signOns, definitionFile, reportName, sql, isolationLevel,
+                userEditable, sqlInStep)
 };
 inline constexpr List signOnsOf{&DatabaseDefinition::signOns, &SignOnReference::links};
 

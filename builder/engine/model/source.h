@@ -7,8 +7,8 @@
 namespace engine {
 
 struct Association;
+struct ColumnName;
 struct DatabaseDefinition;
-struct ItemObject;
 struct SignOn;
 struct Visual;
 
@@ -66,6 +66,8 @@ struct PackageSource : Source {
     RECORD(PackageSource, Source, open, remote, description, repository, package, rootFolder, queries)
 };
 inline constexpr List packageQueries{&PackageSource::queries, &Source::links};
+// Those in a list.
+inline const Index<Query> queriesByName([](Ref<Query> query) { return query->links.next ? Key(query->name) : Key(); });
 
 // A column of a source, a calculated column (attribute), or an item of a package.
 struct Column : Object {
@@ -87,14 +89,15 @@ struct Column : Object {
     Tag originalName;
     Tag referenceName;
     Tag detailLevel;  // the level that the column tells of in a pre-summarized query
-    Ref<ItemObject> item;
     Ref<Calculation> calculation;
     Text expression;  // as typed
     Ref<Column> timeColumn;
+    Ref<ColumnName> boundTo;
+    Links<Column> sameName;
     Links<Column> links;
     RECORD(Column, Object, kind, storage, dataClass, origin, dateInput, dateDetail, timeArray, timeArrayStartMonth,
-           attribute, scale, decimals, inputScale, offset, width, query, originalName, referenceName, detailLevel, item,
-           calculation, expression, timeColumn, links)
+           attribute, scale, decimals, inputScale, offset, width, query, originalName, referenceName, detailLevel,
+           calculation, expression, timeColumn, boundTo, sameName, links)
 };
 inline constexpr List columnsOf{&Query::columns, &Column::links};
 inline const Index<Column> columnsByName([](Ref<Column> column) { return Key(column->query, column->name); });
@@ -132,6 +135,7 @@ bool SourceServer(Ref<Source> source);
 bool SourceMultiProcess(Ref<Source> source);
 bool SourceUseDeepDrilldown(Ref<Source> source);
 bool SourceSetsCurrentPeriod(Ref<Source> source);
+// The column that an association of a measure or level names. None of data class Ignore.
 Ref<Column> SourceFindElementByAssociation(Ref<Source> source, Ref<Association> association);
 
 // ---- Queries
@@ -166,6 +170,7 @@ bool QueryCanPreAggregate(Ref<Query> query);
 TimeArray QueryTimeArrayType(Ref<Query> query);
 unsigned QueryTimeArrayStartMonth(Ref<Query> query);
 unsigned QueryTimeArraySize(Ref<Query> query);
+unsigned timeArraySize(TimeArray type);  // 1 without one
 void QuerySetTimeArrayType(Ref<Query> query, TimeArray type, unsigned startMonth);
 bool QueryColumnsLoaded(Ref<Query> query);
 void QuerySetColumnsLoaded(Ref<Query> query);
@@ -180,9 +185,10 @@ Ref<SignOn> QueryNextDb(Ref<Query> query, Ref<SignOn> previous);
 std::string QueryGetSql(Ref<Query> query);
 void QuerySetSql(Ref<Query> query, std::string_view sql);
 std::string QueryGetDefaultReportName(Ref<Query> query);
-// The SQL of a package query no longer fits its columns and filters: it is made anew. `force` false asks first whether
-// it may be.
-MessageId QuerySetSQLneedsSynch(Ref<Query> query, bool force);
+// The SQL of a package query no longer fits its columns and filters: it goes, to be made anew. Without `force` one that
+// the user may edit stays, and so does that of a remote package; true when it stays.
+bool QuerySetSQLneedsSynch(Ref<Query> query, bool force);
+// Reads the query-definition file again.
 MessageId QueryKelvaneSyncDms(Ref<Query> query, bool force);
 // Whether package queries are made at all; gives what it was.
 bool SetGenerateFlarelQuery(bool on);
@@ -204,6 +210,7 @@ void QueryRemoveFilter(Ref<Query> query, Ref<Filter> filter);
 
 // The new query is in no list yet. `id` is the one to give, 0 draws one. Null with the session's error.
 Ref<Query> QueryCreate(ObjectId id = 0);
+char defaultFieldSeparator();
 void QueryListLink(Ref<Query> query, unsigned position = LastPosition);  // of the model
 void QueryListMove(Ref<Query> query, unsigned position);
 MessageId QueryDelete(Ref<Query> query);
@@ -287,8 +294,9 @@ Ref<Association> ColumnNextAssociation(Ref<Column> column, Ref<Association> prev
 Ref<Column> ColumnCreate(ObjectId id, Ref<Query> query, std::string_view originalName, ColumnOrigin origin);
 void ColumnListLink(Ref<Column> column, unsigned position = LastPosition);
 void ColumnListMove(Ref<Column> column, unsigned position);
-void ColumnRemove(Ref<Column> column);                           // without questions
-MessageId ColumnDelete(Ref<Column> column, bool byUser = true);  // with the whole time array it belongs to
+void ColumnRemove(Ref<Column> column);  // without questions
+// With the whole time array that it belongs to. `synchronizing`: it is gone from the model that it came from.
+MessageId ColumnDelete(Ref<Column> column, bool synchronizing = false);
 Ref<Visual> ColumnPSCreate();
 
 struct ColumnSettings {

@@ -11,6 +11,8 @@ struct View;
 
 enum class MeasureInclusion : std::uint8_t { None, Yes, Indirect, No };  // Indirect: an included calculation needs it
 
+struct Subset;
+
 struct SubsetDimension {
     Ref<Dimension> dimension;
     Ref<View> view;
@@ -18,10 +20,12 @@ struct SubsetDimension {
     ROOT_RECORD(SubsetDimension, dimension, view, links)
 };
 struct SubsetMeasure {
+    Ref<Subset> subset;
     Ref<Measure> measure;
     MeasureInclusion inclusion = MeasureInclusion::Yes;
+    Links<SubsetMeasure> ofMeasure;
     Links<SubsetMeasure> links;
-    ROOT_RECORD(SubsetMeasure, measure, inclusion, links)
+    ROOT_RECORD(SubsetMeasure, subset, measure, inclusion, ofMeasure, links)
 };
 struct Subset {
     ObjectId owner = 0;

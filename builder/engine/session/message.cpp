@@ -15,6 +15,11 @@ Answer Message_PutMessage(MessageId id, Ref<Object> about, Answer standard) {
     return standard;
 }
 
+bool userAgrees(MessageId question, Ref<Object> about) {
+    const Answer answer = Message_PutMessage(question, about, Answer::Yes);
+    return answer == Answer::Yes || answer == Answer::Ok;
+}
+
 std::string Message_errno_Text(int error) {
     constexpr struct {
         int error;

@@ -13,6 +13,9 @@ namespace engine {
 // batch log, as far as the levels of message, user and log allow, and `standard` is the answer.
 Answer Message_PutMessage(MessageId id, Ref<Object> about = {}, Answer standard = Answer::Ok);
 
+// Asks a question that can be answered with yes or no, or with OK or cancel. Without anybody to ask it is a yes.
+bool userAgrees(MessageId question, Ref<Object> about = {});
+
 // The text that the language library has for an error number of the system.
 std::string Message_errno_Text(int error);
 

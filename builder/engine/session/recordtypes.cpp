@@ -8,6 +8,7 @@
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/model/columnname.h"
 
 namespace engine {
 namespace {
@@ -129,6 +130,7 @@ constexpr Row Types[] = {
 
     {"", registerType<SignOnReference>},
     {"", registerType<CategorySetMember>},
+    {"", registerType<ColumnName>},
 };
 
 }  // namespace

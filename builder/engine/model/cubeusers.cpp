@@ -1,0 +1,85 @@
+// The user classes that may open a cube, and how their tree is shown.
+#include "builder/engine/model/cubeedit.h"
+#include "builder/engine/model/userclass.h"
+
+namespace engine {
+namespace {
+
+constexpr List usersOf{&CubeDefinition::users, &UserReference::links};
+constexpr List expandedOf{&CubeDefinition::expandedUsers, &UserReference::links};
+using UserList = List<CubeDefinition, UserReference>;
+
+Ref<UserReference> find(const UserList& list, Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    for (Ref<UserReference> reference : list.of(cube))
+        if (reference->user == user) return reference;
+    return {};
+}
+void add(const UserList& list, Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    const Ref<UserReference> reference = make<UserReference>();
+    edit(reference).user = user;
+    list.addLast(cube, reference);
+}
+void remove(const UserList& list, Ref<CubeDefinition> cube, Ref<UserReference> reference) {
+    list.remove(cube, reference);
+    drop(reference);
+}
+
+bool isBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
+    for (; user; user = user->parent)
+        if (user == ancestor) return true;
+    return false;
+}
+bool removeBelow(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    bool any = false;
+    for (Ref<UserReference> reference : usersOf.of(cube))
+        if (isBelow(reference->user, user)) {
+            remove(usersOf, cube, reference);
+            any = true;
+        }
+    return any;
+}
+void noteUsers(Ref<CubeDefinition> cube) {
+    repaint({VisualKind::CubeGroupSheet, VisualKind::CubeSheet, VisualKind::CubeList});
+    ObjectNoteUpdate(cube, UpdateAction::CubeUserList);
+}
+
+}  // namespace
+
+Ref<UserReference> CubyNextUserRef(Ref<CubeDefinition> cube, Ref<UserReference> previous) {
+    return nextIn(usersOf, cube, previous);
+}
+Ref<UserReference> CubyFindUserRefByUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    return find(usersOf, cube, user);
+}
+Ref<UserClass> CubyGetUserByIndex(Ref<CubeDefinition> cube, int index) {
+    if (cube && index >= 0)
+        for (Ref<UserReference> reference : usersOf.of(cube))
+            if (index-- == 0) return reference->user;
+    return {};
+}
+
+void CubyAddUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    for (Ref<UserReference> reference : usersOf.of(cube))
+        if (isBelow(user, reference->user)) return;
+    removeBelow(cube, user);
+    add(usersOf, cube, user);
+    noteUsers(cube);
+}
+// Adds nothing in its place: no class above it could open the cube before.
+MessageId CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    if (removeBelow(cube, user)) noteUsers(cube);
+    if (const Ref<UserReference> shown = find(expandedOf, cube, user)) remove(expandedOf, cube, shown);
+    return MessageId::None;
+}
+
+void CubyExpandUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    if (!CubyIsUserExpanded(cube, user)) add(expandedOf, cube, user);
+}
+void CubyCollapseUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    if (const Ref<UserReference> shown = find(expandedOf, cube, user)) remove(expandedOf, cube, shown);
+}
+bool CubyIsUserExpanded(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    return bool(find(expandedOf, cube, user));
+}
+
+}  // namespace engine

@@ -1,0 +1,22 @@
+// What the functions of measures share among themselves.
+#pragma once
+
+#include <vector>
+
+#include "builder/engine/model/measure.h"
+#include "builder/engine/model/source.h"
+
+namespace engine {
+
+// Work at the end of an operation, after levels have found their places: lower ranks first.
+inline constexpr int LeafLevelsRank = 20, ReferencedMeasuresRank = 30, AllocationsRank = 40;
+
+std::vector<Ref<Query>> queriesOf(Ref<Measure> measure);  // that give its values
+// Whether all queries of a measure tell the same levels.
+MessageId checkSources(Ref<Measure> measure);
+// The queries of a package are made from its measures.
+void refreshPackageQueries(Ref<Measure> measure);
+void dropLeafLevel(Ref<LeafLevel> leaf);
+void dropFromSubsets(Ref<Measure> measure);
+
+}  // namespace engine
