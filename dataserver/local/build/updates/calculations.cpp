@@ -25,7 +25,8 @@ constexpr std::uint32_t HasProgram = qmds::textFlag(static_cast<unsigned>(TextKi
 // What a category must not be to be calculated.
 constexpr std::uint32_t NotCalculable = qmds::FlagPartitionMask | qmds::FlagCurrentPeriod | qmds::FlagDebit |
                                         qmds::FlagHidden | qmds::FlagUnique | qmds::FlagHideEmpty;
-constexpr std::uint32_t RightsOfCategory = LinkFlag::Secure | LinkFlag::Filtered | LinkFlag::FormA3;
+// What stays when a calculation goes: records belong to these flags.
+constexpr std::uint32_t KeptLinkFlags = LinkFlag::Secure | LinkFlag::Filtered | LinkFlag::FormA3;
 
 struct ChangedCalculations {
     std::vector<std::uint32_t> categories;
@@ -172,7 +173,7 @@ QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection,
             cube.main.content |= Content::CalculatedCategories;
             changed.categories.push_back(id);
         } else {
-            category->linkFlags &= RightsOfCategory;
+            category->linkFlags &= KeptLinkFlags;
             category->firstPeriod = 0;
             changed.removed = true;
         }

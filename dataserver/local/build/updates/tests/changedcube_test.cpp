@@ -52,7 +52,8 @@ class Model {
 
 class ChangedCube {
   public:
-    ChangedCube(const std::string& path, unsigned seed) : build_(path), random_(seed) {
+    template <class... How>
+    explicit ChangedCube(unsigned seed, const How&... how) : build_(how...), random_(seed) {
         build_.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         build_.dimension(Products, AllProducts);
         build_.dimension(Places, AllPlaces);
@@ -142,18 +143,26 @@ class ChangedCube {
     std::mt19937 random_;
 };
 
-TEST(ChangedCube, HasTheTotalsOfItsPresentTree) {
-    for (unsigned seed = 1; seed <= 2; ++seed) {
-        NewPath path;
-        ChangedCube cube(*path, seed);
-        for (int round = 0; round < 4; ++round) {
-            for (int i = 0; i < 40; ++i) cube.change();
-            cube.expectCells();
-            ASSERT_FALSE(HasFailure()) << "seed " << seed;
-        }
-        cube.build().close();
-        expectSound(*path);
+void changeAndCompare(ChangedCube& cube) {
+    for (int round = 0; round < 4; ++round) {
+        for (int i = 0; i < 40; ++i) cube.change();
+        cube.expectCells();
+        ASSERT_FALSE(::testing::Test::HasFailure()) << "in round " << round;
     }
+    cube.build().commit();
+    EXPECT_EQ(ExaminerLog().examine(cube.build().cube()), "");
+}
+
+TEST(ChangedCube, HasTheTotalsOfItsPresentTree) {
+    NewPath path;
+    ChangedCube cube(1, *path);
+    changeAndCompare(cube);
+}
+
+TEST(ChangedCube, MayLiveInMemory) {
+    NewPath path;
+    ChangedCube cube(2, CubeBuild::Dynamic(), *path);
+    changeAndCompare(cube);
 }
 
 }  // namespace
