@@ -1,0 +1,124 @@
+#include <cmath>
+#include <cstdio>
+
+#include "builder/engine/da/read/fixedreader.h"
+#include "builder/engine/da/read/sourcesession.h"
+
+namespace engine {
+namespace {
+
+constexpr calc::NumberSeparators DatabaseNumber{'\0', '.'};
+constexpr double LatestDate = 99991231;
+
+std::string intervalText(std::int64_t milliseconds) {
+    const long long seconds = std::llabs(milliseconds) / 1000, days = seconds / 86400;
+    char text[48];
+    std::snprintf(text, sizeof text, "%lld %02lld:%02lld:%02lld", milliseconds < 0 ? -days : days, seconds / 3600 % 24,
+                  seconds / 60 % 60, seconds % 60);
+    return text;
+}
+
+bool isDatabase(SourceType kind) {
+    return kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
+}
+
+}  // namespace
+
+ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
+    : source_(source), place_(place), fixed_(hasFixedFields(source.spec().kind)) {
+    // A database's numbers come with their decimals; the column's scale only repeats these.
+    if (isDatabase(source.spec().kind))
+        for (const SourceSpec::Column& column : source.spec().columns)
+            if (static_cast<int>(column.offset) == place.slot) place_.scale += static_cast<int>(column.scale);
+}
+
+Field ColumnReader::field(std::size_t row, unsigned element) const {
+    if (place_.slot < 0) return NoField;
+    const auto slot = static_cast<std::size_t>(place_.slot);
+    const RowBlock& block = source_.block();
+    if (fixed_) return fixedField(block.field(row, 0).view(), slot + place_.stride * element, place_.width);
+    return block.field(row, place_.stride ? slot + element : slot);
+}
+
+double ColumnReader::numberOf(const Field& field, Status& status) const {
+    status = Status::Ok;
+    switch (field.kind) {
+        case FieldKind::Text:
+            return calc::ParseSourceNumber(field.view(), place_.scale, status);
+        case FieldKind::Decimal:
+            return calc::ParseSourceNumber(field.view(), place_.scale, status, DatabaseNumber);
+        case FieldKind::Real:
+            return calc::ScaleDouble(field.real, place_.scale, status);
+        case FieldKind::Integer:
+        case FieldKind::Date:
+        case FieldKind::Time:
+        case FieldKind::Interval:
+            return calc::ScaleDouble(static_cast<double>(field.integer), place_.scale, status);
+        case FieldKind::Missing:
+            break;
+    }
+    status = Status::Null;
+    return 0;
+}
+
+std::string_view ColumnReader::textOf(const Field& field) const {
+    switch (field.kind) {
+        case FieldKind::Missing:
+            return {};
+        case FieldKind::Text:
+            return fixed_ ? source_.decoder().decode(field.view(), buffer_) : field.view();
+        case FieldKind::Decimal:
+            return field.view();
+        case FieldKind::Real:
+            return buffer_ = calc::numberText(field.real);
+        case FieldKind::Interval:
+            return buffer_ = intervalText(field.integer);
+        case FieldKind::Integer:
+        case FieldKind::Date:
+        case FieldKind::Time:
+            break;
+    }
+    return buffer_ = std::to_string(field.integer);
+}
+
+double ColumnReader::number(std::size_t row, unsigned element, Status& status) const {
+    return numberOf(field(row, element), status);
+}
+
+std::int64_t ColumnReader::integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
+                                   Status& status) const {
+    const double value = std::trunc(number(row, element, status));
+    if (value >= static_cast<double>(lowest) && value <= static_cast<double>(highest))
+        return static_cast<std::int64_t>(value);
+    status = Status::Error;
+    return 0;
+}
+
+std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, MessageId& error) const {
+    status = Status::Ok;
+    const Field field = this->field(row, element);
+    if (field.kind == FieldKind::Missing) {
+        status = Status::Null;
+        return 0;
+    }
+    if (field.kind == FieldKind::Time || field.kind == FieldKind::Interval) {
+        status = Status::Error;
+        return 0;
+    }
+    const auto number = [&]() -> std::uint32_t {
+        Status ignored;
+        const double value = numberOf(field, ignored);
+        return value >= 0 && value <= LatestDate ? static_cast<std::uint32_t>(value) : 0;
+    };
+    const std::uint32_t date = calc::GetSlotDate(
+        number, [&] { return textOf(field); }, place_.format, error, status);
+    return status == Status::Ok && error == MessageId::None ? source_.dateOfElement(date, element) : date;
+}
+
+std::string_view ColumnReader::text(std::size_t row, unsigned element, Status& status) const {
+    const std::string_view text = textOf(field(row, element));
+    status = text.empty() ? Status::Null : Status::Ok;
+    return text;
+}
+
+}  // namespace engine

@@ -1,0 +1,103 @@
+// What every kind of source has in common: it is opened by a description that knows no model, gives its rows in
+// blocks, and closes.
+//
+//     SourceSpec spec{.kind = SourceType::Delimited, .path = "sales.csv"};
+//     const std::unique_ptr<SourceReader> reader = makeReader(spec.kind);
+//     RowBlock rows;
+//     if (MessageId error = reader->open(spec); error != MessageId::None) ...
+//     while (reader->next(rows) == MessageId::None && rows.rows() > 0) ...
+//
+// A failure is a message whose parameters are set.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "builder/engine/da/read/rowblock.h"
+#include "builder/engine/model/sourcekinds.h"
+#include "builder/language/messages.h"
+
+namespace engine {
+
+using language::MessageId;
+
+inline constexpr std::uint32_t LongestText = 4000;  // with the zero that ends it
+inline constexpr std::uint32_t LongestHeading = 256;
+inline constexpr std::uint32_t LongestRow = 65535;
+inline constexpr std::size_t RowsOfBlock = 4096;
+
+struct SourceSpec {
+    SourceType kind = SourceType::None;
+    std::string name{};  // of the query, for messages
+    std::string path{};  // of the file, or of the query definition
+    CharacterType characters = CharacterType::Ansi;
+    char separator = ',';
+    char thousands = ',';
+    char decimalPoint = '.';
+    unsigned arraySize = 1;  // rows that a record makes: 1, 4 (quarters) or 12 (months)
+    unsigned arrayStartMonth = 1;
+
+    // The source's own columns. Offset: the field's number, or its first byte in rows of fixed width.
+    struct Column {
+        std::uint32_t offset = 0;
+        std::uint32_t width = 0;
+        unsigned scale = 0;
+    };
+    std::vector<Column> columns{};
+
+    // Spreadsheets: the ranges of names and data.
+    std::string columnsRange{}, dataRange{};
+
+    // Databases.
+    struct Connection {
+        std::string name, type, text;
+    };
+    std::vector<Connection> connections{};
+    std::string sql{};
+    int isolationLevel = 0;
+    std::string userName{}, userClasses{};  // for SQL that asks for them
+};
+
+// What a source tells of one of its fields.
+struct FieldDescription {
+    std::string name;
+    std::string label;  // what the user should read; the name when there is none
+    std::uint32_t offset = 0;
+    std::uint32_t width = 0;
+    ColumnStorage storage = ColumnStorage::Default;
+    DataClass dataClass = DataClass::Default;
+    int scale = 0;  // decimals; below 0: the values are so many powers of ten smaller than written
+    int inputScale = 0;
+};
+
+struct RowLimits {
+    std::size_t rows = RowsOfBlock;
+    std::uint32_t text = LongestText;  // longer ones are cut, and end in a zero for those who want it
+};
+
+class SourceReader {
+  public:
+    virtual ~SourceReader() = default;
+
+    virtual MessageId open(const SourceSpec& spec) = 0;
+    // Takes the next rows in place of those in the block. No rows: the end.
+    virtual MessageId next(RowBlock& block, RowLimits limits = {}) = 0;
+    // May be called at any time, and again.
+    virtual MessageId close() = 0;
+
+    // What the open source tells of its fields; nothing for text files without names.
+    virtual std::vector<FieldDescription> fields() { return {}; }
+};
+
+using ReaderMaker = std::function<std::unique_ptr<SourceReader>()>;
+// Registers the reader of some kinds while a library loads.
+class ReaderRow {
+  public:
+    ReaderRow(std::initializer_list<SourceType> kinds, ReaderMaker maker);
+};
+// Null for a kind that can't be read.
+std::unique_ptr<SourceReader> makeReader(SourceType kind);
+
+}  // namespace engine

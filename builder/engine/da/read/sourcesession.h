@@ -1,0 +1,101 @@
+// An open source as its users see it: rows with values in columns, whatever kind of source they come from.
+//
+// A record of a source with a time array makes 4 or 12 rows, one for each quarter or month.
+//
+//     SourceSession source;
+//     if (MessageId error = source.open(spec, makeReader(spec.kind)); error != MessageId::None) ...
+//     ColumnReader revenue(source, {.slot = 7});
+//     while (source.nextBlock() == MessageId::None && source.block().rows() > 0)
+//         for (std::size_t row = 0; row < source.block().rows(); ++row) sum += revenue.number(row, 0, status);
+#pragma once
+
+#include <optional>
+
+#include "builder/engine/da/read/reader.h"
+#include "builder/engine/da/read/textdecoder.h"
+#include "builder/engine/expr/calc/values.h"
+
+namespace engine {
+
+using calc::Status;
+
+class SourceSession {
+  public:
+    ~SourceSession() { close(); }
+
+    // A source that was open is closed first. Passes over the row of names when there is one.
+    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader);
+    MessageId close();
+    bool isOpen() const { return reader_ != nullptr; }
+    const SourceSpec& spec() const { return spec_; }
+    SourceReader& reader() { return *reader_; }
+
+    // By blocks. No rows: the end, or a failure.
+    MessageId nextBlock(RowLimits limits = {});
+    const RowBlock& block() const { return block_; }
+
+    // By rows. False at the end, or with an error; both stay. `newRecord`: not one more row of the record before.
+    bool nextRow(bool& newRecord, MessageId& error);
+    std::size_t row() const { return row_; }       // in the block
+    unsigned element() const { return element_; }  // of the time array
+
+    // A date of a record as the row for an element of the time array has it.
+    std::uint32_t dateOfElement(std::uint32_t date, unsigned element) const;
+    const TextDecoder& decoder() const { return *decoder_; }
+
+  private:
+    SourceSpec spec_;
+    std::unique_ptr<SourceReader> reader_;
+    std::optional<TextDecoder> decoder_;
+    RowBlock block_;
+    std::size_t row_ = 0;
+    unsigned element_ = 0;
+    bool rowReady_ = false, ended_ = false;
+    MessageId error_ = MessageId::None;
+};
+
+// Where a value stands in a row, and how it is read.
+struct SlotPlace {
+    int slot = -1;             // below 0: no column, all its values are null
+    std::uint32_t width = 0;   // in rows with fixed places
+    int scale = 0;             // numbers are multiplied by 10 to this power
+    std::uint32_t stride = 0;  // above 0: one of a time array, that many places from the next
+    DateInput format = DateInput::Predefined;
+};
+
+// A column resolved once for all rows of an open source. A value that can't be read is 0 with a status.
+class ColumnReader {
+  public:
+    ColumnReader(const SourceSession& source, SlotPlace place);
+
+    double number(std::size_t row, unsigned element, Status& status) const;
+    // A whole number; what lies outside the limits is an error.
+    std::int64_t integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
+                         Status& status) const;
+    // YYYYMMDD. `error` says why a text is no date.
+    std::uint32_t date(std::size_t row, unsigned element, Status& status, MessageId& error) const;
+    // Good until the next value is read or the block changes. An empty text is null.
+    std::string_view text(std::size_t row, unsigned element, Status& status) const;
+    // Whether blanks were cut from the text's end.
+    bool trimmed(std::size_t row, unsigned element) const { return field(row, element).trimmed; }
+
+    // The same for the source's current row.
+    double number(Status& status) const { return number(source_.row(), source_.element(), status); }
+    std::uint32_t date(Status& status, MessageId& error) const {
+        return date(source_.row(), source_.element(), status, error);
+    }
+    std::string_view text(Status& status) const { return text(source_.row(), source_.element(), status); }
+
+  private:
+    Field field(std::size_t row, unsigned element) const;
+    double numberOf(const Field& field, Status& status) const;
+    std::string_view textOf(const Field& field) const;
+
+    const SourceSession& source_;
+    SlotPlace place_;
+    bool fixed_;
+    int databaseScale_ = 0;
+    mutable std::string buffer_;
+};
+
+}  // namespace engine

@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+
+#include "builder/engine/da/read/tests/sourcefiles.h"
+
+namespace engine {
+namespace {
+
+struct Open {
+    explicit Open(const SourceSpec& spec) : error(source.open(spec, makeReader(spec.kind))) {}
+    SourceSession source;
+    MessageId error;
+    bool newRecord = false;
+};
+
+TEST(SourceSession, GivesValuesOfRows) {
+    const SourceFiles files;
+    Open open({.kind = SourceType::DelimitedWithNames,
+               .path = files.write("sales", "Date,Product,Revenue,Note\n31/12/99,Nuts,1.234,5\n1/2/2005,,x\n"),
+               .separator = ',',
+               .thousands = '.',
+               .decimalPoint = ','});
+    const ColumnReader date(open.source, {.slot = 0, .format = DateInput::Dmy}), product(open.source, {.slot = 1}),
+        revenue(open.source, {.slot = 2, .scale = 2}), none(open.source, {});
+    Status status;
+    ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
+    EXPECT_EQ(date.date(status, open.error), 19991231u);
+    EXPECT_EQ(product.text(status), "Nuts");
+    EXPECT_EQ(revenue.number(status), 123400);
+    none.number(status);
+    EXPECT_EQ(status, Status::Null);
+
+    ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
+    EXPECT_EQ(date.date(status, open.error), 20050201u);
+    EXPECT_EQ(product.text(status), "");
+    EXPECT_EQ(status, Status::Null);
+    EXPECT_EQ(revenue.number(status), 0);
+    EXPECT_EQ(status, Status::Error);
+
+    EXPECT_FALSE(open.source.nextRow(open.newRecord, open.error));
+    EXPECT_FALSE(open.source.nextRow(open.newRecord, open.error));
+    EXPECT_EQ(open.error, MessageId::None);
+}
+
+TEST(SourceSession, MakesARowOfEachMonth) {
+    const SourceFiles files;
+    std::string text = "19990131";
+    for (int month = 0; month < 12; ++month) text += "," + std::to_string(month);
+    Open open({.kind = SourceType::Delimited,
+               .path = files.write("months", text + "\n" + text),
+               .arraySize = 12,
+               .arrayStartMonth = 7});
+    const ColumnReader date(open.source, {.slot = 0}), value(open.source, {.slot = 1, .stride = 1});
+    std::vector<std::uint32_t> dates;
+    Status status;
+    for (int row = 0; open.source.nextRow(open.newRecord, open.error); ++row) {
+        EXPECT_EQ(open.newRecord, row % 12 == 0);
+        EXPECT_EQ(value.number(status), row % 12);
+        dates.push_back(date.date(status, open.error));
+    }
+    ASSERT_EQ(dates.size(), 24u);
+    EXPECT_EQ(dates[0], 19990728u);
+    EXPECT_EQ(dates[6], 20000128u);
+}
+
+TEST(SourceSession, CutsFieldsOfFixedWidth) {
+    const SourceFiles files;
+    struct {
+        SourceType kind;
+        const char* text;
+    } const cases[] = {{SourceType::FixedText, "\nab  12\r\ncd\n"}, {SourceType::FixedTextWithoutLineEnds, "ab  12cd"}};
+    for (const auto& with : cases) {
+        Open open({.kind = with.kind, .path = files.write("fixed", with.text), .columns = {{0, 4}, {4, 2}}});
+        const ColumnReader name(open.source, {.slot = 0, .width = 4}), number(open.source, {.slot = 4, .width = 2});
+        Status status;
+        ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
+        EXPECT_EQ(name.text(status), "ab");
+        EXPECT_EQ(number.number(status), 12);
+        ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
+        EXPECT_EQ(name.text(status), "cd");
+        EXPECT_EQ(number.text(status), "");
+        EXPECT_EQ(status, Status::Null);
+        EXPECT_FALSE(open.source.nextRow(open.newRecord, open.error));
+    }
+}
+
+TEST(SourceSession, TellsWhyAFileCannotBeRead) {
+    const SourceFiles files;
+    const Open missing({.kind = SourceType::Delimited, .path = files.path("missing")});
+    EXPECT_EQ(missing.error, MessageId::CannotOpenFile);
+    EXPECT_THAT(language::Message_SubstituteParameters(missing.error).text, testing::HasSubstr("/missing. No such"));
+    EXPECT_EQ(Open({.kind = SourceType::FixedText, .path = "/"}).error, MessageId::CannotOpenFile);
+    EXPECT_EQ(Open({.kind = SourceType::DelimitedWithNames, .path = files.write("empty", "")}).error, MessageId::None);
+}
+
+}  // namespace
+}  // namespace engine
