@@ -67,14 +67,6 @@ struct Extreme {
     }
 };
 
-// Adds to the places of 64 rows what their owners say.
-template <class Number>
-void addPlaces(const void* owners, std::size_t firstRow, const std::uint32_t* places, std::uint32_t* of) {
-    const Number* const numbers = static_cast<const Number*>(owners) + firstRow;
-    for (unsigned row = 0; row < WordRows; ++row) of[row] += places[numbers[row]];
-}
-using AddPlaces = void (*)(const void*, std::size_t, const std::uint32_t*, std::uint32_t*);
-
 }  // namespace
 
 RowQuery CellGroup::query(std::size_t cell) const {
@@ -93,8 +85,6 @@ struct CellPass::Axis {
 
     // Of the piece at hand. Place 0 is for rows of no cell.
     std::shared_ptr<const RowOwners> owners;
-    const void* numbers = nullptr;
-    AddPlaces addPlaces = nullptr;
     std::vector<std::uint32_t> placeOf;                // for each owner, times `stride`
     std::vector<std::vector<std::uint32_t>> placesOf;  // for each category, the places that make it up
     std::uint32_t places = 0, stride = 0;
@@ -211,10 +201,6 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
         auto owners = stored_.columns().owners(cube_.dimensions[axis.dimension].id, piece);
         if (!owners) return failed(owners);
         axis.owners = std::move(*owners);
-        axis.owners->visit([&axis](const auto& numbers) {
-            axis.numbers = numbers.data();
-            axis.addPlaces = addPlaces<std::remove_cvref_t<decltype(numbers[0])>>;
-        });
         axis.findPlaces(cube_.state<RollupGroups>(), job.group.ownRows);
         axis.stride = static_cast<std::uint32_t>(job.places);
         job.places *= axis.places;
@@ -255,67 +241,108 @@ Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
     return true;
 }
 
+// The places of one thread.
 template <class Sums>
-void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values) {
-    struct Worker {
-        std::vector<Sums> sums;
-        std::vector<std::uint8_t> failed;  // highest state of each place; empty: none
-    };
-    std::vector<Worker> all(workers());
+class CellPass::Places {
+  public:
+    void begin(std::size_t places) {
+        if (sums_.empty()) sums_.resize(places);
+    }
 
-    const auto placesOf = [&job](std::size_t firstRow, std::uint32_t* places) {
-        std::fill_n(places, WordRows, 0);
-        for (const Axis& axis : job.axes) axis.addPlaces(axis.numbers, firstRow, axis.placeOf.data(), places);
-    };
-    runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned number) {
-        Worker& worker = all[number];
-        if (worker.sums.empty()) worker.sums.resize(job.places);
-        Sums* const sums = worker.sums.data();
-        RowSet rows;
-        bool denied = false;
-        alignas(64) std::array<typename Sums::Value, WordRows> numbers;
-        alignas(64) std::array<std::uint32_t, WordRows> places;
-        for (const unsigned block : blocks) {
-            const MeasureColumns::Block stored = values.block(block);
-            if (!stored.hasNumbers && !stored.states) continue;
-            selection.select(block, rows, denied);
-            for (unsigned word = rows.first; word < rows.last; ++word) {
-                const Word selected = rows.words[word];
-                if (selected == 0) continue;
-                placesOf(block * std::size_t{cubestore::BlockRows} + word * WordRows, places.data());
-                if (stored.states) {
-                    if (worker.failed.empty()) worker.failed.resize(job.places);
-                    for (Word left = selected; left != 0; left &= left - 1) {
-                        const auto row = static_cast<unsigned>(std::countr_zero(left));
-                        std::uint8_t state = 0;
-                        for (unsigned plane = 0; plane < StatePlanes; ++plane)
-                            state |= static_cast<std::uint8_t>((stored.states[plane * BlockWords + word] >> row & 1)
-                                                               << plane);
-                        std::uint8_t& worst = worker.failed[places[row]];
-                        worst = std::max(worst, state);
-                    }
-                }
-                if (!stored.hasNumbers) continue;
-                valuesOf(stored, word, numbers.data());
-                Word left = stored.numbers ? selected & stored.numbers[word] : selected;
-                if (left == ~Word{0}) {
-                    for (unsigned row = 0; row < WordRows; ++row) sums[places[row]].add(numbers[row]);
-                    continue;
-                }
-                for (; left != 0; left &= left - 1) {
-                    const auto row = static_cast<unsigned>(std::countr_zero(left));
-                    sums[places[row]].add(numbers[row]);
-                }
+    // placeOf(row) tells where a row of the block belongs.
+    template <class PlaceOf>
+    void add(const MeasureColumns::Block& stored, const RowSet& rows, PlaceOf placeOf) {
+        for (unsigned word = rows.first; word < rows.last; ++word) {
+            Word selected = rows.words[word];
+            if (selected == 0) continue;
+            const unsigned first = word * WordRows;
+            if (stored.states)
+                addFailed(stored.states + word, selected, [&](unsigned row) { return placeOf(first + row); });
+            if (stored.numbers) selected &= stored.numbers[word];
+            if (!stored.hasNumbers || selected == 0) continue;
+            valuesOf(stored, word, values_.data());
+            Sums* const sums = sums_.data();
+            if (selected == ~Word{0}) {
+                for (unsigned row = 0; row < WordRows; ++row) sums[placeOf(first + row)].add(values_[row]);
+                continue;
+            }
+            for (; selected != 0; selected &= selected - 1) {
+                const auto row = static_cast<unsigned>(std::countr_zero(selected));
+                sums[placeOf(first + row)].add(values_[row]);
             }
         }
+    }
+
+    void addTo(std::vector<Total>& totals) const {
+        for (std::size_t place = 0; place < sums_.size(); ++place) sums_[place].addTo(totals[place]);
+        for (std::size_t place = 0; place < failed_.size(); ++place)
+            totals[place].failed = std::max(totals[place].failed, failed_[place]);
+    }
+
+  private:
+    template <class PlaceOf>
+    void addFailed(const Word* states, Word selected, PlaceOf placeOf) {
+        if (failed_.empty()) failed_.resize(sums_.size());
+        for (; selected != 0; selected &= selected - 1) {
+            const auto row = static_cast<unsigned>(std::countr_zero(selected));
+            unsigned state = 0;
+            for (unsigned plane = 0; plane < StatePlanes; ++plane)
+                state |= static_cast<unsigned>(states[plane * BlockWords] >> row & 1) << plane;
+            std::uint8_t& worst = failed_[placeOf(row)];
+            worst = std::max(worst, static_cast<std::uint8_t>(state));
+        }
+    }
+
+    std::vector<Sums> sums_;
+    std::vector<std::uint8_t> failed_;  // highest state of each place; empty: none
+    alignas(64) std::array<typename Sums::Value, WordRows> values_;
+};
+
+// Calls use(placeOf), where placeOf(row) adds up what the axes say of a row of the piece. One or two axes, which nearly
+// all crosstabs have, are looked up without a loop over them.
+template <class Use>
+void CellPass::withPlaces(const std::vector<Axis>& axes, Use use) {
+    if (axes.empty()) return use([](std::size_t) { return 0u; });
+    axes[0].owners->visit([&](const auto& first) {
+        const auto one = [numbers = first.data(), places = axes[0].placeOf.data()](std::size_t row) {
+            return places[numbers[row]];
+        };
+        if (axes.size() == 1) return use(one);
+        axes[1].owners->visit([&](const auto& second) {
+            const auto two = [one, numbers = second.data(), places = axes[1].placeOf.data()](std::size_t row) {
+                return one(row) + places[numbers[row]];
+            };
+            if (axes.size() == 2) return use(two);
+            use([&](std::size_t row) {
+                std::uint32_t place = two(row);
+                for (std::size_t i = 2; i < axes.size(); ++i) place += axes[i].placeOf[axes[i].owners->owner(row)];
+                return place;
+            });
+        });
+    });
+}
+
+template <class Sums>
+void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values) {
+    std::vector<Places<Sums>> all(workers());
+    withPlaces(job.axes, [&](const auto& placeOf) {
+        runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
+            all[worker].begin(job.places);
+            RowSet rows;
+            bool denied = false;
+            for (const unsigned block : blocks) {
+                const MeasureColumns::Block stored = values.block(block);
+                if (!stored.hasNumbers && !stored.states) continue;
+                selection.select(block, rows, denied);
+                all[worker].add(stored, rows, [&, first = block * std::size_t{cubestore::BlockRows}](unsigned row) {
+                    return placeOf(first + row);
+                });
+            }
+        });
     });
 
     std::vector<Total> places(job.places);
-    for (const Worker& worker : all) {
-        for (std::size_t place = 0; place < worker.sums.size(); ++place) worker.sums[place].addTo(places[place]);
-        for (std::size_t place = 0; place < worker.failed.size(); ++place)
-            places[place].failed = std::max(places[place].failed, worker.failed[place]);
-    }
+    for (const Places<Sums>& one : all) one.addTo(places);
     // A cell takes every combination of the places that make up its categories.
     const auto collect = [&job, &places](const auto& self, std::size_t cell, std::size_t axis, std::size_t place,
                                          Total& total) -> void {

@@ -42,12 +42,16 @@ class CellPass {
   private:
     struct Axis;
     struct Job;
+    template <class Sums>
+    class Places;
 
     Result<> run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     Result<> oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     // False: the cells don't fit into one pass.
     Result<bool> addPiece(Job& job, const StoredCells::Part& part);
     Result<bool> layOut(Job& job, const Piece& piece);
+    template <class Use>
+    static void withPlaces(const std::vector<Axis>& axes, Use use);
     template <class Sums>
     void addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values);
 

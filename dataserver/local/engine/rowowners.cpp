@@ -83,10 +83,7 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
 
 void RowOwners::narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept,
                        std::span<const std::uint16_t> blocks) {
-    const auto fits = [this]<class Number>(Number most) { return owners() <= most + std::size_t{1}; };
-    if (fits(std::numeric_limits<std::uint8_t>::max()))
-        numbers_ = std::vector<std::uint8_t>(numbers.size());
-    else if (fits(std::numeric_limits<std::uint16_t>::max()))
+    if (owners() <= std::numeric_limits<std::uint16_t>::max())
         numbers_ = std::vector<std::uint16_t>(numbers.size());
     else
         numbers_ = std::vector<std::uint32_t>(numbers.size());

@@ -26,10 +26,13 @@ class RowOwners {
         return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
     }
 
-    // Calls use(numbers) with a vector of 8-, 16- or 32-bit numbers, one for each row; the last word is filled up.
+    // Calls use(numbers) with a vector of 16- or 32-bit numbers, one for each row; the last word is filled up.
     template <class Use>
     decltype(auto) visit(Use&& use) const {
         return std::visit(std::forward<Use>(use), numbers_);
+    }
+    std::size_t owner(std::size_t row) const {
+        return visit([row](const auto& numbers) { return std::size_t{numbers[row]}; });
     }
     std::size_t bytes() const;
 
@@ -40,7 +43,7 @@ class RowOwners {
 
     std::vector<std::uint32_t> categories_{0};
     std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
-    std::variant<std::vector<std::uint8_t>, std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
+    std::variant<std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
 };
 
 }  // namespace local
