@@ -2,21 +2,9 @@
 #pragma once
 
 #include "builder/engine/dimension/category.h"
+#include "builder/engine/dimension/datekinds.h"
 
 namespace engine {
-
-enum class PartialWeek : std::uint8_t { None, First, Last, Largest, Split, SplitIfGreater, Ignore };
-enum class ExtraWeek : std::uint8_t {
-    Undefined,
-    None,
-    Seven,
-    SixOrMore,
-    FiveOrMore,
-    FourOrMore,
-    ThreeOrMore,
-    TwoOrMore,
-    OneOrMore
-};
 
 // The part of a category of kind Drill.
 struct DrillPart : ParentPart {

@@ -4,26 +4,12 @@
 #include <array>
 
 #include "builder/engine/dimension/category.h"
+#include "builder/engine/dimension/datekinds.h"
 
 namespace engine {
 
 struct LevelNode;
 
-enum class DateFunction : std::uint8_t {
-    Undefined,
-    None,
-    Year,
-    LunarYear,
-    Quarter,
-    LunarQuarter,
-    Month,
-    LunarMonth,
-    LunarMonth445,
-    LunarMonth454,
-    LunarMonth544,
-    Week,
-    Day,
-};
 enum class DateGeneration : std::uint8_t { Undefined, Default, All, Need, None };
 enum class LevelStatus : std::uint8_t { None, Shown, Clipped, Suppressed };
 enum class SortDirection : std::uint8_t { None, Descending, Ascending };
