@@ -14,6 +14,7 @@ std::string ColumnGetName(Ref<Column> column) {
 void ColumnSetName(Ref<Column> column, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (column->name.view() == name) return;
+    tellNamers(column);
     columnsByName.remove(column);
     changeName(
         column, &Column::name, name,
@@ -21,6 +22,7 @@ void ColumnSetName(Ref<Column> column, std::string_view text) {
          VisualKind::LevelSheet, VisualKind::MeasureSheet, VisualKind::QueryList, VisualKind::CrossReferenceSheet});
     columnsByName.add(column);
     bindColumn(column);
+    tellNamers(column);
     if (const Ref<ItemObject> item = itemObjects.find({0, column->id})) ItemSetIdent(item, name);
 }
 

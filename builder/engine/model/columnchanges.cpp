@@ -142,7 +142,7 @@ void store(Ref<Column> column, const ColumnSettings& settings) {
     const bool datesChange =
         feedsDates && (column->dateDetail != settings.dateDetail ||
                        (column->dataClass != settings.dataClass && settings.dataClass == DataClass::Ignore));
-    change(column, &Column::dateDetail, settings.dateDetail);
+    if (change(column, &Column::dateDetail, settings.dateDetail)) tellNamers(column);
     setDataClass(column, settings.dataClass);
     if (datesChange) ChangeScope::later(AllocationsRank, "lost allocations", 0, removeLostAllocations);
 }
@@ -192,7 +192,7 @@ void fill(ColumnSettings& settings, Ref<Column> column) {
 void setDataClass(Ref<Column> column, DataClass dataClass) {
     if (!change(column, &Column::dataClass, dataClass)) return;
     if (const Ref<ItemObject> item = itemObjects.find({0, column->id})) ItmObjSetExpType(item, valueKindOf(dataClass));
-    if (column->boundTo && !associationsNaming.empty(column->boundTo)) sourceColumnsChanged();
+    tellNamers(column);
 }
 
 Ref<Column> ColumnCreate(ObjectId id, Ref<Query> query, std::string_view originalName, ColumnOrigin origin) {
@@ -290,7 +290,7 @@ void ColumnRemove(Ref<Column> column) {
             if (as<Dimension>(AssociationOwner(association))) ofDimensions.push_back(association);
         for (Ref<Association> association : ofDimensions) AssociationDelete(association, false);
     }
-    if (column->boundTo && !associationsNaming.empty(column->boundTo)) sourceColumnsChanged();
+    tellNamers(column);
     if (query->timeArray > TimeArray::Off)
         for (Ref<Column> head : columnsOf.of(query))
             if (head->timeColumn == column) edit(head).timeColumn = nullptr;

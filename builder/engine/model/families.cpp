@@ -11,16 +11,22 @@ namespace {
 // ---- What refers to a dimension or level goes, or lets go
 
 void forgetDimension(Ref<Dimension> dimension) {
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        if (cube->mainDimension == dimension) edit(cube).mainDimension = nullptr;
     for (Ref<Subset> subset : modelSubsets.of(session().application)) SubsetRemoveDimension(subset, dimension);
     for (Ref<Measure> measure : modelMeasures.of(session().application))
         if (const Ref<LeafLevel> leaf = leafLevels.find({measure, dimension->id})) dropLeafLevel(leaf);
 }
 
 void forgetLevel(Ref<Level> level) {
+    for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
+        for (const auto field : {&CubeGroup::groupLevel, &CubeGroup::summaryLevel, &CubeGroup::detailLevel})
+            if ((*group).*field == level) edit(group).*field = nullptr;
     for (Ref<Measure> measure : modelMeasures.of(session().application)) {
         if (const Ref<LeafLevel> leaf = leafLevels.find({measure, level->dimension->id})) {
             if (leaf->level == level) edit(leaf).level = nullptr;
             if (leaf->given == level) edit(leaf).given = nullptr;
+            if (!leaf->level && !leaf->given) dropLeafLevel(leaf);
         }
         if (measure->countedLevel == level) edit(measure).countedLevel = nullptr;
     }
@@ -51,6 +57,17 @@ const FamilyRow columns{{
             ColumnSettings settings = columnSettings(as<Column>(object));
             settings.name = name;
             return ColumnVerify(as<Column>(object), settings);
+        },
+}};
+
+const FamilyRow cubes{{
+    .types = {ObjectType::CubeDefinition},
+    .setName = [](Ref<Object> object, std::string_view name) { CubySetName(as<CubeDefinition>(object), name); },
+    .checkName =
+        [](Ref<Object>, Ref<Object> object, std::string_view name) {
+            CubySettings settings;
+            settings.name = name;
+            return CubyVerify(as<CubeDefinition>(object), settings);
         },
 }};
 

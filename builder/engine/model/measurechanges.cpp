@@ -307,9 +307,7 @@ MessageId checkAssociations(Ref<Measure> measure, const MeasureSettings& setting
     if (settings.countedLevel && associated) return MessageId::CountMeasureWithColumn;
     if (settings.calculation || settings.folder || !associated) return MessageId::None;
     for (Ref<Association> a; (a = MeasureNextAssociation(measure, a, {}, AssociationRole::Source));) {
-        bool found = session().interactive && a->kind == AssociationType::PackageItem;
-        for (Ref<Query> query; !found && (query = QueryNextQuery(query));)
-            found = bool(SourceFindElementByAssociation(query, a));
+        const bool found = hasColumn(a) || (session().interactive && a->kind == AssociationType::PackageItem);
         if (!found && !session().batchSpecifications)
             return refuse(MessageId::MeasureColumnNotFound, measure->name ? measure->name.str() : settings.name);
     }

@@ -11,6 +11,7 @@ namespace engine {
 // Work at the end of an operation, after levels have found their places: lower ranks first.
 inline constexpr int LeafLevelsRank = 20, ReferencedMeasuresRank = 30, AllocationsRank = 40;
 
+bool hasColumn(Ref<Association> association);             // in some query
 std::vector<Ref<Query>> queriesOf(Ref<Measure> measure);  // that give its values
 // Whether all queries of a measure tell the same levels.
 MessageId checkSources(Ref<Measure> measure);

@@ -87,6 +87,13 @@ void dropLeafLevel(Ref<LeafLevel> leaf) {
     drop(leaf);
 }
 
+bool hasColumn(Ref<Association> association) {
+    if (association->boundTo)
+        for (Ref<Column> column : columnsNamed.of(association->boundTo))
+            if (feeds(column, association)) return true;
+    return false;
+}
+
 std::vector<Ref<Query>> queriesOf(Ref<Measure> measure) {
     std::vector<Ref<Query>> queries;
     for (Ref<Association> a; (a = MeasureNextAssociation(measure, a, {}, AssociationRole::Source));) {
@@ -141,8 +148,15 @@ void leafLevelsChanged(Ref<Measure> measure) {
         return MessageId::None;
     });
 }
-void sourceColumnsChanged() {
-    leafLevelsChanged();
+void tellNamers(Ref<Column> column) {
+    if (!column->boundTo) return;
+    for (Ref<Association> association : associationsNaming.of(column->boundTo)) {
+        const Ref<Object> owner = AssociationOwner(association);
+        if (const Ref<Measure> measure = as<Measure>(owner))
+            leafLevelsChanged(measure);
+        else if (as<Level>(owner))
+            leafLevelsChanged();
+    }
 }
 
 // ---- Associations

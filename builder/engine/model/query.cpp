@@ -2,6 +2,7 @@
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
+#include "builder/engine/model/sourceedit.h"
 #include "builder/engine/session/paths.h"
 
 namespace engine {
@@ -282,7 +283,7 @@ void QueryListLink(Ref<Query> query, unsigned position) {
     }
     queriesByName.add(query);
     repaint({VisualKind::QueryList});
-    leafLevelsChanged();
+    for (Ref<Column> column : columnsOf.of(query)) tellNamers(column);
 }
 
 void QueryListMove(Ref<Query> query, unsigned position) {

@@ -13,7 +13,7 @@ unsigned placeInArray(Ref<Column> head, Ref<Column> column);
 // The head of the array in which a column lies; null when it lies in none.
 Ref<Column> arrayHead(Ref<Column> column);
 
-// Associations of columns changed what the model's objects get from its sources.
-void sourceColumnsChanged();
+// Tells those that name a column that it came, went or changed: levels and measures get other values from its query.
+void tellNamers(Ref<Column> column);
 
 }  // namespace engine

@@ -169,13 +169,7 @@ MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, boo
     }
     if (partitioned) {
         // The files of earlier periods stay as they are.
-        constexpr std::uint8_t Locked = 2;
-        for (Ref<CubeDefinition> cube : modelCubes.of(root())) {
-            const Ref<CubeGroup> group = as<CubeGroup>(cube);
-            if (!group || !group->timePartitioned) continue;
-            for (Ref<Cube> member : cubesOf.of(group))
-                if (member->updateLock < Locked) edit(member).updateLock = Locked;
-        }
+        for (Ref<CubeGroup> group; (group = BorgNextBorg(group));) markOutOfStep(group);
     }
     return MessageId::None;
 }

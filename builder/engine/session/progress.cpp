@@ -167,6 +167,25 @@ void AnimateRedraw() {
     animate(AnimationEvent::Redraw);
 }
 
+namespace {
+
+bool entertaining = false;
+
+}  // namespace
+
+void EntertainOn() {
+    entertaining = true;
+    AnimateSetCounter1Label(language::LoadStringT(MessageId::CategoriesCounted));
+    AnimateRedraw();
+}
+void EntertainOff() {
+    entertaining = false;
+    animation = {};
+}
+bool IsAnimationSet() {
+    return entertaining;
+}
+
 void SetAbortRequestedVar(bool requested) {
     animation.abortRequested = requested;
 }

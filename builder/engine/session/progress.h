@@ -50,6 +50,11 @@ void AnimateSetCounter(int number, std::uint32_t value, std::uint32_t data);
 void AnimateSetGauge(std::uint32_t value, bool visible);
 void AnimateRedraw();
 
+// While it is on, the first counter of the animation has its label.
+void EntertainOn();
+void EntertainOff();  // forgets all values
+bool IsAnimationSet();
+
 void SetAbortRequestedVar(bool requested);
 // Whether the user asked to stop. `step` tells the host where the engine is.
 bool CheckAbortRequest(int step = 0);

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "builder/engine/model/dynarray.h"
 #include "builder/engine/model/tests/testsource.h"
 
 namespace engine {
@@ -156,6 +157,19 @@ TEST_F(SourceTest, FiltersBelongToTheirQuery) {
     EXPECT_EQ(FilterGetExp(QueryNextFilter(query, {})), "REV > 1000");
     FilterDelete(filter);
     EXPECT_FALSE(QueryNextFilter(query, {}));
+}
+
+TEST(DynArray, KeepsHandlesInPlace) {
+    DynArray* array = DynArray_Create(-5);
+    EXPECT_EQ(DynArray_Index(array, 7), -1);
+    for (std::uint32_t value : {3u, 1u}) DynArray_AddAt(array, value, 0);
+    EXPECT_EQ(DynArray_AddAt(array, 2, 1), 3u);
+    DynArray* copy = DynArray_ShallowCopy(array);
+    DynArray_RemoveAt(array, 0);
+    EXPECT_EQ(DynArray_Index(array, 3), 1);
+    EXPECT_EQ(DynArray_Index(copy, 3), 2);
+    DynArray_Destroy(copy);
+    DynArray_Destroy(array);
 }
 
 }  // namespace
