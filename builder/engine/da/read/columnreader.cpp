@@ -1,5 +1,6 @@
 #include <cmath>
 #include <cstdio>
+#include <limits>
 
 #include "builder/engine/da/read/fixedreader.h"
 #include "builder/engine/da/read/sourcesession.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr calc::NumberSeparators DatabaseNumber{'\0', '.'};
 constexpr double LatestDate = 99991231;
+constexpr std::size_t NoSlot = std::numeric_limits<std::uint32_t>::max();
 
 std::string intervalText(std::int64_t milliseconds) {
     const long long seconds = std::llabs(milliseconds) / 1000, days = seconds / 86400;
@@ -25,19 +27,18 @@ bool isDatabase(SourceType kind) {
 }  // namespace
 
 ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
-    : source_(source), place_(place), fixed_(hasFixedFields(source.spec().kind)) {
+    : source_(source),
+      place_(place),
+      slot_(place.slot < 0 ? NoSlot : static_cast<std::size_t>(place.slot)),
+      fixed_(hasFixedFields(source.spec().kind)) {
     // A database's numbers come with their decimals; the column's scale only repeats these.
     if (isDatabase(source.spec().kind))
         for (const SourceSpec::Column& column : source.spec().columns)
             if (static_cast<int>(column.offset) == place.slot) place_.scale += static_cast<int>(column.scale);
 }
 
-Field ColumnReader::field(std::size_t row, unsigned element) const {
-    if (place_.slot < 0) return NoField;
-    const auto slot = static_cast<std::size_t>(place_.slot);
-    const RowBlock& block = source_.block();
-    if (fixed_) return fixedField(block.field(row, 0).view(), slot + place_.stride * element, place_.width);
-    return block.field(row, place_.stride ? slot + element : slot);
+Field ColumnReader::fieldOfFixedRow(std::size_t row, unsigned element) const {
+    return fixedField(source_.block().field(row, 0).view(), slot_ + place_.stride * element, place_.width);
 }
 
 double ColumnReader::numberOf(const Field& field, Status& status) const {
@@ -81,10 +82,6 @@ std::string_view ColumnReader::textOf(const Field& field) const {
     return buffer_ = std::to_string(field.integer);
 }
 
-double ColumnReader::number(std::size_t row, unsigned element, Status& status) const {
-    return numberOf(field(row, element), status);
-}
-
 std::int64_t ColumnReader::integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
                                    Status& status) const {
     const double value = std::trunc(number(row, element, status));
@@ -94,31 +91,44 @@ std::int64_t ColumnReader::integer(std::size_t row, unsigned element, std::int64
     return 0;
 }
 
-std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, MessageId& error) const {
+std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, MessageId& error) const {
     status = Status::Ok;
-    const Field field = this->field(row, element);
-    if (field.kind == FieldKind::Missing) {
-        status = Status::Null;
-        return 0;
-    }
-    if (field.kind == FieldKind::Time || field.kind == FieldKind::Interval) {
-        status = Status::Error;
-        return 0;
-    }
     const auto number = [&]() -> std::uint32_t {
         Status ignored;
         const double value = numberOf(field, ignored);
         return value >= 0 && value <= LatestDate ? static_cast<std::uint32_t>(value) : 0;
     };
-    const std::uint32_t date = calc::GetSlotDate(
-        number, [&] { return textOf(field); }, place_.format, error, status);
-    return status == Status::Ok && error == MessageId::None ? source_.dateOfElement(date, element) : date;
+    switch (field.kind) {
+        case FieldKind::Missing:
+            status = Status::Null;
+            return 0;
+        case FieldKind::Time:
+        case FieldKind::Interval:
+            status = Status::Error;
+            return 0;
+        default:
+            return calc::GetSlotDate(
+                number, [&] { return textOf(field); }, place_.format, error, status);
+    }
 }
 
-std::string_view ColumnReader::text(std::size_t row, unsigned element, Status& status) const {
-    const std::string_view text = textOf(field(row, element));
-    status = text.empty() ? Status::Null : Status::Ok;
-    return text;
+std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, MessageId& error) const {
+    const Field field = this->field(row, element);
+    const bool isText = field.kind == FieldKind::Text;
+    std::uint32_t date = lastDate_;
+    if (isText && !lastText_.empty() && field.view() == lastText_) {
+        status = Status::Ok;
+    } else {
+        MessageId wrong = MessageId::None;
+        date = dateOf(field, status, wrong);
+        if (wrong != MessageId::None) error = wrong;
+        if (status != Status::Ok || wrong != MessageId::None) return date;
+        if (isText) {
+            lastText_ = field.view();
+            lastDate_ = date;
+        }
+    }
+    return source_.dateOfElement(date, element);
 }
 
 }  // namespace engine

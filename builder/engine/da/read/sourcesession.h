@@ -68,14 +68,21 @@ class ColumnReader {
   public:
     ColumnReader(const SourceSession& source, SlotPlace place);
 
-    double number(std::size_t row, unsigned element, Status& status) const;
+    double number(std::size_t row, unsigned element, Status& status) const {
+        return numberOf(field(row, element), status);
+    }
     // A whole number; what lies outside the limits is an error.
     std::int64_t integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
                          Status& status) const;
     // YYYYMMDD. `error` says why a text is no date.
     std::uint32_t date(std::size_t row, unsigned element, Status& status, MessageId& error) const;
     // Good until the next value is read or the block changes. An empty text is null.
-    std::string_view text(std::size_t row, unsigned element, Status& status) const;
+    std::string_view text(std::size_t row, unsigned element, Status& status) const {
+        const Field found = field(row, element);
+        const std::string_view text = found.kind == FieldKind::Text && !fixed_ ? found.view() : textOf(found);
+        status = text.empty() ? Status::Null : Status::Ok;
+        return text;
+    }
     // Whether blanks were cut from the text's end.
     bool trimmed(std::size_t row, unsigned element) const { return field(row, element).trimmed; }
 
@@ -87,15 +94,24 @@ class ColumnReader {
     std::string_view text(Status& status) const { return text(source_.row(), source_.element(), status); }
 
   private:
-    Field field(std::size_t row, unsigned element) const;
+    Field field(std::size_t row, unsigned element) const {
+        if (fixed_) return fieldOfFixedRow(row, element);
+        return source_.block().field(row, slot_ + (place_.stride ? element : 0));
+    }
+    Field fieldOfFixedRow(std::size_t row, unsigned element) const;
     double numberOf(const Field& field, Status& status) const;
     std::string_view textOf(const Field& field) const;
+    std::uint32_t dateOf(const Field& field, Status& status, MessageId& error) const;
 
     const SourceSession& source_;
     SlotPlace place_;
+    std::size_t slot_;  // behind all fields when there is no column
     bool fixed_;
-    int databaseScale_ = 0;
     mutable std::string buffer_;
+
+    // Neighbours often have the same date, so the last text is remembered with what it means.
+    mutable std::string lastText_;
+    mutable std::uint32_t lastDate_ = 0;
 };
 
 }  // namespace engine
