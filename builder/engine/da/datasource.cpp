@@ -1,6 +1,7 @@
 #include "builder/engine/da/datasource.h"
 
 #include <limits>
+#include <utility>
 
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
@@ -22,18 +23,7 @@ enum ProgramErrorCode {
     CloseCode,
 };
 
-// Opens again as long as the user says so.
-MessageId openAsking(SourceSession& source, const SourceSpec& spec) {
-    for (;;) {
-        const MessageId error = source.open(spec, makeReader(spec.kind));
-        if (error != MessageId::CannotOpenFile) return error;
-        const int reason = errno;
-        const Answer answer = promptForFileError(spec.path);
-        if (answer == Answer::Retry) continue;
-        language::Message_SetSubstitutionParameters(spec.path, Message_errno_Text(reason));
-        return answer == Answer::Cancel ? MessageId::SilentCancel : MessageId::CannotOpenFile;
-    }
-}
+bool changedQuotes = false;
 
 // The reader of a value in the current row. Without an open source there is none.
 std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode code, MessageId& error, Status& status) {
@@ -58,6 +48,18 @@ Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& er
 SourceSession& openSource() {
     static SourceSession source;
     return source;
+}
+
+MessageId openAsking(const std::string& path, const std::function<MessageId()>& open) {
+    for (;;) {
+        const MessageId error = open();
+        if (error != MessageId::CannotOpenFile) return error;
+        const int reason = errno;
+        const Answer answer = promptForFileError(path);
+        if (answer == Answer::Retry) continue;
+        language::Message_SetSubstitutionParameters(path, Message_errno_Text(reason));
+        return answer == Answer::Cancel ? MessageId::SilentCancel : MessageId::CannotOpenFile;
+    }
 }
 
 SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) {
@@ -85,7 +87,7 @@ MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes, Rec
     openSource().close();
     const SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
-    return openAsking(openSource(), spec);
+    return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
 }
 
 bool GetSourceRow(Ref<Query>, bool& newRecord, MessageId& error) {
@@ -96,8 +98,15 @@ bool GetSourceRow(Ref<Query>, bool& newRecord, MessageId& error) {
     return false;
 }
 
+void quotesChanged() {
+    changedQuotes = true;
+}
+
 MessageId CloseDataSource(Ref<Query>) {
-    return openSource().isOpen() ? openSource().close() : ProgramError(CloseCode);
+    if (!openSource().isOpen()) return ProgramError(CloseCode);
+    const MessageId error = openSource().close();
+    if (std::exchange(changedQuotes, false)) Message_PutMessage(MessageId::DoubleQuotesChanged);
+    return error;
 }
 
 SlotPlace slotOf(Ref<Column> column) {

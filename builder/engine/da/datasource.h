@@ -24,6 +24,9 @@ MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes proc
 bool GetSourceRow(Ref<Query> query, bool& newRecord, MessageId& error);
 MessageId CloseDataSource(Ref<Query> query);
 
+// For those who change double quotes of a source's values to single ones: closing the source tells the user once.
+void quotesChanged();
+
 // The open source; without one it has no rows.
 SourceSession& openSource();
 
@@ -44,5 +47,7 @@ std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& 
 
 // What readers need to know of a query.
 SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows);
+// Opens a file with `open`, and again as long as it can't be opened and the user says so.
+MessageId openAsking(const std::string& path, const std::function<MessageId()>& open);
 
 }  // namespace engine

@@ -54,6 +54,15 @@ MessageId DelimitedReader::close() {
     return file_.close() ? MessageId::None : MessageId::CannotCloseFile;
 }
 
+MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
+    RowBlock names;
+    const MessageId error = next(names, {.rows = 1, .text = LongestHeading});
+    if (names.rows() == 0) return error;
+    for (const Field& name : names.lastRow())
+        fields.push_back({.name = std::string(name.view()), .offset = static_cast<std::uint32_t>(fields.size())});
+    return MessageId::None;
+}
+
 void DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
     std::string buffer;
     for (Field& field : row) {

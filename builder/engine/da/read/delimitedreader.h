@@ -18,6 +18,7 @@ class DelimitedReader final : public SourceReader {
     MessageId open(const SourceSpec& spec) override;
     MessageId next(RowBlock& block, RowLimits limits) override;
     MessageId close() override;
+    MessageId describe(std::vector<FieldDescription>& fields) override;
 
   private:
     MessageId scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);

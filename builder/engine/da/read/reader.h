@@ -62,14 +62,14 @@ struct SourceSpec {
 
 // What a source tells of one of its fields.
 struct FieldDescription {
-    std::string name;
-    std::string label;  // what the user should read; the name when there is none
-    std::uint32_t offset = 0;
+    std::string name{};
+    std::string label{};       // what the user should read; the name when there is none
+    std::uint32_t offset = 0;  // as in SourceSpec
     std::uint32_t width = 0;
     ColumnStorage storage = ColumnStorage::Default;
     DataClass dataClass = DataClass::Default;
-    int scale = 0;  // decimals; below 0: the values are so many powers of ten smaller than written
-    int inputScale = 0;
+    int inputScale = 0;  // numbers are multiplied by 10 to this power
+    unsigned scale = 0;  // decimals that the source itself has
 };
 
 struct RowLimits {
@@ -87,8 +87,9 @@ class SourceReader {
     // May be called at any time, and again.
     virtual MessageId close() = 0;
 
-    // What the open source tells of its fields; nothing for text files without names.
-    virtual std::vector<FieldDescription> fields() { return {}; }
+    // What the source tells of its fields; to be asked before the first row. Text files tell it in their first row,
+    // which is then taken.
+    virtual MessageId describe(std::vector<FieldDescription>&) { return MessageId::None; }
 };
 
 using ReaderMaker = std::function<std::unique_ptr<SourceReader>()>;

@@ -1,5 +1,7 @@
 #include "builder/engine/da/read/sourcesession.h"
 
+#include <utility>
+
 namespace engine {
 
 MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
@@ -15,6 +17,7 @@ MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> rea
     if (error == MessageId::None && spec_.kind == SourceType::DelimitedWithNames)
         error = reader_->next(block_, {.rows = 1, .text = LongestHeading});
     block_.clear();
+    watcher_ = std::exchange(nextWatcher_, {});
     if (error != MessageId::None) close();
     return error;
 }
@@ -24,6 +27,7 @@ MessageId SourceSession::close() {
     const MessageId error = reader_->close();
     reader_.reset();
     block_.clear();
+    watcher_ = {};
     return error;
 }
 
@@ -34,6 +38,7 @@ MessageId SourceSession::nextBlock(RowLimits limits) {
     }
     error_ = reader_->next(block_, limits);
     ended_ = error_ != MessageId::None || block_.rows() == 0;
+    if (watcher_ && !ended_) watcher_(*this);
     return error_;
 }
 

@@ -30,6 +30,10 @@ class SourceSession {
     const SourceSpec& spec() const { return spec_; }
     SourceReader& reader() { return *reader_; }
 
+    // Shows each block of the next source that is opened, until it is closed.
+    using Watcher = std::function<void(const SourceSession&)>;
+    void watchNext(Watcher watcher) { nextWatcher_ = std::move(watcher); }
+
     // By blocks. No rows: the end, or a failure.
     MessageId nextBlock(RowLimits limits = {});
     const RowBlock& block() const { return block_; }
@@ -52,6 +56,7 @@ class SourceSession {
     unsigned element_ = 0;
     bool rowReady_ = false, ended_ = false;
     MessageId error_ = MessageId::None;
+    Watcher nextWatcher_, watcher_;
 };
 
 // Where a value stands in a row, and how it is read.

@@ -2,27 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "builder/engine/model/tests/testsource.h"
+#include "builder/engine/da/tests/sales.h"
 
 namespace engine {
 namespace {
-
-// A query with the columns of its file.
-struct Sales {
-    explicit Sales(std::string_view text, std::initializer_list<const char*> columns)
-        : query(makeQuery("Sales", columns)) {
-        path = model.file("sales.csv");
-        std::ofstream(path) << text;
-        QuerySetClientPath(query, path);
-    }
-    Ref<Column> column(std::string_view name) const { return QueryFindColumnByName(query, name); }
-
-    TestModel model;
-    Ref<Query> query;
-    std::string path;
-};
 
 TEST(DataSource, GivesTheValuesOfColumns) {
     const Sales sales("Date,Product,Revenue\n2003-12-01,Nuts,12.5\n1999-02-28,\"Bolts, big\",-3\n",

@@ -1,0 +1,24 @@
+// The columns of a query against what its source has: loading them, and whether they still fit.
+#pragma once
+
+#include <optional>
+
+#include "builder/engine/da/datasource.h"
+
+namespace engine {
+
+// What the source tells of its fields, in their order. Closes an open source first. An empty path means the query's
+// own.
+MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields);
+
+// Makes columns from the source's own description: all of them, or the one at a position. A failure makes none.
+MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which = {}, ObjectId* newColumn = nullptr);
+
+// Whether the source no longer has the fields that the query's columns name. A source that can't be read doesn't fit
+// either; the session's error says why. Kinds without names always fit.
+bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path = {});
+
+// Gives the source's fields to the host's list: name, label, position, size.
+MessageId LoadFieldNamesListbox(int list, Ref<Query> query);
+
+}  // namespace engine
