@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <random>
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
@@ -480,4 +481,25 @@ TEST(CalculatedQuery, LeavesToOthersWhatItCantDoAndStopsWhenAsked) {
     EXPECT_EQ(Expressions().cell({Price}).end().run(cube, values, 0, nullptr, [] { return std::uint8_t{1}; }), 3);
     EXPECT_EQ(cube.driver().errorNumber(), Error::Interrupted);
     EXPECT_EQ(values[0].state, State::Unset);
+}
+
+// Random instructions run or are refused; behind them stands what ends any program.
+TEST(CalculatedQuery, SurvivesRandomPrograms) {
+    SalesCube cube;
+    std::mt19937 random(11);
+    for (int i = 0; i < 3000; ++i) {
+        std::vector<std::uint8_t> program;
+        for (unsigned length = random() % 40; length > 0; --length) {
+            const bool domain = random() % 4 == 0;
+            program.push_back(static_cast<std::uint8_t>(domain ? 28 : random() % 70));
+            if (!domain) continue;
+            const QmdsId id = std::vector<QmdsId>{Tea, Sales, Quarter, Price, 0, 77}[random() % 6];
+            for (int shift = 0; shift < 32; shift += 8) program.push_back(static_cast<std::uint8_t>(id >> shift));
+        }
+        for (int end = 0; end < 64; ++end) program.push_back(static_cast<std::uint8_t>(end < 32 ? 0 : 1));
+        QmdsValue values[2];
+        const QmdsStatus status = qmdsmvXQuery(cube.driver(), cube.connection(), nullptr, program.data(), 2, 0, values,
+                                               nullptr, nullptr, nullptr);
+        EXPECT_TRUE(status == 0 || status == 3 || status == 4);
+    }
 }
