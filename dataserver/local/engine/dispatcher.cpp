@@ -171,7 +171,7 @@ Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
     const bool special = std::ranges::any_of(request.coordinates, &Coordinate::isSpecial);
     if (cube_.partitions.size() == 1) {
         query.partition = cube_.partitions[0].number;
-    } else if (needsDetails(measure)) {
+    } else if (needsDetails(measure) || stored_.isMasked()) {
         query.partition = RowQuery::AllDetails;
     } else if (!(ownRows && special)) {  // such rows are kept in partition 0
         const auto partition = partitionOf(request.coordinates);
@@ -191,7 +191,9 @@ Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
             if (wanted_) continue;
             auto count = stored_.countCategories(query);
             if (!count) return failed(count);
-            parts[i] = Number::ofInteger(static_cast<std::int64_t>(count->rows));
+            const auto failed = static_cast<State>(count->failed);
+            parts[i] = failed == State::Zero ? Number::ofInteger(static_cast<std::int64_t>(count->rows))
+                                             : Number::absent(failed);
             continue;
         }
         if (wanted_) {

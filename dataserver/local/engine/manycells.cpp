@@ -92,7 +92,8 @@ bool ManyCells::addPlain(std::size_t cell) {
         level = known->partitionLevel;
         partition = known->partition;
     }
-    if (cube_.partitions.size() > 1 && needsDetails(cube_.measures[measure])) partition = RowQuery::AllDetails;
+    if (cube_.partitions.size() > 1 && (needsDetails(cube_.measures[measure]) || all_.stored().isMasked()))
+        partition = RowQuery::AllDetails;
     Plain& plain = groupOf(measure, partition);
     for (const Known* known : row_) plain.group.categories.push_back(known ? known->category : 0);
     plain.cells.push_back(static_cast<std::uint32_t>(cell));

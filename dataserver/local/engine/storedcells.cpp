@@ -1,6 +1,7 @@
 #include "dataserver/local/engine/storedcells.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <unordered_set>
 
@@ -78,6 +79,11 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
         auto rows = columns_.rows(head, false, part.piece);
         if (!rows) return failed(rows);
         selection.leaveOut(std::move(*rows));
+    }
+    if (maskOf_) {
+        auto mask = maskOf_(part.piece);
+        if (!mask) return failed(mask);
+        selection.setMask(std::move(*mask));
     }
     return selection;
 }
@@ -176,6 +182,7 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
     auto parts = partsOf(query);
     if (!parts) return failed(parts);
     std::vector<Ids> found(workers());
+    std::atomic<bool> denies = false;
     for (const Part& part : *parts) {
         auto selection = select(query, part);
         if (!selection) return failed(selection);
@@ -208,12 +215,14 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
                 else
                     addOwners(*owners, counted, block * std::size_t{cubestore::BlockRows}, rows, found[worker]);
             }
+            if (denied) denies = true;
         });
     }
     for (std::size_t worker = 1; worker < found.size(); ++worker)
         found.front().insert(found[worker].begin(), found[worker].end());
     Total count;
     count.rows = found.front().size();
+    if (denies) count.failed = static_cast<std::uint8_t>(qmds::State::Denied);
     keep(query, count);
     return count;
 }

@@ -4,6 +4,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -44,6 +45,15 @@ class StoredCells {
     const Total* find(const RowQuery& query) const;
     void keep(RowQuery query, const Total& total) { totals_.insert_or_assign(std::move(query), total); }
 
+    // Tells which rows of a piece the user classes in force may not see. Cells are then read from single rows in all
+    // partitions, since those that sum up others may hold hidden ones. Without a function all rows are open.
+    using MaskOf = std::function<Result<RowMask>(const Piece& piece)>;
+    void setMask(MaskOf maskOf) {
+        clear();
+        maskOf_ = std::move(maskOf);
+    }
+    bool isMasked() const { return maskOf_ != nullptr; }
+
     ColumnCache& columns() { return columns_; }
     // The pieces that a query reads, each with what restricts it beside its categories.
     struct Part {
@@ -63,6 +73,7 @@ class StoredCells {
 
     CubeConnection& cube_;
     ColumnCache columns_;
+    MaskOf maskOf_;
     std::unordered_map<RowQuery, Total, RowQuery::Hash> totals_;
 };
 

@@ -355,6 +355,36 @@ TEST(ManyCells, ComputeLikeSingleOnes) {
     }
 }
 
+TEST(RowMask, HidesRowsOrDeniesTheirCells) {
+    SalesCube cube;
+    CubeConnection& open = *cube.driver().context().find(cube.connection());
+    const std::vector<QmdsId> products = {AllProducts, Tea, Ale, Bread, Drinks, 0},
+                              months = {Months, Quarter, January, February, March, 0};
+    for (const bool denies : {false, true}) {
+        cellsOf(open).stored().setMask([&](const Piece& piece) -> Result<RowMask> {
+            auto hidden = readRows(open, Tea, Plane::Rows, piece);
+            if (!hidden) return failed(hidden);
+            return RowMask{std::make_shared<Column>(std::move(*hidden)), denies};
+        });
+        const State ofTea = denies ? State::Denied : State::Missing;
+        check(cube, {
+                        {"no tea", {Sales, Tea}, 0, ofTea},
+                        {"without tea", {Sales}, 71, denies ? State::Denied : State::Number},
+                        {"nothing hidden in it", {Sales, March}, 60},
+                    });
+        const QmdsId sales[] = {Sales, 0};
+        const QmdsId* const lists[] = {products.data(), months.data(), sales, nullptr};
+        std::vector<QmdsValue> values((products.size() - 1) * (months.size() - 1));
+        ASSERT_EQ(qmdsmvVQuery(cube.driver(), cube.connection(), lists, values.data()), 0);
+        auto next = values.begin();
+        for (const QmdsId product : idList(products.data()))
+            for (const QmdsId month : idList(months.data())) {
+                const QmdsValue one = cube.at({Sales, product, month});
+                EXPECT_EQ(std::memcmp(&*next++, &one, sizeof one), 0) << product << " " << month;
+            }
+    }
+}
+
 TEST(Query, TellsWhatIsWrongWithIt) {
     SalesCube cube;
     const struct {
