@@ -1,27 +1,15 @@
 // Calculations: the token lists of expressions, and the items that bind tokens to objects of the model.
 #pragma once
 
+#include "builder/engine/expr/calc/functions.h"
 #include "builder/engine/model/object.h"
 
 namespace engine {
 
 struct Dimension;
 
-enum class ValueKind : std::uint8_t {
-    Null,  // also: not worked out yet
-    Bool,
-    Number,
-    Char,
-    Date,
-    Category,
-    CategorySet,
-    Level,
-    Time,
-    DateTime,
-    Interval,
-    MixedDate,  // a date with an interval
-    DayCount,   // the difference of two dates
-};
+using calc::TokenCode;
+using calc::ValueKind;
 
 enum class ItemKind : std::uint8_t { Column, Calculation, Measure, Reference, Category, Level, CategorySet };
 
