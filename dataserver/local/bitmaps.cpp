@@ -40,6 +40,16 @@ bool saysSomething(const BitmapHead& head) {
 
 }  // namespace
 
+void setBits(BitmapHead& head, const PackedBits& bits, std::uint32_t status) {
+    if (bits.asItIs) status |= cubestore::Unpacked;
+    if (bits.allOnes) status |= cubestore::AllOnes;
+    head.status = status;
+    head.firstByte = bits.first;
+    head.lastByte = bits.last;
+    head.packedLength = static_cast<std::int16_t>(bits.length);
+    cubestore::setHeldRange(head);
+}
+
 Result<> unpackBlock(const PackedBlock& packed, BitmapBlock& block) {
     block.head = packed.head;
     std::memset(block.bits, 0, sizeof block.bits);
@@ -160,13 +170,8 @@ Result<> Bitmaps::setBlock(const BitmapBlock& block) {
     std::uint8_t bytes[BlockBytes];
     const PackedBits bits = packBlock(block.bits, bytes);
     PackedBlock packed{block.head, {bytes, bits.length}};
-    packed.head.status &= ~std::uint32_t{cubestore::Unpacked | cubestore::AllOnes | cubestore::NotStored};
-    if (bits.asItIs) packed.head.status |= cubestore::Unpacked;
-    if (bits.allOnes) packed.head.status |= cubestore::AllOnes;
-    packed.head.firstByte = bits.first;
-    packed.head.lastByte = bits.last;
-    packed.head.packedLength = static_cast<std::int16_t>(bits.length);
-    cubestore::setHeldRange(packed.head);
+    constexpr std::uint32_t OfForm = cubestore::Unpacked | cubestore::AllOnes | cubestore::NotStored;
+    setBits(packed.head, bits, block.head.status & ~OfForm);
     return write({&packed, 1});
 }
 

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "dataserver/cubestore/storageops.h"
+#include "dataserver/local/bitmappacker.h"
 #include "dataserver/local/errors.h"
 #include "dataserver/local/storedrecords.h"
 #include "dataserver/util/value.h"
@@ -27,6 +28,9 @@ struct BitmapBlock {
     bool isEmpty() const { return head.lastByte < 0; }
     bool test(unsigned row) const { return (bits[row / 8] & (0x80 >> row % 8)) != 0; }
 };
+
+// Puts what the packer tells of a block into its head, and `status` beside it.
+void setBits(BitmapHead& head, const PackedBits& bits, std::uint32_t status);
 
 struct PackedBlock {
     BitmapHead head{};

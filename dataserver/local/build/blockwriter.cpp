@@ -192,16 +192,6 @@ class BlockPacker {
 
 }  // namespace
 
-void setBits(cubestore::BitmapHead& head, const PackedBits& bits, std::uint32_t status) {
-    if (bits.asItIs) status |= cubestore::Unpacked;
-    if (bits.allOnes) status |= cubestore::AllOnes;
-    head.status = status;
-    head.firstByte = bits.first;
-    head.lastByte = bits.last;
-    head.packedLength = static_cast<std::int16_t>(bits.length);
-    cubestore::setHeldRange(head);
-}
-
 void BlockWriter::orderRows(const RowBuffer& buffer) {
     const std::size_t rows = buffer.rows();
     const std::size_t dimensions = buffer.dimensions();

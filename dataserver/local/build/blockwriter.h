@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "dataserver/cubestore/bitmaphead.h"
-#include "dataserver/local/bitmappacker.h"
+#include "dataserver/local/bitmaps.h"
 #include "dataserver/local/build/rowbuffer.h"
 
 namespace local {
@@ -22,9 +22,6 @@ struct PackedBlocks {
     std::vector<cubestore::BitmapHead> heads;
     std::vector<std::uint8_t> bytes;  // packedLength of each head in turn
 };
-
-// Puts what the packer tells of a block into its head.
-void setBits(cubestore::BitmapHead& head, const PackedBits& bits, std::uint32_t status);
 
 // What the numbers in a RowBuffer stand for.
 struct RowLayout {
