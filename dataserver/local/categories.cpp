@@ -35,8 +35,7 @@ bool Categories::isNew(std::uint32_t id) const {
 }
 
 Result<> Categories::update(const CategoryRecord& category) {
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, RecordCache::Origin::Changed));
-    return {};
+    return put(category, RecordCache::Origin::Changed);
 }
 
 Result<> Categories::insert(CategoryRecord category) {
@@ -50,7 +49,12 @@ Result<> Categories::insert(CategoryRecord category) {
         category.firstAlternateParent = present->firstAlternateParent;
         return update(category);
     }
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, RecordCache::Origin::New));
+    return put(category, RecordCache::Origin::New);
+}
+
+Result<> Categories::put(const CategoryRecord& category, RecordCache::Origin origin) {
+    if (category.flags & qmds::FlagPartitionMask) cube_.options |= Option::PartitionHeads;
+    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, origin));
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "dataserver/local/errors.h"
+#include "dataserver/local/recordcache.h"
 #include "dataserver/local/storedrecords.h"
 
 namespace local {
@@ -35,6 +36,7 @@ class Categories {
     Result<> removeCode(std::uint32_t dimension, std::string_view code, std::uint32_t category);
 
   private:
+    Result<> put(const CategoryRecord& category, RecordCache::Origin origin);
     Result<CategoryCodeRecord> codeAt(std::uint32_t place);
 
     CubeConnection& cube_;

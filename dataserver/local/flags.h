@@ -43,6 +43,7 @@ enum : std::uint32_t {
     DisableZeroSuppressionPreProcessing = 0x2000000,
     KeepValuesUnfinished = 0x4000000,
     DynamicCubeFilled = 0x10000000,
+    PartitionHeads = 0x40000000,  // some category got a partition level
 };
 }
 

@@ -323,6 +323,7 @@ std::vector<std::uint32_t> Insertion::categories() const {
     std::vector<std::uint32_t> all;
     for (const RowCategories& categories : categories_)
         all.insert(all.end(), categories.ids().begin(), categories.ids().end());
+    std::ranges::sort(all);  // as storage has them
     return all;
 }
 

@@ -6,6 +6,20 @@
 
 namespace local {
 
+void IdNumbers::insert(std::uint32_t id, std::uint32_t number) {
+    if (++used_ * 2 > slots_.size()) {
+        std::vector<Slot> before(slots_.size() * 2);
+        before.swap(slots_);
+        --shift_;
+        used_ = 1;
+        for (const Slot& slot : before)
+            if (slot.number != None) insert(slot.id, slot.number);
+    }
+    std::size_t at = placeOf(id);
+    while (slots_[at].number != None) at = (at + 1) & (slots_.size() - 1);
+    slots_[at] = {id, number};
+}
+
 Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
     const auto category = cube_->categories.get(id);
     if (!category) return tl::unexpected(category.error());
@@ -13,7 +27,7 @@ Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
     if (category->flags & qmds::FlagCalculated) return fail(Error::CategoryNotForData, Location::InsertData, id);
     last_ = static_cast<std::uint32_t>(ids_.size());
     lastId_ = id;
-    numbers_.emplace(id, last_);
+    numbers_.insert(id, last_);
     ids_.push_back(id);
     special_.push_back((category->linkFlags & LinkFlag::ClassBits) == LinkFlag::Special);
     heads_.emplace_back();
@@ -42,7 +56,9 @@ Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wan
 Result<PartitionHead> RowCategories::head(std::uint32_t number) {
     Head& known = heads_[number];
     if (known.version == version_) return known;
-    auto head = nearest(ids_[number], false, partitionLevel);
+    // Most cubes have no heads, and then none is searched for.
+    const bool hasHeads = (cube_->options & Option::PartitionHeads) != 0 || cube_->partitions.size() > 1;
+    auto head = hasHeads ? nearest(ids_[number], false, partitionLevel) : Result<CategoryRecord>(CategoryRecord{});
     if (!head) return failed(head);
     if (known.version != 0 && known.category != head->id)
         return fail(Error::PartitionsOverlap, Location::InsertData, ids_[number]);

@@ -29,6 +29,28 @@ inline void setPartitionLevel(CategoryRecord& category, std::uint16_t level) {
     category.flags = (category.flags & ~std::uint32_t{qmds::FlagPartitionMask}) | level << 2;
 }
 
+// Finds the number of an id. Ids are looked up for each row, in any order, so the table is one piece of memory.
+class IdNumbers {
+  public:
+    static constexpr std::uint32_t None = UINT32_MAX;
+
+    std::uint32_t find(std::uint32_t id) const {
+        for (std::size_t at = placeOf(id);; at = (at + 1) & (slots_.size() - 1))
+            if (slots_[at].id == id || slots_[at].number == None) return slots_[at].number;
+    }
+    void insert(std::uint32_t id, std::uint32_t number);
+
+  private:
+    struct Slot {
+        std::uint32_t id = 0, number = None;
+    };
+    std::size_t placeOf(std::uint32_t id) const { return (id * 0x9E3779B97F4A7C15u) >> shift_; }
+
+    std::vector<Slot> slots_{16};  // a power of 2, at most half of it used
+    unsigned shift_ = 60;
+    std::size_t used_ = 0;
+};
+
 class RowCategories {
   public:
     RowCategories(CubeConnection& cube, std::uint32_t dimension) : cube_(&cube), dimension_(dimension) {}
@@ -36,12 +58,10 @@ class RowCategories {
     // Fails for what is no category of the dimension or can't have rows.
     Result<std::uint32_t> number(std::uint32_t id) {
         if (id == lastId_) return last_;
-        const auto found = numbers_.find(id);
-        if (found != numbers_.end()) {
-            lastId_ = id;
-            return last_ = found->second;
-        }
-        return add(id);
+        const std::uint32_t known = numbers_.find(id);
+        if (known == IdNumbers::None) return add(id);
+        lastId_ = id;
+        return last_ = known;
     }
     std::span<const std::uint32_t> ids() const { return ids_; }
     std::uint32_t dimension() const { return dimension_; }
@@ -64,7 +84,7 @@ class RowCategories {
 
     CubeConnection* cube_;
     std::uint32_t dimension_;
-    std::unordered_map<std::uint32_t, std::uint32_t> numbers_;
+    IdNumbers numbers_;
     std::vector<std::uint32_t> ids_;
     std::vector<bool> special_;
     struct Head : PartitionHead {
