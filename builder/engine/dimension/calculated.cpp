@@ -6,12 +6,53 @@
 
 namespace engine {
 
+// ---- Calculated categories
+
+Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous) {
+    const Ref<CalculationBlock> block =
+        category && category->flags.hasSideData ? sideRecordOf<CalculationBlock>(category->id) : Ref<CalculationBlock>();
+    if (!block) return {};
+    bool found = !previous;
+    for (Ref<ObjectCalculation> entry : calculationsOf.of(block)) {
+        if (found) return entry->calculation;
+        found = entry->calculation == previous;
+    }
+    return {};
+}
+
 Ref<Category> CategoryRefCalcCat(Ref<Category> category) {
     if (!category->flags.hasSideData) return {};
     if (const Ref<CalculationBlock> block = sideRecordOf<CalculationBlock>(category->id))
         for (Ref<ObjectReference> reference : calculationReferencesOf.of(block))
             if (const Ref<Category> calculated = as<Category>(UniqueObject(reference->object))) return calculated;
     return {};
+}
+
+namespace {
+
+bool canEvaluateItem(Ref<Item> item);
+
+bool canEvaluateAll(Ref<Calculation> calculation) {
+    if (!calculation || !calculation->expression) return false;
+    for (Ref<ExpressionToken> token : tokensOf.of(calculation->expression))
+        if (token->item && !canEvaluateItem(token->item)) return false;
+    return true;
+}
+
+bool canEvaluateItem(Ref<Item> item) {
+    while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
+    if (const Ref<Calculation> inner = as<Calculation>(item)) return canEvaluateAll(inner);
+    // An item goes with its object.
+    const Ref<ItemObject> operand = as<ItemObject>(item);
+    const Ref<Object> object = operand ? ItmObjObject(operand) : Ref<Object>();
+    return object && !CategoryClipped(as<Category>(object));
+}
+
+}  // namespace
+
+bool canEvaluate(Ref<Dimension>, Ref<Category> category) {
+    const Ref<Calculation> calculation = CategoryNextCalculation(category, {});
+    return canEvaluateAll(calculation);
 }
 
 void removeAllocations(ObjectId object) {

@@ -1,44 +1,139 @@
 #include "builder/engine/dimension/special.h"
 
+#include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/relativetime.h"
+#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/session/progress.h"
 
 namespace engine {
 namespace {
 
-Ref<RelativeTime> timeOf(Ref<Category> special) {
-    return special ? relativeTimes.find({0, special->id}) : Ref<RelativeTime>();
+MessageId create(Ref<Category> parent, Ref<Category> position, ObjectId id, Ref<Category>& made) {
+    if (!parent) return MessageId::CannotCreateObject;
+    if (parent->kind != CategoryKind::Special && parent->kind != CategoryKind::Root)
+        return MessageId::RegularParentOfSpecial;
+    made = newCategory(CategoryKind::Special, parent->dimension, {}, {}, id);
+    if (!made) return session().error;
+    edit(made).flags.rollup = 1;
+    return ParentLinkCategory(parent, made, position);
+}
+
+bool isShareTarget(Ref<Category> special) {
+    bool found = false;
+    recordstore::forEach<Share>([&](Ref<Share> share) {
+        found = found || (share->with == special->id && CategoryPrimary(as<Category>(UniqueObject(share->object))));
+    });
+    return found;
+}
+
+MessageId checkRollup(Ref<Category> special, bool rollup) {
+    if (rollup) return MessageId::None;
+    if (CategoryPrimary(special)) return MessageId::OnlySpecialsWithoutRollup;
+    return isShareTarget(special) ? MessageId::ShareTargetNeedsRollup : MessageId::None;
+}
+
+MessageId check(Ref<Category> special, const SpecialSettings& settings) {
+    if (NormalizeName(settings.code).empty()) return MessageId::CategoryCodeNeeded;
+    const bool hasTime = hasRelativeTime(settings.time);
+    if (SpecialIsTransient(special) && (hasTime || settings.rollup != SpecialRollup(special))) {
+        session().backOut = true;
+        return MessageId::SpecialIsTemporary;
+    }
+    if (const MessageId error = checkRollup(special, settings.rollup); error != MessageId::None) return error;
+    return TimeVerify(special, settings.time);
 }
 
 }  // namespace
 
-Ref<Category> TimeCategory(Ref<RelativeTime> time) {
-    return time ? as<Category>(UniqueObject(time->special)) : Ref<Category>();
+// ---- Life cycle
+
+Ref<Category> SpecialCreateUnder(Ref<Category> parent, Ref<Category> position, ObjectId id) {
+    return madeOrNothing<Category>([=](Ref<Category>& made) { return create(parent, position, id, made); });
 }
 
-void TimeDelete(Ref<RelativeTime> time) {
-    const Ref<Category> special = TimeCategory(time);
-    relativeTimes.remove(time);
-    relativeTimesOf.remove(special->dimension, time);
-    drop(time);
+Ref<Category> SpecialCreate(ObjectId id, Ref<Category> parent, Ref<Category> position) {
+    if (CategoryIsCalculated(parent)) {
+        fail(MessageId::CalculatedWithRegularDescendants);
+        return {};
+    }
+    if (relativeTimeOf(parent) && !SpecialIsRelativeGroup(parent)) {
+        fail(MessageId::RelativeTimeParentOfSpecial);
+        return {};
+    }
+    return SpecialCreateUnder(parent, position, id);
 }
 
-bool isBelowRelativeTime(Ref<Category> category) {
-    for (; category && category->kind == CategoryKind::Special; category = CategoryParent(category))
-        if (timeOf(category)) return true;
-    return false;
+SpecialSettings specialSettings(Ref<Category> special) {
+    return {.code = CategoryGetCode(special),
+            .label = CategoryGetLabel(special),
+            .description = UniqueDescription(special->id),
+            .share = ObjectUniqueId(CategoryShare(special)),
+            .inclusion = CategoryRetention(special),
+            .rollup = SpecialRollup(special),
+            .reverseSign = CategorySign(special),
+            .time = relativeTimeSettings(special)};
 }
+
+MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings) {
+    return guarded([&] { return check(special, settings); });
+}
+
+MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) {
+    return allOrNothing([&] {
+        Ref<RelativeTime> time = relativeTimeOf(special);
+        if (hasRelativeTime(settings.time)) {
+            if (!time) time = TimeCreate(special);
+            TimeUpdate(time, settings.time);
+        } else if (time) {
+            TimeDelete(time);
+            time = {};
+        }
+        if (special->flags.rollup != settings.rollup) {
+            edit(special).flags.rollup = settings.rollup;
+            noteChanged(special);
+        }
+        CategorySettings common = categorySettings(special);
+        common.code = settings.code;
+        common.label = settings.label;
+        common.share = settings.share;
+        common.inclusion = settings.inclusion;
+        common.reverseSign = settings.reverseSign;
+        if (UniqueSetDescription(special->id, settings.description)) noteChanged(special);
+        if (const MessageId error = CategoryUpdate(special, common); error != MessageId::None) return error;
+        return time ? setRelativeTimesLater(special->dimension) : MessageId::None;
+    });
+}
+
+MessageId SpecialOk(Ref<Category> special, const SpecialSettings& settings) {
+    const MessageId error = SpecialVerify(special, settings);
+    return error == MessageId::None ? SpecialUpdate(special, settings) : error;
+}
+
+MessageId SpecialDelete(Ref<Category> special) {
+    return allOrNothing([special] {
+        const Ref<Category> parent = CategoryParent(special);
+        if (parent && !relativeTimeOf(special))
+            if (const MessageId error = ParentMoveKids(special, parent); error != MessageId::None) return error;
+        return CategoryDelete(special);
+    });
+}
+
+// ---- Members
 
 MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position) {
     if (!child || !parent) return MessageId::None;
     if (CategoryPrimary(child) || CategoryPrimary(parent)) return ProgramError(302);
     if (CategoryIsDescendentOf(parent, child)) return fail(MessageId::ConnectOnlyToAncestor);
-    if (timeOf(parent)) return fail(MessageId::RelativeTimeParentOfSpecial);
+    if (relativeTimeOf(parent)) return fail(MessageId::RelativeTimeParentOfSpecial);
     return ParentLinkCategory(parent, child, position);
 }
 
 MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position) {
-    if (!special || CategoryPrimary(special) || !CategoryPrimaryParent(member)) return MessageId::None;
+    if (!special || CategoryPrimary(special) || !CategoryPrimary(member) || !CategoryPrimaryParent(member))
+        return MessageId::None;
     if (!special->parents) return fail(MessageId::RegularBelowSpecialRoot);
     SpecialRemovePrimary(special, member);
     return ParentLinkCategory(special, member, position);
@@ -46,6 +141,111 @@ MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Ca
 
 void SpecialRemovePrimary(Ref<Category> special, Ref<Category> member) {
     if (special && !CategoryPrimary(special) && CategoryPrimary(member)) CategoryUnlinkParent(member, special);
+}
+
+MessageId SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position) {
+    if (!from || !to || !member || (position && !CategoryPrimary(position))) return MessageId::None;
+    return allOrNothing([=] {
+        SpecialRemovePrimary(from, member);
+        return SpecialLinkPrimary(to, member, position);
+    });
+}
+
+MessageId SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member) {
+    return SpecialLinkPrimary(special, member);
+}
+
+bool SpecialRollup(Ref<Category> special) {
+    return special && special->flags.rollup != 0;
+}
+
+bool SpecialIsTransient(Ref<Category> category) {
+    for (category = CategoryMom(category); category && category->kind != CategoryKind::Root;
+         category = CategoryMom(category))
+        if (relativeTimeOf(category) && !SpecialIsRelativeGroup(category)) return true;
+    return false;
+}
+
+// ---- Builds
+
+int SpecialMarkUsed(Ref<Category> special) {
+    constexpr unsigned Used = 1, Made = 2, Unconfirmed = 3, Unknown = 4;
+    constexpr int Stopped = -1;
+    if (const MessageId error = PGrssCounterStep(); error != MessageId::None) {
+        fail(error);
+        return Stopped;
+    }
+    unsigned state = special->flags.generation;
+    for (Ref<CategoryLink> link : childrenOf.of(special->part)) {
+        const int child = CategoryPrimary(link->child) ? static_cast<int>(Used) : SpecialMarkUsed(link->child);
+        if (child < 0) return Stopped;
+        if (state == Unknown || (state == Unconfirmed && child == Used)) state = static_cast<unsigned>(child);
+    }
+    if (state == Unknown && CategoryRetention(special) == Inclusion::Generate) state = Unconfirmed;
+    if (special->flags.generation != state) edit(special).flags.generation = state;
+    if ((state == Used || state == Made) && special->lastUse != session().today)
+        edit(special).lastUse = session().today;
+    return static_cast<int>(state == Made ? Used : state);
+}
+
+namespace {
+
+// How the cube in hand takes a category in.
+enum CubeInclusion : std::uint32_t { In = 0, Hidden = 2, Out = 4, InByLevel = 6 };
+
+CubeInclusion inclusionIn(Ref<Category> special, unsigned viewIndex) {
+    ViewStatus status = CategoryViewStatus(special, viewIndex);
+    if (viewIndex != 1 && status == ViewStatus::Shown && CategorySuppressed(special)) status = ViewStatus::Suppressed;
+    switch (status) {
+        case ViewStatus::Shown:
+        case ViewStatus::Summarized:
+        case ViewStatus::Cloaked:
+            return In;
+        case ViewStatus::Suppressed:
+            return special->flags.calculated ? Out : Hidden;
+        default:
+            return Out;
+    }
+}
+
+}  // namespace
+
+int SpecialSetCubeInclusion(Ref<Category> special, unsigned viewIndex, int optimize, bool force) {
+    MessageId error = PGrssCounterStep();
+    if (error == MessageId::None) error = PGrssGaugeStep();
+    if (error != MessageId::None) {
+        fail(error);
+        return -1;
+    }
+    const auto store = [special](CubeInclusion inclusion, bool keptByUse) {
+        if (special->flags.cubeInclusion == inclusion && special->flags.keptByUse == keptByUse) return;
+        CategoryFlags& flags = edit(special).flags;
+        flags.cubeInclusion = inclusion;
+        flags.keptByUse = keptByUse;
+    };
+    const bool calculated = special->flags.calculated;
+    const unsigned state = special->flags.generation;
+    const bool used = force || state == 1 || state == 3 || optimize == 3 || optimize == 4;
+    const CubeInclusion inclusion =
+        used && (!calculated || canEvaluate(special->dimension, special)) ? inclusionIn(special, viewIndex) : Out;
+    if (inclusion == Out) {
+        store(Out, false);
+        return 0;
+    }
+    int count = calculated && inclusion == In;
+    for (Ref<CategoryLink> link : childrenOf.of(special->part)) {
+        const Ref<Category> child = link->child;
+        if (CategoryPrimary(child)) {
+            count += child->flags.cubeInclusion == In || child->flags.cubeInclusion == InByLevel;
+            continue;
+        }
+        const int below = SpecialSetCubeInclusion(child, viewIndex, optimize, force);
+        if (below < 0) return below;
+        count += below;
+    }
+    const bool keptByUse = CategoryRetention(special) == Inclusion::Suppress && !calculated;
+    store(inclusion, keptByUse);
+    return keptByUse ? count : count + 1;
 }
 
 }  // namespace engine

@@ -29,16 +29,16 @@ struct RelativeTimeSettings {
     std::uint16_t runningPeriods = 0;
     std::int16_t targetOffset = 0;
     std::int16_t contextOffset = 0;
-    std::string targetLevel, toDateLevel, contextLevel;  // names
-    Ref<Category> drillPath;                             // none: the primary one
+    std::string targetLevel{}, toDateLevel{}, contextLevel{};  // names
+    Ref<Category> drillPath{};                                 // none: the primary one
 };
 struct SpecialSettings {
-    std::string code, label, description;
+    std::string code{}, label{}, description{};
     ObjectId share = 0;
     Inclusion inclusion = Inclusion::Default;
     bool rollup = true;  // its members add up
     bool reverseSign = false;
-    RelativeTimeSettings time;
+    RelativeTimeSettings time{};
 };
 
 // ---- Specials and their members. Positions are the sibling to be placed before; none: last.

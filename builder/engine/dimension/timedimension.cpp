@@ -1,23 +1,439 @@
 #include "builder/engine/dimension/timedimension.h"
 
+#include <optional>
+
+#include "builder/engine/dimension/dategeneration.h"
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 
 namespace engine {
+namespace {
 
-MessageId setRelativeTimesLater(Ref<Dimension> dimension) {
-    constexpr int TimesRank = 20;  // when all children are in their order
-    return ChangeScope::later(TimesRank, "relative times", dimension->id, [dimension] {
-        return isA<Dimension>(dimension.number) ? DimensionSetRelativeTimes(dimension) : MessageId::None;
-    });
+using language::LoadStringT;
+
+std::optional<DateSlot> slotOf(DateFunction function) {
+    switch (function) {
+        case DateFunction::Undefined:
+        case DateFunction::None:
+            return {};
+        case DateFunction::Year:
+        case DateFunction::LunarYear:
+            return YearSlot;
+        case DateFunction::Quarter:
+        case DateFunction::LunarQuarter:
+            return QuarterSlot;
+        case DateFunction::Week:
+            return WeekSlot;
+        case DateFunction::Day:
+            return DaySlot;
+        default:
+            return MonthSlot;
+    }
 }
 
-MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
-    noteChanged(dimension);
+// A level without a date function goes with the one above it.
+std::array<Ref<Level>, DateSlots> levelsBySlot(Ref<Category> drillPath, Ref<Level> first) {
+    std::array<Ref<Level>, DateSlots> levels{};
+    DateSlot slot = YearSlot;
+    for (Ref<Level> level = first ? first : DrillFirstLevel(drillPath); level; level = level->next) {
+        slot = slotOf(level->dateFunction).value_or(slot);
+        levels[slot] = level;
+    }
+    return levels;
+}
+
+// ---- How many categories a pattern makes, roughly. Only the question before the work rests on it.
+
+struct Estimate {
+    std::uint32_t categories = 0;
+    std::uint32_t generated = 0;  // by levels that want all dates
+};
+
+using GenerationBySlot = std::array<DateGeneration, DateSlots>;
+
+Estimate estimate(const GenerationBySlot& generation, std::uint32_t from, std::uint32_t to) {
+    constexpr std::uint32_t WeeksOfYear = 52, MonthsOfYear = 12;
+    std::uint32_t years = to / 10000 - from / 10000 + 1;
+    std::uint32_t months = to / 100 % 100 + MonthsOfYear * years - from / 100 % 100 + 1;
+    std::array<std::uint32_t, DaySlot> periods{years, (months - 1) / 4 + 1, months, WeeksOfYear * years};
+    const auto use = [&](std::uint32_t quarters, std::uint32_t newMonths, std::uint32_t weeks) {
+        periods[QuarterSlot] = quarters;
+        periods[MonthSlot] = newMonths;
+        periods[WeekSlot] = weeks;
+    };
+    // Levels that only take the periods in the data count as one period each.
+    const auto wantsFew = [&](int slot) {
+        return generation[static_cast<std::size_t>(slot)] == DateGeneration::Need ||
+               generation[static_cast<std::size_t>(slot)] == DateGeneration::Default;
+    };
+    const auto absent = [&](int slot) {
+        const DateGeneration option = generation[static_cast<std::size_t>(slot)];
+        return option == DateGeneration::None || option == DateGeneration::Undefined;
+    };
+
+    Estimate result;
+    bool all = false;
+    const auto add = [&](std::uint32_t count, bool isAll) {
+        all = all || isAll;
+        result.categories += count;
+        if (all) result.generated += count;
+    };
+    if (!absent(YearSlot)) {
+        if (wantsFew(YearSlot) && years > 1) {
+            periods[YearSlot] = 1;
+            use(4, MonthsOfYear, WeeksOfYear);
+        }
+        add(periods[YearSlot], !wantsFew(YearSlot));
+    }
+    for (const int slot : {QuarterSlot, MonthSlot, WeekSlot}) {
+        if (absent(slot)) continue;
+        if (wantsFew(slot)) {
+            if (all || result.categories > 1) return result;
+            if (slot == QuarterSlot) use(1, 3, 13);
+            if (slot == MonthSlot) use(periods[QuarterSlot], 1, 4);
+            if (slot == WeekSlot) use(periods[QuarterSlot], 0, 1);
+        }
+        add(periods[static_cast<std::size_t>(slot)], !wantsFew(slot));
+    }
+    if (absent(DaySlot) || (all && wantsFew(DaySlot))) return result;
+    const std::uint32_t counted = periods[MonthSlot];
+    const std::uint32_t days = counted != 0 ? 30 * counted + 5 * (counted / MonthsOfYear) : 7 * periods[WeekSlot];
+    add(wantsFew(DaySlot) ? 1 : days, !wantsFew(DaySlot));
+    return result;
+}
+
+bool agreesToMany(Ref<Dimension> dimension, std::uint32_t categories) {
+    constexpr std::uint32_t Many = 1000;
+    if (categories <= Many) return true;
+    language::Message_SetSubstitutionParameters(std::to_string(categories));
+    return Message_PutMessage(MessageId::ManyDateCategoriesPossible, dimension, Answer::Yes) == Answer::Yes;
+}
+
+// ---- Which calendars go together
+
+// Of all its functions; refuses plain and lunar ones together.
+MessageId yearKindOf(std::span<const DateFunction> functions, calc::YearKind& kind) {
+    kind = calc::YearKind::Any;
+    for (const DateFunction function : functions) {
+        const calc::YearKind own = calc::yearKind(function);
+        if (own == calc::YearKind::Any) continue;
+        if (kind != calc::YearKind::Any && kind != own) return MessageId::DateLevelsNotAllowed;
+        kind = own;
+    }
     return MessageId::None;
 }
 
+MessageId checkLunarStart(Ref<Category> drillPath) {
+    unsigned found = 0;
+    return calc::DateVerifyYearStartDay(DrillYearStartDay(drillPath), DrillWeekStart(drillPath), found);
+}
+
+// Whether the periods of two paths can meet at a level.
+MessageId checkMeeting(Ref<Level> level, Ref<Category> path, Ref<Category> other) {
+    const bool sameWeeks = DrillWeekAdd(path) == DrillWeekAdd(other) && DrillWeekSpan(path) == DrillWeekSpan(other) &&
+                           DrillWeekStart(path) == DrillWeekStart(other);
+    const std::optional<DateSlot> slot = slotOf(level->dateFunction);
+    if (slot == YearSlot || (slot && slot != DaySlot && !sameWeeks)) {
+        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
+        return MessageId::ConvergenceLevelInvalid;
+    }
+    const MessageId error =
+        calc::checkYearStarts(level->dateFunction, DrillYearStartDay(path), DrillYearStartDay(other));
+    if (error != MessageId::None)
+        language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(path), CategoryGetLabelOrCode(other),
+                                                    DimensionGetName(level->dimension));
+    return error;
+}
+
+MessageId checkPath(Ref<Category> path) {
+    std::vector<DateFunction> functions;
+    for (Ref<Level> level; (level = DrillNextLevel(path, level));) functions.push_back(level->dateFunction);
+    calc::YearKind kind{}, otherKind{};
+    if (const MessageId error = yearKindOf(functions, kind); error != MessageId::None) return error;
+    if (kind == calc::YearKind::Lunar)
+        if (const MessageId error = checkLunarStart(path); error != MessageId::None) return error;
+    const Ref<Level> meeting = DrillJoiningLevel(path);
+    if (!meeting) return MessageId::None;
+    for (Ref<DrillMembership> place : membershipsOf.of(meeting)) {
+        const Ref<Category> other = place->drillPath;
+        if (other == path) continue;
+        functions.clear();
+        for (Ref<Level> level; (level = DrillNextLevel(other, level));) functions.push_back(level->dateFunction);
+        if (const MessageId error = yearKindOf(functions, otherKind); error != MessageId::None) return error;
+        if (kind != otherKind && kind != calc::YearKind::Any && otherKind != calc::YearKind::Any)
+            return MessageId::CalendarsMixed;
+        if (const MessageId error = checkMeeting(meeting, path, other); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+}  // namespace
+
+// ---- Date levels
+
+namespace {
+
+struct DateLevelKind {
+    MessageId name;
+    std::uint16_t timeRank;
+};
+constexpr std::array<DateLevelKind, DateSlots> DateLevelKinds{{{MessageId::LevelYear, 10},
+                                                               {MessageId::LevelQuarter, 20},
+                                                               {MessageId::LevelMonth, 30},
+                                                               {MessageId::LevelWeek, 40},
+                                                               {MessageId::LevelDay, 50}}};
+
+MessageId addColumn(Ref<Level> level, Ref<Association> column, AssociationRole role, Ref<Object> context) {
+    const Ref<Association> copy = AssociationCreate(0, level, AssociationTypeOf(column), role);
+    if (!copy) return session().error;
+    return AssociationUpdate(
+        copy, {.context = context, .reference = column->reference.str(), .label = column->label.str()}, false);
+}
+
+MessageId makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSlot slot, DateFunction function,
+                        DateGeneration generation, Ref<Level>& made) {
+    made = RootCreateLeafLevel(drillPath->dimension->root);
+    if (!made) return session().error;
+    if (const MessageId error = addColumn(made, column, AssociationRole::Source, {}); error != MessageId::None)
+        return error;
+    if (const MessageId error = addColumn(made, column, AssociationRole::OrderBy, drillPath); error != MessageId::None)
+        return error;
+    LevelSettings settings = levelSettings(made);
+    settings.name = LoadStringT(DateLevelKinds[slot].name);
+    settings.dateFunction = function;
+    settings.dateGeneration = generation;
+    settings.dateFormat = calc::InternalDateFormat(calc::GetDefaultDateFrmtString(function)).value_or("");
+    settings.timeRank = DateLevelKinds[slot].timeRank;
+    if (const MessageId error = LevelOk(made, settings); error != MessageId::None) return error;
+    constexpr std::uint8_t AsNumber = 2;
+    LevelSetStoreType(made, drillPath, AsNumber);
+    return MessageId::None;
+}
+
+}  // namespace
+
+MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
+                              const DatePattern& pattern, Ref<Category> drillPath, bool generate) {
+    return allOrNothing([&] {
+        if (!UniqueNextAssociationFiltered(dimension->id, {}, AssociationRole::Source))
+            return MessageId::TimeDimensionColumnNeeded;
+        if (from == 0) from = dimension->earliestDate;
+        if (to == 0) to = dimension->latestDate;
+        if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
+        const Estimate expected = estimate(pattern.generation, from, to);
+        if (!agreesToMany(dimension, expected.categories)) return MessageId::DateGenerationCancelled;
+        calc::YearKind kind{};
+        if (const MessageId error = yearKindOf(pattern.functions, kind); error != MessageId::None) return error;
+        if (kind == calc::YearKind::Lunar)
+            if (const MessageId error = checkLunarStart(drillPath); error != MessageId::None) return error;
+
+        Ref<Level> first;
+        {
+            const Switched<bool> quiet(session().datesFollow, false);
+            for (const DateSlot slot : {YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot}) {
+                const DateGeneration generation = pattern.generation[slot];
+                if (generation == DateGeneration::None || generation == DateGeneration::Undefined) continue;
+                Ref<Level> level;
+                if (const MessageId error =
+                        makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
+                    error != MessageId::None)
+                    return error;
+                if (!first) first = level;
+            }
+        }
+        const Ref<Level> top = DrillFirstLevel(drillPath);
+        if (generate && expected.generated != 0 && top && top->dateGeneration == DateGeneration::All) {
+            const DateCounting counting(expected.generated);
+            if (const MessageId error = generateDates(drillPath, top, from, to, drillPath); error != MessageId::None)
+                return error;
+        }
+        bool completed = false;
+        return DimensionGenerateTimeSpecials(dimension, drillPath, first, completed);
+    });
+}
+
+MessageId DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std::uint32_t to) {
+    if (!dimension || !dimension->time) return MessageId::None;
+    return allOrNothing([&] {
+        const bool ranged = from != 0 || to != 0;
+        if (from == 0) from = dimension->earliestDate;
+        if (to == 0) to = dimension->latestDate;
+        if (from > to) return MessageId::DateRangeReversed;
+
+        std::uint32_t expected = 0;
+        std::vector<Ref<Category>> paths;
+        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
+            if (!DrillFirstLevel(path)) return MessageId::NoDateLevels;
+            if (const MessageId error = checkPath(path); error != MessageId::None) return error;
+            GenerationBySlot generation{};
+            const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(path, {});
+            for (std::size_t slot = 0; slot < DateSlots; ++slot)
+                if (levels[slot]) generation[slot] = levels[slot]->dateGeneration;
+            const bool first = paths.empty();
+            if (first && ranged)
+                generation[slotOf(DrillFirstLevel(path)->dateFunction).value_or(YearSlot)] = DateGeneration::All;
+            const Estimate one = first ? estimate(generation, from, to)
+                                       : estimate(generation, dimension->earliestDate, dimension->latestDate);
+            if (!agreesToMany(dimension, one.categories)) return MessageId::DateGenerationCancelled;
+            expected += one.generated;
+            if (ranged || DrillFirstLevel(path)->dateGeneration == DateGeneration::All) paths.push_back(path);
+        }
+
+        const DateCounting counting(expected);
+        for (const Ref<Category> path : paths) {
+            DrillUpdateDateRange(path);
+            for (const std::uint32_t catchAll : {calc::EarlyDate, calc::LateDate}) {
+                const bool needed =
+                    catchAll == calc::EarlyDate ? from < dimension->earliestDate : to > dimension->latestDate;
+                if (!needed) continue;
+                if (const MessageId error = makeCatchAll(path, catchAll); error != MessageId::None) return error;
+            }
+            if (const MessageId error =
+                    generateDates(path, DrillFirstLevel(path), std::max(from, dimension->earliestDate),
+                                  std::min(to, dimension->latestDate), path);
+                error != MessageId::None)
+                return error;
+        }
+        ApplicationFinishUserAct();
+        return setRelativeTimesLater(dimension);
+    });
+}
+
+// ---- Relative times
+
+namespace {
+
+struct TimeSpecialNames {
+    MessageId current, last, toDate, priorToDate, grouped;
+};
+constexpr std::array<TimeSpecialNames, DateSlots> NamesBySlot{
+    {{MessageId::CurrentYear, MessageId::LastYear, MessageId::YearToDate, MessageId::PriorYearToDate,
+      MessageId::YearToDateGrouped},
+     {MessageId::CurrentQuarter, MessageId::LastQuarter, MessageId::QuarterToDate, MessageId::PriorQuarterToDate,
+      MessageId::QuarterToDateGrouped},
+     {MessageId::CurrentMonth, MessageId::LastMonth, MessageId::MonthToDate, MessageId::PriorMonthToDate,
+      MessageId::MonthToDateGrouped},
+     {MessageId::CurrentWeek, MessageId::LastWeek, MessageId::WeekToDate, MessageId::PriorWeekToDate,
+      MessageId::WeekToDateGrouped},
+     {MessageId::CurrentDay, MessageId::Yesterday, MessageId::None, MessageId::None, MessageId::None}}};
+
+struct TimeSpecial {
+    std::string name;
+    TimeAggregate aggregate;
+    std::int16_t targetOffset, contextOffset;
+    Ref<Level> toDate;
+};
+
+void rankLevels(const std::array<Ref<Level>, DateSlots>& levels, std::size_t last) {
+    std::uint16_t rank = 0;
+    bool renumbering = false;
+    for (std::size_t slot = 0; slot < last; ++slot) {
+        if (!levels[slot]) continue;
+        renumbering = renumbering || levels[slot]->timeRank == 0;
+        if (renumbering) LevelSetTimeRank(levels[slot], static_cast<std::uint16_t>(rank + 10));
+        rank = levels[slot]->timeRank;
+    }
+}
+
+MessageId makeTimeSpecial(Ref<Category> drillPath, Ref<Level> target, const TimeSpecial& wanted, bool& made) {
+    const Ref<Category> special = SpecialCreate(0, drillPath->dimension->root);
+    made = bool(special);
+    if (!made) return session().error;
+    SpecialSettings settings;
+    settings.code = wanted.name;
+    settings.time.aggregate = wanted.aggregate;
+    settings.time.targetOffset = wanted.targetOffset;
+    settings.time.contextOffset = wanted.contextOffset;
+    settings.time.targetLevel = LevelGetQualifiedName(target);
+    if (wanted.toDate) settings.time.toDateLevel = LevelGetQualifiedName(wanted.toDate);
+    if (wanted.contextOffset != 0) settings.time.contextLevel = settings.time.toDateLevel;
+    settings.time.drillPath = drillPath;
+    return SpecialOk(special, settings);
+}
+
+}  // namespace
+
+MessageId DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> firstLevel,
+                                        bool& completed) {
+    completed = false;
+    return allOrNothing([&] {
+        if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
+        const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(drillPath, firstLevel);
+        std::size_t last = DateSlots;
+        while (last > 0 && !levels[last - 1]) --last;
+        if (last-- == 0) {
+            completed = true;
+            return MessageId::None;
+        }
+        rankLevels(levels, last);
+
+        const bool dated = dimension->time;
+        const auto name = [&](MessageId ofSlot, MessageId before, Ref<Level> level, MessageId after) {
+            if (dated) return LoadStringT(ofSlot);
+            return LoadStringT(before) + LevelGetEffectiveName(level) + LoadStringT(after);
+        };
+        const Ref<Level> target = levels[last];
+        const TimeSpecialNames& own = NamesBySlot[last];
+        using enum TimeAggregate;
+        std::vector<TimeSpecial> specials{
+            {name(own.current, MessageId::CurrentPrefix, target, MessageId::None), Single, 0, 0, {}},
+            {name(own.last, MessageId::LastPrefix, target, MessageId::None), Single, -1, 0, {}}};
+        for (std::size_t slot = last; slot-- > 0;) {
+            const Ref<Level> level = levels[slot];
+            if (!level) continue;
+            const TimeSpecialNames& names = NamesBySlot[slot];
+            specials.push_back(
+                {name(names.toDate, MessageId::None, level, MessageId::ToDateSuffix), ToDate, 0, 0, level});
+            specials.push_back({name(names.priorToDate, MessageId::PriorPrefix, level, MessageId::ToDateSuffix), ToDate,
+                                0, -1, level});
+            specials.push_back({name(names.grouped, MessageId::None, level, MessageId::ToDateGroupedSuffix),
+                                ToDateGroup, 0, -1, level});
+        }
+        for (const TimeSpecial& special : specials) {
+            bool made = false;
+            const MessageId error = makeTimeSpecial(drillPath, target, special, made);
+            completed = made;
+            if (error != MessageId::None) return error;
+        }
+        return MessageId::None;
+    });
+}
+
+// ---- The current period
+
+Ref<Level> DimensionCurrentTimeLevel(Ref<Dimension> dimension) {
+    if (!dimension) return {};
+    const Ref<Category> top = dimension->currentPeriod ? dimension->currentPeriod : dimension->root;
+    const Ref<Category> latest = latestDescendant(top, false);
+    const Ref<Level> level = CategoryLevel(latest);
+    return level ? level : DrillLastLevel(RootFirstDrill(dimension->root));
+}
+
+MessageId followCurrentPeriod(Ref<Dimension> dimension, Ref<Category> latest) {
+    if (!dimension->time || dimension->manualPeriods) return MessageId::None;
+    if (!latest) latest = latestDescendant(dimension->root, true);
+    // The look-up ends at the drill path when no period was used.
+    if (!CategoryLevel(latest)) return MessageId::None;
+    const Ref<Category> old = dimension->currentPeriod;
+    if (old) {
+        const bool dated = latest->level->dateFunction != DateFunction::None;
+        if (dated && (latest->date == 0 || old->date == 0 || old->date >= latest->date)) return MessageId::None;
+    }
+    return DimensionSetCurrentPeriod(dimension, latest);
+}
+
 void relabelDates(Ref<Level> level) {
-    edit(level).refreshPending[static_cast<std::size_t>(AssociationRole::Label)] = true;
+    if (level->dateFunction == DateFunction::None) return;
+    const calc::Calendar calendar(calendarSettings(LevelDrill(level)));
+    const std::string format = labelFormat(level);
+    const std::uint32_t firstMonth = calendar.settings().yearStart / 100 % 100;
+    for (Ref<Category> category : categoriesOf.of(level)) {
+        std::uint32_t date = category->date;
+        if (date == 0 || category->flags.calculated) continue;
+        // A year has the number in which it ends.
+        if (level->dateFunction == DateFunction::Year && firstMonth > 1) date += (firstMonth - 1) * 100 - 10000;
+        CategorySetLabel(category, calendar.label(level->dateFunction, date, format));
+    }
 }
 
 }  // namespace engine

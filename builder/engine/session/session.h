@@ -22,6 +22,7 @@ enum class IncrementalWarning : std::uint8_t { None, Shown, Asking };
     X(bool, serverComponent, false, SetRunAsServerComponentVar, GetRunAsServerComponentVar)                           \
     X(bool, skipAuthentication, false, SetSkipAuthenticationVar, GetSkipAuthenticationVar)                            \
     X(bool, suppressUpdates, false, SetSuppressUpdate, GetSuppressUpdate)                                             \
+    X(bool, datesFollow, true, DateSetGenerate, DateGenerates) /* relative times follow each change */                \
     X(bool, checkpointsOff, false, SetTurnCheckpointOffVar, GetTurnCheckpointOffVar)                                  \
     X(bool, backOut, false, SetBackoutVar, GetBackoutVar) /* the model must be backed out */                          \
     X(bool, backOutVisuals, false, SetBackoutVisualsVar, GetBackoutVisualsVar)                                        \

@@ -1,0 +1,184 @@
+#include "builder/engine/dimension/dategeneration.h"
+
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/session/progress.h"
+
+namespace engine {
+namespace {
+
+struct DateCount {
+    bool on = false;
+    bool agreed = false;  // to very many
+    std::uint32_t dates = 0, expected = 0;
+};
+DateCount counting;
+
+// After each date: the user can stop, and is asked when there are very many.
+MessageId countDate() {
+    constexpr std::uint32_t BetweenPolls = 16, VeryMany = 1000;
+    if (++counting.dates % BetweenPolls == 0) {
+        if (counting.on) AnimateSetCounter(1, counting.dates, counting.expected);
+        if (CheckAbortRequest()) return MessageId::Cancelled;
+    }
+    if (!counting.on || counting.agreed || counting.dates <= VeryMany) return MessageId::None;
+    if (Message_PutMessage(MessageId::ManyDateCategories, {}, Answer::Yes) != Answer::Yes)
+        return MessageId::DateGenerationCancelled;
+    counting.agreed = true;
+    return MessageId::None;
+}
+
+Ref<Level> sourceLevelBelow(Ref<Level> level) {
+    do level = level->next;
+    while (level && !level->fromSource);
+    return level;
+}
+
+Ref<Category> findInLevel(Ref<Level> level, std::string_view code) {
+    if (level->unique) return findInUniqueLevel(level, code);
+    const Ref<Category> found = DimensionFindCategoryByCatCode(level->dimension, code);
+    return CategoryLevel(found) == level ? found : Ref<Category>();
+}
+
+void setInclusion(Ref<Category> category, bool workDay) {
+    const LevelStatus status = category->level->status;
+    if (status != LevelStatus::Clipped && status != LevelStatus::Suppressed && workDay) return;
+    const Inclusion inclusion = status == LevelStatus::Clipped ? Inclusion::Filtered : Inclusion::Suppress;
+    edit(category).flags.inclusion = static_cast<std::uint32_t>(inclusion);
+}
+
+// Fills one level after the other, depth first.
+class DateWalk {
+  public:
+    explicit DateWalk(Ref<Category> drillPath) : drillPath_(drillPath), calendar_(calendarSettings(drillPath)) {}
+
+    MessageId fill(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to) const {
+        if (level->dateFunction <= DateFunction::None) return MessageId::None;
+        const Ref<Level> below = sourceLevelBelow(level);
+        const bool descends = below && below->dateGeneration == DateGeneration::All;
+        const std::string format = labelFormat(level);
+        calc::Period period;
+        for (std::uint32_t date = from; date <= to; date = calc::DateAddDays(period.last, 1)) {
+            period = calendar_.period(level->dateFunction, date, from, to);
+            const std::string label = calendar_.label(level->dateFunction, period.labelDate, format);
+            Ref<Category> category;
+            if (const MessageId error = place(parent, level, period, label, category); error != MessageId::None)
+                return error;
+            if (!category) continue;
+            if (const MessageId error = countDate(); error != MessageId::None) return error;
+            if (!descends) continue;
+            if (const MessageId error = fill(category, below, period.first, period.last); error != MessageId::None)
+                return error;
+        }
+        return MessageId::None;
+    }
+
+  private:
+    // Finds or makes the category of a period. None when its level takes its categories from another drill path.
+    MessageId place(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& label,
+                    Ref<Category>& category) const {
+        const std::string code = std::to_string(period.code);
+        const bool shared = LevelDrillCount(level) > 1 && level->dateFunction != DateFunction::Year &&
+                            level->dateFunction != DateFunction::LunarYear;
+        category = level->fromSource ? ParentFindKeyKid(keyMomOf(parent), code) : findInLevel(level, code);
+        if (category) return MessageId::None;
+        if (shared) {
+            category = findInLevel(level, code);
+            if (category) return share(parent, category, label);
+            if (LevelDrill(level) != drillPath_) return MessageId::None;
+        }
+        return create(parent, level, period, code, label, category);
+    }
+
+    MessageId share(Ref<Category> parent, Ref<Category> category, const std::string& label) const {
+        const bool isQuarter = category->level->dateFunction == DateFunction::Quarter ||
+                               category->level->dateFunction == DateFunction::LunarQuarter;
+        if (DrillPrimary(drillPath_) && !isQuarter) CategorySetLabel(category, label);
+        // What was made on another path alone hangs on this one directly.
+        if (const Ref<CategoryLink> there = linkOn(category, drillPath_))
+            return there->parent == parent ? MessageId::None : moveLink(there, parent, {});
+        return ParentLinkCategory(parent, category);
+    }
+
+    MessageId create(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& code,
+                     const std::string& label, Ref<Category>& made) const {
+        made = makeCategory({parent, level}, code, code);
+        if (!made) return session().error;
+        Category& fields = edit(made);
+        setTag(fields.label, label);
+        fields.flags.splitWeek = period.partialWeek;
+        setInclusion(made, level->dateFunction != DateFunction::Day ||
+                               DimIsWorkDay(level->dimension, calc::weekday(period.first)));
+        const Ref<CategoryLink> link = parentsOf.first(made);
+        const Ref<DrillMembership> place = membershipOf(level, drillPath_);
+        if (place && place->orderFrom == OrderFrom::Column) setTag(edit(link).order, code);
+        keepSorted(link);
+        DiagramObserver::categoryAdded(link);
+        noteChanged(made);
+        return MessageId::None;
+    }
+
+    Ref<Category> drillPath_;
+    calc::Calendar calendar_;
+};
+
+}  // namespace
+
+calc::CalendarSettings calendarSettings(Ref<Category> drillPath) {
+    calc::CalendarSettings settings{.yearStart = DrillYearStartDay(drillPath),
+                                    .weekStart = DrillWeekStart(drillPath),
+                                    .partialWeek = DrillWeekSpan(drillPath),
+                                    .extraWeek = DrillWeekAdd(drillPath)};
+    for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));) {
+        const DateFunction function = level->dateFunction;
+        if (function == DateFunction::Year || function == DateFunction::LunarYear)
+            settings.year = function;
+        else if (function == DateFunction::Quarter || function == DateFunction::LunarQuarter)
+            settings.quarter = function;
+        else if (function >= DateFunction::Month && function <= DateFunction::LunarMonth544)
+            settings.month = function;
+    }
+    return settings;
+}
+
+std::string labelFormat(Ref<Level> level) {
+    return level->dateFormat ? level->dateFormat.str() : calc::GetDefaultDateFrmtString(level->dateFunction);
+}
+
+MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
+                        Ref<Category> drillPath) {
+    return allOrNothing([=] {
+        repaintCategories();
+        return DateWalk(drillPath).fill(parent, level, from, to);
+    });
+}
+
+MessageId makeCatchAll(Ref<Category> drillPath, std::uint32_t date) {
+    const Ref<Level> level = DrillFirstLevel(drillPath);
+    const std::string code = std::to_string(date);
+    if (ParentFindKeyKid(drillPath, code)) return MessageId::None;
+    const Ref<Category> made = makeCategory({drillPath, level}, code, code);
+    if (!made) return session().error;
+    setTag(edit(made).label, calc::FormatDate(date, {}));
+    keepSorted(parentsOf.first(made));
+    DiagramObserver::categoryAdded(parentsOf.first(made));
+    noteChanged(made);
+    return MessageId::None;
+}
+
+void DateSetCountDates(bool on) {
+    counting = {.on = on};
+}
+
+DateCounting::DateCounting(std::uint32_t expected) {
+    counting = {.on = true, .expected = expected};
+    AnimateSetCounter1Label(language::LoadStringT(MessageId::GeneratingDateCategories));
+    AnimateSetCounter(1, 0, expected);
+}
+
+DateCounting::~DateCounting() {
+    AnimateClearCounter1();
+    counting = {};
+}
+
+}  // namespace engine

@@ -1,0 +1,31 @@
+// Date categories that the calendar makes, without data.
+#pragma once
+
+#include "builder/engine/dimension/level.h"
+#include "builder/engine/expr/calc/dates.h"
+
+namespace engine {
+
+// How a drill path cuts time, with the date functions of its levels.
+calc::CalendarSettings calendarSettings(Ref<Category> drillPath);
+// How the labels of a date level are written.
+std::string labelFormat(Ref<Level> level);
+
+// Finds or makes the categories of a level below a parent for a range of dates, and of the levels below it as long as
+// these want all dates. Dates are YYYYMMDD.
+MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
+                        Ref<Category> drillPath);
+// The category of the first level that collects dates before or behind the range: EarlyDate or LateDate.
+MessageId makeCatchAll(Ref<Category> drillPath, std::uint32_t date);
+
+// While dates are counted, the user sees how far they are and is asked once when there are very many.
+void DateSetCountDates(bool on);
+class DateCounting {
+  public:
+    explicit DateCounting(std::uint32_t expected);
+    ~DateCounting();
+    DateCounting(const DateCounting&) = delete;
+    DateCounting& operator=(const DateCounting&) = delete;
+};
+
+}  // namespace engine

@@ -1,0 +1,124 @@
+// Keeps the members of relative times in step with the current period. What is right already stays untouched.
+#include <algorithm>
+
+#include "builder/engine/dimension/periodline.h"
+#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/treeedit.h"
+
+namespace engine {
+namespace {
+
+bool isGroup(const TimeSpan& span) {
+    return span.aggregate == TimeAggregate::ToDateGroup || span.aggregate == TimeAggregate::RunningGroup;
+}
+
+// Removes the children for which `stays` is false.
+template <class Stays>
+MessageId removeChildren(Ref<Category> special, Stays&& stays) {
+    for (Ref<CategoryLink> link : childrenOf.of(special->part)) {
+        const Ref<Category> child = link->child;
+        if (stays(child)) continue;
+        if (CategoryPrimary(child))
+            SpecialRemovePrimary(special, child);
+        else if (const MessageId error = erase(child); error != MessageId::None)
+            return error;
+    }
+    return MessageId::None;
+}
+
+MessageId setMembers(Ref<Category> special, const std::vector<Ref<Category>>& members) {
+    std::vector<Ref<Category>> known = members;
+    std::ranges::sort(known);
+    const MessageId removed =
+        removeChildren(special, [&](Ref<Category> child) { return std::ranges::binary_search(known, child); });
+    if (removed != MessageId::None) return removed;
+    Ref<CategoryLink> next = childrenOf.first(special->part);
+    for (const Ref<Category> member : members) {
+        if (next && next->child == member) {
+            next = childrenOf.next(special->part, next);
+            continue;
+        }
+        if (const MessageId error = SpecialLinkPrimary(special, member, KidRefCategory(next)); error != MessageId::None)
+            return error;
+    }
+    return MessageId::None;
+}
+
+// One span for each period from the stored offset to the current one, oldest first.
+std::vector<TimeSpan> spansOf(const TimeSpan& group) {
+    TimeSpan span = group;
+    span.aggregate = group.aggregate == TimeAggregate::ToDateGroup ? TimeAggregate::ToDate : TimeAggregate::Running;
+    std::int16_t& offset = group.context ? span.contextOffset : span.targetOffset;
+    const int stored = offset;
+    std::vector<TimeSpan> spans;
+    for (int at = std::min(stored, 0); at <= std::max(stored, 0); ++at) {
+        offset = static_cast<std::int16_t>(at);
+        span.context = span.contextOffset != 0 ? group.context : Ref<Level>();
+        spans.push_back(span);
+    }
+    return spans;
+}
+
+std::string labelOf(Ref<Category> namesake, const TimeSpan& span) {
+    const std::string name = CategoryGetLabelOrCode(namesake);
+    return span.aggregate == TimeAggregate::ToDate ? name + language::LoadStringT(MessageId::ToDateSuffix) : name;
+}
+
+MessageId setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods& periods) {
+    std::vector<TimeSpan> spans = spansOf(group);
+    std::erase_if(spans, [&](const TimeSpan& span) { return !periods.namesake(span, group); });
+    const auto fits = [](Ref<Category> child, const TimeSpan& span) {
+        const Ref<RelativeTime> time = relativeTimeOf(child);
+        return time && spanOf(time) == span;
+    };
+    const MessageId removed = removeChildren(special, [&](Ref<Category> child) {
+        return std::ranges::any_of(spans, [&](const TimeSpan& span) { return fits(child, span); });
+    });
+    if (removed != MessageId::None) return removed;
+    Ref<CategoryLink> next = childrenOf.first(special->part);
+    for (const TimeSpan& span : spans) {
+        Ref<Category> child;
+        if (next && fits(next->child, span)) {
+            child = next->child;
+            next = childrenOf.next(special->part, next);
+        } else {
+            child = SpecialCreateUnder(special, KidRefCategory(next), 0);
+            if (!child) return session().error;
+            setSpan(TimeCreate(child), span);
+        }
+        CategorySetLabel(child, labelOf(periods.namesake(span, group), span));
+        if (const MessageId error = setMembers(child, periods.members(span)); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+}  // namespace
+
+MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
+    return allOrNothing([dimension] {
+        std::vector<Ref<RelativeTime>> times;
+        for (Ref<RelativeTime> time : relativeTimesOf.of(dimension)) times.push_back(time);
+        RelativePeriods periods(dimension);
+        for (const Ref<RelativeTime> time : times) {
+            if (!isA<RelativeTime>(time.number)) continue;  // it went with a group
+            const Ref<Category> special = TimeCategory(time);
+            // A group looks after its own.
+            if (time->aggregate == TimeAggregate::None || SpecialIsRelativeGroup(CategoryParent(special))) continue;
+            const TimeSpan span = spanOf(time);
+            const MessageId error =
+                isGroup(span) ? setGroup(special, span, periods) : setMembers(special, periods.members(span));
+            if (error != MessageId::None) return error;
+        }
+        return MessageId::None;
+    });
+}
+
+MessageId setRelativeTimesLater(Ref<Dimension> dimension) {
+    constexpr int TimesRank = 20;  // when all children are in their order
+    return ChangeScope::later(TimesRank, "relative times", dimension->id, [dimension] {
+        const bool wanted = DateGenerates() && isA<Dimension>(dimension.number);
+        return wanted ? DimensionSetRelativeTimes(dimension) : MessageId::None;
+    });
+}
+
+}  // namespace engine

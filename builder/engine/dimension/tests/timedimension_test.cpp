@@ -1,0 +1,166 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "builder/engine/dimension/dategeneration.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/dimension/timedimension.h"
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using enum DateFunction;
+
+class TimeDimensionTest : public testing::Test {
+  protected:
+    // A time dimension whose levels generate all dates.
+    Ref<Dimension> make(std::initializer_list<DateFunction> functions, std::uint32_t from, std::uint32_t to,
+                        const DrillDateSettings& calendar = {.yearStart = 20240101}) {
+        const Ref<Dimension> dimension = makeDimension("Time");
+        DimensionSettings settings = dimensionSettings(dimension);
+        settings.time = true;
+        EXPECT_EQ(DimensionOk(dimension, settings), MessageId::None);
+        column = AssociationCreate(0, dimension, AssociationType::Column, AssociationRole::Source);
+        AssociationSetObjectReferenceName(column, "Date");
+        path = RootPrimaryDrill(dimension->root);
+        DimSetWeekDays(dimension, workDays);
+        DatePattern pattern;
+        pattern.generation.fill(DateGeneration::None);
+        pattern.functions.fill(None);
+        for (const DateFunction function : functions) {
+            const DateSlot slot = function <= LunarYear       ? YearSlot
+                                  : function <= LunarQuarter  ? QuarterSlot
+                                  : function <= LunarMonth544 ? MonthSlot
+                                  : function == Week          ? WeekSlot
+                                                              : DaySlot;
+            pattern.generation[slot] = DateGeneration::All;
+            pattern.functions[slot] = function;
+        }
+        EXPECT_EQ(DrillDateOk(path, calendar), MessageId::None);
+        model.host.answer(MessageId::ManyDateCategories, {Answer::Yes});
+        model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
+        EXPECT_EQ(DimensionDateLevels(dimension, column, from, to, pattern, path, true), MessageId::None);
+        return dimension;
+    }
+
+    // First, last and number of a special's members, after it became today.
+    std::string members(Ref<Dimension> time, const char* special) {
+        const std::vector<std::string> all = codes(category(time, special));
+        if (all.empty()) return "none";
+        return all.size() == 1 ? all.front() : all.front() + ".." + all.back() + ": " + std::to_string(all.size());
+    }
+    void becomes(Ref<Dimension> time, const char* day) {
+        ASSERT_EQ(DimensionSetCurrentPeriod(time, category(time, day)), MessageId::None);
+    }
+
+    static std::vector<std::string> codes(Ref<Category> parent) {
+        std::vector<std::string> codes;
+        for (Ref<CategoryLink> link; (link = ParentNextKidRef(parent, link));)
+            codes.push_back(CategoryGetCode(link->child));
+        return codes;
+    }
+
+    TestModel model;
+    Ref<Association> column;
+    Ref<Category> path;
+    std::uint32_t workDays = 0x7F;
+};
+
+TEST_F(TimeDimensionTest, YearsToDaysAreGenerated) {
+    const Ref<Dimension> time = make({Year, Quarter, Month, Day}, 20231230, 20240302);
+    EXPECT_THAT(codes(path), ElementsAre("2023", "2024"));
+    EXPECT_THAT(codes(category(time, "2024")), ElementsAre("20240101"));
+    EXPECT_THAT(codes(category(time, "20240101")), ElementsAre("202401", "202402", "202403"));
+    EXPECT_EQ(codes(category(time, "202402")).size(), 29u);
+    EXPECT_THAT(codes(category(time, "202403")), ElementsAre("20240301", "20240302"));
+    EXPECT_EQ(CategoryGetLabel(category(time, "202403")), "2024/Mar");
+    EXPECT_EQ(CategoryGetLabel(category(time, "20240101")), "2024 Q1");
+
+    // A second run over a longer range makes only what is missing.
+    const ObjectId february = category(time, "202402")->id;
+    ASSERT_EQ(DimensionGenerateDates(time, 20240201, 20240304), MessageId::None);
+    EXPECT_EQ(category(time, "202402")->id, february);
+    EXPECT_THAT(codes(category(time, "202403")), ElementsAre("20240301", "20240302", "20240303", "20240304"));
+}
+
+TEST_F(TimeDimensionTest, LunarYearsHaveWholeWeeks) {
+    // The second year would end four days before its date: it gets a 53rd week.
+    make({LunarYear, LunarQuarter, LunarMonth445, Week}, 20240128, 20260131,
+         {.yearStart = 20230129, .extraWeek = ExtraWeek::FourOrMore, .weekStart = 0, .lunar = true});
+    ASSERT_THAT(codes(path), ElementsAre("20240128", "20250126"));
+    std::vector<std::size_t> weeks;
+    for (Ref<CategoryLink> year; (year = ParentNextKidRef(path, year));)
+        for (Ref<CategoryLink> quarter; (quarter = ParentNextKidRef(year->child, quarter));)
+            for (Ref<CategoryLink> month; (month = ParentNextKidRef(quarter->child, month));)
+                weeks.push_back(codes(month->child).size());
+    EXPECT_THAT(weeks, ElementsAre(4, 4, 5, 4, 4, 5, 4, 4, 5, 4, 4, 5, 4, 4, 5, 4, 4, 5, 4, 4, 5, 4, 5, 5));
+}
+
+TEST_F(TimeDimensionTest, RelativeTimesFollowTheCurrentPeriod) {
+    const Ref<Dimension> time = make({Year, Month, Day}, 20220101, 20240331);
+    for (const char* special : {"Current Day", "Yesterday", "MTD", "Prior MTD", "YTD", "Prior YTD"})
+        EXPECT_EQ(members(time, special), "none") << special;
+
+    becomes(time, "20240105");
+    EXPECT_EQ(members(time, "Current Day"), "20240105");
+    EXPECT_EQ(members(time, "Yesterday"), "20240104");
+    EXPECT_EQ(members(time, "MTD"), "20240101..20240105: 5");
+    EXPECT_EQ(members(time, "Prior MTD"), "20231201..20231205: 5");
+    EXPECT_EQ(members(time, "YTD"), "20240101..20240105: 5");
+    EXPECT_EQ(members(time, "Prior YTD"), "20230101..20230105: 5");
+    EXPECT_EQ(treeOf(category(time, "YTD Grouped")).substr(0, 26), "2023 To-Date(2023/01/01 20");
+
+    // Over the end of the year, and on a day that other months and years don't have.
+    becomes(time, "20240101");
+    EXPECT_EQ(members(time, "Yesterday"), "20231231");
+    becomes(time, "20240229");
+    EXPECT_EQ(members(time, "Prior YTD"), "20230101..20230228: 59");
+    becomes(time, "20240331");
+    EXPECT_EQ(members(time, "Prior MTD"), "20240201..20240229: 29");
+
+    // Gaps: a to-date total ends at the last day that there is, a single day has nothing.
+    for (const char* gone : {"20240215", "20240214"}) ASSERT_EQ(CategoryDelete(category(time, gone)), MessageId::None);
+    becomes(time, "20240315");
+    EXPECT_EQ(members(time, "Prior MTD"), "20240201..20240213: 13");
+    EXPECT_EQ(members(time, "Yesterday"), "20240314");
+
+    // Before the first period there is nothing.
+    becomes(time, "20220101");
+    EXPECT_EQ(members(time, "Yesterday"), "none");
+    EXPECT_EQ(members(time, "Prior YTD"), "none");
+}
+
+TEST_F(TimeDimensionTest, RunningTotalsCountWorkDays) {
+    workDays = 0b0111110;
+    const Ref<Dimension> time = make({Month, Day}, 20240201, 20240430);
+    EXPECT_TRUE(CategorySuppressed(category(time, "20240302")));
+    const Ref<Category> special = SpecialCreate(0, time->root);
+    SpecialSettings settings = specialSettings(special);
+    settings.code = "Last 3";
+    settings.time = {.aggregate = TimeAggregate::Running, .runningPeriods = 3, .targetLevel = "Day"};
+    ASSERT_EQ(SpecialOk(special, settings), MessageId::None);
+    becomes(time, "20240304");
+    EXPECT_THAT(codes(special), ElementsAre("20240229", "20240301", "20240304"));
+
+    // A group has one child for each context, which stays as long as it fits.
+    settings.time = {.aggregate = TimeAggregate::RunningGroup,
+                     .runningPeriods = 2,
+                     .contextOffset = -1,
+                     .targetLevel = "Day",
+                     .contextLevel = "Month"};
+    ASSERT_EQ(SpecialOk(special, settings), MessageId::None);
+    EXPECT_EQ(treeOf(special), "2024/Feb(2024/02/02 2024/02/04) 2024/Mar(2024/03/01 2024/03/04)");
+    const Ref<Category> before = ParentGetKidByIndex(special, 0);
+    becomes(time, "20240410");
+    EXPECT_EQ(treeOf(special), "2024/Mar(2024/03/08 2024/03/10) 2024/Apr(2024/04/09 2024/04/10)");
+    EXPECT_EQ(ParentGetKidByIndex(special, 0), before);
+
+    edit(session().application).serverStamp = 1;
+    const Ref<Update> last = modelUpdates.last(session().application);
+    ASSERT_EQ(DimensionSetRelativeTimes(time), MessageId::None);
+    EXPECT_EQ(modelUpdates.last(session().application), last);
+}
+
+}  // namespace
+}  // namespace engine
