@@ -134,11 +134,11 @@ void CategorySetOrderValue(Ref<Category> category, Ref<Category> drillPath, std:
 
 struct NewCategory {
     ObjectId id = 0;  // 0 draws one
-    std::string code;
-    Ref<Category> parent;
-    Ref<Level> level;  // none: the lowest of the parent's root
-    Ref<Category> drillPath;
-    Ref<Category> sibling;  // placed before it; none: last
+    std::string code{};
+    Ref<Category> parent{};
+    Ref<Level> level{};  // none: the lowest of the parent's root
+    Ref<Category> drillPath{};
+    Ref<Category> sibling{};  // placed before it; none: last
 };
 // Below a root this makes a drill path. Null with the session's error.
 Ref<Category> CategoryCreate(const NewCategory& settings);

@@ -1,0 +1,200 @@
+#include <gtest/gtest.h>
+
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/session/changescope.h"
+
+namespace engine {
+namespace {
+
+class CategoryTest : public testing::Test {
+  protected:
+    CategoryTest() {
+        dimension = makeDimension("Places", {"Region", "City"});
+        path = RootPrimaryDrill(dimension->root);
+        regions = level(dimension, "Region");
+        cities = level(dimension, "City");
+        east = makeCategory({path, regions}, "East", "E");
+        west = makeCategory({path, regions}, "West", "W");
+        for (const char* name : {"Boston", "Albany"}) makeCategory({east, cities}, name, name);
+        makeCategory({west, cities}, "Reno", "Reno");
+    }
+    Ref<Category> city(std::string_view code) const { return DimensionFindCategoryByCatCode(dimension, code); }
+    std::string tree() const { return treeOf(path); }
+
+    TestModel model;
+    Ref<Dimension> dimension;
+    Ref<Category> path, east, west;
+    Ref<Level> regions, cities;
+};
+
+TEST_F(CategoryTest, LastUseIsADayNumber) {
+    for (const auto& [number, date] :
+         {std::pair(32, 19900101u), std::pair(403, 19901231u), std::pair(372, 19901131u)}) {
+        edit(east).lastUse = static_cast<std::uint16_t>(number);
+        EXPECT_EQ(CategoryLastUsedDate(east), date);
+    }
+}
+
+TEST_F(CategoryTest, AreMadeOneByOne) {
+    const Ref<Category> salem = CategoryCreate({.code = "Salem", .parent = east, .sibling = city("Albany")});
+    ASSERT_TRUE(salem);
+    EXPECT_EQ(salem->level, cities);
+    EXPECT_EQ(tree(), "East(Boston Salem Albany) West(Reno)");
+    const Ref<Category> numbered = CategoryCreate({.parent = west});
+    EXPECT_EQ(CategoryGetCode(numbered), std::to_string(numbered->id));
+
+    // Below the lowest level, a new one begins.
+    const Ref<Category> shop = CategoryCreate({.id = 5001, .code = "shop", .parent = salem});
+    ASSERT_TRUE(shop);
+    EXPECT_EQ(shop->id, 5001u);
+    EXPECT_EQ(CategoryType(salem), CategoryKind::Parent);
+    EXPECT_EQ(LevelPreviousLevel(shop->level), cities);
+    EXPECT_FALSE(CategoryCreate({.id = 5001, .parent = salem}));
+    EXPECT_EQ(session().error, MessageId::IdNotAllocated);
+    EXPECT_EQ(CategoryKidCount(salem), 1u);
+}
+
+TEST_F(CategoryTest, RefusedSettingsChangeNothing) {
+    const Ref<Category> boston = city("Boston");
+    struct Case {
+        std::function<void(CategorySettings&)> change;
+        MessageId error;
+    } const cases[] = {
+        {[](auto& s) { s.code = "Reno"; }, MessageId::CategoryCodeTaken},
+        {[](auto& s) { s.code = "  "; }, MessageId::CategoryCodeNeeded},
+        {[](auto& s) { s.sourceValue = "Albany"; }, MessageId::SourceValueNotUnique},
+        {[](auto& s) { s.partition = 1; }, MessageId::PartitionNotForKind},
+        {[](auto& s) { s.share = 1; }, MessageId::ShareCategoryInvalid},
+    };
+    for (const Case& c : cases) {
+        CategorySettings settings = categorySettings(boston);
+        settings.label = "changed";
+        c.change(settings);
+        EXPECT_EQ(CategoryOk(boston, settings), c.error) << static_cast<int>(c.error);
+        EXPECT_EQ(CategoryGetLabelOrCode(boston), "Boston");
+    }
+    CategorySettings settings = categorySettings(boston);
+    settings.code = std::string(400, 'x');
+    settings.sourceValue = "Boston, MA";
+    settings.shortName = "BO";
+    settings.reverseSign = true;
+    ASSERT_EQ(CategoryOk(boston, settings), MessageId::None);
+    EXPECT_EQ(CategoryGetCode(boston).size(), 255u);
+    EXPECT_EQ(ParentFindKeyKid(east, "Boston, MA"), boston);
+    EXPECT_EQ(CategoryGetTag(boston), "BO");
+    // A second one with that code gets room for its number.
+    const Ref<Category> other = makeCategory({west, cities}, "x", std::string(400, 'x'));
+    EXPECT_EQ(CategoryGetCode(other).size(), 255u);
+    EXPECT_NE(CategoryGetCode(other), CategoryGetCode(boston));
+}
+
+TEST_F(CategoryTest, KeepTheirOrder) {
+    const Ref<Association> order = AssociationCreate(0, cities, AssociationType::Column, AssociationRole::OrderBy);
+    AssociationSetObjectReferenceName(order, "Size");
+    AssociationSetContext(order, path);
+    CategorySetOrderValue(city("Boston"), path, "9");
+    CategorySetOrderValue(city("Albany"), path, "10");
+    EXPECT_EQ(tree(), "East(Albany Boston) West(Reno)");  // as texts
+    constexpr std::uint8_t Whole = 3;
+    LevelSetStoreType(cities, path, Whole);
+    EXPECT_EQ(tree(), "East(Boston Albany) West(Reno)");
+    ASSERT_EQ(LevelSetSortFlag(cities, path, SortDirection::Descending), MessageId::None);
+    EXPECT_EQ(tree(), "East(Albany Boston) West(Reno)");
+    {
+        ChangeScope import;
+        for (const char* size : {"9007199254740993", "9007199254740992", "9.5"})
+            CategorySetOrderValue(makeCategory({east, cities}, size), path, size);
+        ASSERT_EQ(import.finish(), MessageId::None);
+    }
+    EXPECT_EQ(tree(), "East(9007199254740993 9007199254740992 Albany 9.5 Boston) West(Reno)");
+    EXPECT_EQ(CategoryMoveWithinLevel(city("Boston"), east, city("Albany")), MessageId::PositionSetByOrderValue);
+}
+
+TEST_F(CategoryTest, OrderedByLabelWhenTheModelSaysSo) {
+    ApplicationSetOrderDefault(OrderDefault::Yes);
+    LevelSetDefaultOrdering();
+    EXPECT_EQ(tree(), "East(Albany Boston) West(Reno)");
+    CategorySetLabel(city("Albany"), "New Albany");
+    EXPECT_EQ(tree(), "East(Boston New Albany) West(Reno)");
+}
+
+TEST_F(CategoryTest, MoveWithWhatTheyHave) {
+    const Ref<Category> boston = city("Boston");
+    const ObjectId id = boston->id;
+    ASSERT_EQ(CategoryMoveWithinLevel(boston, east), MessageId::None);
+    EXPECT_EQ(tree(), "East(Albany Boston) West(Reno)");
+    ASSERT_EQ(CategoryMoveWithinLevel(boston, west, city("Reno")), MessageId::None);
+    EXPECT_EQ(tree(), "East(Albany) West(Boston Reno)");
+    EXPECT_EQ(boston->id, id);
+    EXPECT_EQ(ParentFindKeyKid(west, "Boston"), boston);
+    EXPECT_FALSE(ParentFindKeyKid(east, "Boston"));
+
+    makeCategory({east, cities}, "Reno", "Reno2");
+    const std::string before = tree();
+    EXPECT_EQ(CategoryMoveWithinLevel(city("Reno2"), west), MessageId::SourceValueNotUnique);
+    EXPECT_EQ(CategoryMoveWithinLevel(east, west), MessageId::CannotConnectWithinLevel);
+    EXPECT_EQ(CategoryMoveWithinLevel(east, boston), MessageId::CannotConnectWithinLevel);
+    MessageId error;
+    EXPECT_FALSE(CategoryChangeLevel(east, cities, error));
+    EXPECT_EQ(error, MessageId::DestinationOccupied);
+    EXPECT_EQ(tree(), before);
+    EXPECT_EQ(ParentFindKeyKid(east, "Reno"), city("Reno2"));
+}
+
+TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
+    const Ref<Category> boston = city("Boston");
+    EXPECT_FALSE(CategoryChangeToRoot(path));
+    ASSERT_EQ(CategoryChangeToRoot(east), east) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_EQ(CategoryType(east), CategoryKind::Root);
+    EXPECT_EQ(tree(), "East(By East(Boston Albany)) West(Reno)");
+    const Ref<Category> own = RootPrimaryDrill(east);
+    EXPECT_NE(boston->level, cities);
+    EXPECT_EQ(boston->level->distance, 4);
+    EXPECT_EQ(LevelGetEffectiveName(boston->level), "City");
+    EXPECT_EQ(ParentFindKeyKid(path, "East"), east);
+    EXPECT_EQ(ParentFindKeyKid(own, "Boston"), boston);
+    EXPECT_TRUE(LevelHasSubdimension(regions) && LevelBelowSubDim(boston->level));
+    EXPECT_EQ(DimensionCategoryCount(dimension), 3u);
+
+    ASSERT_EQ(RootChangeToCategory(east), east) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_EQ(tree(), "East(Boston Albany) West(Reno)");
+    EXPECT_EQ(boston->level, cities);
+    EXPECT_EQ(ParentFindKeyKid(east, "Boston"), boston);
+    EXPECT_EQ(DimensionCategoryCount(dimension), 5u);
+    EXPECT_EQ(DimensionNextLevel(dimension, cities), Ref<Level>());
+    EXPECT_FALSE(RootChangeToCategory(dimension->root));
+    EXPECT_EQ(session().error, MessageId::NotSubdimensionRoot);
+}
+
+TEST_F(CategoryTest, ADeletionCanBeCancelled) {
+    for (int i = 0; i < 200; ++i) makeCategory({east, cities}, std::to_string(i));
+    const std::string before = tree();
+    model.host.abortAt(2);
+    EXPECT_EQ(CategoryDelete(east), MessageId::Cancelled);
+    EXPECT_EQ(tree(), before);
+    EXPECT_EQ(ParentFindKeyKid(east, "199")->level, cities);
+    EXPECT_EQ(CategoryDelete(east), MessageId::None);
+    EXPECT_EQ(tree(), "West(Reno)");
+    EXPECT_EQ(LevelCategoryCount(cities), 1u);
+    EXPECT_EQ(ApplicationCategoryCount(), 4u);
+    EXPECT_EQ(CategoryDelete(dimension->root), MessageId::CannotDeleteRootCategory);
+    EXPECT_EQ(DimensionDelete(dimension), MessageId::None);
+    EXPECT_EQ(ApplicationCategoryCount(), 0u);
+}
+
+TEST_F(CategoryTest, FilteringTakesWhatLiesBelow) {
+    ASSERT_EQ(CategorySetClipped(east, true), MessageId::None);
+    EXPECT_EQ(CategoryViewStatus(east, 0), ViewStatus::Filtered);
+    EXPECT_EQ(CategoryViewStatus(city("Boston"), 0), ViewStatus::Excluded);
+    ASSERT_EQ(CategorySetClipped(city("Boston"), false), MessageId::None);
+    EXPECT_TRUE(CategoryClipped(city("Boston")));
+    ASSERT_EQ(CategorySetClipped(east, false), MessageId::None);
+    EXPECT_EQ(CategoryViewStatus(city("Boston"), 0), ViewStatus::Shown);
+    ASSERT_EQ(CategorySetSuppressed(east, true), MessageId::None);
+    EXPECT_EQ(CategoryViewStatus(east, 0), ViewStatus::Suppressed);
+    EXPECT_EQ(CategoryViewStatus(city("Boston"), 0), ViewStatus::Shown);
+    EXPECT_EQ(CategorySetClipped(dimension->root, true), MessageId::RootCannotLeaveView);
+}
+
+}  // namespace
+}  // namespace engine
