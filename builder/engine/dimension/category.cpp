@@ -36,25 +36,12 @@ bool hasFilteredParent(Ref<Category> category) {
     return false;
 }
 
-void refreshViews(Ref<Category> category) {
-    for (Ref<View> view : viewsOf.of(category->dimension))
-        if (view->kind == ViewKind::Custom) ViewInheritCategoryStatus(view, category);
-    repaintCategories();
-}
-
 void clip(Ref<Category> category, bool on) {
     if (CategoryClipped(category) == on || (!on && hasFilteredParent(category))) return;
     setInclusion(category, on ? Inclusion::Filtered : Inclusion::Default);
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
             if (CategoryPrimary(link->child) || !CategoryPrimary(category)) clip(link->child, on);
-}
-
-void warnOfCalculations(Ref<Category> category) {
-    const Ref<Category> calculated = CategoryRefCalcCat(category);
-    if (!calculated) return;
-    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(category), CategoryGetLabelOrCode(calculated));
-    Message_PutMessage(MessageId::SuppressedCategoryInCalculation, category);
 }
 
 MessageId checkOutOfView(Ref<Category> category, bool on) {
@@ -226,6 +213,13 @@ Ref<Visual> CategoryPSCreate() {
 
 // ---- Setting
 
+void warnOfCalculations(Ref<Category> category) {
+    const Ref<Category> calculated = CategoryRefCalcCat(category);
+    if (!calculated) return;
+    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(category), CategoryGetLabelOrCode(calculated));
+    Message_PutMessage(MessageId::SuppressedCategoryInCalculation, category);
+}
+
 namespace {
 
 // Expressions know it by its label and code.
@@ -317,7 +311,7 @@ MessageId CategorySetSuppressed(Ref<Category> category, bool on) {
         }
         if (on) warnOfCalculations(category);
         setInclusion(category, on ? Inclusion::Suppress : Inclusion::Default);
-        refreshViews(category);
+        repaintCategories();
         return MessageId::None;
     });
 }
@@ -328,7 +322,7 @@ MessageId CategorySetClipped(Ref<Category> category, bool on) {
         if (const MessageId error = checkOutOfView(category, on); error != MessageId::None) return error;
         if (on) warnOfCalculations(category);
         clip(category, on);
-        refreshViews(category);
+        repaintCategories();
         return MessageId::None;
     });
 }
@@ -412,12 +406,10 @@ MessageId updateInclusion(Ref<Category> category, Inclusion inclusion) {
     if (inclusionOf(category) == inclusion) return MessageId::None;
     if (inclusion == Inclusion::Suppress) return CategorySetSuppressed(category, true);
     if (inclusion == Inclusion::Filtered) return CategorySetClipped(category, true);
-    const bool out = CategorySuppressed(category) || CategoryClipped(category);
     const MessageId error = CategoryClipped(category) ? CategorySetClipped(category, false) : MessageId::None;
     // Below a filtered parent it stays filtered.
     if (error != MessageId::None || CategoryClipped(category)) return error;
     setInclusion(category, inclusion);
-    if (out) refreshViews(category);
     return MessageId::None;
 }
 

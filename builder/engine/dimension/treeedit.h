@@ -100,6 +100,9 @@ class DrillLabels {
     std::vector<std::pair<Ref<Category>, std::string>> labels_;
 };
 
+// Before a category is suppressed that a calculated one refers to.
+void warnOfCalculations(Ref<Category> category);
+
 // ---- Deletions
 
 void noteDeleted(Ref<Object> object);

@@ -120,8 +120,10 @@ void inheritStatuses(Ref<Category> category, Ref<Category> parent) {
 
 ViewStatus CategoryViewStatus(Ref<Category> category, unsigned viewIndex) {
     if (!category) return ViewStatus::Shown;
-    if (viewIndex >= FirstCustom) return statusIn(category->statuses, viewIndex);
     if (viewIndex == 1) return ViewStatus::Excluded;
+    const ViewStatus status = statusIn(category->statuses, viewIndex);
+    if (status != ViewStatus::Shown) return status;
+    // What leaves the dimension leaves all of its views.
     if (CategorySuppressed(category)) return ViewStatus::Suppressed;
     if (!CategoryClipped(category)) return ViewStatus::Shown;
     for (Ref<CategoryLink> link : parentsOf.of(category))
@@ -135,7 +137,7 @@ ViewStatus LevelViewStatus(Ref<Level> level, unsigned viewIndex) {
 }
 
 void CategoryViewSetStatus(Ref<Category> category, unsigned viewIndex, ViewStatus status) {
-    if (viewIndex >= FirstCustom && CategoryViewStatus(category, viewIndex) != status)
+    if (viewIndex >= FirstCustom && statusIn(category->statuses, viewIndex) != status)
         setStatusIn(edit(category).statuses, viewIndex, status);
 }
 
