@@ -1,5 +1,7 @@
 // Two million leaves in a dimension: memory, and the time of each step against a dimension a tenth as large.
 #include <malloc.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <string>
 #include <unordered_map>
@@ -16,7 +18,7 @@ using namespace engine;
 
 namespace {
 
-constexpr int Many = 2'000'000, Few = Many / 10;
+constexpr int Many = 2'000'000, Few = Many / 10, Runs = 3;
 
 double bytes() {
     const auto info = mallinfo2();
@@ -27,16 +29,22 @@ std::string valueOf(int i) {
     return "item " + std::to_string(i * 7919LL % 10'000'000);
 }
 
-// Seconds for each category.
-struct Times {
-    double create = 0, find = 0, sort = 0, filter = 0, remove = 0;
+// Seconds for each category, and the memory that it takes.
+struct Figures {
+    double create = 0, find = 0, sort = 0, filter = 0, remove = 0, bytes = 0;
+
+    // The best of both: other programs only ever slow a step down.
+    void take(const Figures& other) {
+        for (const auto step : {&Figures::create, &Figures::find, &Figures::sort, &Figures::filter, &Figures::remove})
+            this->*step = std::min(this->*step, other.*step);
+    }
 };
 
 struct Shape {
     int leaves, parents, views;
 };
 
-Times measure(Shape shape, double* memory = nullptr) {
+Figures measure(Shape shape) {
     const auto store = recordstore::Store::inMemory();
     ApplicationSetApp(ApplicationCreate());
     const Ref<Dimension> dimension = DimensionCreate();
@@ -63,14 +71,14 @@ Times measure(Shape shape, double* memory = nullptr) {
     const double before = bytes();
     const auto perLeaf = [&](const auto& work) { return bench::seconds(work) / shape.leaves; };
     const auto parentOf = [&](int i) { return parents[static_cast<std::size_t>(i) % parents.size()]; };
-    Times times;
+    Figures times;
     times.create = perLeaf([&] {
         ChangeScope build;
         for (int i = 0; i < shape.leaves; ++i) markUsed(makeCategory({parentOf(i), products}, valueOf(i)));
         build.finish();
     });
     (void)!store->commit();
-    if (memory) *memory = (bytes() - before) / shape.leaves;
+    times.bytes = (bytes() - before) / shape.leaves;
     int found = 0;
     times.find = perLeaf([&] {
         for (int i = 0; i < shape.leaves; ++i) found += bool(ParentFindKeyKid(parentOf(i), valueOf(i)));
@@ -92,12 +100,32 @@ Times measure(Shape shape, double* memory = nullptr) {
     return times;
 }
 
+// Each in a process of its own, so that all begin with fresh memory.
+Figures measureApart(Shape shape) {
+    int ends[2];
+    Figures figures;
+    if (::pipe(ends) != 0) return figures;
+    const pid_t child = ::fork();
+    if (child == 0) {
+        figures = measure(shape);
+        ::_exit(::write(ends[1], &figures, sizeof figures) == sizeof figures ? 0 : 1);
+    }
+    ::close(ends[1]);
+    if (::read(ends[0], &figures, sizeof figures) != sizeof figures) std::printf("a run failed\n");
+    ::close(ends[0]);
+    ::waitpid(child, nullptr, 0);
+    return figures;
+}
+
 void compare(const char* name, Shape shape) {
-    double memory = 0;
     Shape small = shape;
     small.leaves = Few;
-    const Times few = measure(small), many = measure(shape, &memory);
-    std::printf("%s: %.0f bytes each\n", name, memory);
+    Figures few = measureApart(small), many = measureApart(shape);
+    for (int run = 1; run < Runs; ++run) {
+        few.take(measureApart(small));
+        many.take(measureApart(shape));
+    }
+    std::printf("%s: %.0f bytes each\n", name, many.bytes);
     const auto tell = [](const char* step, double a, double b) {
         std::printf("  %s: %.2f us, with a tenth as many %.2f us: %.2f times\n", step, a * 1e6, b * 1e6, a / b);
     };
@@ -108,8 +136,8 @@ void compare(const char* name, Shape shape) {
     tell("delete", many.remove, few.remove);
 }
 
-void compareWithMap() {
-    constexpr int Keys = 1'000'000;
+// Finding alone, against the standard map: both wait for memory once their tables outgrow the caches.
+void compareWithMap(int count) {
     const auto store = recordstore::Store::inMemory();
     ApplicationSetApp(ApplicationCreate());
     const Ref<Dimension> dimension = DimensionCreate();
@@ -119,7 +147,7 @@ void compareWithMap() {
     AssociationCreate(0, level, AssociationType::Column, AssociationRole::Source);
     std::unordered_map<std::string, int> map;
     std::vector<std::string> keys;
-    for (int i = 0; i < Keys; ++i) {
+    for (int i = 0; i < count; ++i) {
         keys.push_back(valueOf(i));
         makeCategory({path, level}, keys.back());
         map.emplace(keys.back(), i);
@@ -133,7 +161,9 @@ void compareWithMap() {
             for (const std::string& key : keys) found += map.find(key) != map.end();
         },
         5);
-    bench::printRatio("source value below a parent", ours, "std::unordered_map", theirs);
+    if (found == 0) std::printf("nothing found\n");
+    std::printf("finding %d source values: ", count);
+    bench::printRatio("below a parent", ours, "in a std::unordered_map", theirs);
     ApplicationSetApp({});
 }
 
@@ -141,8 +171,9 @@ void compareWithMap() {
 
 int main() {
     registerRecordTypes();
-    compareWithMap();
     compare("below 1000 parents", {Many, 1000, 0});
     compare("below one parent", {Many, 1, 0});
     compare("with 1000 views", {Many, 1000, 1000});
+    compareWithMap(Few);
+    compareWithMap(Many);
 }

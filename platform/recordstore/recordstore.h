@@ -189,8 +189,10 @@ template <class T>
 Ref<T> nextRecord(Ref<T> previous) {
     for (Number number = previous.number + 1; number >> detail::SlotBits < detail::pages.count; ++number) {
         const detail::Page& page = *detail::pages.first[number >> detail::SlotBits];
-        if (page.lineage[detail::depth<T>()] != detail::typeId<T>) number |= detail::SlotsPerPage - 1;
-        else if (page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live) return Ref<T>(number);
+        if (page.lineage[detail::depth<T>()] != detail::typeId<T>)
+            number |= detail::SlotsPerPage - 1;
+        else if (page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live)
+            return Ref<T>(number);
     }
     return {};
 }

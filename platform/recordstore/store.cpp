@@ -63,7 +63,7 @@ StoreData& StoreData::current() {
     return *openStores().back();
 }
 
-StoreData::StoreData() : pages{&noPage}, tags(0, TextHash{this}, TextEqual{this}), tables(allIndexes().size()) {
+StoreData::StoreData() : pages{&noPage}, tags(0, TagHash{}, TagEqual{this}), tables(allIndexes().size()) {
     openStores().push_back(this);
     ++timesUndone;
     showPages();
@@ -107,7 +107,7 @@ void StoreData::finishReading() {
             if (pages[index]->lineage[0] != TextType) continue;
             for (Number slot = 0; slot < pages[index]->capacity; ++slot) {
                 const Number number = index << detail::SlotBits | slot;
-                if (isLive(number) && text(number).uses != 0) tags.insert(number);
+                if (isLive(number) && text(number).uses != 0) addTag(number);
             }
         }
     });
@@ -135,7 +135,7 @@ Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capac
     const unsigned slot = page.used++;
     page.slots[slot] = Slot::Fresh;
     const Number number = index << detail::SlotBits | slot;
-    log_.push_back({Change::Made, 0, number, page.stamps[slot]});
+    log_.emplace_back(Change::Made, number, page.stamps[slot]);
     page.stamps[slot] = serial_;
     ++page.live;
     touch(index);
@@ -159,14 +159,15 @@ void StoreData::keepImage(Number number) {
     if (page.stamps[slot] >= threshold_) return;
     auto image = std::make_unique_for_overwrite<std::byte[]>(page.recordSize);
     std::memcpy(image.get(), page.record(slot), page.recordSize);
-    log_.push_back({Change::Edited, 0, number, page.stamps[slot], std::move(image)});
+    log_.emplace_back(Change::Edited, number, page.stamps[slot], image.get());
+    image.release();
     page.stamps[slot] = serial_;
     page.slots[slot] = Slot::Live;
 }
 
 void StoreData::kill(Number number) {
-    log_.push_back({Change::Dropped, 0, number, 0});
-    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.erase(number);
+    log_.emplace_back(Change::Dropped, number, 0u);
+    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) removeTag(number);
     slotOf(number) = Slot::Dead;
     --pageOf(number).live;
     touch(number >> detail::SlotBits);
@@ -175,16 +176,14 @@ void StoreData::kill(Number number) {
 void StoreData::revive(Number number) {
     slotOf(number) = Slot::Live;
     ++pageOf(number).live;
-    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.insert(number);
+    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) addTag(number);
 }
 
 StoreData::Change StoreData::apply(Change change) {
     const Number number = change.number;
-    Key key;
-    if (change.kind >= Change::IndexAdded) std::memcpy(&key, change.image.get(), sizeof key);
     switch (change.kind) {
         case Change::Made:
-            if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) tags.erase(number);
+            if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) removeTag(number);
             slotOf(number) = Slot::Dead;
             --pageOf(number).live;
             change.kind = Change::Dropped;
@@ -196,16 +195,16 @@ StoreData::Change StoreData::apply(Change change) {
         case Change::Edited: {
             Page& page = pageOf(number);
             const unsigned slot = number & (detail::SlotsPerPage - 1);
-            std::swap_ranges(change.image.get(), change.image.get() + page.recordSize, page.record(slot));
+            std::swap_ranges(change.image, change.image + page.recordSize, page.record(slot));
             std::swap(change.stamp, page.stamps[slot]);
             break;
         }
         case Change::IndexAdded:
-            tables[change.index].erase(key);
+            tables[change.index].erase(change.key);
             change.kind = Change::IndexRemoved;
             return change;
         case Change::IndexRemoved:
-            tables[change.index][key] = number;
+            tables[change.index][change.key] = number;
             change.kind = Change::IndexAdded;
             return change;
     }
@@ -299,9 +298,7 @@ void StoreData::releaseDeadPages() {
 }
 
 void StoreData::logIndex(Change::Kind kind, unsigned index, Key key, Number number) {
-    auto image = std::make_unique_for_overwrite<std::byte[]>(sizeof key);
-    std::memcpy(image.get(), &key, sizeof key);
-    log_.push_back({kind, static_cast<std::uint16_t>(index), number, 0, std::move(image)});
+    log_.emplace_back(kind, static_cast<std::uint16_t>(index), number, key);
 }
 
 // Entries of records that died by undo stay behind: a dead number is never given again, so they count as none.

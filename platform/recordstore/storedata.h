@@ -1,8 +1,11 @@
 // The inside of a store: pages, undo log, tag pool and index tables.
 #pragma once
 
+#include <sys/mman.h>
+
 #include <boost/unordered/unordered_flat_map.hpp>
 #include <boost/unordered/unordered_flat_set.hpp>
+#include <cstring>
 #include <deque>
 #include <map>
 
@@ -25,6 +28,38 @@ struct TextBody {
 inline constexpr TypeId TextType = 1;
 // Longer bodies have a page of their own.
 inline constexpr std::uint32_t LongText = 512;
+
+// Gives large tables large pages: a look-up in a table of millions goes to a random place, and would else wait for the
+// processor to find the page first.
+template <class T>
+struct HugeAllocator {
+    using value_type = T;
+    HugeAllocator() = default;
+    template <class U>
+    HugeAllocator(const HugeAllocator<U>&) {}
+
+    T* allocate(std::size_t count) {
+        const std::size_t bytes = count * sizeof(T);
+        if (bytes < HugePage) return static_cast<T*>(::operator new(bytes));
+        const std::size_t whole = (bytes + HugePage - 1) / HugePage * HugePage;
+        void* memory = ::operator new(whole, std::align_val_t(HugePage));
+        ::madvise(memory, whole, MADV_HUGEPAGE);
+        return static_cast<T*>(memory);
+    }
+    void deallocate(T* memory, std::size_t count) {
+        if (count * sizeof(T) < HugePage)
+            ::operator delete(memory);
+        else
+            ::operator delete(memory, std::align_val_t(HugePage));
+    }
+    template <class U>
+    bool operator==(const HugeAllocator<U>&) const {
+        return true;
+    }
+
+  private:
+    static constexpr std::size_t HugePage = 2 << 20;
+};
 
 class StoreData {
   public:
@@ -65,20 +100,33 @@ class StoreData {
     std::vector<Page*> pages;  // the first page is empty: number 0 is no record
     std::vector<Number> changedPages;
 
-    struct TextHash {
+    // The interned texts. Each keeps its hash beside it, so that a growing pool touches no text.
+    struct TagEntry {
+        Number number;
+        std::uint32_t hash;
+    };
+    struct TagText {
+        std::string_view text;
+        std::uint32_t hash;
+        explicit TagText(std::string_view text);
+    };
+    struct TagHash {
+        using is_transparent = void;
+        std::size_t operator()(const TagEntry& entry) const { return entry.hash; }
+        std::size_t operator()(const TagText& text) const { return text.hash; }
+    };
+    struct TagEqual {
         using is_transparent = void;
         StoreData* store;
-        std::size_t operator()(std::string_view text) const;
-        std::size_t operator()(Number number) const { return (*this)(store->text(number).view()); }
+        bool operator()(const TagEntry& a, const TagEntry& b) const { return a.number == b.number; }
+        bool operator()(const TagText& a, const TagEntry& b) const {
+            return a.hash == b.hash && a.text == store->text(b.number).view();
+        }
+        bool operator()(const TagEntry& a, const TagText& b) const { return (*this)(b, a); }
     };
-    struct TextEqual {
-        using is_transparent = void;
-        StoreData* store;
-        bool operator()(Number a, Number b) const { return a == b; }
-        bool operator()(std::string_view a, Number b) const { return a == store->text(b).view(); }
-        bool operator()(Number a, std::string_view b) const { return b == store->text(a).view(); }
-    };
-    boost::unordered_flat_set<Number, TextHash, TextEqual> tags;
+    boost::unordered_flat_set<TagEntry, TagHash, TagEqual, HugeAllocator<TagEntry>> tags;
+    void addTag(Number number) { tags.insert({number, TagText(text(number).view()).hash}); }
+    void removeTag(Number number) { tags.erase(TagEntry{number, TagText(text(number).view()).hash}); }
 
     struct KeyHash {
         std::size_t operator()(Key key) const {
@@ -87,7 +135,8 @@ class StoreData {
             return (h ^ h >> 32) * 0xD6E8FEB86659FD93u;
         }
     };
-    using Table = boost::unordered_flat_map<Key, Number, KeyHash>;
+    using Table =
+        boost::unordered_flat_map<Key, Number, KeyHash, std::equal_to<>, HugeAllocator<std::pair<const Key, Number>>>;
     std::vector<Table> tables;  // by the ordinals of the indexes
 
   private:
@@ -96,8 +145,30 @@ class StoreData {
         enum Kind : std::uint8_t { Made, Dropped, Edited, IndexAdded, IndexRemoved } kind;
         std::uint16_t index = 0;
         Number number = 0;
-        std::uint32_t stamp = 0;               // the record's stamp before
-        std::unique_ptr<std::byte[]> image{};  // Edited: the record before; Index...: the key
+        std::uint32_t stamp = 0;  // the record's stamp before
+        union {
+            std::byte* image = nullptr;  // Edited: the record before
+            Key key;                     // Index...
+        };
+
+        Change(Kind kind, Number number, std::uint32_t stamp, std::byte* image = nullptr)
+            : kind(kind), number(number), stamp(stamp), image(image) {}
+        Change(Kind kind, std::uint16_t index, Number number, Key key)
+            : kind(kind), index(index), number(number), key(key) {}
+        Change(Change&& other) noexcept : Change(Made, 0, 0) { *this = std::move(other); }
+        Change& operator=(Change&& other) noexcept {
+            if (this == &other) return *this;
+            release();
+            std::memcpy(static_cast<void*>(this), &other, sizeof other);
+            other.kind = Made;
+            return *this;
+        }
+        ~Change() { release(); }
+
+      private:
+        void release() {
+            if (kind == Edited) delete[] image;
+        }
     };
     struct Level {
         std::uint32_t serial;

@@ -20,9 +20,8 @@ TextBody& bodyOf(Number number) {
 
 }  // namespace
 
-std::size_t StoreData::TextHash::operator()(std::string_view text) const {
-    return XXH3_64bits(text.data(), text.size());
-}
+StoreData::TagText::TagText(std::string_view text)
+    : text(text), hash(static_cast<std::uint32_t>(XXH3_64bits(text.data(), text.size()))) {}
 
 TextBody& StoreData::text(Number number) {
     return *reinterpret_cast<TextBody*>(recordOf(number));
@@ -36,7 +35,7 @@ Number StoreData::makeText(std::string_view text, bool interned) {
     body.uses = interned ? 1 : 0;
     body.length = static_cast<std::uint32_t>(text.size());
     std::memcpy(body.text(), text.data(), text.size());
-    if (interned) tags.insert(number);
+    if (interned) addTag(number);
     return number;
 }
 
@@ -71,8 +70,8 @@ void setTag(Tag& field, Tag tag) {
 
 Tag findTag(std::string_view text) {
     const auto& tags = StoreData::current().tags;
-    const auto found = tags.find(text);
-    return Tag{found == tags.end() ? 0 : *found};
+    const auto found = tags.find(StoreData::TagText(text));
+    return Tag{found == tags.end() ? 0 : found->number};
 }
 
 Tag internTag(std::string_view text) {
