@@ -48,9 +48,6 @@ Day addDays(Date date, double days) {
     if (!isDay(date) || std::abs(days) > AllDays) return Wrong;
     return dateOfDay(calc::dayNumber(number(date)) + std::trunc(days));
 }
-Day subtractDays(Date date, double days) {
-    return addDays(date, -days);
-}
 Day addMonths(Date date, double months) {
     constexpr double AllMonths = 120000;
     if (!isDay(date) || std::abs(months) > AllMonths) return Wrong;

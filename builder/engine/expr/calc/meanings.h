@@ -52,7 +52,6 @@ Number stringToNumber(std::string_view text);
 // ---- Dates
 
 Day addDays(Date date, double days);
-Day subtractDays(Date date, double days);
 // A day past the end of the month becomes its last.
 Day addMonths(Date date, double months);
 Day addYears(Date date, double years);

@@ -1,0 +1,101 @@
+// One walk over the tokens of an expression does all there is to do with them: it checks syntax and kinds, marks what
+// may stand at each token, prints the expression, and builds the tree from which programs are compiled.
+//
+//   condition  = all { or all }                    all     = { not } comparison { and { not } comparison }
+//   comparison = sum [ (= | > | >= | < | <= | <> | !=) sum | isnull ]
+//   sum        = term { (+ | -) term }             term    = power { (* | /) power }
+//   power      = factor [ ^ power ]                factor  = [ + | - ] operand
+//   operand    = literal | object | ( condition ) | function [ ( arguments ) ]
+//              | if ( condition ) then ( sum ) else ( sum | NULL )
+//
+// The words of conditions are accepted only where a truth value is expected. The walk never stops at an error: it marks
+// the token and goes on behind it.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+#include "builder/engine/expr/calc/functions.h"
+#include "builder/engine/model/object.h"
+
+namespace engine {
+
+using calc::TokenCode;
+using calc::ValueKind;
+
+// A set of kinds: bit 1 << kind.
+using KindMask = std::uint16_t;
+constexpr KindMask maskOf(ValueKind kind) {
+    return static_cast<KindMask>(1u << static_cast<unsigned>(kind));
+}
+
+// What may stand at a token, or what is wrong with it.
+enum Expected : std::uint32_t {
+    ExpectIf = 0x1,
+    ExpectPlus = 0x2,
+    ExpectMinus = 0x4,
+    ExpectTimes = 0x8,
+    ExpectComparison = 0x10,
+    ExpectTextComparison = 0x20,
+    ExpectOpen = 0x40,
+    ExpectClose = 0x80,
+    ExpectComma = 0x100,
+    ExpectAnd = 0x200,
+    ExpectOr = 0x400,
+    ExpectNot = 0x800,
+    ExpectJoin = 0x1000,  // "+" between texts
+    ExpectIsnull = 0x2000,
+    ExpectObject = 0x4000,
+    ExpectLiteral = 0x8000,
+    ExpectPower = 0x20000,
+    ExpectEnd = 0x200000,
+    KindError = 0x400000,
+    SyntaxError = 0x800000,
+    ExpectThen = 0x1000000,
+    ExpectElse = 0x2000000,
+    ExpectFunction = 0x4000000,
+    ExpectNull = 0x20000000,
+    ExpectDivide = 0x80000000,
+};
+
+struct PlainToken {
+    TokenCode code = TokenCode::None;
+    ValueKind kind = ValueKind::Null;  // of a literal or object; the walk adds those of operators and functions
+    std::string text{};                // a literal, or the name under which an object is written
+    std::uint32_t expected = 0;        // set by the walk, as is the next
+    KindMask allowed = 0;
+};
+
+enum class PrintMode : std::uint8_t {
+    Plain,
+    WithIds,    // for model files: objects with kind and unique id
+    WithNames,  // the same with names only
+    Cube,       // as the cubes' calculations read it
+};
+
+struct WalkSettings {
+    ObjectType context = ObjectType::Column;  // or Category, Measure; Dimension: a calculation definition
+    ValueKind result = ValueKind::Number;     // Date, Char; all others ask for a number
+    bool print = false;
+    PrintMode mode = PrintMode::Plain;
+    bool displayWords = false;
+};
+
+struct SyntaxNode {
+    TokenCode code = TokenCode::None;
+    ValueKind kind = ValueKind::Null;
+    std::size_t token = 0;
+    std::vector<std::size_t> arguments{};
+};
+
+struct Walked {
+    ValueKind kind = ValueKind::Null;  // Null: the expression is wrong, or gives something else than was asked for
+    std::string text;                  // each part followed by a blank
+    std::vector<SyntaxNode> nodes;     // in the order in which they are computed; the last one is the whole
+};
+
+// `tokens` end with an End token; it is taken as given when it is missing.
+Walked walk(std::vector<PlainToken>& tokens, const WalkSettings& settings);
+
+}  // namespace engine
