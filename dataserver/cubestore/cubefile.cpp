@@ -187,8 +187,8 @@ class CubeFile::RunReader {
         heads_[found_].status = NotStored;
     }
 
-    // The SQL function take("group", data). It sees a row where it lies in its page; as a result of the query the row
-    // would be copied first, and each would take a call.
+    // The SQL function take("group", data): the whole run is one step of the query, where a step for each row would
+    // cost more than the row.
     static void take(sqlite3_context* context, int, sqlite3_value** values) {
         const auto& file = *static_cast<CubeFile*>(sqlite3_user_data(context));
         const auto* bytes = static_cast<const std::uint8_t*>(sqlite3_value_blob(values[1]));
