@@ -33,27 +33,6 @@ Result<Coordinate> groupCoordinate(CubeConnection& cube, std::uint32_t id) {
     return whole;
 }
 
-// Whether everything at `lower` is at `upper`, too.
-Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordinate& lower) {
-    if (upper.id() == lower.id()) return true;
-    if (!upper.isGroup && !lower.isGroup) return cube.links.isBelowByAnyLink(upper.id(), lower.id());
-    // A group is covered when all its members are; it covers what lies below one of them.
-    const auto membersOf = [&](const Coordinate& one) {
-        return one.isGroup ? cube.state<RollupGroups>().find(one.id())->members : std::vector<std::uint32_t>{one.id()};
-    };
-    const auto above = membersOf(upper);
-    for (const std::uint32_t member : membersOf(lower)) {
-        bool covered = false;
-        for (std::size_t i = 0; i < above.size() && !covered; ++i) {
-            auto below = cube.links.isBelowByAnyLink(above[i], member);
-            if (!below) return below;
-            covered = *below;
-        }
-        if (!covered) return false;
-    }
-    return true;
-}
-
 }  // namespace
 
 bool Coordinate::isCalculated() const {
@@ -83,6 +62,26 @@ std::optional<std::size_t> timeDimension(const CubeConnection& cube) {
         if ((cube.dimensions[i].flags & (qmds::FlagTimeDimension | qmds::FlagMeasure)) == qmds::FlagTimeDimension)
             return i;
     return std::nullopt;
+}
+
+Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordinate& lower) {
+    if (upper.id() == lower.id()) return true;
+    if (!upper.isGroup && !lower.isGroup) return cube.links.isBelowByAnyLink(upper.id(), lower.id());
+    // A group is covered when all its members are; it covers what lies below one of them.
+    const auto membersOf = [&](const Coordinate& one) {
+        return one.isGroup ? cube.state<RollupGroups>().find(one.id())->members : std::vector<std::uint32_t>{one.id()};
+    };
+    const auto above = membersOf(upper);
+    for (const std::uint32_t member : membersOf(lower)) {
+        bool covered = false;
+        for (std::size_t i = 0; i < above.size() && !covered; ++i) {
+            auto below = cube.links.isBelowByAnyLink(above[i], member);
+            if (!below) return below;
+            covered = *below;
+        }
+        if (!covered) return false;
+    }
+    return true;
 }
 
 Result<bool> prepare(CubeConnection& cube, CellRequest& request) {

@@ -43,6 +43,9 @@ Result<Coordinate> coordinateOf(CubeConnection& cube, std::uint32_t id);
 // The cube's time dimension, if it has one.
 std::optional<std::size_t> timeDimension(const CubeConnection& cube);
 
+// Whether everything at `lower` is at `upper`, too.
+Result<bool> covers(CubeConnection& cube, const Coordinate& upper, const Coordinate& lower);
+
 // Makes a request fit to be computed. Of two coordinates on a dimension that lie above one another the lower one stays;
 // each dimension that isn't named gets its root as the user class sees it. False: the cell is missing.
 Result<bool> prepare(CubeConnection& cube, CellRequest& request);

@@ -112,6 +112,8 @@ const Coordinate* Dispatcher::governing(const CellRequest& request) const {
 
 void Dispatcher::forget() {
     programs_.clear();
+    leafPeriods_.clear();
+    rowsAreAtLeafPeriods_.reset();
     columns_.clear();
     calculated_.clear();
 }
@@ -160,29 +162,35 @@ const std::vector<ValueColumn>& Dispatcher::columnsOf(std::size_t measure) {
     return place->second;
 }
 
-Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
+// Everything but the column. Nothing: no row lies at all of the coordinates.
+std::optional<RowQuery> Dispatcher::rowsOf(const CellRequest& request) const {
     const MeasureEntry& measure = measureOf(request);
-    const bool ownRows = rollupOf(measure) == RollupKind::None;
-    Parts parts;
-    parts.fill(Number::absent(State::Missing));
-
     RowQuery query;
-    query.ownRows = ownRows;
+    query.ownRows = rollupOf(measure) == RollupKind::None;
     const bool special = std::ranges::any_of(request.coordinates, &Coordinate::isSpecial);
     if (cube_.partitions.size() == 1) {
         query.partition = cube_.partitions[0].number;
     } else if (needsDetails(measure) || stored_.isMasked()) {
         query.partition = RowQuery::AllDetails;
-    } else if (!(ownRows && special)) {  // such rows are kept in partition 0
+    } else if (!(query.ownRows && special)) {  // such rows are kept in partition 0
         const auto partition = partitionOf(request.coordinates);
-        if (!partition) return parts;
+        if (!partition) return std::nullopt;
         query.partition = *partition;
     }
     for (const Coordinate& one : request.coordinates)
         // All rows hang below the root.
-        if (ownRows || one.id() != cube_.dimensions[one.dimension].root) query.categories.push_back(one.id());
+        if (query.ownRows || one.id() != cube_.dimensions[one.dimension].root) query.categories.push_back(one.id());
     std::ranges::sort(query.categories);
+    return query;
+}
 
+Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
+    const MeasureEntry& measure = measureOf(request);
+    Parts parts;
+    parts.fill(Number::absent(State::Missing));
+    auto rows = rowsOf(request);
+    if (!rows) return parts;
+    RowQuery& query = *rows;
     const auto& columns = columnsOf(request.measure);
     for (std::size_t i = 0; i < columns.size() && i < parts.size(); ++i) {
         query.column = columns[i].owner;

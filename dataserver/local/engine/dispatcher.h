@@ -12,6 +12,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <vector>
@@ -65,7 +66,11 @@ class Dispatcher {
     Result<Number> evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands, bool zeroed);
 
     // Along time.
-    Result<std::vector<Coordinate>> leafPeriods(const CellRequest& request, std::size_t time);
+    using Periods = std::shared_ptr<const std::vector<Coordinate>>;
+    Result<Periods> leafPeriods(const CellRequest& request, std::size_t time);
+    Result<std::vector<Coordinate>> findLeafPeriods(const std::vector<Coordinate>& all);
+    Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t time, std::size_t periods);
+    Result<bool> rowsAreAtLeafPeriods(std::size_t time);
     Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<bool> replacePeriod(CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<std::uint32_t> periodOfGroup(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
@@ -86,6 +91,7 @@ class Dispatcher {
     Result<Number> ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched);
 
     // Stored rows.
+    std::optional<RowQuery> rowsOf(const CellRequest& request) const;
     Result<Parts> fromRows(const CellRequest& request);
     void addParts(const MeasureRecord& measure, Parts& total, const Parts& more) const;
 
@@ -97,6 +103,8 @@ class Dispatcher {
     std::map<std::vector<std::uint32_t>, Number> calculated_;
     std::unordered_map<std::uint32_t, qmds::Program> programs_;
     std::unordered_map<std::size_t, std::vector<ValueColumn>> columns_;
+    std::map<std::vector<std::uint32_t>, Periods> leafPeriods_;  // by the coordinates above them
+    std::optional<bool> rowsAreAtLeafPeriods_;
     qmds::Evaluator evaluator_;
 };
 

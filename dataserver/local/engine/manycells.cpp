@@ -9,6 +9,12 @@ namespace local {
 using qmds::Number;
 using qmds::State;
 
+namespace {
+
+constexpr std::size_t MostWanted = 200'000;  // totals to be found in one go
+
+}  // namespace
+
 ManyCells::ManyCells(CubeConnection& cube, std::function<bool()> goesOn)
     : cube_(cube), all_(cellsOf(cube)), goesOn_(std::move(goesOn)), plainMeasures_(cube.measures.size(), -1) {
     if (!goesOn_) goesOn_ = [] { return true; };
@@ -124,15 +130,27 @@ Result<> ManyCells::computePlain(std::span<QmdsValue> values) {
     return {};
 }
 
-// Finds out what the cells need of stored rows, and gets it in one go.
-Result<> ManyCells::prepareOthers(std::span<const std::uint32_t> cells) {
-    std::vector<RowQuery> wanted;
-    for (const std::uint32_t cell : cells) {
-        auto request = all_.request(idsOf(cell));
-        if (request) (void)all_.dispatcher().collect(*request, wanted);
-        if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
+// Finds out what the cells need of stored rows and gets it in one go, then computes them one by one. Cells that need
+// much come in several lots.
+Result<> ManyCells::computeOthers(std::span<const std::uint32_t> cells, std::span<QmdsValue> values) {
+    while (!cells.empty()) {
+        std::vector<RowQuery> wanted;
+        std::size_t lot = 0;
+        for (; lot < cells.size() && wanted.size() < MostWanted; ++lot) {
+            auto request = all_.request(idsOf(cells[lot]));
+            if (request) (void)all_.dispatcher().collect(*request, wanted);
+            if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
+        }
+        LOCAL_TRY(prefetch(cube_, all_.stored(), wanted, goesOn_));
+        for (const std::uint32_t cell : cells.first(lot)) {
+            if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
+            auto value = all_.value(idsOf(cell), false);
+            values[cell] = value ? *value : QmdsValue::absent(State::Error);
+        }
+        all_.stored().trim();
+        cells = cells.subspan(lot);
     }
-    return prefetch(cube_, all_.stored(), wanted, goesOn_);
+    return {};
 }
 
 Result<> ManyCells::compute(std::span<QmdsValue> values) {
@@ -153,13 +171,7 @@ Result<> ManyCells::compute(std::span<QmdsValue> values) {
     for (std::size_t cell = 0; cell < size(); ++cell)
         if (!addPlain(cell)) others.push_back(static_cast<std::uint32_t>(cell));
     LOCAL_TRY(computePlain(values));
-    LOCAL_TRY(prepareOthers(others));
-    for (const std::uint32_t cell : others) {
-        if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
-        auto value = all_.value(idsOf(cell), false);
-        values[cell] = value ? *value : QmdsValue::absent(State::Error);
-    }
-    return {};
+    return computeOthers(others, values);
 }
 
 }  // namespace local

@@ -63,7 +63,7 @@ class ManyCells {
     bool addPlain(std::size_t cell);
     Plain& groupOf(std::size_t measure, std::uint16_t partition);
     Result<> computePlain(std::span<QmdsValue> values);
-    Result<> prepareOthers(std::span<const std::uint32_t> cells);
+    Result<> computeOthers(std::span<const std::uint32_t> cells, std::span<QmdsValue> values);
 
     CubeConnection& cube_;
     Cells& all_;

@@ -29,23 +29,30 @@ Number weigh(const Number& value, const Number& weight) {
 }  // namespace
 
 // The periods without others below them, each once, that lie at or below all coordinates of the time dimension.
-Result<std::vector<Coordinate>> Dispatcher::leafPeriods(const CellRequest& request, std::size_t time) {
-    std::vector<Coordinate> leaves;
-    std::unordered_set<std::uint32_t> seen;
-    std::vector<std::uint32_t> open;
-    const Coordinate* first = nullptr;
-    std::vector<std::uint32_t> others;
+Result<Dispatcher::Periods> Dispatcher::leafPeriods(const CellRequest& request, std::size_t time) {
+    std::vector<Coordinate> asked;
+    std::vector<std::uint32_t> ids;
     for (const Coordinate& one : request.coordinates) {
         if (one.dimension != time) continue;
-        if (first) {
-            others.push_back(one.id());
-            continue;
-        }
-        first = &one;
-        auto members = one.isGroup ? membersOf(one) : std::vector{one.id()};
-        if (!members) return failed(members);
-        open.assign(members->rbegin(), members->rend());
+        asked.push_back(one);
+        ids.push_back(one.id());
     }
+    Periods& known = leafPeriods_[ids];
+    if (!known) {
+        auto found = findLeafPeriods(asked);
+        if (!found) return failed(found);
+        known = std::make_shared<const std::vector<Coordinate>>(std::move(*found));
+    }
+    return known;
+}
+
+Result<std::vector<Coordinate>> Dispatcher::findLeafPeriods(const std::vector<Coordinate>& asked) {
+    std::vector<Coordinate> leaves;
+    if (asked.empty()) return leaves;
+    std::unordered_set<std::uint32_t> seen;
+    auto members = asked[0].isGroup ? membersOf(asked[0]) : std::vector{asked[0].id()};
+    if (!members) return failed(members);
+    std::vector<std::uint32_t> open(members->rbegin(), members->rend());
     while (!open.empty()) {
         const std::uint32_t id = open.back();
         open.pop_back();
@@ -60,24 +67,63 @@ Result<std::vector<Coordinate>> Dispatcher::leafPeriods(const CellRequest& reque
             continue;
         }
         bool inAll = true;
-        for (const std::uint32_t other : others) {
-            const auto* group = cube_.state<RollupGroups>().find(other);
-            bool below = false;
-            for (const std::uint32_t member : group ? group->members : std::vector<std::uint32_t>{other}) {
-                auto one = cube_.links.isBelow(member, id);
-                if (!one) return failed(one);
-                below |= *one;
-            }
-            inAll &= below;
+        for (std::size_t i = 1; i < asked.size(); ++i) {
+            auto covered = covers(cube_, asked[i], *period);
+            if (!covered) return failed(covered);
+            inAll &= *covered;
         }
         if (inAll) leaves.push_back(std::move(*period));
     }
     return leaves;
 }
 
+Result<bool> Dispatcher::rowsAreAtLeafPeriods(std::size_t time) {
+    if (rowsAreAtLeafPeriods_) return *rowsAreAtLeafPeriods_;
+    auto categories = stored_.categoriesWithRows(cube_.dimensions[time].id);
+    if (!categories) return failed(categories);
+    for (const std::uint32_t id : *categories) {
+        auto category = cube_.categories.get(id);
+        if (!category) return failed(category);
+        if (category->children != 0) return *(rowsAreAtLeafPeriods_ = false);
+    }
+    return *(rowsAreAtLeafPeriods_ = true);
+}
+
+// The sum of the periods is that of all their rows, so an average needs no look at each. Nothing: it isn't so here.
+Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& request, std::size_t time,
+                                                        std::size_t periods) {
+    const MeasureEntry& measure = measureOf(request);
+    if (measure.rollup != static_cast<std::uint16_t>(RollupKind::Sum) || isCalculatedFromTotals(measure) ||
+        (measure.flags & MissingPeriodsDontCount) || request.currency != 0 || cube_.main.storedAllocations != 0)
+        return std::optional<Number>();
+    auto atLeaves = rowsAreAtLeafPeriods(time);
+    if (!atLeaves) return failed(atLeaves);
+    auto query = rowsOf(request);
+    if (!*atLeaves || !query) return std::optional<Number>();
+    const ValueColumn& column = columnsOf(request.measure).front();
+    query->column = column.owner;
+    if (wanted_) {
+        wanted_->push_back(std::move(*query));
+        return std::optional(Number::absent(State::Missing));
+    }
+    auto total = stored_.total(*query);
+    if (!total) return failed(total);
+    // One period that failed spoils the average, a row that failed may not.
+    if (total->failed != 0) return std::optional<Number>();
+    const Number sum = total->number(Fold::Sum, column.decimals);
+    return std::optional(sum.present() ? qmds::divide(sum, Number::ofInteger(static_cast<std::int64_t>(periods)))
+                                       : sum);
+}
+
 Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto periods = leafPeriods(request, time);
-    if (!periods) return failed(periods);
+    auto leaves = leafPeriods(request, time);
+    if (!leaves) return failed(leaves);
+    const std::vector<Coordinate>& periods = **leaves;
+    if (kind == RollupKind::Average) {
+        auto quick = averageOfRows(request, time, periods.size());
+        if (!quick) return failed(quick);
+        if (*quick) return **quick;
+    }
     const MeasureEntry& measure = measureOf(request);
     CellRequest cell = request;
     std::erase_if(cell.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
@@ -88,7 +134,7 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     if (weight == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight);
     qmds::Summary total(average || weighted ? RollupKind::Sum : kind), weights(RollupKind::Sum);
     std::int64_t counted = 0;
-    for (const Coordinate& period : *periods) {
+    for (const Coordinate& period : periods) {
         cell.coordinates.back() = period;
         auto value = compute(cell, false);
         if (!value) return value;
@@ -141,7 +187,7 @@ Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std:
     auto members = leafPeriods(request, time);
     if (!members) return failed(members);
     const auto isMember = [&](std::uint32_t id) {
-        return std::ranges::find(*members, id, &Coordinate::id) != members->end();
+        return std::ranges::find(**members, id, &Coordinate::id) != (*members)->end();
     };
     if (kind == RollupKind::CurrentPeriod) return isMember(cube_.main.currentPeriod) ? cube_.main.currentPeriod : 0;
     auto root = coordinateOf(cube_, cube_.dimensions[time].root);
@@ -150,9 +196,11 @@ Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std:
     whole.coordinates.push_back(*root);
     auto all = leafPeriods(whole, time);
     if (!all) return failed(all);
-    if (kind == RollupKind::LastPeriod) std::ranges::reverse(*all);
-    const auto found = std::ranges::find_if(*all, isMember, &Coordinate::id);
-    return found == all->end() ? 0 : found->id();
+    std::vector<std::uint32_t> ids;
+    for (const Coordinate& one : **all) ids.push_back(one.id());
+    if (kind == RollupKind::LastPeriod) std::ranges::reverse(ids);
+    const auto found = std::ranges::find_if(ids, isMember);
+    return found == ids.end() ? 0 : *found;
 }
 
 // ---- Display currency
@@ -180,7 +228,7 @@ Result<Dispatcher::Parts> Dispatcher::converted(const CellRequest& request) {
     // Its members may overlap, so each period below is taken once.
     auto periods = leafPeriods(cell, *time);
     if (!periods) return failed(periods);
-    for (const Coordinate& period : *periods) {
+    for (const Coordinate& period : **periods) {
         *asked = period;
         LOCAL_TRY(convertBelow(cell, *time, path, total));
     }

@@ -227,6 +227,20 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
     return count;
 }
 
+Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t dimension) {
+    std::vector<std::uint32_t> categories;
+    for (const PartitionEntry& partition : cube_.partitions)
+        for (const Piece& piece : piecesOf(partition)) {
+            auto owners = columns_.owners(dimension, piece);
+            if (!owners) return failed(owners);
+            for (std::size_t owner = 1; owner < (*owners)->owners(); ++owner)
+                categories.push_back((*owners)->category(owner));
+        }
+    std::ranges::sort(categories);
+    categories.erase(std::ranges::unique(categories).begin(), categories.end());
+    return categories;
+}
+
 void StoredCells::clear() {
     columns_.clear();
     totals_.clear();

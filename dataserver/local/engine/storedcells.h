@@ -41,6 +41,9 @@ class StoredCells {
     // For a category count: `rows` is the number of different categories of the counted level.
     Result<Total> countCategories(const RowQuery& query);
 
+    // The categories of a dimension at which rows are filed.
+    Result<std::vector<std::uint32_t>> categoriesWithRows(std::uint32_t dimension);
+
     // Totals that were worked out elsewhere, or before.
     const Total* find(const RowQuery& query) const;
     void keep(RowQuery query, const Total& total) { totals_.insert_or_assign(std::move(query), total); }

@@ -23,6 +23,8 @@ struct MeasureUnderTest {
     RollupKind rollup;
     std::uint16_t decimals = 0;
     QmdsId weight = 0;
+    RollupKind time = RollupKind::LikeMeasure;
+    bool fails = true;  // some values are errors
 };
 
 class RowsCube {
@@ -50,6 +52,9 @@ class RowsCube {
         {1113, RollupKind::PopulationDeviation, 1},
         {1114, RollupKind::CategoryCount, 0, Level},
         {1115, RollupKind::Sum, 2},
+        {1116, RollupKind::Sum, 0, 0, RollupKind::Average},
+        {1117, RollupKind::Sum, 1, 0, RollupKind::Average, false},
+        {1118, RollupKind::Maximum, 0, 0, RollupKind::Sum, false},
     };
     std::vector<Row> rows;
     std::map<QmdsId, std::set<QmdsId>> parents;  // by main links
@@ -86,8 +91,16 @@ class RowsCube {
             add(build, year, Time, 300);
             for (QmdsId month = year + 1; month < year + 5; ++month) add(build, month, Time, year);
         }
-        for (const MeasureUnderTest& measure : measures)
-            build.measure(measure.id, measure.rollup, measure.decimals, measure.weight, qmds::FlagMissing);
+        for (const MeasureUnderTest& measure : measures) {
+            const QmdsMeasure record{measure.id,
+                                     qmds::FlagMissing,
+                                     measure.decimals,
+                                     0,
+                                     static_cast<std::uint16_t>(measure.rollup),
+                                     static_cast<std::uint16_t>(measure.time),
+                                     measure.weight};
+            build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
+        }
 
         for (std::size_t i = 0; i < count; ++i) {
             Row row;
@@ -115,6 +128,34 @@ class RowsCube {
 
     // What the cell of a measure must be; the other ids are one category for each dimension that is named.
     QmdsValue expected(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell) const {
+        return measure.time == RollupKind::LikeMeasure ? ofRows(measure, cell) : ofMonths(measure, cell);
+    }
+
+  private:
+    // The sum or average of what the months have, each for itself.
+    QmdsValue ofMonths(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell) const {
+        QmdsId time = 300;
+        std::vector<QmdsId> month;
+        for (const QmdsId id : cell) (id / 100 == 3 ? time : month.emplace_back()) = id;
+        month.push_back(0);
+        std::int64_t sum = 0, months = 0;
+        State worst = State::Missing;
+        for (const QmdsId year : {310, 320})
+            for (month.back() = year + 1; month.back() < year + 5; ++month.back()) {
+                if (!isBelow(time, month.back())) continue;
+                ++months;
+                const QmdsValue value = ofRows(measure, month);
+                sum += qmds::unpack(value).integer;
+                if (value.state != State::Missing)
+                    worst = worst == State::Missing ? value.state : std::max(worst, value.state);
+            }
+        if (worst != State::Number) return QmdsValue::absent(worst);
+        if (measure.time == RollupKind::Sum) return Totals::integer(sum, measure.decimals);
+        return QmdsValue::float64(static_cast<double>(sum) / std::pow(10.0, measure.decimals) /
+                                  static_cast<double>(months));
+    }
+
+    QmdsValue ofRows(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell) const {
         const auto place = static_cast<std::size_t>(&measure - measures.data());
         std::vector<const Row*> selected;
         for (const Row& row : rows)
@@ -137,14 +178,13 @@ class RowsCube {
         return totals.result(measure, measure.weight ? 2 : 0);
     }
 
-  private:
     void add(CubeBuild& build, QmdsId id, QmdsId dimension, QmdsId parent, std::uint32_t flags = 0, QmdsId level = 0) {
         build.category(id, dimension, parent, flags, level);
         parents[id].insert(parent);
     }
 
     static QmdsValue valueFor(const MeasureUnderTest& measure, std::mt19937& random) {
-        const bool plain = measure.rollup <= RollupKind::Maximum;
+        const bool plain = measure.rollup <= RollupKind::Maximum && measure.fails;
         switch (random() % 40) {
             case 0:
             case 1:
