@@ -76,8 +76,7 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
         spec.arrayStartMonth = QueryTimeArrayStartMonth(query);
     }
     for (Ref<Column> column; (column = QueryNextColumn(query, column));)
-        if (!ColumnExpVal(column))
-            spec.columns.push_back({ColumnOffset(column), ColumnSourceSize(column), ColumnScale(column)});
+        if (!ColumnExpVal(column)) spec.columns.push_back({ColumnOffset(column), ColumnSourceSize(column)});
     spec.columnsRange = QueryGetColumnsRange(query);
     spec.dataRange = QueryGetDataRange(query);
     return spec;
@@ -112,9 +111,12 @@ MessageId CloseDataSource(Ref<Query>) {
 SlotPlace slotOf(Ref<Column> column) {
     if (!column) return {};
     const std::uint32_t width = ColumnSourceSize(column);
+    // A database's numbers come with their decimals, which the column's scale only repeats.
+    const SourceType kind = QuerySourceType(ColumnQuery(column));
+    const bool hasDecimals = kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
     return {.slot = static_cast<int>(ColumnOffset(column)),
             .width = width,
-            .scale = ColumnInputScale(column) - static_cast<int>(ColumnScale(column)),
+            .scale = ColumnInputScale(column) - (hasDecimals ? 0 : static_cast<int>(ColumnScale(column))),
             .stride = ColumnTimeArrayType(column) > TimeArray::Off ? width : 0,
             .format = ColumnFormat(column)};
 }

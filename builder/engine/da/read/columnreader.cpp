@@ -20,10 +20,6 @@ std::string intervalText(std::int64_t milliseconds) {
     return text;
 }
 
-bool isDatabase(SourceType kind) {
-    return kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
-}
-
 }  // namespace
 
 ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
@@ -31,10 +27,19 @@ ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
       place_(place),
       slot_(place.slot < 0 ? NoSlot : static_cast<std::size_t>(place.slot)),
       fixed_(hasFixedFields(source.spec().kind)) {
-    // A database's numbers come with their decimals; the column's scale only repeats these.
-    if (isDatabase(source.spec().kind))
-        for (const SourceSpec::Column& column : source.spec().columns)
-            if (static_cast<int>(column.offset) == place.slot) place_.scale += static_cast<int>(column.scale);
+    if (!source.calculated() || slot_ < source.sourceSlots()) return;
+    const std::size_t index = slot_ - source.sourceSlots();
+    if (index >= source.calculated()->set.calculatedCount()) return;
+    calculated_ = &source.calculated()->set;
+    calculatedColumn_ = calc::ColumnSet::calculatedColumn(index);
+}
+
+double ColumnReader::calculatedNumber(std::size_t row, unsigned element, Status& status) const {
+    return calculated_->number(calculatedColumn_, resultRow(row, element), place_.scale, status);
+}
+
+std::string_view ColumnReader::calculatedText(std::size_t row, unsigned element, Status& status) const {
+    return buffer_ = calculated_->text(calculatedColumn_, resultRow(row, element), status);
 }
 
 Field ColumnReader::fieldOfFixedRow(std::size_t row, unsigned element) const {
@@ -113,6 +118,7 @@ std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, MessageId
 }
 
 std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, MessageId& error) const {
+    if (isCalculated()) return calculated_->date(calculatedColumn_, resultRow(row, element), place_.scale, status);
     const Field field = this->field(row, element);
     const bool isText = field.kind == FieldKind::Text;
     std::uint32_t date = lastDate_;

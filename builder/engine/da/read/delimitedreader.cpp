@@ -1,6 +1,7 @@
 #include "builder/engine/da/read/delimitedreader.h"
 
 #include <bit>
+#include <utility>
 #if defined(__SSE2__)
 #include <emmintrin.h>
 #endif
@@ -46,6 +47,7 @@ MessageId DelimitedReader::open(const SourceSpec& spec) {
     parser_.emplace(spec.characters, decoder_->separator(spec.separator));
     rowsBefore_ = 0;
     ended_ = false;
+    namesAhead_ = spec.kind == SourceType::DelimitedWithNames;
     return file_.open(spec.path);
 }
 
@@ -56,7 +58,8 @@ MessageId DelimitedReader::close() {
 
 MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
     RowBlock names;
-    const MessageId error = next(names, {.rows = 1, .text = LongestHeading});
+    namesAhead_ = false;
+    const MessageId error = nextRows(names, {.rows = 1, .text = LongestHeading});
     if (names.rows() == 0) return error;
     for (const Field& name : names.lastRow())
         fields.push_back({.name = std::string(name.view()), .offset = static_cast<std::uint32_t>(fields.size())});
@@ -74,6 +77,13 @@ void DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
 }
 
 MessageId DelimitedReader::next(RowBlock& block, RowLimits limits) {
+    if (std::exchange(namesAhead_, false))
+        if (const MessageId error = nextRows(block, {.rows = 1, .text = LongestHeading}); error != MessageId::None)
+            return error;
+    return nextRows(block, limits);
+}
+
+MessageId DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
     block.clear();
     while (!ended_ && block.rows() == 0) {
         std::string_view lines;

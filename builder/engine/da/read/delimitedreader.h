@@ -21,6 +21,7 @@ class DelimitedReader final : public SourceReader {
     MessageId describe(std::vector<FieldDescription>& fields) override;
 
   private:
+    MessageId nextRows(RowBlock& block, RowLimits limits);
     MessageId scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
     void decode(std::span<Field> row, RowBlock& block) const;
 
@@ -28,6 +29,7 @@ class DelimitedReader final : public SourceReader {
     std::optional<LineParser> parser_;
     std::optional<TextDecoder> decoder_;
     std::uint64_t rowsBefore_ = 0;
+    bool namesAhead_ = false;  // the row of names wasn't taken yet
     bool ended_ = true;
 };
 

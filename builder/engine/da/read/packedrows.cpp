@@ -28,18 +28,16 @@ bool isText(FieldKind kind) {
 
 std::string_view textOf(const Field& field, std::array<char, 32>& buffer) {
     if (isText(field.kind)) return field.view();
-    const auto written = field.kind == FieldKind::Real
-                             ? std::to_chars(buffer.begin(), buffer.end(), field.real)
-                             : std::to_chars(buffer.begin(), buffer.end(), field.integer);
+    const auto written = field.kind == FieldKind::Real ? std::to_chars(buffer.begin(), buffer.end(), field.real)
+                                                       : std::to_chars(buffer.begin(), buffer.end(), field.integer);
     return {buffer.data(), written.ptr};
 }
 
 bool fieldFrom(std::string_view text, FieldKind kind, Field& field) {
     field = Field::of(text, kind);
     if (isText(kind)) return true;
-    const auto [stop, failure] = kind == FieldKind::Real
-                                     ? std::from_chars(text.begin(), text.end(), field.real)
-                                     : std::from_chars(text.begin(), text.end(), field.integer);
+    const auto [stop, failure] = kind == FieldKind::Real ? std::from_chars(text.begin(), text.end(), field.real)
+                                                         : std::from_chars(text.begin(), text.end(), field.integer);
     return failure == std::errc{} && stop == text.end();
 }
 

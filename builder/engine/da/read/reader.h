@@ -43,7 +43,6 @@ struct SourceSpec {
     struct Column {
         std::uint32_t offset = 0;
         std::uint32_t width = 0;
-        unsigned scale = 0;
     };
     std::vector<Column> columns{};
 
@@ -77,6 +76,8 @@ struct RowLimits {
     std::uint32_t text = LongestText;  // longer ones are cut, and end in a zero for those who want it
 };
 
+struct CalculatedColumns;
+
 class SourceReader {
   public:
     virtual ~SourceReader() = default;
@@ -90,6 +91,11 @@ class SourceReader {
     // What the source tells of its fields; to be asked before the first row. Text files tell it in their first row,
     // which is then taken.
     virtual MessageId describe(std::vector<FieldDescription>&) { return MessageId::None; }
+
+    // A reader in another process computes there: it takes the calculated columns over once the source is open, and
+    // hands in their values for each block. False: whoever reads computes them.
+    virtual bool takeOver(CalculatedColumns&) { return false; }
+    virtual MessageId results(CalculatedColumns&) { return MessageId::None; }
 };
 
 using ReaderMaker = std::function<std::unique_ptr<SourceReader>()>;

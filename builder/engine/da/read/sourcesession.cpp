@@ -1,25 +1,93 @@
 #include "builder/engine/da/read/sourcesession.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace engine {
 
-MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
+namespace {
+
+// The inputs of calculated columns, as the rows of a block have them.
+class BlockInputs final : public calc::RowSource {
+  public:
+    BlockInputs(const SourceSession& source, const std::vector<SlotPlace>& places)
+        : elements_(source.spec().arraySize) {
+        columns_.reserve(places.size());
+        for (const SlotPlace& place : places) columns_.emplace_back(source, place);
+    }
+
+    void read(std::uint16_t input, std::size_t first, std::span<double> numbers, std::span<Status> states) override {
+        readEach(first, numbers, states,
+                 [&column = columns_[input]](std::size_t row, unsigned element, Status& status) {
+                     return column.number(row, element, status);
+                 });
+    }
+    void read(std::uint16_t input, std::size_t first, std::span<calc::Date> dates, std::span<Status> states) override {
+        readEach(first, dates, states, [&column = columns_[input]](std::size_t row, unsigned element, Status& status) {
+            MessageId error = MessageId::None;
+            const std::uint32_t date = column.date(row, element, status, error);
+            if (error != MessageId::None) status = Status::Error;
+            return static_cast<calc::Date>(date);
+        });
+    }
+    void read(std::uint16_t input, std::size_t first, std::span<std::string_view> texts, std::span<Status> states,
+              calc::Surroundings& memory) override {
+        readEach(first, texts, states, [&](std::size_t row, unsigned element, Status& status) {
+            const std::string_view text = columns_[input].text(row, element, status);
+            return columns_[input].isBrief(text) ? memory.keep(text).value : text;
+        });
+    }
+
+  private:
+    template <class T, class Read>
+    void readEach(std::size_t first, std::span<T> values, std::span<Status> states, Read&& read) const {
+        std::size_t row = first / elements_;
+        auto element = static_cast<unsigned>(first % elements_);
+        for (std::size_t i = 0; i < values.size(); ++i) {
+            values[i] = read(row, element, states[i]);
+            if (++element == elements_) {
+                element = 0;
+                ++row;
+            }
+        }
+    }
+
+    std::vector<ColumnReader> columns_;
+    unsigned elements_;
+};
+
+}  // namespace
+
+MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader,
+                              std::optional<CalculatedColumns> calculated) {
     close();
     spec_ = std::move(spec);
     decoder_.emplace(spec_.characters);
     calc::SetNumberSeparators(spec_.thousands, spec_.decimalPoint);
     error_ = MessageId::None;
     ended_ = rowReady_ = false;
+    watcher_ = std::exchange(nextWatcher_, {});
+    sourceSlots_ = 0;
+    for (const SourceSpec::Column& column : spec_.columns) sourceSlots_ = std::max(sourceSlots_, column.offset + 1);
 
     reader_ = std::move(reader);
-    MessageId error = reader_->open(spec_);
-    if (error == MessageId::None && spec_.kind == SourceType::DelimitedWithNames)
-        error = reader_->next(block_, {.rows = 1, .text = LongestHeading});
-    block_.clear();
-    watcher_ = std::exchange(nextWatcher_, {});
-    if (error != MessageId::None) close();
-    return error;
+    const MessageId error = reader_->open(spec_);
+    if (error != MessageId::None) {
+        close();
+        return error;
+    }
+    calculated_ = std::move(calculated);
+    calculatedByReader_ = calculated_ && reader_->takeOver(*calculated_);
+    return MessageId::None;
+}
+
+// The calculated columns of the block.
+MessageId SourceSession::calculate() {
+    if (!calculated_ || ended_) return MessageId::None;
+    if (calculatedByReader_) return reader_->results(*calculated_);
+    BlockInputs inputs(*this, calculated_->inputs);
+    calculated_->set.compute(inputs, block_.rows() * spec_.arraySize);
+    return MessageId::None;
 }
 
 MessageId SourceSession::close() {
@@ -28,6 +96,7 @@ MessageId SourceSession::close() {
     reader_.reset();
     block_.clear();
     watcher_ = {};
+    calculated_.reset();
     return error;
 }
 
@@ -38,6 +107,10 @@ MessageId SourceSession::nextBlock(RowLimits limits) {
     }
     error_ = reader_->next(block_, limits);
     ended_ = error_ != MessageId::None || block_.rows() == 0;
+    if (error_ = error_ == MessageId::None ? calculate() : error_; error_ != MessageId::None) {
+        block_.clear();
+        ended_ = true;
+    }
     if (watcher_ && !ended_) watcher_(*this);
     return error_;
 }

@@ -11,9 +11,9 @@
 
 #include <optional>
 
+#include "builder/engine/da/read/columnplaces.h"
 #include "builder/engine/da/read/reader.h"
 #include "builder/engine/da/read/textdecoder.h"
-#include "builder/engine/expr/calc/values.h"
 
 namespace engine {
 
@@ -23,8 +23,9 @@ class SourceSession {
   public:
     ~SourceSession() { close(); }
 
-    // A source that was open is closed first. Passes over the row of names when there is one.
-    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader);
+    // A source that was open is closed first. The slots of calculated columns follow those of the source's own.
+    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader,
+                   std::optional<CalculatedColumns> calculated = {});
     MessageId close();
     bool isOpen() const { return reader_ != nullptr; }
     const SourceSpec& spec() const { return spec_; }
@@ -47,7 +48,13 @@ class SourceSession {
     std::uint32_t dateOfElement(std::uint32_t date, unsigned element) const;
     const TextDecoder& decoder() const { return *decoder_; }
 
+    // The first slot behind those of the source, for calculated columns.
+    std::uint32_t sourceSlots() const { return sourceSlots_; }
+    const std::optional<CalculatedColumns>& calculated() const { return calculated_; }
+
   private:
+    MessageId calculate();
+
     SourceSpec spec_;
     std::unique_ptr<SourceReader> reader_;
     std::optional<TextDecoder> decoder_;
@@ -57,15 +64,9 @@ class SourceSession {
     bool rowReady_ = false, ended_ = false;
     MessageId error_ = MessageId::None;
     Watcher nextWatcher_, watcher_;
-};
-
-// Where a value stands in a row, and how it is read.
-struct SlotPlace {
-    int slot = -1;             // below 0: no column, all its values are null
-    std::uint32_t width = 0;   // in rows with fixed places
-    int scale = 0;             // numbers are multiplied by 10 to this power
-    std::uint32_t stride = 0;  // above 0: one of a time array, that many places from the next
-    DateInput format = DateInput::Predefined;
+    std::uint32_t sourceSlots_ = 0;
+    std::optional<CalculatedColumns> calculated_;
+    bool calculatedByReader_ = false;
 };
 
 // A column resolved once for all rows of an open source. A value that can't be read is 0 with a status.
@@ -74,7 +75,7 @@ class ColumnReader {
     ColumnReader(const SourceSession& source, SlotPlace place);
 
     double number(std::size_t row, unsigned element, Status& status) const {
-        return numberOf(field(row, element), status);
+        return isCalculated() ? calculatedNumber(row, element, status) : numberOf(field(row, element), status);
     }
     // A whole number; what lies outside the limits is an error.
     std::int64_t integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
@@ -83,6 +84,7 @@ class ColumnReader {
     std::uint32_t date(std::size_t row, unsigned element, Status& status, MessageId& error) const;
     // Good until the next value is read or the block changes. An empty text is null.
     std::string_view text(std::size_t row, unsigned element, Status& status) const {
+        if (isCalculated()) return calculatedText(row, element, status);
         const Field found = field(row, element);
         const std::string_view text = found.kind == FieldKind::Text && !fixed_ ? found.view() : textOf(found);
         status = text.empty() ? Status::Null : Status::Ok;
@@ -90,6 +92,10 @@ class ColumnReader {
     }
     // Whether blanks were cut from the text's end.
     bool trimmed(std::size_t row, unsigned element) const { return field(row, element).trimmed; }
+
+    bool isCalculated() const { return calculated_ != nullptr; }
+    // Whether a text that this reader gave lasts only until the next one.
+    bool isBrief(std::string_view text) const { return text.data() == buffer_.data(); }
 
     // The same for the source's current row.
     double number(Status& status) const { return number(source_.row(), source_.element(), status); }
@@ -106,12 +112,17 @@ class ColumnReader {
     Field fieldOfFixedRow(std::size_t row, unsigned element) const;
     double numberOf(const Field& field, Status& status) const;
     std::string_view textOf(const Field& field) const;
+    double calculatedNumber(std::size_t row, unsigned element, Status& status) const;
+    std::string_view calculatedText(std::size_t row, unsigned element, Status& status) const;
+    std::size_t resultRow(std::size_t row, unsigned element) const { return row * source_.spec().arraySize + element; }
     std::uint32_t dateOf(const Field& field, Status& status, MessageId& error) const;
 
     const SourceSession& source_;
     SlotPlace place_;
     std::size_t slot_;  // behind all fields when there is no column
     bool fixed_;
+    const calc::ColumnSet* calculated_ = nullptr;
+    std::uint16_t calculatedColumn_ = 0;
     mutable std::string buffer_;
 
     // Neighbours often have the same date, so the last text is remembered with what it means.
