@@ -3,6 +3,7 @@
 #include <limits>
 #include <utility>
 
+#include "builder/engine/da/processreader.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "platform/text/text.h"
@@ -76,16 +77,22 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
         spec.arrayStartMonth = QueryTimeArrayStartMonth(query);
     }
     for (Ref<Column> column; (column = QueryNextColumn(query, column));)
-        if (!ColumnExpVal(column)) spec.columns.push_back({ColumnOffset(column), ColumnSourceSize(column)});
+        if (!ColumnExpVal(column)) {
+            spec.columns.push_back({ColumnOffset(column), ColumnSourceSize(column)});
+            spec.slots = std::max(spec.slots, ColumnOffset(column) + 1);
+        }
     spec.columnsRange = QueryGetColumnsRange(query);
     spec.dataRange = QueryGetDataRange(query);
     return spec;
 }
 
-MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes, RecordRows rows) {
+MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
     openSource().close();
     const SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
+    if (processes == Processes::AsQuerySays && SourceMultiProcess(query) && ProcessReader::serves(spec.kind) &&
+        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
+        return MessageId::None;
     return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
 }
 

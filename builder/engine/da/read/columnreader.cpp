@@ -27,8 +27,8 @@ ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
       place_(place),
       slot_(place.slot < 0 ? NoSlot : static_cast<std::size_t>(place.slot)),
       fixed_(hasFixedFields(source.spec().kind)) {
-    if (!source.calculated() || slot_ < source.sourceSlots()) return;
-    const std::size_t index = slot_ - source.sourceSlots();
+    if (!source.calculated() || slot_ < source.spec().slots) return;
+    const std::size_t index = slot_ - source.spec().slots;
     if (index >= source.calculated()->set.calculatedCount()) return;
     calculated_ = &source.calculated()->set;
     calculatedColumn_ = calc::ColumnSet::calculatedColumn(index);

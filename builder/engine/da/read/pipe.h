@@ -15,8 +15,10 @@
 // Numbers are little-endian. A pipe that is broken is an error, never a signal.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <span>
 #include <string>
 #include <string_view>
@@ -62,6 +64,9 @@ enum class LoomDAStatus : std::int32_t {
     InvalidRecord,
     PipeWriteFailed,
 };
+
+// Kinds of a defined column's values.
+inline constexpr std::uint8_t NumberValue = 2, TextValue = 3, DateValue = 4;
 
 // The first part of every request; each command uses some of it. Texts end in a zero.
 struct LoomDARequest {

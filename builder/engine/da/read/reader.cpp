@@ -26,6 +26,29 @@ std::map<SourceType, ReaderMaker>& makers() {
 
 }  // namespace
 
+FieldKind fieldKind(SqlType type) {
+    switch (type) {
+        case SqlType::SmallInt:
+        case SqlType::Integer:
+        case SqlType::BigInt:
+            return FieldKind::Integer;
+        case SqlType::Decimal:
+            return FieldKind::Decimal;
+        case SqlType::Real:
+        case SqlType::Float:
+            return FieldKind::Real;
+        case SqlType::Date:
+        case SqlType::Timestamp:
+            return FieldKind::Date;
+        case SqlType::Time:
+            return FieldKind::Time;
+        case SqlType::Interval:
+            return FieldKind::Interval;
+        default:
+            return FieldKind::Text;
+    }
+}
+
 ReaderRow::ReaderRow(std::initializer_list<SourceType> kinds, ReaderMaker maker) {
     for (const SourceType kind : kinds) makers()[kind] = maker;
 }

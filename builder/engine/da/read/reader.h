@@ -45,6 +45,7 @@ struct SourceSpec {
         std::uint32_t width = 0;
     };
     std::vector<Column> columns{};
+    std::uint32_t slots = 0;  // of these columns; calculated ones follow
 
     // Spreadsheets: the ranges of names and data.
     std::string columnsRange{}, dataRange{};
@@ -59,6 +60,25 @@ struct SourceSpec {
     std::string userName{}, userClasses{};  // for SQL that asks for them
 };
 
+// What a database says that a column holds.
+enum class SqlType : std::uint8_t {
+    None,
+    Char,
+    VarChar,
+    LongText,
+    SmallInt,
+    Integer,
+    Decimal,
+    Real,
+    Float,
+    BigInt = 11,
+    Date,
+    Time,
+    Timestamp,
+    Interval,
+};
+FieldKind fieldKind(SqlType type);  // of its values in rows
+
 // What a source tells of one of its fields.
 struct FieldDescription {
     std::string name{};
@@ -69,6 +89,8 @@ struct FieldDescription {
     DataClass dataClass = DataClass::Default;
     int inputScale = 0;  // numbers are multiplied by 10 to this power
     unsigned scale = 0;  // decimals that the source itself has
+    SqlType sqlType = SqlType::None;
+    bool nullable = true;
 };
 
 struct RowLimits {

@@ -58,8 +58,7 @@ class BlockInputs final : public calc::RowSource {
 
 }  // namespace
 
-MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader,
-                              std::optional<CalculatedColumns> calculated) {
+MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
     close();
     spec_ = std::move(spec);
     decoder_.emplace(spec_.characters);
@@ -67,22 +66,20 @@ MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> rea
     error_ = MessageId::None;
     ended_ = rowReady_ = false;
     watcher_ = std::exchange(nextWatcher_, {});
-    sourceSlots_ = 0;
-    for (const SourceSpec::Column& column : spec_.columns) sourceSlots_ = std::max(sourceSlots_, column.offset + 1);
 
     reader_ = std::move(reader);
     const MessageId error = reader_->open(spec_);
-    if (error != MessageId::None) {
-        close();
-        return error;
-    }
-    calculated_ = std::move(calculated);
-    calculatedByReader_ = calculated_ && reader_->takeOver(*calculated_);
-    return MessageId::None;
+    if (error != MessageId::None) close();
+    return error;
+}
+
+void SourceSession::calculate(CalculatedColumns columns) {
+    calculated_ = std::move(columns);
+    calculatedByReader_ = reader_->takeOver(*calculated_);
 }
 
 // The calculated columns of the block.
-MessageId SourceSession::calculate() {
+MessageId SourceSession::computeBlock() {
     if (!calculated_ || ended_) return MessageId::None;
     if (calculatedByReader_) return reader_->results(*calculated_);
     BlockInputs inputs(*this, calculated_->inputs);
@@ -107,7 +104,7 @@ MessageId SourceSession::nextBlock(RowLimits limits) {
     }
     error_ = reader_->next(block_, limits);
     ended_ = error_ != MessageId::None || block_.rows() == 0;
-    if (error_ = error_ == MessageId::None ? calculate() : error_; error_ != MessageId::None) {
+    if (error_ = error_ == MessageId::None ? computeBlock() : error_; error_ != MessageId::None) {
         block_.clear();
         ended_ = true;
     }

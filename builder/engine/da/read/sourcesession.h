@@ -23,9 +23,10 @@ class SourceSession {
   public:
     ~SourceSession() { close(); }
 
-    // A source that was open is closed first. The slots of calculated columns follow those of the source's own.
-    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader,
-                   std::optional<CalculatedColumns> calculated = {});
+    // A source that was open is closed first.
+    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader);
+    // Calculated columns of the open source, before its first row. Their slots follow those of the source's own.
+    void calculate(CalculatedColumns columns);
     MessageId close();
     bool isOpen() const { return reader_ != nullptr; }
     const SourceSpec& spec() const { return spec_; }
@@ -48,12 +49,10 @@ class SourceSession {
     std::uint32_t dateOfElement(std::uint32_t date, unsigned element) const;
     const TextDecoder& decoder() const { return *decoder_; }
 
-    // The first slot behind those of the source, for calculated columns.
-    std::uint32_t sourceSlots() const { return sourceSlots_; }
     const std::optional<CalculatedColumns>& calculated() const { return calculated_; }
 
   private:
-    MessageId calculate();
+    MessageId computeBlock();
 
     SourceSpec spec_;
     std::unique_ptr<SourceReader> reader_;
@@ -64,7 +63,6 @@ class SourceSession {
     bool rowReady_ = false, ended_ = false;
     MessageId error_ = MessageId::None;
     Watcher nextWatcher_, watcher_;
-    std::uint32_t sourceSlots_ = 0;
     std::optional<CalculatedColumns> calculated_;
     bool calculatedByReader_ = false;
 };
