@@ -1,19 +1,19 @@
 #include "builder/engine/da/processreader.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <spawn.h>
-#include <sys/pidfd.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
 #include <clocale>
+#include <csignal>
 
 #include "builder/engine/da/read/columnlist.h"
 #include "builder/engine/da/read/packedrows.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
+#include "builder/engine/session/message.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 
@@ -76,16 +76,6 @@ pid_t spawn(const std::string& program, const TwoPipes& pipes) {
     return process;
 }
 
-// Waits for a process whose pipes are closed; one that doesn't end by itself is ended.
-void waitForEnd(pid_t process) {
-    const int handle = pidfd_open(process, 0);
-    pollfd ends{handle, POLLIN, 0};
-    if (handle < 0 || poll(&ends, 1, PatienceMilliseconds) <= 0) kill(process, SIGKILL);
-    if (handle >= 0) ::close(handle);
-    while (waitpid(process, nullptr, 0) < 0 && errno == EINTR) {
-    }
-}
-
 }  // namespace
 
 bool ProcessReader::serves(SourceType kind) {
@@ -95,7 +85,8 @@ bool ProcessReader::serves(SourceType kind) {
 // ---- Requests
 
 MessageId ProcessReader::brokenPipe(MessageId message) {
-    language::Message_SetSubstitutionParameters(pipe_ ? pipe_->failure() : std::string());
+    const bool hasReason = pipe_ && !pipe_->failure().empty();
+    language::Message_SetSubstitutionParameters(hasReason ? pipe_->failure() : Message_errno_Text(ECHILD));
     return message;
 }
 
@@ -356,9 +347,13 @@ MessageId ProcessReader::close() {
 }
 
 void ProcessReader::terminate() {
-    pipe_.reset();
     calculates_ = false;
-    if (process_ > 0) waitForEnd(std::exchange(process_, -1));
+    if (process_ < 0) return;
+    if (!pipe_ || !pipe_->closeAndWait(PatienceMilliseconds)) kill(process_, SIGKILL);
+    pipe_.reset();
+    while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
+    }
+    process_ = -1;
 }
 
 }  // namespace engine

@@ -1,5 +1,6 @@
 #include "builder/engine/da/read/pipe.h"
 
+#include <poll.h>
 #include <pthread.h>
 #include <unistd.h>
 
@@ -44,6 +45,14 @@ void Pipe::close() {
         if (*end >= 0) ::close(std::exchange(*end, -1));
 }
 
+bool Pipe::closeAndWait(int milliseconds) {
+    if (output_ >= 0) ::close(std::exchange(output_, -1));
+    char passed[4096];
+    for (pollfd waiting{input_, POLLIN, 0}; poll(&waiting, 1, milliseconds) > 0;)
+        if (::read(input_, passed, sizeof passed) <= 0) return true;
+    return false;
+}
+
 bool Pipe::write(std::string_view bytes) {
     const WithoutPipeSignal quiet;
     while (!bytes.empty()) {
@@ -76,7 +85,7 @@ std::size_t Pipe::fill(char* to, std::size_t size) {
         if (count > 0) {
             filled += static_cast<std::size_t>(count);
         } else if (count == 0 || errno != EINTR) {
-            failure_ = std::strerror(count == 0 ? ECHILD : errno);
+            if (count < 0) failure_ = std::strerror(errno);
             break;
         }
     }

@@ -140,8 +140,11 @@ class Pipe {
     bool readMessage(Bytes& part) { return read(part) == Part::Data && read(rest_) == Part::End; }
 
     int input() const { return input_; }
-    const std::string& failure() const { return failure_; }  // the system's reason
+    const std::string& failure() const { return failure_; }  // the system's reason; none when the other side is gone
     void close();
+    // Says that nothing more will come, and passes over what still comes until the other side has closed, too. False
+    // when it is silent for longer than that.
+    bool closeAndWait(int milliseconds);
 
   private:
     bool write(std::string_view bytes);

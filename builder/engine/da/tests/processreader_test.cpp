@@ -1,0 +1,138 @@
+#include "builder/engine/da/processreader.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include "builder/engine/da/tests/sales.h"
+#include "builder/engine/expr/calc/dates.h"
+
+namespace engine {
+namespace {
+
+using calc::Program;
+using calc::ValueType;
+using enum calc::TokenCode;
+
+constexpr int Records = 5 * RowsOfBlock + 7;  // a message from the engine is due in between
+
+// Day, name and the values of four quarters.
+std::string quarters(int records) {
+    std::string text = "Day,Name,Q1,Q2,Q3,Q4\n";
+    for (int i = 0; i < records; ++i) {
+        const std::string number = std::to_string(i);
+        text += "31/01/1999,\"no. " + number + "  \"," + (i % 100 == 3 ? "x" : number) + ",2,," + number + "\n";
+    }
+    return text;
+}
+
+SourceSpec quartersSpec(const std::string& path) {
+    return {.kind = SourceType::DelimitedWithNames,
+            .path = path,
+            .arraySize = 4,
+            .arrayStartMonth = 4,
+            .columns = {{.offset = 0}, {.offset = 1}, {.offset = 2}},
+            .slots = 6};
+}
+
+// The value doubled, the name as it is, and the day.
+CalculatedColumns calculatedColumns() {
+    CalculatedColumns columns{calc::ColumnSet(calc::today()), {}};
+    const std::uint16_t value = columns.set.addInput(ValueType::Number), name = columns.set.addInput(ValueType::Text),
+                        day = columns.set.addInput(ValueType::Date);
+    columns.inputs = {{.slot = 2, .stride = 1}, {.slot = 1}, {.slot = 0, .format = DateInput::Dmy}};
+    columns.set.setProgram(
+        columns.set.addCalculated("Double", ValueType::Number),
+        *Program::make({{Item, ValueType::Number, value}, {Item, ValueType::Number, value}, {Plus, ValueType::Number}},
+                       {}));
+    columns.set.setProgram(columns.set.addCalculated("Name", ValueType::Text),
+                           *Program::make({{Item, ValueType::Text, name}}, {}));
+    columns.set.setProgram(columns.set.addCalculated("Day", ValueType::Date),
+                           *Program::make({{Item, ValueType::Date, day}}, {}));
+    EXPECT_EQ(columns.set.prepare(), MessageId::None);
+    return columns;
+}
+
+struct Contents {
+    std::string rows;
+    MessageId error = MessageId::None;
+};
+
+Contents readAll(SourceSession& source) {
+    const ColumnReader value(source, {.slot = 2, .stride = 1}), doubled(source, {.slot = 6}), name(source, {.slot = 7}),
+        day(source, {.slot = 8});
+    Contents contents;
+    Status status{};
+    MessageId wrong = MessageId::None;
+    for (bool newRecord; source.nextRow(newRecord, contents.error);) {
+        contents.rows += newRecord ? "\n" : ";";
+        contents.rows += value.text(status);
+        contents.rows += " " + std::to_string(doubled.number(status)) + " " + std::to_string(static_cast<int>(status));
+        contents.rows.append(" ").append(name.text(status));
+        contents.rows += " " + std::to_string(day.date(status, wrong));
+    }
+    return contents;
+}
+
+TEST(ProcessReader, GivesWhatTheEngineReads) {
+    const Sales sales(quarters(Records), {});
+    SourceSession here, there;
+    ASSERT_EQ(here.open(quartersSpec(sales.path), makeReader(SourceType::DelimitedWithNames)), MessageId::None);
+    here.calculate(calculatedColumns());
+    ASSERT_EQ(there.open(quartersSpec(sales.path), std::make_unique<ProcessReader>()), MessageId::None);
+    there.calculate(calculatedColumns());
+    const Contents expected = readAll(here), found = readAll(there);
+    EXPECT_EQ(found.error, MessageId::None);
+    EXPECT_THAT(expected.rows, testing::StartsWith("\n0 0.000000 0 no. 0 19990428;2 4.000000 0 no. 0 19990728; "));
+    EXPECT_TRUE(found.rows == expected.rows);
+    EXPECT_EQ(there.close(), MessageId::None);
+}
+
+TEST(ProcessReader, CanBeClosedAtAnyTime) {
+    const Sales sales(quarters(3 * Records), {});
+    for (const int blocks : {0, 1, 4, 6, 100}) {
+        ProcessReader reader;
+        RowBlock block;
+        ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
+        const pid_t process = reader.process();
+        for (int i = 0; i < blocks; ++i) ASSERT_EQ(reader.next(block, {}), MessageId::None);
+        EXPECT_EQ(reader.close(), MessageId::None) << blocks;
+        EXPECT_EQ(kill(process, 0), -1);
+    }
+}
+
+TEST(ProcessReader, TellsWhenItsProcessDies) {
+    const Sales sales(quarters(3 * Records), {});
+    ProcessReader reader;
+    RowBlock block;
+    ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
+    ASSERT_EQ(reader.next(block, {}), MessageId::None);
+    kill(reader.process(), SIGKILL);
+    MessageId error = MessageId::None;
+    for (int i = 0; i < 20 && error == MessageId::None; ++i) error = reader.next(block, {});
+    EXPECT_EQ(error, MessageId::PipeReadFailed);
+    EXPECT_THAT(language::Message_SubstituteParameters(error).text, testing::HasSubstr("No child processes"));
+    EXPECT_EQ(reader.next(block, {}), MessageId::None);
+    EXPECT_EQ(block.rows(), 0u);
+}
+
+TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {
+    const std::string bad(LongestRow + 10, ',');
+    const Sales sales("a,b\nc,d\n" + bad + "\n", {});
+    QuerySettings settings = querySettings(sales.query);
+    settings.multiProcess = true;
+    ASSERT_EQ(QueryOk(sales.query, settings), MessageId::None);
+    bool newRecord;
+    MessageId error;
+    ASSERT_EQ(OpenDataSource("", sales.query, Processes::AsQuerySays), MessageId::None);
+    EXPECT_TRUE(dynamic_cast<ProcessReader*>(&openSource().reader()));
+    EXPECT_FALSE(GetSourceRow(sales.query, newRecord, error));
+    EXPECT_EQ(error, MessageId::DaServerReadFailed);
+    CloseDataSource(sales.query);
+
+    EXPECT_EQ(OpenDataSource(sales.model.file("missing"), sales.query, Processes::AsQuerySays),
+              MessageId::CannotOpenFile);
+}
+
+}  // namespace
+}  // namespace engine
