@@ -73,7 +73,6 @@ MessageId AssociationDelete(Ref<Association> association, bool recheck) {
     if (const auto& remove = familyOf(owner).removeAssociation; owner && remove) remove(owner, association);
     if (ofLevel) ObjectNoteUpdate(association, UpdateAction::Delete);
     UniqueRemoveAssociation(association->owner, association);
-    bindAssociation(association, true);
     deleteObject(association);
     return recheck && ofLevel ? checkOwner(owner) : MessageId::None;
 }

@@ -32,16 +32,9 @@ ValueKind valueKindOf(DataClass dataClass) {
     }
 }
 
-// Its name, the one it would take, and whether it may.
-MessageId refuseRange(MessageId message, int lowest, int highest) {
-    language::Message_SetSubstitutionParameters(lowest, highest);
-    return message;
-}
-
+// "@" parts a name from an id where expressions name objects.
 MessageId checkCharacters(MessageId message, const std::string& name) {
-    if (name.find('@') == std::string::npos) return MessageId::None;
-    language::Message_SetSubstitutionParameters(name, "@");
-    return message;
+    return name.find('@') == std::string::npos ? MessageId::None : refuse(message, name, "@");
 }
 
 // A new name is one that nobody refers to; the user may give up the references to the old one.
@@ -56,10 +49,7 @@ MessageId checkName(Ref<Column> column, std::string_view text) {
     if (const MessageId error = checkCharacters(MessageId::ColumnNameHasCharacter, name); error != MessageId::None)
         return error;
     const Ref<Column> other = QueryFindColumnByName(column->query, name);
-    if (other && other != column) {
-        language::Message_SetSubstitutionParameters(name);
-        return MessageId::ColumnNameTaken;
-    }
+    if (other && other != column) return refuse(MessageId::ColumnNameTaken, name);
     return checkRename(column, name);
 }
 
@@ -77,10 +67,10 @@ bool formatSuffices(DateInput format, DateDetail detail) {
 }
 
 MessageId checkNumbers(const ColumnSettings& settings) {
-    if (settings.scale > LargestScale) return refuseRange(MessageId::ScaleOutOfRange, 0, LargestScale);
+    if (settings.scale > LargestScale) return refuse(MessageId::ScaleOutOfRange, 0, LargestScale);
     if (settings.decimals > LargestDecimals) return MessageId::DecimalsOutOfRange;
     if (settings.inputScale < -LargestScale || settings.inputScale > LargestScale)
-        return refuseRange(MessageId::InputScaleOutOfRange, -LargestScale, LargestScale);
+        return refuse(MessageId::InputScaleOutOfRange, -LargestScale, LargestScale);
     if (!formatSuffices(settings.dateInput, settings.dateDetail)) return MessageId::DateFormatInconsistent;
     return MessageId::None;
 }

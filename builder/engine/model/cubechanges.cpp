@@ -17,12 +17,6 @@ Ref<Application> root() {
     return session().application;
 }
 
-template <class... Parameters>
-MessageId refuse(MessageId message, Parameters... parameters) {
-    language::Message_SetSubstitutionParameters(parameters...);
-    return message;
-}
-
 std::string cleanName(std::string_view text) {
     return ReplaceDoublequotes(NormalizeName(text));
 }
@@ -252,7 +246,7 @@ MessageId CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
 }
 
 MessageId CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
-    const MessageId error = allOrNothing([&] {
+    return storeSettings([&] {
         if (const MessageId error = CubyUpdate(cube, settings); error != MessageId::None) return error;
         if (cube->category != settings.category) {
             cubesByCategory.remove(cube);
@@ -267,8 +261,6 @@ MessageId CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
         }
         return MessageId::None;
     });
-    if (error != MessageId::None) session().backOut = true;
-    return error;
 }
 
 MessageId CubeOk(Ref<Cube> cube, CubeSettings settings) {

@@ -14,12 +14,6 @@ Ref<Application> root() {
     return session().application;
 }
 
-template <class... Parameters>
-MessageId refuse(MessageId message, Parameters... parameters) {
-    language::Message_SetSubstitutionParameters(parameters...);
-    return message;
-}
-
 Ref<View> viewOf(Ref<CubeGroup> group, Ref<Dimension> dimension) {
     return SubsetView(group->scope, dimension);
 }
@@ -250,9 +244,7 @@ MessageId BorgVerify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     return guarded([&] { return verify(group, settings); });
 }
 MessageId BorgUpdate(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
-    const MessageId error = allOrNothing([&] { return update(group, settings); });
-    if (error != MessageId::None) session().backOut = true;
-    return error;
+    return storeSettings([&] { return update(group, settings); });
 }
 MessageId BorgOk(Ref<CubeGroup> group, CubeGroupSettings settings) {
     const MessageId error = BorgVerify(group, settings);

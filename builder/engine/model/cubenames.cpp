@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "builder/engine/model/cubeedit.h"
+#include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
 #include "platform/text/text.h"
@@ -68,11 +69,6 @@ std::string nameOf(Ref<CubeDefinition> cube) {
     return single ? cubeEffectiveName(single) : CubyGetName(cube);
 }
 
-MessageId refuseFile(std::string_view name) {
-    language::Message_SetSubstitutionParameters(std::string(name));
-    return MessageId::CubeFileNameTaken;
-}
-
 // The path of the group that a cube's file lies below; empty for a cube on its own.
 std::string groupPath(Ref<CubeDefinition> cube, std::string_view groupPart) {
     const Ref<Cube> member = as<Cube>(cube);
@@ -100,7 +96,7 @@ bool isLocalContainer(std::string_view container) {
 
 MessageId setResultFile(Ref<CubeDefinition> cube, std::string_view name) {
     if (cube->resultFileName.view() == name) return MessageId::None;
-    if (isTaken(cube, std::string(name))) return refuseFile(name);
+    if (isTaken(cube, std::string(name))) return refuse(MessageId::CubeFileNameTaken, std::string(name));
     cubesByFile.remove(cube);
     setTag(edit(cube).resultFileName, name);
     setTag(edit(cube).file, stemOf(name));
@@ -121,7 +117,7 @@ MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube,
     if (!parts.specifiedName.empty()) {
         result += parts.specifiedName;
         while (result.ends_with(' ')) result.pop_back();
-        return isTaken(cube, result) ? refuseFile(parts.specifiedName) : MessageId::None;
+        return isTaken(cube, result) ? refuse(MessageId::CubeFileNameTaken, parts.specifiedName) : MessageId::None;
     }
     std::string name = legalFileName(parts.cubeName.empty() ? nameOf(cube) : parts.cubeName);
     if (name.empty()) name = language::LoadStringT(MessageId::DefaultCubeName);
@@ -129,7 +125,7 @@ MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube,
     result = base;
     for (std::uint32_t number = 1; isTaken(cube, result); ++number) {
         const std::string suffix = std::to_string(number);
-        if (suffix.size() > 8) return refuseFile(name);
+        if (suffix.size() > 8) return refuse(MessageId::CubeFileNameTaken, std::string(name));
         result = TagShorten(base, LongestMade - suffix.size()) + suffix;
     }
     return MessageId::None;

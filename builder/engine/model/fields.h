@@ -30,6 +30,13 @@ void moveTo(const List<Head, Member>& list, Ref<std::type_identity_t<Head>> owne
     addAt(list, owner, member, position);
 }
 
+// Stores settings whole or not at all; after a failure the host is to back out.
+inline MessageId storeSettings(const std::function<MessageId()>& operation) {
+    const MessageId error = allOrNothing(operation);
+    if (error != MessageId::None) session().backOut = true;
+    return error;
+}
+
 inline void repaint(std::initializer_list<VisualKind> kinds, Paint paint = Paint::StructureChanged) {
     for (const VisualKind kind : kinds) ChangeScope::repaint(kind, paint);
 }

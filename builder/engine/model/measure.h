@@ -187,7 +187,7 @@ struct MeasureSettings {
     std::string name, label;
     std::string format;  // none: made from the decimals
     std::string shortName;
-    Ref<Calculation> calculation;
+    Ref<Calculation> calculation;  // belongs to the measure once Update has stored it
     Rollup rollup = Rollup::Default;
     TimeRollup timeRollup = TimeRollup::Default;
     DuplicatesRollup duplicatesRollup = DuplicatesRollup::Default;

@@ -24,12 +24,6 @@ std::string cleanName(std::string_view text) {
     return ReplaceDoublequotes(NormalizeName(text));
 }
 
-template <class... Parameters>
-MessageId refuse(MessageId message, Parameters... parameters) {
-    language::Message_SetSubstitutionParameters(parameters...);
-    return message;
-}
-
 // The first other measure for which a test holds.
 template <class Matches>
 Ref<Measure> findOther(Ref<Measure> measure, Matches matches) {
@@ -164,7 +158,7 @@ MessageId builtCubesMayChange(const Check& check) {
         {measure->decimals != check.to.decimals, MessageId::MayInvalidateMeasureDecimals},
         {measure->rollup != check.to.rollup, MessageId::MayInvalidateMeasureRollup},
         {measure->weight != check.weight, MessageId::MayInvalidateMeasureWeight},
-        {measure->timing != check.to.timing, MessageId::MayInvalidateMeasureTiming},
+        {check.to.calculation && measure->timing != check.to.timing, MessageId::MayInvalidateMeasureTiming},
         {measure->countedLevel != check.to.countedLevel, MessageId::MayInvalidateMeasureCountLevel},
         {measure->timeRollup != check.to.timeRollup, MessageId::MayInvalidateMeasureTimeRollup},
     };
@@ -477,9 +471,7 @@ MessageId MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings) {
 }
 
 MessageId MeasureUpdate(Ref<Measure> measure, const MeasureSettings& settings) {
-    const MessageId error = allOrNothing([&] { return update(measure, settings); });
-    if (error != MessageId::None) session().backOut = true;
-    return error;
+    return storeSettings([&] { return update(measure, settings); });
 }
 
 MessageId MeasureOk(Ref<Measure> measure, const MeasureSettings& settings) {

@@ -8,6 +8,7 @@
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/model/sourceedit.h"
+#include "builder/engine/session/message.h"
 
 namespace engine {
 namespace {
@@ -118,10 +119,8 @@ MessageId checkSources(Ref<Measure> measure) {
     const std::vector<Ref<Query>> queries = queriesOf(measure);
     for (std::size_t i = 1; i < queries.size(); ++i)
         for (Ref<Dimension> dimension : modelDimensions.of(session().application)) {
-            if (lowestLevel(dimension, {queries[0]}) != lowestLevel(dimension, {queries[i]})) {
-                language::Message_SetSubstitutionParameters(measure->name.str());
-                return MessageId::MeasureSourcesDifferInLevels;
-            }
+            if (lowestLevel(dimension, {queries[0]}) != lowestLevel(dimension, {queries[i]}))
+                return refuse(MessageId::MeasureSourcesDifferInLevels, measure->name.str());
             if (!dimension->time) continue;
             const auto columnIn = [measure](Ref<Query> query) {
                 return SourceFindElementByAssociation(
@@ -129,8 +128,7 @@ MessageId checkSources(Ref<Measure> measure) {
             };
             const Ref<Column> column = columnIn(queries[i]);
             if (ColumnDateLevel(columnIn(queries[0])) == ColumnDateLevel(column)) continue;
-            language::Message_SetSubstitutionParameters(measure->name.str(), ColumnGetName(column));
-            return MessageId::MeasureSourcesDifferInDetail;
+            return refuse(MessageId::MeasureSourcesDifferInDetail, measure->name.str(), ColumnGetName(column));
         }
     return MessageId::None;
 }

@@ -4,7 +4,7 @@
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/application.h"
-#include "builder/engine/model/association.h"
+#include "builder/engine/model/columnname.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/family.h"
 #include "platform/text/text.h"
@@ -182,6 +182,7 @@ void markSideData(ObjectId object) {
 }
 
 void deleteObject(Ref<Object> object) {
+    if (object->type == ObjectType::Association) bindAssociation(as<Association>(object), true);
     const Ref<Category> category = as<Category>(object);
     if (category && !category->flags.hasSideData) {
         objectsById.remove(object);

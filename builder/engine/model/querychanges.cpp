@@ -203,9 +203,7 @@ MessageId QueryVerify(Ref<Query> query, QuerySettings& settings) {
 }
 
 MessageId QueryUpdate(Ref<Query> query, const QuerySettings& settings) {
-    const MessageId error = allOrNothing([&] { return update(query, settings); });
-    if (error != MessageId::None) session().backOut = true;
-    return error;
+    return storeSettings([&] { return update(query, settings); });
 }
 
 MessageId QueryOk(Ref<Query> query, QuerySettings settings) {
@@ -296,7 +294,6 @@ bool QueryCheckNewPath(Ref<Query> query, std::string_view path, SourceType type)
 
 void QueryChangeAllDataSource(Ref<Query> query, std::string_view oldClientPath, std::string_view newClientPath,
                               std::string_view oldServerPath, std::string_view newServerPath) {
-    const ChangeScope scope;
     bool agreed = false;
     if (moveOthers(query, oldClientPath, newClientPath, QueryGetClientPath, QuerySetClientPath, agreed))
         moveOthers(query, oldServerPath, newServerPath, QueryGetServerPath, QuerySetServerPath, agreed);

@@ -16,6 +16,13 @@ Answer Message_PutMessage(MessageId id, Ref<Object> about = {}, Answer standard 
 // Asks a question that can be answered with yes or no, or with OK or cancel. Without anybody to ask it is a yes.
 bool userAgrees(MessageId question, Ref<Object> about = {});
 
+// A message as the answer of an operation, with its parameters.
+template <class... Parameters>
+MessageId refuse(MessageId message, Parameters... parameters) {
+    language::Message_SetSubstitutionParameters(parameters...);
+    return message;
+}
+
 // The text that the language library has for an error number of the system.
 std::string Message_errno_Text(int error);
 

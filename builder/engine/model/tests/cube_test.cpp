@@ -195,6 +195,91 @@ TEST_F(CubeTest, MembersFollowTheirGroup) {
     EXPECT_TRUE(CubyServer(east));
 }
 
+TEST_F(CubeTest, GroupsHaveTheirRules) {
+    const Ref<CubeGroup> group = makeGroup("Regions");
+    const Ref<Dimension> years = makeDimension("Years", {"Year"});
+    const auto changed = [group](const std::function<void(CubeGroupSettings&)>& change) {
+        CubeGroupSettings settings = cubeGroupSettings(group);
+        change(settings);
+        return BorgOk(group, settings);
+    };
+    const auto partitioned = [](CubeGroupSettings& g) { g.timePartitioned = true; };
+    EXPECT_EQ(changed([](CubeGroupSettings& g) { g.groupLevel = {}; }), MessageId::GroupLevelNeeded);
+    EXPECT_EQ(changed([](CubeGroupSettings& g) { g.optimize = Optimize::DirectCreate; }),
+              MessageId::OptimizationInvalid);
+    EXPECT_EQ(changed(partitioned), MessageId::PartitionedNeedsOneTimeDimension);
+    DimensionSettings time = dimensionSettings(years);
+    time.time = true;
+    ASSERT_EQ(DimensionOk(years, time), MessageId::None);
+    EXPECT_EQ(changed(partitioned), MessageId::PartitionedNeedsTimeDimension);
+
+    const Ref<Category> path = DrillCreate(0, places->root);
+    const Ref<Level> other = addLevel(places, "District", path);
+    model.host.answer(MessageId::MakeAlternatePathPrimary, {Answer::No});
+    EXPECT_EQ(changed([other](CubeGroupSettings& g) { g.groupLevel = other; }), MessageId::Cancelled);
+    EXPECT_EQ(members(group), "East West ");
+
+    const Ref<UserClass> guests = createObject<UserClass>(ObjectType::UserClass, 0, "Guests");
+    edit(guests).scope = makeSubset(guests);
+    const Ref<View> omitted = DimensionFindViewByIndex(places, 1);
+    SubsetSetView(guests->scope, omitted);
+    CubyAddUser(group, guests);
+    EXPECT_EQ(BorgCheckUserView({}), MessageId::None);  // of partitioned groups only
+    edit(group).timePartitioned = true;
+    EXPECT_EQ(BorgCheckUserView({}), MessageId::MainDimensionOmittedByUser);
+    EXPECT_EQ(BorgCheckUserViewOmit(places, guests), MessageId::CannotOmitMainDimension);
+    EXPECT_EQ(BorgCheckView(group), MessageId::None);
+    SubsetSetView(CubyScope(group), omitted);
+    EXPECT_EQ(BorgCheckView(group), MessageId::MainDimensionNeeded);
+}
+
+TEST_F(CubeTest, CountsNeedTheirDimension) {
+    places = makeDimension("Places", {"Region"});
+    ASSERT_EQ(LevelSetUnique(level(places, "Region"), true), MessageId::None);
+    MeasureSettings counts;
+    counts.rollup = Rollup::CategoryCount;
+    counts.countedLevel = level(places, "Region");
+    const Ref<Measure> measure = makeMeasure("Regions", {}, counts);
+    const Ref<Cube> cube = makeCube("Sales");
+    EXPECT_EQ(CubyCheckCountMeasureDimension(cube, true), MessageId::None);
+    SubsetSetView(CubyScope(cube), DimensionFindViewByIndex(places, 1));
+    EXPECT_EQ(CubyCheckCountMeasureDimension(cube, true), MessageId::CountLevelOmittedFromCube);
+    EXPECT_EQ(CubyCheckCountMeasureDimension(cube, false), MessageId::None);
+    EXPECT_TRUE(model.host.saw(MessageId::CountMeasureExcludedFromCube));
+    EXPECT_EQ(SubsetMeasureInclude(CubyScope(cube), measure), MeasureInclusion::No);
+}
+
+TEST_F(CubeTest, ChangesAskWhileACubeIsIncremental) {
+    const Ref<Measure> measure = makeMeasure("Revenue");
+    const Ref<Cube> cube = makeCube("Sales");
+    ASSERT_EQ(changed(cube,
+                      [](CubeSettings& c) {
+                          c.incrementalUpdate = true;
+                          c.status = CubeStatus::Ok;
+                      }),
+              MessageId::None);
+    EXPECT_EQ(CubyCanModifySubset(cube), MessageId::IncrementalCubeScopeFixed);
+    const struct {
+        void (*change)(MeasureSettings&);
+        MessageId question;
+    } Cases[] = {
+        {[](MeasureSettings& m) { m.name = "Turnover"; }, MessageId::MayInvalidateRenameMeasure},
+        {[](MeasureSettings& m) { m.decimals = 2; }, MessageId::MayInvalidateMeasureDecimals},
+        {[](MeasureSettings& m) { m.rollup = Rollup::Maximum; }, MessageId::MayInvalidateMeasureRollup},
+        {[](MeasureSettings& m) { m.timeRollup = TimeRollup::Last; }, MessageId::MayInvalidateMeasureTimeRollup},
+    };
+    for (const auto& c : Cases) {
+        model.host.answer(c.question, {Answer::No});
+        MeasureSettings settings = measureSettings(measure);
+        c.change(settings);
+        EXPECT_EQ(MeasureOk(measure, settings), MessageId::Cancelled);
+        EXPECT_TRUE(model.host.saw(c.question));
+    }
+    model.host.answer(MessageId::MayInvalidateDeleteMeasure, {Answer::No});
+    EXPECT_EQ(MeasureDelete(measure), MessageId::Cancelled);
+    EXPECT_EQ(MeasureGetName(measure), "Revenue");
+}
+
 TEST_F(CubeTest, AGroupsStatusIsTheWorstOfItsMembers) {
     const Ref<CubeGroup> group = makeGroup("Regions");
     EXPECT_EQ(BorgVirtualCubeGetStatus({}), CubeStatus::New);

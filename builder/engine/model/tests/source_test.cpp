@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/model/dynarray.h"
 #include "builder/engine/model/tests/testsource.h"
 
@@ -129,6 +130,21 @@ TEST_F(SourceTest, AColumnThatOthersNeedAsksBeforeItGoes) {
     EXPECT_EQ(QueryDelete(query), MessageId::None);
     EXPECT_FALSE(QueryNextQuery({}));
     EXPECT_EQ(ApplicationQueryCount(), 0u);
+}
+
+TEST_F(SourceTest, ColumnsAreFreeWhenThoseThatNamedThemAreGone) {
+    const Ref<Query> query = makeQuery("Sales", {"Region", "City", "Revenue"});
+    const Ref<Dimension> places = makeDimension("Places", {"Region", "City"});
+    const Ref<Measure> revenue = makeMeasure("Revenue", "Revenue");
+    EXPECT_NE(ColumnIsReferenced(QueryFindColumnByName(query, "City")), MessageId::None);
+    EXPECT_TRUE(ColumnIsUsedByMeasure(QueryFindColumnByName(query, "Revenue")));
+    ASSERT_EQ(LevelDelete(level(places, "City")), MessageId::None);
+    ASSERT_EQ(DimensionDelete(places), MessageId::None);
+    ASSERT_EQ(MeasureDelete(revenue), MessageId::None);
+    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
+        EXPECT_EQ(ColumnIsReferenced(column), MessageId::None) << ColumnGetName(column);
+    EXPECT_EQ(QueryDelete(query), MessageId::None);
+    EXPECT_TRUE(model.host.shown.empty());
 }
 
 TEST_F(SourceTest, FixedRecordsWithLineEndsAreToldToTheUser) {
