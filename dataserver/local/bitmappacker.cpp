@@ -111,13 +111,18 @@ struct Shape {
     unsigned denseBytes() const { return last - first + 1; }
 };
 
-// A lower bound of the bits that both coded forms take: each code has its one and its low bits.
+// The least that the codes of `count` values with this total can take, so that hopeless forms aren't tried. Each has
+// its one and its low bits; of the total, the low bits hold no more than all of them set.
+unsigned leastBits(unsigned total, unsigned count) {
+    const unsigned parameter = parameterFor(total, count);
+    const unsigned low = count * ((1u << parameter) - 1);
+    return count * (parameter + 1) + (total > low ? (total - low) >> parameter : 0);
+}
 unsigned sparseBits(const Shape& shape) {
-    return shape.count * (parameterFor(shape.zeros(), shape.count) + 1);
+    return leastBits(shape.zeros(), shape.count);
 }
 unsigned clusteredBits(const Shape& shape) {
-    return shape.runs *
-           (parameterFor(shape.zeros(), shape.runs) + parameterFor(shape.count - shape.runs, shape.runs) + 2);
+    return leastBits(shape.zeros(), shape.runs) + leastBits(shape.count - shape.runs, shape.runs);
 }
 
 void putCount(std::uint8_t* out, unsigned count) {
