@@ -1,10 +1,12 @@
 #include "dataserver/local/build/insertion.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "dataserver/cubestore/storageops.h"
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
+#include "dataserver/util/configuration.h"
 
 namespace local {
 namespace {
@@ -26,6 +28,12 @@ Result<> load(const CubeFile& file, std::span<cubestore::StorageRecord> records,
                            Location::Bitmap);
 }
 
+bool wantsSmallCounts() {
+    const auto setting = qmds::iniFile().get(qmds::DataServerSection, "UseSmallCategoryCount");
+    return (setting && (setting->starts_with('y') || setting->starts_with('Y'))) ||
+           std::getenv("ENV_USE_SMALL_CATEGORY_COUNT");
+}
+
 }  // namespace
 
 bool holdsRows(CubeConnection& cube) {
@@ -45,7 +53,12 @@ Result<> Insertion::begin(Way way) {
     numbers_.resize(categories_.size());
     row_.resize(plan_.columns().size());
     if (cube_.partitions.empty()) cube_.partitions.append({});
-    cube_.main.content |= Content::CategoryCountIds;
+    if (!holdsRows(cube_)) {
+        cube_.main.content &= ~std::uint32_t{Content::CategoryCountIds};
+        const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
+        if (std::ranges::any_of(plan_.columns(), isCounted) && !wantsSmallCounts())
+            cube_.main.content |= Content::CategoryCountIds;
+    }
     writeAt_ = RowBuffer::bestRows(numbers_.size(), row_.size());
     way_ = way;
     return {};
@@ -60,8 +73,10 @@ Result<> Insertion::number(const std::uint32_t* categories) {
     return {};
 }
 
-// Columns of counted categories hold ids of the counted level, which the measure names as its weight.
+// Columns of counted categories hold ids of the counted level, which the measure names as its weight. When the cube has
+// no such ids, readers find the categories by their rows.
 Result<> Insertion::countCategories() {
+    if (!(cube_.main.content & Content::CategoryCountIds)) return {};
     for (std::size_t column = 0; column < row_.size(); ++column) {
         if (plan_.columns()[column].stored != Stored::CountedCategory || !row_[column].present()) continue;
         const MeasureEntry& measure = cube_.measures[plan_.measureOf(column)];

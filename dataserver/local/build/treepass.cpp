@@ -28,6 +28,9 @@ void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
             cube.pending |= Pending::PrepareConversion;
     }
     if (Insertion* insertion = cube.findState<Insertion>()) insertion->treeChanged();
+    // Ids that rows hold may be those of other categories now.
+    if ((cube.main.content & Content::CategoryCountIds) && holdsRows(cube))
+        cube.main.content &= ~std::uint32_t{Content::CategoryCountIds};
 }
 
 Result<std::vector<CategoryRecord>> categoriesOf(CubeConnection& cube, const DimensionEntry& dimension) {

@@ -309,6 +309,19 @@ TEST(Build, StoresWhatOtherRollupsNeed) {
     EXPECT_EQ(cells.value(Any, {1020}), 0);
     EXPECT_EQ(cells.value(Any, {102}), 1);
     EXPECT_EQ(cells.value(Scaled, {AllProducts}), 11000);
+
+    // The rows know their lines by id; when products move, the lines are counted by their rows.
+    const auto countLines = [&] {
+        const QmdsId cell[] = {AllProducts, Lines, 0};
+        QmdsValue value;
+        build.done(qmdsmvQuery(build.driver(), build.connection(), cell, &value));
+        return qmds::unpack(value).toDouble();
+    };
+    EXPECT_EQ(countLines(), 2);
+    Tree parents{{1021, 102}};
+    move(build, parents, 1021, 101);
+    build.commit();
+    EXPECT_EQ(countLines(), 1);
 }
 
 // Rows from before a measure have missing values, also in the block that old and new rows share.
