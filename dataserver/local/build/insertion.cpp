@@ -42,6 +42,7 @@ bool holdsRows(CubeConnection& cube) {
 }
 
 Result<> Insertion::begin(Way way) {
+    if (broken_) return tl::unexpected(*broken_);
     if (way_ == way) return {};
     if (way_ != Way::None) return fail(Error::InsertionMixed, Location::InsertData);
     auto plan = MeasurePlan::make(cube_);
@@ -204,7 +205,14 @@ Result<> Insertion::writeWholeBlocks() {
     return {};
 }
 
+// Rows that leave the buffer and don't arrive are lost: then the build can only be rolled back.
 Result<> Insertion::write(Target& target, bool all) {
+    auto written = writeRows(target, all);
+    if (!written) broken_ = written.error();
+    return written;
+}
+
+Result<> Insertion::writeRows(Target& target, bool all) {
     const std::size_t before = target.rows.rows();
     if (before == 0) return {};
     PartitionEntry& partition = cube_.partitions[target.partition];
@@ -294,7 +302,9 @@ Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partit
 Result<> Insertion::endLoad() {
     const auto end = [&](const CubeFile& file) -> Result<> {
         if (loading_.erase(&file) == 0) return {};
-        return local::load(file, {}, cube_.context.workFolder, cubestore::LoadPhase::End);
+        auto ended = local::load(file, {}, cube_.context.workFolder, cubestore::LoadPhase::End);
+        if (!ended) broken_ = ended.error();
+        return ended;
     };
     LOCAL_TRY(end(cube_.file));
     for (const CubeFile& file : cube_.partitionFiles) LOCAL_TRY(end(file));
@@ -317,12 +327,13 @@ Result<> Insertion::setLevels() {
         if (!category) return failed(category);
         setPartitionLevel(*category, partition.level);
         LOCAL_TRY(cube_.categories.update(*category));
-        local::treeChanged(cube_, category->dimension);
+        walkAtCommit(cube_, category->dimension);
     }
     return {};
 }
 
 Result<> Insertion::finish() {
+    if (broken_) return tl::unexpected(*broken_);
     if (way_ == Way::Single)
         for (RowCategories& categories : categories_)
             for (std::uint32_t number = 0; number < categories.ids().size(); ++number) {

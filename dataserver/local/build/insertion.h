@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -66,6 +67,7 @@ class Insertion {
     Result<Target*> target(std::uint32_t head, std::uint16_t level);
     Result<> append(Target& target);
     Result<> write(Target& target, bool all);
+    Result<> writeRows(Target& target, bool all);
     Result<> writeWholeBlocks();
     Result<> addStored(PackedBlocks& blocks);
     Result<> load(std::vector<PackedBlocks>& blocks, std::uint16_t partition);
@@ -80,6 +82,7 @@ class Insertion {
     std::size_t waiting_ = 0;                  // rows in all of them
     std::size_t writeAt_ = 0;                  // rows at which whole blocks are written
     std::set<const void*> loading_;            // files with a bulk load under way
+    std::optional<Failure> broken_;            // why rows were lost
 
     // Only for rows by partition.
     std::map<std::uint32_t, std::uint16_t> heights_;  // of each partition that came, by head

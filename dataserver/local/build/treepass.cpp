@@ -19,7 +19,7 @@ bool isPlain(const CategoryRecord& category) {
 
 }  // namespace
 
-void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
+void walkAtCommit(CubeConnection& cube, std::uint32_t dimension) {
     cube.pending |= Pending::Dimensions | Pending::Periods | Pending::DrillStructure;
     if (DimensionEntry* entry = cube.dimensions.find(dimension)) {
         entry->state.changed = true;
@@ -27,6 +27,10 @@ void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
         if ((entry->flags & qmds::FlagTimeDimension) && cube.main.storedExchangeRates > 0)
             cube.pending |= Pending::PrepareConversion;
     }
+}
+
+void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
+    walkAtCommit(cube, dimension);
     if (Insertion* insertion = cube.findState<Insertion>()) insertion->treeChanged();
     // Ids that rows hold may be those of other categories now.
     if ((cube.main.content & Content::CategoryCountIds) && holdsRows(cube))

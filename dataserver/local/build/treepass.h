@@ -13,6 +13,8 @@ namespace local {
 
 // To be called whenever categories or links of a dimension change.
 void treeChanged(CubeConnection& cube, std::uint32_t dimension);
+// The next commit walks the dimension.
+void walkAtCommit(CubeConnection& cube, std::uint32_t dimension);
 
 // All that can be reached from the root, special ones too.
 Result<std::vector<CategoryRecord>> categoriesOf(CubeConnection& cube, const DimensionEntry& dimension);

@@ -318,6 +318,9 @@ TEST(Build, StoresWhatOtherRollupsNeed) {
         return qmds::unpack(value).toDouble();
     };
     EXPECT_EQ(countLines(), 2);
+    const QmdsMeasure late{1305, 0, 0, 0, static_cast<std::uint16_t>(RollupKind::CategoryCount), 23, Line};
+    EXPECT_EQ(qmdsmvInsertMeasure(build.driver(), build.connection(), &late), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::CategoryCountRefused);
     Tree parents{{1021, 102}};
     move(build, parents, 1021, 101);
     build.commit();

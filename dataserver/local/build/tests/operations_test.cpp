@@ -181,7 +181,8 @@ TEST(Build, AFullDiskLeavesTheLastCommit) {
         ::setrlimit(RLIMIT_FSIZE, &limit);
         CubeBuild build(CubeBuild::Existing(), *path);
         for (int i = 0; i < 500000; ++i) build.row({i % 13 % 2 ? One : Two}, {QmdsValue::int32(i % 9973 * 7919)});
-        EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+        // Once rows are lost, no later commit may succeed without them.
+        for (int i = 0; i < 3; ++i) EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
     });
     EXPECT_EQ(total(*path), 5);
 }

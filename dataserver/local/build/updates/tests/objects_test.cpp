@@ -434,7 +434,6 @@ TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
         {[&] { return qmdsDeleteCategory(cube_, 900); }, Error::NotFound, Location::Category},
         {[&] { return measure(900, 99, 23); }, Error::InvalidRollup, Location::Measure},
         {[&] { return measure(900, 1, 99); }, Error::InvalidTimeRollup, Location::Measure},
-        {[&] { return measure(900, 17, 23); }, Error::CategoryCountRefused, Location::Measure},
         {[&] { return update(Sales, qmds::RollupKind::Count); }, Error::CategoryCountRefused, Location::Measure},
         {[&] { return qmdsSetMeasureCalculation(cube_, 900, "1"); }, Error::NotFound, Location::Object},
         {[&] { return qmdsSetCategoryCalculation(cube_, Tea, "1"); }, Error::CategoryNotCalculable, Location::Category},
