@@ -4,6 +4,7 @@
 
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
+#include "builder/language/messages.h"
 
 namespace engine {
 namespace {
@@ -12,31 +13,6 @@ Ref<Calculation> calculationOf(Ref<Object> object) {
     if (const Ref<Measure> measure = as<Measure>(object)) return measure->calculation;
     if (const Ref<Column> column = as<Column>(object)) return column->calculation;
     return {};
-}
-
-void removeOwnItem(Ref<Item> item) {
-    if (const Ref<Calculation> inner = as<Calculation>(item)) {
-        CalcRemove(inner);
-    } else if (const Ref<ItemReference> reference = as<ItemReference>(item)) {
-        removeOwnItem(reference->target);
-        drop(reference);
-    }
-}
-
-Ref<Item> cloneOwnItem(Ref<Item> item) {
-    if (const Ref<Calculation> inner = as<Calculation>(item)) return CalcClone(inner);
-    if (const Ref<ItemReference> reference = as<ItemReference>(item))
-        return ItmRefCreate(0, cloneOwnItem(reference->target));
-    return item;
-}
-
-bool sameItem(Ref<Item> a, Ref<Item> b) {
-    if (a == b) return true;
-    if (!a || !b) return false;
-    const Ref<ItemReference> first = as<ItemReference>(a), second = as<ItemReference>(b);
-    if (first && second) return sameItem(first->target, second->target);
-    const Ref<Calculation> inner = as<Calculation>(a), other = as<Calculation>(b);
-    return inner && other && sameCalculation(inner, other);
 }
 
 bool anyItem(Ref<Item> item, const std::function<bool(Ref<Object>)>& visit) {
@@ -66,55 +42,115 @@ Ref<Calculation> CalcClone(Ref<Calculation> calculation) {
     fields.checked = calculation->checked;
     fields.valueKind = calculation->valueKind;
     setText(fields.working, calculation->working.str());
-    if (!calculation->expression) return copy;
-    const Ref<Expression> expression = make<Expression>();
-    fields.expression = expression;
-    setText(edit(expression).text, calculation->expression->text.str());
-    for (Ref<ExpressionToken> token : tokensOf.of(calculation->expression)) {
-        const Ref<ExpressionToken> twin = make<ExpressionToken>();
-        ExpressionToken& to = edit(twin);
-        to.code = token->code;
-        to.kind = token->kind;
-        to.allowedKinds = token->allowedKinds;
-        to.expected = token->expected;
-        to.begin = token->begin;
-        to.end = token->end;
-        setText(to.text, token->text.str());
-        to.item = cloneOwnItem(token->item);
-        tokensOf.addLast(expression, twin);
-    }
+    fields.expression = ExprClone(calculation->expression);
     return copy;
 }
 
 void CalcRemove(Ref<Calculation> calculation) {
     if (!calculation) return;
-    if (const Ref<Expression> expression = calculation->expression) {
-        while (const Ref<ExpressionToken> token = tokensOf.first(expression)) {
-            removeOwnItem(token->item);
-            tokensOf.remove(expression, token);
-            drop(token);
-        }
-        drop(expression);
-    }
+    ExprRemove(calculation->expression);
     drop(calculation);
 }
 
 bool sameCalculation(Ref<Calculation> a, Ref<Calculation> b) {
-    if (a == b) return true;
-    if (!a || !b) return false;
-    Ref<ExpressionToken> first, second;
-    const auto next = [](Ref<Calculation> calculation, Ref<ExpressionToken> token) {
-        return calculation->expression ? tokensOf.next(calculation->expression, token) : Ref<ExpressionToken>();
-    };
-    for (;;) {
-        first = next(a, first);
-        second = next(b, second);
-        if (!first || !second) return !first && !second;
-        if (first->code != second->code || first->text.view() != second->text.view() ||
-            !sameItem(first->item, second->item))
-            return false;
-    }
+    return a == b || (a && b && sameExpression(a->expression, b->expression));
 }
+
+// ---- Tokens
+
+Ref<Expression> CalculationExpression(Ref<Calculation> calculation) {
+    return calculation ? calculation->expression : Ref<Expression>();
+}
+
+Ref<ExpressionToken> CalculationNextToken(Ref<Calculation> calculation, Ref<ExpressionToken> previous) {
+    const Ref<Expression> expression = CalculationExpression(calculation);
+    return expression ? tokensOf.next(expression, previous) : Ref<ExpressionToken>();
+}
+
+Ref<ExpressionToken> CalculationNextObjectToken(Ref<Calculation> calculation, Ref<ExpressionToken> previous) {
+    Ref<ExpressionToken> token = CalculationNextToken(calculation, previous);
+    while (token && token->code != TokenCode::Item) token = CalculationNextToken(calculation, token);
+    return token;
+}
+
+void CalculationAppend(Ref<Calculation> calculation, Ref<ExpressionToken> token) {
+    if (!calculation->expression) edit(calculation).expression = ExprCreate();
+    tokensOf.addLast(calculation->expression, token);
+}
+
+Ref<ExpressionToken> CalculationReplace(Ref<Calculation> calculation, Ref<ExpressionToken> old,
+                                        Ref<ExpressionToken> token) {
+    tokensOf.addAfter(calculation->expression, old, token);
+    tokensOf.remove(calculation->expression, old);
+    ExpTokRemove(old);
+    return token;
+}
+
+// ---- Check and text
+
+ValueKind CalculationCheck(Ref<Calculation> calculation, ObjectType context, ValueKind result) {
+    if (!calculation) return ValueKind::Null;
+    const ValueKind kind = parseComputation(calculation->expression, context, result);
+    if (calculation->valueKind != kind) edit(calculation).valueKind = kind;
+    return kind;
+}
+
+std::string CalculationGetExpressionText(Ref<Calculation> calculation, ObjectType context,
+                                         const PrintSettings& settings) {
+    const Ref<Expression> expression = CalculationExpression(calculation);
+    return expression ? printExpression(expression, context, settings) : std::string();
+}
+
+TokenAt CalculationFindTokenByPos(Ref<Calculation> calculation, std::int32_t position) {
+    Ref<ExpressionToken> token, next = CalculationNextToken(calculation, {});
+    while (next && next->begin < position) {
+        token = next;
+        next = CalculationNextToken(calculation, token);
+    }
+    TokenAt found{.token = token};
+    if (token) {
+        found.begin = token->begin;
+        found.length = token->length;
+    }
+    if (next) {
+        found.expected = next->expected;
+        found.allowed = next->allowedKinds;
+    }
+    return found;
+}
+
+std::string CalculationGetDefaultFormat(Ref<Calculation> calculation) {
+    for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) {
+        switch (token->code) {
+            case TokenCode::Accumulate:
+            case TokenCode::AccumulatePercentOfBase:
+            case TokenCode::Average:
+            case TokenCode::Max:
+            case TokenCode::Min:
+            case TokenCode::Change:
+                return language::LoadStringT(MessageId::FormatPrefixShort);
+            case TokenCode::PercentGrowth:
+                return language::LoadStringT(MessageId::FormatMarkB);
+            case TokenCode::Share:
+                return language::LoadStringT(MessageId::FormatMarkA);
+            default:
+                break;
+        }
+    }
+    return language::LoadStringT(MessageId::FormatPrefixShort);
+}
+
+Ref<ExpressionToken> firstUnknownToCubes(Ref<Calculation> calculation) {
+    for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) {
+        if (!calc::word(token->code).inCubes) return token;
+        Ref<Item> item = token->item;
+        while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
+        if (const Ref<ExpressionToken> inner = firstUnknownToCubes(as<Calculation>(item))) return inner;
+    }
+    return {};
+}
+
+// ---- What it names
 
 bool anyOperand(Ref<Calculation> calculation, const std::function<bool(Ref<Object>)>& visit) {
     if (!calculation || !calculation->expression) return false;

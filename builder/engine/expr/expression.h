@@ -1,15 +1,12 @@
 // Calculations: the token lists of expressions, and the items that bind tokens to objects of the model.
 #pragma once
 
-#include "builder/engine/expr/calc/functions.h"
-#include "builder/engine/model/object.h"
+#include "builder/engine/expr/walk.h"
+#include "builder/engine/model/sourcekinds.h"
 
 namespace engine {
 
 struct Dimension;
-
-using calc::TokenCode;
-using calc::ValueKind;
 
 enum class ItemKind : std::uint8_t { Column, Calculation, Measure, Reference, Category, Level, CategorySet };
 
@@ -40,6 +37,9 @@ Ref<ItemObject> itemOf(Ref<Object> object);
 // Drops it with its object.
 void dropItemOf(ObjectId object);
 
+// What the values of a column are; Null when its class doesn't tell.
+ValueKind valueKindOf(DataClass dataClass);
+
 ItemKind ItemType(Ref<Item> item);
 std::string ItemGetIdent(Ref<Item> item);      // the name behind references
 std::string ItemGetIdentCode(Ref<Item> item);  // a category's code
@@ -53,20 +53,20 @@ Ref<ItemReference> ItmRefCreate(ObjectId id, Ref<Item> target);
 
 // One word of an expression. Owns its text, and its item when that is a calculation or a reference; never an object.
 struct ExpressionToken {
-    std::uint8_t code = 0;
-    ValueKind kind = ValueKind::Null;
-    std::uint16_t allowedKinds = 0;  // mask of the last check
-    std::uint32_t expected = 0;      // likewise
-    Text text;                       // of a literal; numbers with "."
+    TokenCode code = TokenCode::None;
+    ValueKind kind = ValueKind::Null;  // of a literal or object; else as the last check found it
+    std::uint16_t allowedKinds = 0;    // by the last check: which kinds may stand here (a mask),
+    std::uint32_t expected = 0;        // and which words, or what is wrong (Expected)
+    Text text;                         // of a literal; numbers with "."
     Ref<Item> item;
-    std::int32_t begin = 0, end = 0;  // in the printed text
+    std::int32_t begin = 0, length = 0;  // in the typed text
     Links<ExpressionToken> links;
-    ROOT_RECORD(ExpressionToken, code, kind, allowedKinds, expected, text, item, begin, end, links)
+    ROOT_RECORD(ExpressionToken, code, kind, allowedKinds, expected, text, item, begin, length, links)
 };
 
 struct Expression {
     Text text;
-    Ref<ExpressionToken> tokens;  // a complete list ends with code 1
+    Ref<ExpressionToken> tokens;  // a complete list ends with an End token
     ROOT_RECORD(Expression, text, tokens)
 };
 inline constexpr List tokensOf{&Expression::tokens, &ExpressionToken::links};

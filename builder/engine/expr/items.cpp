@@ -1,6 +1,7 @@
 #include <optional>
 
 #include "builder/engine/expr/expression.h"
+#include "builder/engine/model/source.h"
 
 namespace engine {
 namespace {
@@ -10,10 +11,10 @@ struct Kinds {
     ValueKind value;
 };
 
-std::optional<Kinds> kindsOf(ObjectType type) {
-    switch (type) {
+std::optional<Kinds> kindsOf(Ref<Object> object) {
+    switch (object->type) {
         case ObjectType::Column:
-            return Kinds{ItemKind::Column, ValueKind::Null};
+            return Kinds{ItemKind::Column, valueKindOf(as<Column>(object)->dataClass)};
         case ObjectType::Measure:
             return Kinds{ItemKind::Measure, ValueKind::Number};
         case ObjectType::Category:
@@ -35,10 +36,23 @@ Ref<Item> behindReferences(Ref<Item> item) {
 
 }  // namespace
 
+ValueKind valueKindOf(DataClass dataClass) {
+    switch (dataClass) {
+        case DataClass::Quantity:
+            return ValueKind::Number;
+        case DataClass::Date:
+            return ValueKind::Date;
+        case DataClass::Description:
+            return ValueKind::Char;
+        default:
+            return ValueKind::Null;
+    }
+}
+
 Ref<ItemObject> itemOf(Ref<Object> object) {
     if (!object) return {};
     if (const Ref<ItemObject> known = itemObjects.find({0, object->id})) return known;
-    const auto kinds = kindsOf(object->type);
+    const auto kinds = kindsOf(object);
     if (!kinds) return {};
     const Ref<ItemObject> item = make<ItemObject>();
     ItemObject& fields = edit(item);

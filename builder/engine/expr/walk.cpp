@@ -362,6 +362,7 @@ class Walk {
         const std::size_t token = at_;
         const TokenCode start = code();
         if (start == TokenCode::Constant || start == TokenCode::Item) {
+            if (current().missing) kindError(token);
             take();
             return made(start, tokens_[token].kind, token, token, {});
         }

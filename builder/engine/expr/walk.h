@@ -63,6 +63,7 @@ struct PlainToken {
     TokenCode code = TokenCode::None;
     ValueKind kind = ValueKind::Null;  // of a literal or object; the walk adds those of operators and functions
     std::string text{};                // a literal, or the name under which an object is written
+    bool missing = false;              // a reference to an object that is gone
     std::uint32_t expected = 0;        // set by the walk, as is the next
     KindMask allowed = 0;
 };

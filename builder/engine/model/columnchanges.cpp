@@ -19,19 +19,6 @@ constexpr std::uint32_t LargestDecimals = 9;
 const auto WindowsOfColumns = {VisualKind::ColumnList, VisualKind::DimensionMap, VisualKind::DimensionSheet,
                                VisualKind::LevelSheet, VisualKind::MeasureSheet, VisualKind::QueryList};
 
-ValueKind valueKindOf(DataClass dataClass) {
-    switch (dataClass) {
-        case DataClass::Quantity:
-            return ValueKind::Number;
-        case DataClass::Date:
-            return ValueKind::Date;
-        case DataClass::Description:
-            return ValueKind::Char;
-        default:
-            return ValueKind::Null;
-    }
-}
-
 // "@" parts a name from an id where expressions name objects.
 MessageId checkCharacters(MessageId message, const std::string& name) {
     return name.find('@') == std::string::npos ? MessageId::None : refuse(message, name, "@");

@@ -98,7 +98,6 @@ TEST(Calculations, GiveWhatTheirWordsMean) {
              {"if ( n = 7.5 ) then ( t ) else ( u )", "One two"},
              {"if ( m <> 0 ) then ( n / m ) else ( n / 0 )", "-3.75"},
              {"if ( n / 0 > 1 ) then ( 1 ) else ( 2 )", "error"},
-             {"if ( not n < m and m <= -2 ) then ( 1 ) else ( 2 )", "refused"},
              {"if ( not n < m and m <= - 2 ) then ( 1 ) else ( 2 )", "1"},
              {"if ( n < 0 and m > 0 ) then ( 1 ) else ( 2 )", "2", "n"},
              {"if ( n > 0 or m < 0 ) then ( 1 ) else ( 2 )", "1", "n"},

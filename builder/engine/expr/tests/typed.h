@@ -4,7 +4,7 @@
 #include <cctype>
 #include <map>
 
-#include "builder/engine/expr/walk.h"
+#include "builder/engine/expr/calculation.h"
 
 namespace engine::typed {
 
@@ -32,7 +32,8 @@ inline PlainToken tokenOf(std::string_view word) {
     if (std::isdigit(static_cast<unsigned char>(word[0])))
         return {Constant, word.find('-') == word.npos ? ValueKind::Number : ValueKind::Date, std::string(word)};
     if (const auto name = Names.find(word); name != Names.end()) return {Item, name->second, name->first};
-    return {calc::ExprTokenLookup(word)};
+    const TokenCode known = calc::ExprTokenLookup(word);
+    return known == None ? PlainToken{Item, ValueKind::Null, std::string(word)} : PlainToken{known};
 }
 
 inline std::vector<PlainToken> tokens(std::string_view text) {
@@ -55,6 +56,22 @@ inline std::vector<PlainToken> tokens(std::string_view text) {
     }
     tokens.push_back({TokenCode::End});
     return tokens;
+}
+
+// The same as a calculation of the model, with places in the text. `objects` tells what a name stands for.
+inline Ref<Calculation> calculation(std::string_view text,
+                                    const std::function<Ref<Object>(std::string_view)>& objects) {
+    const Ref<Calculation> calculation = CalcCreate(text);
+    std::int32_t begin = 0;
+    for (const PlainToken& plain : tokens(text)) {
+        const Ref<Item> item = plain.code == TokenCode::Item ? Ref<Item>(itemOf(objects(plain.text))) : Ref<Item>();
+        const Ref<ExpressionToken> token =
+            ExpTokCreate(plain.code, plain.kind, item, plain.code == TokenCode::Constant ? plain.text : "");
+        edit(token).begin = begin++;
+        edit(token).length = 1;
+        CalculationAppend(calculation, token);
+    }
+    return calculation;
 }
 
 }  // namespace engine::typed

@@ -9,16 +9,9 @@ namespace {
 
 // A calculation that names these measures, as the expression reader makes it.
 Ref<Calculation> calculationOf(std::initializer_list<Ref<Measure>> operands) {
-    constexpr std::uint8_t ObjectToken = 32;
     const Ref<Calculation> calculation = CalcCreate("...");
-    const Ref<Expression> expression = make<Expression>();
-    edit(calculation).expression = expression;
-    for (Ref<Measure> operand : operands) {
-        const Ref<ExpressionToken> token = make<ExpressionToken>();
-        edit(token).code = ObjectToken;
-        edit(token).item = itemOf(operand);
-        tokensOf.addLast(expression, token);
-    }
+    for (Ref<Measure> operand : operands)
+        CalculationAppend(calculation, ExpTokCreate(TokenCode::Item, ValueKind::Number, itemOf(operand)));
     return calculation;
 }
 
