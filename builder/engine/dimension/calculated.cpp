@@ -1,34 +1,20 @@
 #include "builder/engine/dimension/calculated.h"
 
+#include <set>
+
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "builder/engine/expr/expression.h"
+#include "builder/engine/expr/calculation.h"
 
 namespace engine {
-
-// ---- Calculated categories
-
-Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous) {
-    const Ref<CalculationBlock> block =
-        category && category->flags.hasSideData ? sideRecordOf<CalculationBlock>(category->id) : Ref<CalculationBlock>();
-    if (!block) return {};
-    bool found = !previous;
-    for (Ref<ObjectCalculation> entry : calculationsOf.of(block)) {
-        if (found) return entry->calculation;
-        found = entry->calculation == previous;
-    }
-    return {};
-}
-
-Ref<Category> CategoryRefCalcCat(Ref<Category> category) {
-    if (!category->flags.hasSideData) return {};
-    if (const Ref<CalculationBlock> block = sideRecordOf<CalculationBlock>(category->id))
-        for (Ref<ObjectReference> reference : calculationReferencesOf.of(block))
-            if (const Ref<Category> calculated = as<Category>(UniqueObject(reference->object))) return calculated;
-    return {};
-}
-
 namespace {
+
+Ref<CalculationBlock> blockOf(Ref<Category> category) {
+    return category && category->flags.hasSideData ? sideRecordOf<CalculationBlock>(category->id)
+                                                   : Ref<CalculationBlock>();
+}
+
+// ---- What a calculation names
 
 bool canEvaluateItem(Ref<Item> item);
 
@@ -48,114 +34,224 @@ bool canEvaluateItem(Ref<Item> item) {
     return object && !CategoryClipped(as<Category>(object));
 }
 
-}  // namespace
-
-bool canEvaluate(Ref<Dimension>, Ref<Category> category) {
-    const Ref<Calculation> calculation = CategoryNextCalculation(category, {});
-    return canEvaluateAll(calculation);
+Ref<Category> categoryOf(Ref<ExpressionToken> token) {
+    Ref<Item> item = token ? token->item : Ref<Item>();
+    while (const Ref<ItemReference> reference = as<ItemReference>(item)) item = reference->target;
+    const Ref<ItemObject> operand = as<ItemObject>(item);
+    return operand ? as<Category>(ItmObjObject(operand)) : Ref<Category>();
 }
 
-void removeAllocations(ObjectId object) {
-    if (const Ref<AllocationBlock> block = sideRecordOf<AllocationBlock>(object)) {
-        for (Ref<Allocation> allocation : allocationsOf.of(block)) {
-            allocationsOf.remove(block, allocation);
-            drop(allocation);
-        }
-        dropSideRecord<AllocationBlock>(object);
+// Directly or through the calculations of other categories.
+bool names(Ref<Calculation> calculation, Ref<Category> category) {
+    std::set<Number> seen;
+    const std::function<bool(Ref<Object>)> visit = [&](Ref<Object> operand) {
+        if (operand == Ref<Object>(category)) return true;
+        return seen.insert(operand.number).second && anyOperand(CategoryExpVal(as<Category>(operand)), visit);
+    };
+    return anyOperand(calculation, visit);
+}
+
+// Functions that compare two categories: both must lie in one level, or for a share one below the other.
+bool comparesWell(Ref<Expression> expression, Ref<ExpressionToken> function) {
+    const auto code = static_cast<TokenCode>(function->code);
+    const bool share = code == TokenCode::Share;
+    if (!share && code != TokenCode::Change && code != TokenCode::PercentGrowth) return true;
+    Ref<ExpressionToken> token = function;
+    const auto next = [&] { return token = token ? tokensOf.next(expression, token) : token; };
+    next();  // the parenthesis
+    const Ref<Category> first = categoryOf(next());
+    next();  // the comma
+    const Ref<Category> second = categoryOf(next());
+    if (!first || !second) return true;
+    return share ? CategoryIsDescendentOf(first, second) || CategoryIsDescendentOf(second, first)
+                 : first->level == second->level;
+}
+
+void dropCalculations(Ref<Category> category, Ref<CalculationBlock> block) {
+    for (Ref<ObjectCalculation> entry : calculationsOf.of(block)) {
+        forgetOperands(category, entry->calculation);
+        CalcRemove(entry->calculation);
+        calculationsOf.remove(block, entry);
+        drop(entry);
     }
 }
 
-// What can't have an allocation at all.
-bool LevelCanAllocateMeasure(Ref<Level> level, Ref<Measure> measure) {
-    return level && measure && !measure->calculation && !measure->folder;
-}
-bool CategoryCanAllocateMeasure(Ref<Category> category, Ref<Measure> measure) {
-    return category && measure && !measure->calculation && !measure->folder;
-}
+}  // namespace
 
-// ---- Share
+// ---- Who names an object
 
-Ref<Category> CategoryShare(Ref<Category> category) {
-    if (!category || !category->flags.hasSideData) return {};
-    const Ref<Share> share = sideRecordOf<Share>(category->id);
-    return share ? as<Category>(UniqueObject(share->with)) : Ref<Category>();
+void addUser(Ref<Object> object, Ref<Object> user) {
+    const Ref<CalculationBlock> block = makeSideRecord<CalculationBlock>(object->id);
+    for (Ref<ObjectReference> reference : calculationReferencesOf.of(block))
+        if (reference->object == user->id) return;
+    const Ref<ObjectReference> reference = make<ObjectReference>();
+    edit(reference).object = user->id;
+    calculationReferencesOf.addLast(block, reference);
 }
 
-MessageId CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share) {
-    if (!share || share == category || share->dimension != dimension || share->kind != CategoryKind::Special)
-        return fail(MessageId::ShareCategoryInvalid);
-    return share->flags.rollup ? MessageId::None : fail(MessageId::ShareCategoryWithoutRollup);
+void removeUser(Ref<Object> object, Ref<Object> user) {
+    const Ref<CalculationBlock> block = sideRecordOf<CalculationBlock>(object->id);
+    if (!block) return;
+    for (Ref<ObjectReference> reference : calculationReferencesOf.of(block)) {
+        if (reference->object != user->id) continue;
+        calculationReferencesOf.remove(block, reference);
+        drop(reference);
+    }
+    if (!block->references && !block->calculations) dropSideRecord<CalculationBlock>(object->id);
 }
 
-namespace {
+void registerOperands(Ref<Object> user, Ref<Calculation> calculation) {
+    anyOperand(calculation, [user](Ref<Object> operand) {
+        addUser(operand, user);
+        return false;
+    });
+}
 
-// The category at this level above one, itself included.
-Ref<Category> ancestorAt(Ref<Category> category, Ref<Level> level) {
-    if (category->level == level) return category;
-    for (Ref<CategoryLink> link : parentsOf.of(category))
-        if (const Ref<Category> found = ancestorAt(link->parent, level)) return found;
+void forgetOperands(Ref<Object> user, Ref<Calculation> calculation) {
+    anyOperand(calculation, [user](Ref<Object> operand) {
+        removeUser(operand, user);
+        return false;
+    });
+}
+
+Ref<Category> CategoryRefCalcCat(Ref<Category> category) {
+    if (const Ref<CalculationBlock> block = blockOf(category))
+        for (Ref<ObjectReference> reference : calculationReferencesOf.of(block))
+            if (const Ref<Category> calculated = as<Category>(UniqueObject(reference->object))) return calculated;
     return {};
 }
 
-void storeShare(Ref<Object> object, ObjectId with) {
-    if (with == 0)
-        dropSideRecord<Share>(object->id);
-    else
-        edit(makeSideRecord<Share>(object->id)).with = with;
-    noteChanged(object);
+Ref<Category> CategoryRefCalcCatSuppressed(Ref<Calculation> calculation) {
+    Ref<Category> suppressed;
+    anyOperand(calculation, [&suppressed](Ref<Object> operand) {
+        const Ref<Category> category = as<Category>(operand);
+        if (CategorySuppressed(category)) suppressed = category;
+        return bool(suppressed);
+    });
+    return suppressed;
 }
 
-}  // namespace
+// ---- The calculation of a category
 
-MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
-    if (share == CategoryShare(category)) return MessageId::None;
-    storeShare(category, ObjectUniqueId(share));
-    if (share && !share->flags.shareTarget) edit(share).flags.shareTarget = 1;
-    return MessageId::None;
+Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous) {
+    const Ref<CalculationBlock> block = blockOf(category);
+    if (!block) return {};
+    bool found = !previous;
+    for (Ref<ObjectCalculation> entry : calculationsOf.of(block)) {
+        if (found) return entry->calculation;
+        found = entry->calculation == previous;
+    }
+    return {};
+}
+Ref<Calculation> CategoryExpVal(Ref<Category> category) {
+    return CategoryNextCalculation(category, {});
+}
+Ref<CalculationDefinition> CategoryContainer(Ref<Category> category) {
+    const Ref<CalculationBlock> block = blockOf(category);
+    return block ? as<CalculationDefinition>(block->owner) : Ref<CalculationDefinition>();
+}
+std::string CategoryCalculatedGetFormat(Ref<Category> category) {
+    const Ref<CalculationBlock> block = blockOf(category);
+    return block ? block->format.str() : std::string();
+}
+void CategoryCalculatedSetFormat(Ref<Category> category, std::string_view format) {
+    if (const Ref<CalculationBlock> block = blockOf(category))
+        if (TagUpdate(edit(block).format, format)) noteChanged(category);
 }
 
-MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
-    const Ref<Category> share = ancestorAt(category, level);
-    return share && share != category ? CategorySetShareCategory(category, share)
-                                      : fail(MessageId::ShareLevelNotAncestor);
+bool canEvaluate(Ref<Dimension>, Ref<Category> category) {
+    return canEvaluateAll(CategoryExpVal(category));
 }
 
-MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
-    if (share && share->dimension != level->dimension) return fail(MessageId::ShareLevelNotInDimension);
-    for (Ref<Category> category : categoriesOf.of(level)) CategorySetShareCategory(category, share);
-    storeShare(level, ObjectUniqueId(share));
-    return MessageId::None;
+MessageId CategoryCanChangeCalculated(Ref<Category> category) {
+    if (category->kind != CategoryKind::Leaf && CategoryKidCount(category) != 0)
+        return fail(MessageId::ParentToCalculated);
+    const Ref<CalculationBlock> block = blockOf(category);
+    return block && block->references ? fail(MessageId::CategoryNamedInDefinition) : MessageId::None;
 }
 
-MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
-    for (Ref<Category> category : categoriesOf.of(level))
-        if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
-    storeShare(level, other->id);
-    return MessageId::None;
+bool CategoryCanChangeCalculation(Ref<Category> category) {
+    return CategoryIsCalculated(category) && !CategoryContainer(category);
 }
 
-MessageId setShare(Ref<Category> category, ObjectId share) {
-    const Ref<Object> object = UniqueObject(share);
-    if (const Ref<Level> level = as<Level>(object)) return CategorySetShareLevel(category, level);
-    return CategorySetShareCategory(category, as<Category>(object));
+MessageId CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object) {
+    const Ref<Category> category = as<Category>(object);
+    const auto refuse = [&] {
+        language::Message_SetSubstitutionParameters(category ? CategoryGetLabelOrCode(category) : object->name.str());
+        return fail(MessageId::CalculationDefinitionInvalid);
+    };
+    if (!calculation || !calculation->expression) return MessageId::None;
+    for (Ref<ExpressionToken> token : tokensOf.of(calculation->expression)) {
+        const Ref<Category> operand = categoryOf(token);
+        if (operand && (operand->dimension != dimension || operand->kind == CategoryKind::Drill)) return refuse();
+        if (operand && !category && operand->flags.calculated) return refuse();
+        if (!comparesWell(calculation->expression, token)) return refuse();
+    }
+    return category && names(calculation, category) ? refuse() : MessageId::None;
 }
 
-MessageId setShare(Ref<Level> level, ObjectId share) {
-    const Ref<Object> object = UniqueObject(share);
-    if (const Ref<Level> other = as<Level>(object)) return LevelSetShareLevel(level, other);
-    return LevelSetShareCategory(level, as<Category>(object));
+MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
+                            bool check) {
+    return allOrNothing([=] {
+        if (calculation && check) {
+            if (!category->flags.calculated)
+                if (const MessageId error = CategoryCanChangeCalculated(category); error != MessageId::None)
+                    return error;
+            if (const MessageId error = CalcVerification(category->dimension, calculation, category);
+                error != MessageId::None)
+                return error;
+        }
+        if (const Ref<CalculationBlock> old = blockOf(category)) {
+            if (CategoryExpVal(category) == calculation) return MessageId::None;
+            dropCalculations(category, old);
+        }
+        if (category->flags.calculated != bool(calculation)) edit(category).flags.calculated = bool(calculation);
+        noteChanged(category);
+        repaintCategories();
+        if (!calculation) return MessageId::None;
+
+        const Ref<CalculationBlock> block = makeSideRecord<CalculationBlock>(category->id);
+        edit(block).owner = definition;
+        const Ref<ObjectCalculation> entry = make<ObjectCalculation>();
+        edit(entry).object = category->id;
+        edit(entry).owner = ObjectUniqueId(definition);
+        edit(entry).calculation = calculation;
+        calculationsOf.addLast(block, entry);
+        registerOperands(category, calculation);
+        return MessageId::None;
+    });
 }
 
-MessageId inheritShare(Ref<Category> category) {
-    const ObjectId share = LevelShareUniqueId(category->level);
-    return share == 0 ? MessageId::None : setShare(category, share);
+MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation) {
+    return CategorySetExpVal(category, CategoryContainer(category), calculation, false);
 }
 
-// ---- Calculation definitions
-
+// The category is about to go.
 void releaseCalculations(Ref<Category> category) {
-    dropSideRecord<CalculationBlock>(category->id);
+    const Ref<CalculationBlock> block = blockOf(category);
+    if (!block) return;
+    if (const Ref<CalculationDefinition> definition = CategoryContainer(category))
+        for (Ref<CategoryReference> reference : referencesOf.of(definition))
+            if (ItmObjObjectId(reference->category) == category->id) {
+                categoryReferences.remove(reference);
+                referencesOf.remove(definition, reference);
+                drop(reference);
+            }
+    dropCalculations(category, block);
+    for (Ref<ObjectReference> reference : calculationReferencesOf.of(block)) {
+        if (const Ref<CategorySet> set = as<CategorySet>(UniqueObject(reference->object)))
+            CategorySetRemoveCategory(set, category);
+    }
+    if (const Ref<CalculationBlock> left = blockOf(category)) {
+        while (const Ref<ObjectReference> reference = calculationReferencesOf.first(left)) {
+            calculationReferencesOf.remove(left, reference);
+            drop(reference);
+        }
+        dropSideRecord<CalculationBlock>(category->id);
+    }
 }
+
+// ---- Calculation definitions, until they have a file of their own
 
 MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
     constexpr List definitionsOf{&Dimension::calculationDefinitions, &CalculationDefinition::links};
@@ -169,12 +265,6 @@ MessageId DimensionRemoveCalcDefAll(Ref<Dimension> dimension) {
     while (const Ref<CalculationDefinition> definition = DimensionNextCalcDef(dimension, {}))
         if (const MessageId error = DimensionRemoveCalcDef(definition); error != MessageId::None) return error;
     return MessageId::None;
-}
-
-// ---- Allocation
-
-bool LevelCanAllocate(Ref<Level> level) {
-    return level && level->next && !modelMeasures.empty(session().application);
 }
 
 }  // namespace engine

@@ -8,26 +8,32 @@ namespace engine {
 
 struct Calculation;
 struct CalculationDefinition;
-struct Expression;
 
 // ---- Calculated categories
 
 Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous);
-Ref<Expression> CategoryExpVal(Ref<Category> category);
-Ref<CalculationDefinition> CategoryContainer(Ref<Category> category);
+Ref<Calculation> CategoryExpVal(Ref<Category> category);               // the first
+Ref<CalculationDefinition> CategoryContainer(Ref<Category> category);  // that made it; none for those made by hand
 std::string CategoryCalculatedGetFormat(Ref<Category> category);
 void CategoryCalculatedSetFormat(Ref<Category> category, std::string_view format);
-MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Expression> expression,
+// Gives a category its calculation, which it owns from then on; null makes it an ordinary one again. When it fails,
+// the calculation stays the caller's.
+MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
                             bool check = true);
-MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Expression> expression);
-MessageId CategoryCanChangeCalculated(Ref<Category> category);
-MessageId CategoryCanChangeCalculation(Ref<Category> category);
-MessageId CalcVerification(Ref<Dimension> dimension, Ref<Expression> expression, Ref<Category> category);
+MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation);
+MessageId CategoryCanChangeCalculated(Ref<Category> category);  // whether it can become a calculated one
+bool CategoryCanChangeCalculation(Ref<Category> category);      // not when a definition made it
+// Whether `object`, a category or a calculation definition of the dimension, can have this calculation.
+MessageId CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object);
 // Whether the dimension can work it out: what it names exists and none of it is filtered.
 bool canEvaluate(Ref<Dimension> dimension, Ref<Category> category);
-// A calculated category that refers to this one; and one that does although this one is suppressed.
-Ref<Category> CategoryRefCalcCat(Ref<Category> category);
-Ref<Category> CategoryRefCalcCatSuppressed(Ref<Category> category);
+Ref<Category> CategoryRefCalcCat(Ref<Category> category);                  // a calculated category that names this one
+Ref<Category> CategoryRefCalcCatSuppressed(Ref<Calculation> calculation);  // a suppressed category that it names
+// Tells the objects that a calculation names by whom they are named, or no longer.
+void registerOperands(Ref<Object> user, Ref<Calculation> calculation);
+void forgetOperands(Ref<Object> user, Ref<Calculation> calculation);
+void addUser(Ref<Object> object, Ref<Object> user);  // the same for one object
+void removeUser(Ref<Object> object, Ref<Object> user);
 
 // ---- Allocation of measures
 

@@ -143,11 +143,12 @@ struct ObjectReference {
     ROOT_RECORD(ObjectReference, object, links)
 };
 struct CalculationBlock : SideRecord {  // of a category set, category or level
-    Ref<Object> owner;
+    Ref<Object> owner;                   // the definition that made a calculated category
     Ref<Item> item;
-    Ref<ObjectCalculation> calculations;
-    Ref<ObjectReference> references;
-    RECORD(CalculationBlock, SideRecord, owner, item, calculations, references)
+    Ref<ObjectCalculation> calculations;  // of a calculated category
+    Ref<ObjectReference> references;      // the objects whose calculations name this one, and the sets that hold it
+    Tag format;                           // of a calculated category's values: "format~decimals"
+    RECORD(CalculationBlock, SideRecord, owner, item, calculations, references, format)
 };
 inline constexpr List calculationsOf{&CalculationBlock::calculations, &ObjectCalculation::links};
 inline constexpr List calculationReferencesOf{&CalculationBlock::references, &ObjectReference::links};

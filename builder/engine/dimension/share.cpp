@@ -1,0 +1,83 @@
+// The category whose values another one shows.
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/treeedit.h"
+
+namespace engine {
+
+Ref<Category> CategoryShare(Ref<Category> category) {
+    if (!category || !category->flags.hasSideData) return {};
+    const Ref<Share> share = sideRecordOf<Share>(category->id);
+    return share ? as<Category>(UniqueObject(share->with)) : Ref<Category>();
+}
+
+MessageId CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share) {
+    if (!share || share == category || share->dimension != dimension || share->kind != CategoryKind::Special)
+        return fail(MessageId::ShareCategoryInvalid);
+    return share->flags.rollup ? MessageId::None : fail(MessageId::ShareCategoryWithoutRollup);
+}
+
+namespace {
+
+// The category at this level above one, itself included.
+Ref<Category> ancestorAt(Ref<Category> category, Ref<Level> level) {
+    if (category->level == level) return category;
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (const Ref<Category> found = ancestorAt(link->parent, level)) return found;
+    return {};
+}
+
+void storeShare(Ref<Object> object, ObjectId with) {
+    if (with == 0)
+        dropSideRecord<Share>(object->id);
+    else
+        edit(makeSideRecord<Share>(object->id)).with = with;
+    noteChanged(object);
+}
+
+}  // namespace
+
+MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
+    if (share == CategoryShare(category)) return MessageId::None;
+    storeShare(category, ObjectUniqueId(share));
+    if (share && !share->flags.shareTarget) edit(share).flags.shareTarget = 1;
+    return MessageId::None;
+}
+
+MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
+    const Ref<Category> share = ancestorAt(category, level);
+    return share && share != category ? CategorySetShareCategory(category, share)
+                                      : fail(MessageId::ShareLevelNotAncestor);
+}
+
+MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
+    if (share && share->dimension != level->dimension) return fail(MessageId::ShareLevelNotInDimension);
+    for (Ref<Category> category : categoriesOf.of(level)) CategorySetShareCategory(category, share);
+    storeShare(level, ObjectUniqueId(share));
+    return MessageId::None;
+}
+
+MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
+    for (Ref<Category> category : categoriesOf.of(level))
+        if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
+    storeShare(level, other->id);
+    return MessageId::None;
+}
+
+MessageId setShare(Ref<Category> category, ObjectId share) {
+    const Ref<Object> object = UniqueObject(share);
+    if (const Ref<Level> level = as<Level>(object)) return CategorySetShareLevel(category, level);
+    return CategorySetShareCategory(category, as<Category>(object));
+}
+
+MessageId setShare(Ref<Level> level, ObjectId share) {
+    const Ref<Object> object = UniqueObject(share);
+    if (const Ref<Level> other = as<Level>(object)) return LevelSetShareLevel(level, other);
+    return LevelSetShareCategory(level, as<Category>(object));
+}
+
+MessageId inheritShare(Ref<Category> category) {
+    const ObjectId share = LevelShareUniqueId(category->level);
+    return share == 0 ? MessageId::None : setShare(category, share);
+}
+
+}  // namespace engine
