@@ -251,6 +251,9 @@ Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& 
 Result<> MeasurePlan::shape(std::span<const QmdsValue> values, bool detail, std::span<StoredValue> row) {
     for (std::size_t i = 0; i < measures_.size(); ++i) {
         numbers_[i] = qmds::unpack(values[i]);
+        // A number that is none, such as one of an unknown type, would spoil every total above it.
+        if (numbers_[i].state == State::Error && values[i].state == State::Number)
+            return fail(Error::InvalidArgument, Location::InsertData);
         applyScale(numbers_[i], measures_[i].scale);
     }
     if (detail) LOCAL_TRY(calculate());

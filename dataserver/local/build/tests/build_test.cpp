@@ -198,7 +198,7 @@ INSTANTIATE_TEST_SUITE_P(Files, Partitions, ::testing::Values("", ";MultiFile=3"
 
 TEST_P(Partitions, HoldTheRowsOfTheirCategories) {
     const Tree parents = makeTree();
-    const auto rows = randomRows(parents, 3000, 2);
+    auto rows = randomRows(parents, 3000, 2);
     NewPath path;
     CubeBuild build(*path, GetParam());
     addStructure(build, parents, {{101, 1}, {102, 1}, {201, 2}, {202, 2}});
@@ -210,6 +210,9 @@ TEST_P(Partitions, HoldTheRowsOfTheirCategories) {
     EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
     EXPECT_EQ(build.driver().errorNumber(), Error::PartitionsOverlap);
     build.done(qmdsmvRollback(build.driver(), build.connection()));
+    const auto more = randomRows(parents, 300, 12);
+    insert(build, more);
+    rows.insert(rows.end(), more.begin(), more.end());
     build.close();
     ReadCube cube(*path);
     EXPECT_EQ((*cube).partitions.size(), 5u);

@@ -104,6 +104,7 @@ TEST(InsertData, RefusesWholeRows) {
     EXPECT_EQ(insert(Amount, QmdsValue::int32(3)), Error::InvalidArgument);
     EXPECT_EQ(insert(Two, QmdsValue::float64(1e30)), Error::ValueOverflow);
     EXPECT_EQ(insert(Two, QmdsValue::absent(qmds::State::Overflow)), Error::ValueOverflow);
+    EXPECT_EQ(insert(Two, QmdsValue::float64(NAN)), Error::InvalidArgument);
     const QmdsId category = One;
     const QmdsValue value = QmdsValue::int32(1);
     EXPECT_EQ(qmdsmvInsertPartitionData(build.driver(), build.connection(), 0, 0, &category, &value),
@@ -134,6 +135,24 @@ TEST(Rollback, BringsBackTheLastCommit) {
     EXPECT_EQ(total(*path), 6);
     ReadCube cube(*path);
     EXPECT_FALSE((*cube).categories.get(14));
+}
+
+TEST(Commit, RollsBackWhenTheUserStopsIt) {
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build);
+    build.row({One}, {QmdsValue::int32(5)});
+    build.commit();
+    build.row({Two}, {QmdsValue::int32(7)});
+    for (QmdsId id = 100; id < 200; ++id) build.category(id, Things, One);
+    build.done(qmdsmvRegisterCallback(build.driver(), build.connection(),
+                                      [](std::uint32_t, void*) -> std::uint8_t { return 0; }));
+    EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::Interrupted);
+    build.done(qmdsmvDeregisterCallback(build.driver(), build.connection()));
+    EXPECT_EQ(build.cube().partitions[0].rows, 1u);
+    build.close();
+    EXPECT_EQ(total(*path), 5);
 }
 
 // A child process adds rows until it is killed.
