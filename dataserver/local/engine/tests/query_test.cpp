@@ -58,10 +58,10 @@ TEST(Query, GivesWhatALoopOverTheRowsGives) {
     checkCells(false);
 }
 
-// Data that aren't committed count, whatever was asked before they came.
-TEST(Query, SeesTheRowsOfAnOpenBuild) {
-    const NewPath path;
-    CubeBuild build(*path);
+namespace {
+
+// Data that aren't committed count, whatever was asked before they came; so in cubes that live in memory.
+void checkOpenBuild(CubeBuild& build) {
     build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
     build.dimension(1, 100);
     for (const QmdsId id : {110, 120}) build.category(id, 1, 100);
@@ -84,8 +84,21 @@ TEST(Query, SeesTheRowsOfAnOpenBuild) {
     EXPECT_EQ(total(110), 6);
     EXPECT_EQ(total(100), 13);
     build.done(qmdsmvRollback(build.driver(), build.connection()));
-    EXPECT_EQ(total(100), 12);
-    build.close();
+    EXPECT_EQ(total(100), build.cube().isDynamic() ? 13 : 12) << "what is in memory only can't be taken back";
+}
+
+}  // namespace
+
+TEST(Query, SeesTheRowsOfAnOpenBuild) {
+    const NewPath path;
+    CubeBuild build(*path);
+    checkOpenBuild(build);
+}
+
+TEST(Query, SeesTheRowsOfADynamicCube) {
+    const NewPath path;
+    CubeBuild build(CubeBuild::Dynamic(), *path);
+    checkOpenBuild(build);
 }
 
 // Whatever happens to a file, its cells are right or there are none.
