@@ -20,11 +20,11 @@ enum class SearchField : std::uint16_t {
 };
 
 struct CategorySearchSettings {
-    std::string pattern;
+    std::string pattern{};
     bool matchCase = false;
     std::uint32_t options = 0;  // platform::PatternOption
     SearchField field = SearchField::LabelOrCode;
-    std::string dimension, level;  // names, or the texts for all
+    std::string dimension{}, level{};  // names, or the texts for all
     std::function<bool()> abort{};
 };
 MessageId LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& found);

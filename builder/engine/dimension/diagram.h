@@ -45,10 +45,18 @@ struct CategoryNode {
     bool primary = true;
     Ref<CategoryNode> children;
     Links<CategoryNode> siblings;
+    Links<CategoryNode> inCategory;
     ROOT_RECORD(CategoryNode, category, diagram, parent, drillPath, breadth, levelNodes, hideChildren, kind,
-                childrenMade, primary, children, siblings)
+                childrenMade, primary, children, siblings, inCategory)
 };
 inline constexpr List childNodes{&CategoryNode::children, &CategoryNode::siblings};
+
+// A category has one node for each place in each diagram. Most have none.
+struct CategoryNodes : SideRecord {
+    Ref<CategoryNode> nodes;
+    RECORD(CategoryNodes, SideRecord, nodes)
+};
+inline constexpr List nodesOfCategory{&CategoryNodes::nodes, &CategoryNode::inCategory};
 
 struct LevelNode {
     Ref<Level> level;
@@ -133,5 +141,7 @@ struct DiagramObserver {
 
 // Drops all diagrams with their nodes.
 void deleteDiagrams();
+// The diagram has to be drawn anew.
+void redraw(Ref<Diagram> diagram, Paint paint = Paint::StructureChanged);
 
 }  // namespace engine

@@ -246,7 +246,8 @@ MessageId toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
         const bool ends = status == change.status;
         const Ref<View> parent = parentView(view);
         if (ends && parent && LevelViewStatus(level, parent->index) == status) return MessageId::AncestorViewRestricts;
-        const bool guarded = change.status != ViewStatus::Filtered && (status == ViewStatus::Shown || (ends && !view->user));
+        const bool guarded =
+            change.status != ViewStatus::Filtered && (status == ViewStatus::Shown || (ends && !view->user));
         if (guarded)
             if (const MessageId error = checkCubes(view, change.guard); error != MessageId::None) return error;
         if (!ends || !parent) return setLevel(view, level, ends ? ViewStatus::Shown : change.status);

@@ -131,6 +131,7 @@ constexpr Row Types[] = {
     {"", registerType<SignOnReference>},
     {"", registerType<CategorySetMember>},
     {"", registerType<ColumnName>},
+    {"", registerType<CategoryNodes>},
 };
 
 }  // namespace
