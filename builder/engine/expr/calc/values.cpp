@@ -245,15 +245,16 @@ std::optional<std::uint32_t> parseDate(std::string_view text, std::string_view o
     std::array<std::string_view, 4> groups;
     std::size_t count = 0;
     for (std::size_t i = 0; i < text.size();) {
-        const auto isMember = isDigit(text[i]) ? isDigit : isLetter;
         const std::size_t begin = i;
-        while (i < text.size() && isMember(text[i])) ++i;
+        while (i < text.size() && isDigit(text[i])) ++i;
+        const bool isName = i == begin;
+        while (isName && i < text.size() && isLetter(text[i])) ++i;
         if (i == begin) {
             ++i;
             continue;
         }
         groups[count] = text.substr(begin, i - begin);
-        if (isMember == isLetter) {
+        if (isName) {
             if (order.find('M') == order.npos) return {};
             groups[count] = monthDigits(groups[count]);
             if (groups[count].empty()) return {};
