@@ -251,20 +251,4 @@ void releaseCalculations(Ref<Category> category) {
     }
 }
 
-// ---- Calculation definitions, until they have a file of their own
-
-MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
-    constexpr List definitionsOf{&Dimension::calculationDefinitions, &CalculationDefinition::links};
-    definitionsOf.remove(definition->dimension, definition);
-    noteDeleted(definition);
-    deleteObject(definition);
-    return MessageId::None;
-}
-
-MessageId DimensionRemoveCalcDefAll(Ref<Dimension> dimension) {
-    while (const Ref<CalculationDefinition> definition = DimensionNextCalcDef(dimension, {}))
-        if (const MessageId error = DimensionRemoveCalcDef(definition); error != MessageId::None) return error;
-    return MessageId::None;
-}
-
 }  // namespace engine

@@ -4,7 +4,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
-#include "builder/engine/expr/expression.h"
+#include "builder/engine/expr/calculationdefinition.h"
 
 namespace engine {
 namespace {
@@ -13,8 +13,6 @@ template <class Value>
 Value get(Ref<Dimension> dimension, Value Dimension::*field) {
     return dimension ? (*dimension).*field : Value{};
 }
-
-constexpr List definitionsOf{&Dimension::calculationDefinitions, &CalculationDefinition::links};
 
 }  // namespace
 
