@@ -1,0 +1,11 @@
+#include "builder/engine/port/actions.h"
+
+#include "builder/engine/port/build.h"
+
+namespace engine {
+
+MessageId ILActBuildCubes(Ref<CubeDefinition> cube) {
+    return guarded([cube] { return Build(cube).run(); });
+}
+
+}  // namespace engine

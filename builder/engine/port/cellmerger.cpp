@@ -1,0 +1,183 @@
+#include "builder/engine/port/cellmerger.h"
+
+#include <algorithm>
+
+namespace engine {
+namespace {
+
+MergeStep after(MergeStep step) {
+    return static_cast<MergeStep>(static_cast<int>(step) + 1);
+}
+
+// A weight without a value weighs nothing.
+double weightOf(const RecordView& record, int weight) {
+    if (weight < 0) return 1;
+    const double value = record.value(static_cast<std::size_t>(weight));
+    return std::isnan(value) ? 0 : value;
+}
+
+// The sum as a whole number of this size keeps it.
+double wrapped(double sum, double limit) {
+    const double range = 2 * limit;
+    return sum - range * std::floor((sum + limit) / range);
+}
+
+}  // namespace
+
+CellMerger::CellMerger(const RecordLayout& layout, const MergeRules& rules)
+    : layout_(layout), rules_(rules), overflows_(rules.measures.size()) {
+    constexpr auto Duplicates = static_cast<std::size_t>(MergeStep::Duplicates);
+    constexpr auto Rows = static_cast<std::size_t>(MergeStep::Rows);
+    for (std::size_t i = 0; i < rules.measures.size(); ++i) {
+        const MeasureRule& rule = rules.measures[i];
+        if (rule.ways[Duplicates] != rule.ways[Rows] || rule.weights[Duplicates] != rule.weights[Rows])
+            needed_[Duplicates] = true;
+        if (rule.keepsApart) apart_.push_back(i);
+    }
+    needed_[static_cast<std::size_t>(MergeStep::Periods)] = layout.time > 0;
+    first_ = needed_[Duplicates] ? MergeStep::Duplicates : MergeStep::Rows;
+    for (Group& group : groups_) {
+        group.record.resize(layout.size());
+        group.weights.resize(rules.measures.size());
+    }
+}
+
+std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
+    const std::byte* const last = groups_[static_cast<std::size_t>(first_)].record.data();
+    const auto same = [&](std::size_t from, std::size_t words) {
+        constexpr std::size_t Word = sizeof(std::uint32_t);
+        return words == 0 || std::memcmp(last + from * Word, next + from * Word, words * Word) == 0;
+    };
+    if (!rules_.merges || !same(0, layout_.cell)) return {};
+    if (!same(layout_.cell, layout_.time)) return MergeStep::Periods;
+    return same(layout_.cell + layout_.time, layout_.own) ? first_ : MergeStep::Rows;
+}
+
+// Where one record has a value and the other only its weight, their weights can't become one.
+bool CellMerger::fits(const std::byte* next) const {
+    const RecordView other(const_cast<std::byte*>(next), layout_);
+    return std::ranges::none_of(groups_, [&](const Group& group) {
+        const RecordView last(const_cast<std::byte*>(group.record.data()), layout_);
+        return group.used && std::ranges::any_of(apart_, [&](std::size_t i) {
+                   const bool here = !std::isnan(last.value(i)), there = !std::isnan(other.value(i));
+                   const int weight = rules_.measures[i].weights[static_cast<std::size_t>(MergeStep::Rows)];
+                   return here != there && weightOf(here ? other : last, weight) != 0;
+               });
+    });
+}
+
+void CellMerger::join(MergeStep step, const std::byte* next) {
+    Group& group = groups_[static_cast<std::size_t>(step)];
+    if (!group.used) {
+        std::memcpy(group.record.data(), next, layout_.size());
+        group.used = true;
+        group.open = false;
+        return;
+    }
+    const RecordView into(group.record.data(), layout_);
+    const RecordView from(const_cast<std::byte*>(next), layout_);
+    const auto way = static_cast<std::size_t>(step);
+    if (!group.open) {
+        group.open = true;
+        for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
+            const MeasureRule& rule = rules_.measures[i];
+            if (rule.ways[way] != MergeWay::Average) continue;
+            group.weights[i] = std::isnan(into.value(i)) ? 0 : weightOf(into, rule.weights[way]);
+            into.value(i) *= group.weights[i];
+        }
+    }
+    const std::uint32_t period = layout_.time ? from.word(layout_.cell) : 0;
+    // Weights are other values of the record, so averages come first.
+    for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
+        const MeasureRule& rule = rules_.measures[i];
+        if (rule.ways[way] != MergeWay::Average || std::isnan(from.value(i))) continue;
+        const double weight = weightOf(from, rule.weights[way]);
+        into.value(i) = (std::isnan(into.value(i)) ? 0 : into.value(i)) + from.value(i) * weight;
+        group.weights[i] += weight;
+    }
+    for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
+        const MeasureRule& rule = rules_.measures[i];
+        double& value = into.value(i);
+        const double other = from.value(i);
+        const bool passesMissing = step != MergeStep::Periods || rule.ignoreMissing;
+        switch (rule.ways[way]) {
+            case MergeWay::Average:
+                break;
+            case MergeWay::First:
+                if (std::isnan(value) && passesMissing) value = other;
+                break;
+            case MergeWay::Current:
+                if (period > rules_.currentPeriod) break;
+                [[fallthrough]];
+            case MergeWay::Last:
+                if (!std::isnan(other) || !passesMissing) value = other;
+                break;
+            default:
+                if (std::isnan(other)) break;
+                if (std::isnan(value)) {
+                    value = other;
+                } else if (rule.ways[way] == MergeWay::Minimum) {
+                    value = std::min(value, other);
+                } else if (rule.ways[way] == MergeWay::Maximum) {
+                    value = std::max(value, other);
+                } else {
+                    value += other;
+                    if (rule.limit != 0 && (value >= rule.limit || value < -rule.limit)) {
+                        value = wrapped(value, rule.limit);
+                        ++overflows_[i];
+                    }
+                }
+        }
+    }
+}
+
+// Divides the averages of a group.
+void CellMerger::close(MergeStep step) {
+    Group& group = groups_[static_cast<std::size_t>(step)];
+    if (!group.open) return;
+    group.open = false;
+    const RecordView record(group.record.data(), layout_);
+    for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
+        if (rules_.measures[i].ways[static_cast<std::size_t>(step)] != MergeWay::Average) continue;
+        double& value = record.value(i);
+        if (std::isnan(value)) continue;
+        if (group.weights[i] != 0) {
+            value /= group.weights[i];
+        } else {
+            ++overflows_[i];
+            value = NoValue;
+        }
+    }
+}
+
+// Closes the groups below `upTo` and puts each into the next one; above the last one, into the cube.
+bool CellMerger::passOn(MergeStep upTo, const Cell& cell) {
+    std::byte* last = nullptr;
+    for (MergeStep step = first_; static_cast<std::size_t>(step) < MergeSteps; step = after(step)) {
+        if (!needed_[static_cast<std::size_t>(step)]) continue;
+        if (last) join(step, last);
+        if (step == upTo) return true;
+        Group& group = groups_[static_cast<std::size_t>(step)];
+        if (!group.used) return true;
+        close(step);
+        group.used = false;
+        last = group.record.data();
+    }
+    return cell(last);
+}
+
+bool CellMerger::merge(WorkSet& records, const Cell& cell) {
+    constexpr auto NewCell = static_cast<MergeStep>(MergeSteps);
+    const Group& first = groups_[static_cast<std::size_t>(first_)];
+    while (const std::byte* const next = records.next()) {
+        if (first.used) {
+            std::optional<MergeStep> step = stepOf(next);
+            if (step && !apart_.empty() && !fits(next)) step.reset();
+            if (!passOn(step.value_or(NewCell), cell)) return false;
+        }
+        join(first_, next);
+    }
+    return !first.used || passOn(NewCell, cell);
+}
+
+}  // namespace engine

@@ -1,0 +1,79 @@
+// What is fixed for one cube before its first row: which dimensions and measures it has, what its records look like,
+// and in which category of the cube a category of the source lies.
+#pragma once
+
+#include <deque>
+
+#include "builder/engine/model/cube.h"
+#include "builder/engine/model/measure.h"
+#include "builder/engine/model/subset.h"
+#include "builder/engine/port/cellmerger.h"
+#include "builder/engine/port/workset.h"
+
+namespace engine {
+
+// The numbers of all dimensions, shared by the sources and cubes of a build.
+class BuildCategories {
+  public:
+    CategoryNumbers& of(Ref<Dimension> dimension);
+    std::deque<CategoryNumbers>& all() { return dimensions_; }
+
+  private:
+    std::deque<CategoryNumbers> dimensions_;
+};
+
+// How a cube takes a category in.
+enum class CubePlace : std::uint8_t {
+    Written,     // when it is in use
+    WithParent,  // its data stays with the parent
+    Out,         // with its data
+};
+// Whether its values are whole numbers of a limited size. Averages never are.
+bool hasWholeNumbers(Ref<Measure> measure);
+CubePlace placeInCube(Ref<Category> category, unsigned viewIndex);
+
+class CubePlan {
+  public:
+    struct DimensionPlan {
+        CategoryNumbers* categories;
+        unsigned viewIndex;
+        Ref<Category> root;        // in the cube: the apex of the view, or the dimension's root
+        int time = -1, own = -1;   // words of the row's own category
+        std::vector<CategoryNumber> places{};  // by number: where it lies in the cube, DroppedRow or NoCategory: unknown
+    };
+    struct MeasurePlan {
+        Ref<Measure> measure;
+        MeasureInclusion inclusion;
+        int slot = -1;  // its value in a record; none for a measure that is calculated from others
+        int weight = -1;
+        bool hidden = false;  // the companion of an average
+    };
+    static constexpr CategoryNumber DroppedRow = 0xFFFFFFFE;
+
+    // Null message when the plan is good.
+    MessageId make(Ref<CubeDefinition> cube, BuildCategories& categories);
+
+    Ref<CubeDefinition> cube() const { return cube_; }
+    std::deque<DimensionPlan>& dimensions() { return dimensions_; }
+    const std::vector<MeasurePlan>& measures() const { return measures_; }
+    const RecordLayout& layout() const { return layout_; }
+    const MergeRules& rules() const { return rules_; }
+
+    // Where a row of this category lies in the cube, or DroppedRow.
+    CategoryNumber place(DimensionPlan& dimension, CategoryNumber number) {
+        if (number < dimension.places.size() && dimension.places[number] != NoCategory) return dimension.places[number];
+        return findPlace(dimension, number);
+    }
+
+  private:
+    CategoryNumber findPlace(DimensionPlan& dimension, CategoryNumber number);
+    void addMeasure(Ref<Measure> measure, MeasureInclusion inclusion, bool hidden);
+
+    Ref<CubeDefinition> cube_;
+    std::deque<DimensionPlan> dimensions_;
+    std::vector<MeasurePlan> measures_;
+    RecordLayout layout_;
+    MergeRules rules_;
+};
+
+}  // namespace engine
