@@ -1,6 +1,7 @@
 #include "builder/engine/port/actions.h"
 
 #include "builder/engine/port/build.h"
+#include "builder/engine/session/session.h"
 
 namespace engine {
 

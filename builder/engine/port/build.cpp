@@ -1,7 +1,7 @@
 #include "builder/engine/port/build.h"
 
-#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/port/buildlog.h"
+#include "builder/engine/port/categorymarking.h"
 #include "builder/engine/port/cubewriter.h"
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
@@ -33,6 +33,8 @@ MessageId Build::planCubes() {
 MessageId Build::populate() {
     const Switched<bool> still(session().datesFollow, false);
     ChangeScope scope;
+    GetCurrentDate();
+    for (CategoryNumbers& categories : state_.categories.all()) forgetUse(categories.dimension());
     for (const bool withData : {false, true})
         for (Ref<Query> query; (query = QueryNextQuery(query));) {
             if (QueryStatus(query) < SourceStatus::CreateDefault || feedsCubes(query) != withData) continue;
@@ -42,7 +44,19 @@ MessageId Build::populate() {
 }
 
 MessageId Build::markCategories() {
-    return MessageId::None;
+    PGrssStepName(MessageId::MarkingCategories);
+    const StepTimer timer;
+    return allOrNothing([&] {
+        for (CategoryNumbers& categories : state_.categories.all())
+            if (const MessageId error = markUse(categories); error != MessageId::None) return error;
+        timer.log(MessageId::TimingCategoriesUsed);
+        PGrssStepName(MessageId::CleaningUp);
+        for (CategoryNumbers& categories : state_.categories.all())
+            if (const MessageId error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
+                return error;
+        reportManyChildren();
+        return MessageId::None;
+    });
 }
 
 MessageId Build::write(CubeWork& work) {

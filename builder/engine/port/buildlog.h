@@ -21,9 +21,7 @@ void logLine(MessageId line, Parameters&&... parameters) {
 class StepTimer {
   public:
     void log(MessageId step) const { logLine(MessageId::LogTiming, step, timeDif(seconds())); }
-    long seconds() const {
-        return std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - start_).count();
-    }
+    long seconds() const { return std::chrono::duration_cast<std::chrono::seconds>(Clock::now() - start_).count(); }
 
   private:
     using Clock = std::chrono::steady_clock;

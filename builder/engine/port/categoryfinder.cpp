@@ -14,8 +14,7 @@ CategoryFinder::CategoryFinder(Ref<Query> query, CategoryNumbers& categories, Pa
     : query_(query), categories_(categories), findings_(findings), setsPeriod_(SourceSetsCurrentPeriod(query)) {
     const Ref<Dimension> dimension = categories.dimension();
     if (QueryPreSummarized(query)) {
-        const Ref<Association> column =
-            DimensionGetAssociationforDataSource(dimension, query, AssociationRole::Source);
+        const Ref<Association> column = DimensionGetAssociationforDataSource(dimension, query, AssociationRole::Source);
         codeColumn_.column = SourceFindElementByAssociation(query, column);
         if (codeColumn_.column) codeColumn_.reader.emplace(columnReader(codeColumn_.column));
         return;
@@ -51,8 +50,8 @@ std::size_t CategoryFinder::fedLevel(Ref<Level> level) {
                  .description = text(level, AssociationRole::Description),
                  .code = text(level, AssociationRole::CategoryCode),
                  .orders = {}};
-    for (Ref<Association> order; (order = LevelNextAssociation(level, order, AssociationType::None,
-                                                               AssociationRole::OrderBy));) {
+    for (Ref<Association> order;
+         (order = LevelNextAssociation(level, order, AssociationType::None, AssociationRole::OrderBy));) {
         const auto drillPath = as<Category>(AssociationCorrectOrderByContext(order, AssociationContext(order)));
         const Ref<Column> column = SourceFindElementByAssociation(query_, order);
         if (drillPath && column) fed.orders.push_back({drillPath, {column, columnReader(column)}});
@@ -114,7 +113,8 @@ Outcome CategoryFinder::findByCode(RowPlace place, Ref<Category>& category, bool
     language::Message_SetSubstitutionParameters(code, DimensionGetName(dimension), std::int64_t{findings_.row},
                                                 QueryGetName(query_));
     constexpr int LogLevel = 3;
-    BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::CategoryCodeNotInDimension).text, LogLevel);
+    BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::CategoryCodeNotInDimension).text,
+                            LogLevel);
     return Outcome::Discarded;
 }
 

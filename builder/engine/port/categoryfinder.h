@@ -39,7 +39,7 @@ class CategoryFinder {
     CategoryFinder(Ref<Query> query, CategoryNumbers& categories, PassFindings& findings);
 
     // Whether the source feeds the dimension at all.
-    bool hasLevels() const { return codeColumn_ || !levels_.empty(); }
+    bool hasLevels() const { return codeColumn_.column || !levels_.empty(); }
     // The columns whose texts decide what find() answers.
     std::vector<Ref<Column>> columns() const;
 

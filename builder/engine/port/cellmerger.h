@@ -19,9 +19,9 @@ inline constexpr std::size_t MergeSteps = 3;
 struct MeasureRule {
     std::array<MergeWay, MergeSteps> ways{MergeWay::Add, MergeWay::Add, MergeWay::Add};
     std::array<int, MergeSteps> weights{-1, -1, -1};  // values that weight its averages; none: each record counts once
-    double limit = 0;            // of whole numbers: a sum beyond it wraps and is counted; 0: none
-    bool ignoreMissing = false;  // of a period: the one before counts
-    bool keepsApart = false;     // its weight is a measure of its own: values without one can't join those that have it
+    double limit = 0;                                 // of whole numbers: a sum beyond it wraps and is counted; 0: none
+    bool ignoreMissing = false;                       // of a period: the one before counts
+    bool keepsApart = false;  // its weight is a measure of its own: values without one can't join those that have it
 };
 struct MergeRules {
     std::vector<MeasureRule> measures;  // by value

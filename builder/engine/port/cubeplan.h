@@ -37,9 +37,10 @@ class CubePlan {
     struct DimensionPlan {
         CategoryNumbers* categories;
         unsigned viewIndex;
-        Ref<Category> root;        // in the cube: the apex of the view, or the dimension's root
-        int time = -1, own = -1;   // words of the row's own category
-        std::vector<CategoryNumber> places{};  // by number: where it lies in the cube, DroppedRow or NoCategory: unknown
+        Ref<Category> root;       // in the cube: the apex of the view, or the dimension's root
+        int time = -1, own = -1;  // words of the row's own category
+        std::vector<CategoryNumber>
+            places{};  // by number: where it lies in the cube, DroppedRow or NoCategory: unknown
     };
     struct MeasurePlan {
         Ref<Measure> measure;

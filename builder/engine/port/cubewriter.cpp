@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "builder/engine/dimension/category.h"
 #include "builder/engine/port/metadatawriter.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
@@ -54,9 +55,9 @@ MessageId CubeWriter::create(const std::string& path) {
     newPath_ = folder_ + "/" + fileNameOf(path);
     const Ref<CubeDefinition> cube = plan_.cube();
     const std::string name = as<Cube>(cube) ? cubeEffectiveName(as<Cube>(cube)) : CubyGetName(cube);
-    cube_ = qmdsCreate(dataServerClient(), newPath_.c_str(), ("local;" + newPath_).c_str(), name.c_str(),
-                       folder_.c_str(), qmds::CreateSubcube | qmds::CreateDrillThrough, nullptr, nullptr, nullptr,
-                       nullptr);
+    cube_ =
+        qmdsCreate(dataServerClient(), newPath_.c_str(), ("local;" + newPath_).c_str(), name.c_str(), folder_.c_str(),
+                   qmds::CreateSubcube | qmds::CreateDrillThrough, nullptr, nullptr, nullptr, nullptr);
     if (cube_ == 0 || !MetadataWriter(cube_, plan_).write()) return failure();
 
     row_.assign(plan_.dimensions().size() + 1, 0);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
+#include "builder/engine/port/categorymarking.h"
 
 namespace engine {
 namespace {
@@ -10,8 +12,6 @@ namespace {
 using qmds::ObjectKind;
 using qmds::RollupKind;
 using qmds::TextKind;
-
-constexpr unsigned UsedNow = 1, Confirmed = 3;  // generation states after a build has marked its categories
 
 RollupKind rollupOf(Ref<Measure> measure) {
     const bool calculated = MeasureIsCalculated(measure);
@@ -98,11 +98,13 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
             continue;
         }
         const std::size_t before = members_.size();
-        members_.push_back({category, parent, alternate || category->kind == CategoryKind::Drill});
+        // Further ways down from the root add nothing to its total.
+        const bool beside = above->kind == CategoryKind::Root &&
+                            (category->kind == CategoryKind::Drill || category->kind == CategoryKind::Special);
+        members_.push_back({category, parent, alternate || beside});
         written_.insert(category.number);
-        collect(plan, category, category, false);
-        const unsigned state = category->flags.generation;
-        if (members_.size() > before + 1 || state == UsedNow || state == Confirmed) continue;
+        collect(plan, category, category, category->kind == CategoryKind::Special && !SpecialRollup(category));
+        if (members_.size() > before + 1 || isInUse(category)) continue;
         members_.pop_back();
         written_.erase(category.number);
     }
@@ -145,9 +147,10 @@ bool MetadataWriter::writeMeasures() {
         std::uint32_t flags = 0;
         if (plan.inclusion == MeasureInclusion::Indirect) flags |= qmds::FlagHidden;
         if (MeasureSign(measure)) flags |= qmds::FlagDebit;
-        const auto weight = plan.weight < 0 ? plan_.measures().end()
-                                            : std::ranges::find(plan_.measures(), plan.weight,
-                                                                &CubePlan::MeasurePlan::slot);
+        if (MeasureMissingValue(measure) == MissingValue::NotAvailable) flags |= qmds::FlagMissing;
+        const auto weight = plan.weight < 0
+                                ? plan_.measures().end()
+                                : std::ranges::find(plan_.measures(), plan.weight, &CubePlan::MeasurePlan::slot);
         const QmdsMeasure record{id,
                                  flags,
                                  std::max(MeasureDecimals(measure), MeasureScale(measure)),

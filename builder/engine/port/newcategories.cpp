@@ -89,8 +89,7 @@ Outcome CategoryFinder::make(const FedPath& path, Ref<Category> parent, const Fe
     const LevelStatus status = fed.level->status;
     if (status == LevelStatus::Clipped)
         fields.flags.inclusion = static_cast<std::uint32_t>(Inclusion::Filtered);
-    else if (status == LevelStatus::Suppressed ||
-             (value.blank && LevelRetention(fed.level) == Inclusion::Suppress))
+    else if (status == LevelStatus::Suppressed || (value.blank && LevelRetention(fed.level) == Inclusion::Suppress))
         fields.flags.inclusion = static_cast<std::uint32_t>(Inclusion::Suppress);
     announce(parentsOf.first(category));
     made_ = true;
@@ -103,8 +102,8 @@ Outcome CategoryFinder::makeDate(const FedPath& path, Ref<Category> parent, cons
     const Ref<Category> above = holder(path, parent, fed.level, true);
     if (!above) return Outcome::Failed;
     const Ref<Dimension> dimension = categories_.dimension();
-    const calc::Period period = path.calendar.period(fed.level->dateFunction, value.date,
-                                                     DimensionLowValue(dimension), DimensionHighValue(dimension));
+    const calc::Period period = path.calendar.period(fed.level->dateFunction, value.date, DimensionLowValue(dimension),
+                                                     DimensionHighValue(dimension));
     if (above->kind == CategoryKind::Leaf)
         if (const MessageId error = changeKind(above, CategoryKind::Parent); error != MessageId::None)
             return fail(error);
@@ -138,8 +137,7 @@ MessageId CategoryFinder::moveTo(const FedPath& path, Ref<Category> parent, Ref<
 
 Outcome CategoryFinder::refuseLocked(const FedLevel& fed, const std::string& value) {
     language::Message_SetSubstitutionParameters(DimensionGetName(categories_.dimension()),
-                                                LevelGetEffectiveName(fed.level), value,
-                                                MessageId::KeepShowingMessage);
+                                                LevelGetEffectiveName(fed.level), value, MessageId::KeepShowingMessage);
     if (findings_.lockedToLog) {
         constexpr int LogLevel = 3;
         BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::LevelLockedNoCategory).text,

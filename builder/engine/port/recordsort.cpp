@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "platform/threads/workpool.h"
 
@@ -57,9 +58,8 @@ void sortEntries(std::vector<Entry>& entries, unsigned bits) {
         const auto first = entries.begin() + static_cast<std::ptrdiff_t>(starts[bucket]);
         const auto end = entries.begin() + static_cast<std::ptrdiff_t>(starts[bucket + 1]);
         // The places are in order before, so they decide between equal keys.
-        std::sort(first, end, [](const Entry& a, const Entry& b) {
-            return a.key != b.key ? a.key < b.key : a.place < b.place;
-        });
+        std::sort(first, end,
+                  [](const Entry& a, const Entry& b) { return a.key != b.key ? a.key < b.key : a.place < b.place; });
     });
 }
 

@@ -7,7 +7,8 @@
 
 namespace engine {
 
-// The places of the records in their order. `words` are at the front of each of the `count` records, `size` bytes apart.
+// The places of the records in their order. `words` are at the front of each of the `count` records, `size` bytes
+// apart.
 std::vector<std::uint32_t> sortedOrder(const std::byte* records, std::size_t count, std::size_t size,
                                        std::size_t words);
 

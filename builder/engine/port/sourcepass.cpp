@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/association.h"
 #include "builder/engine/port/buildlog.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
@@ -23,7 +25,8 @@ bool hasMeasure(Ref<Query> query) {
 
 std::string displayName(Ref<Query> query) {
     const std::string path = QueryGetPath(query);
-    const bool byName = (path.empty() && QueryIsFlarelQuery(query)) || QuerySourceType(query) == SourceType::KelvaneQuery;
+    const bool byName =
+        (path.empty() && QueryIsFlarelQuery(query)) || QuerySourceType(query) == SourceType::KelvaneQuery;
     return byName ? QueryGetName(query) : path;
 }
 
@@ -81,7 +84,8 @@ MessageId SourcePass::readRows() {
     const std::uint32_t limit = build_.rowLimit;
     while (limit == 0 || findings_.row < limit) {
         RowLimits limits;
-        if (limit != 0) limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
+        if (limit != 0)
+            limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
         if (const MessageId error = openSource().nextBlock(limits); error != MessageId::None) return error;
         const std::size_t records = openSource().block().rows();
         if (records == 0) break;
@@ -97,20 +101,21 @@ void SourcePass::prepareMeasures() {
     for (const CubeWork& cube : build_.cubes)
         for (const CubePlan::MeasurePlan& plan : cube.plan.measures()) {
             const Ref<Measure> measure = plan.measure;
-            if (plan.slot < 0 || plan.hidden || std::ranges::find(measures_, measure, &MeasureFeed::measure) != measures_.end())
+            if (plan.slot < 0 || plan.hidden ||
+                std::ranges::find(measures_, measure, &MeasureFeed::measure) != measures_.end())
                 continue;
             const Rollup rollup = MeasureRollup(measure);
             const Ref<Column> column = columnOf(measure, query_);
             // Without a column the rows themselves are counted.
             const bool countsRows = rollup == Rollup::CategoryCount || rollup == Rollup::CountAll;
             if (!column && !(countsRows && !MeasureIsRegular(measure))) continue;
-            MeasureFeed feed{.measure = measure,
-                             .counts = rollup == Rollup::Count || rollup == Rollup::Any,
-                             .whole = hasWholeNumbers(measure)};
+            MeasureFeed& feed = measures_.emplace_back();
+            feed.measure = measure;
+            feed.counts = rollup == Rollup::Count || rollup == Rollup::Any;
+            feed.whole = hasWholeNumbers(measure);
             if (column && !countsRows) feed.reader.emplace(columnReader(column));
             feed.highest = MeasureStoreType(measure) == MeasureStorage::Int16 ? 0x7FFF : 0x7FFFFFFF;
             feed.lowest = -feed.highest - 1;
-            measures_.push_back(std::move(feed));
         }
 }
 
@@ -193,7 +198,6 @@ void SourcePass::addRecords(CubeWork& cube, std::size_t rows) {
     // Which row becomes which record.
     std::vector<std::uint32_t> kept;
     kept.reserve(rows);
-    std::vector<std::vector<CategoryNumber>> cells(plan.dimensions().size());
     const auto feedOf = [this](const CategoryNumbers* categories) -> const std::vector<CategoryNumber>* {
         for (std::size_t i = 0; i < dimensions_.size(); ++i)
             if (&dimensions_[i].categories() == categories) return &places_[i];
@@ -247,7 +251,7 @@ MessageId SourcePass::report(MessageId error) {
         if (findings_.changedCodes != 0 && ApplicationHasPreSummarizedQuery()) {
             language::Message_SetSubstitutionParameters(DimensionGetName(findings_.changedCodesIn),
                                                         std::int64_t{findings_.changedCodes});
-            Message_PutMessage(MessageId::CodesNotUnique);
+            Message_PutMessage(MessageId::CodesNotUniqueForExternalRollup);
         }
         if (findings_.unknownCodes != 0) {
             language::Message_SetSubstitutionParameters(std::int64_t{findings_.unknownCodes});
