@@ -1,9 +1,13 @@
 #include "builder/engine/da/datasource.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 
 #include "builder/engine/da/processreader.h"
+#include "builder/engine/expr/calc/dates.h"
+#include "builder/engine/expr/calculatedcolumns.h"
+#include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "platform/text/text.h"
@@ -25,6 +29,24 @@ enum ProgramErrorCode {
 };
 
 bool changedQuotes = false;
+struct {
+    std::uint32_t lastSet = 0, limit = 0;
+} testBuild;
+
+// The source of a model that closes is closed, too, with the process that may read it.
+const FamilyRow closing{{.stop = [] { openSource().close(); }}};
+
+std::vector<Ref<Column>> calculatedColumns;  // of the open source, in the order of their slots
+
+// A column's value as calculations take it.
+SlotPlace inputPlace(Ref<Column> column) {
+    const std::uint32_t width = ColumnSourceSize(column);
+    return {.slot = static_cast<int>(ColumnOffset(column)),
+            .width = width,
+            .scale = ColumnInputScale(column),
+            .stride = ColumnTimeArrayType(column) > TimeArray::Off ? width : 0,
+            .format = ColumnFormat(column)};
+}
 
 // The reader of a value in the current row. Without an open source there is none.
 std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode code, MessageId& error, Status& status) {
@@ -35,13 +57,19 @@ std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode co
     return {};
 }
 
+void noteCalculationError(const ColumnReader& reader, Status status, MessageId& error) {
+    if (reader.isCalculated() && status == Status::Error) error = MessageId::ColumnInputError;
+}
+
 template <class Integer>
 Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& error, Status& status) {
     const auto reader = readerAt(place, code, error, status);
+    if (!reader) return 0;
     using Limits = std::numeric_limits<Integer>;
-    return reader ? static_cast<Integer>(reader->integer(openSource().row(), openSource().element(), Limits::min(),
-                                                         Limits::max(), status))
-                  : Integer{};
+    const SourceSession& source = openSource();
+    const std::int64_t value = reader->integer(source.row(), source.element(), Limits::min(), Limits::max(), status);
+    noteCalculationError(*reader, status, error);
+    return static_cast<Integer>(value);
 }
 
 }  // namespace
@@ -86,14 +114,29 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
     return spec;
 }
 
+// Opens it by a child process when the query wants that, else here; also when the process can't.
+static MessageId openHere(const SourceSpec& spec, bool byProcess) {
+    if (byProcess && ProcessReader::serves(spec.kind) &&
+        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
+        return MessageId::None;
+    return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
+}
+
 MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
     openSource().close();
     const SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
-    if (processes == Processes::AsQuerySays && SourceMultiProcess(query) && ProcessReader::serves(spec.kind) &&
-        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
-        return MessageId::None;
-    return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
+
+    CalculatedColumns columns{calc::ColumnSet(calc::today()), {}};
+    ColumnsOfSet ofSet;
+    if (const MessageId error = columnSetOf(query, columns.set, ofSet); error != MessageId::None) return error;
+    const bool byProcess = processes == Processes::AsQuerySays && SourceMultiProcess(query);
+    if (const MessageId error = openHere(spec, byProcess); error != MessageId::None) return error;
+    calculatedColumns = std::move(ofSet.calculated);
+    if (calculatedColumns.empty()) return MessageId::None;
+    for (Ref<Column> input : ofSet.inputs) columns.inputs.push_back(inputPlace(input));
+    openSource().calculate(std::move(columns));
+    return MessageId::None;
 }
 
 bool GetSourceRow(Ref<Query>, bool& newRecord, MessageId& error) {
@@ -102,6 +145,19 @@ bool GetSourceRow(Ref<Query>, bool& newRecord, MessageId& error) {
     newRecord = false;
     error = ProgramError(ReadCode);
     return false;
+}
+
+void SetTestBuildRecNumber(std::uint32_t rows) {
+    testBuild = {rows, rows};
+}
+void UnSetTestBuildRecNumber() {
+    testBuild.limit = 0;
+}
+std::uint32_t GetTestBuildRecNumber() {
+    return testBuild.lastSet;
+}
+std::uint32_t testBuildRows() {
+    return testBuild.limit;
 }
 
 void quotesChanged() {
@@ -117,15 +173,18 @@ MessageId CloseDataSource(Ref<Query>) {
 
 SlotPlace slotOf(Ref<Column> column) {
     if (!column) return {};
-    const std::uint32_t width = ColumnSourceSize(column);
+    SlotPlace place = inputPlace(column);
     // A database's numbers come with their decimals, which the column's scale only repeats.
     const SourceType kind = QuerySourceType(ColumnQuery(column));
     const bool hasDecimals = kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
-    return {.slot = static_cast<int>(ColumnOffset(column)),
-            .width = width,
-            .scale = ColumnInputScale(column) - (hasDecimals ? 0 : static_cast<int>(ColumnScale(column))),
-            .stride = ColumnTimeArrayType(column) > TimeArray::Off ? width : 0,
-            .format = ColumnFormat(column)};
+    const bool isCalculated = static_cast<bool>(ColumnExpVal(column));
+    if (isCalculated || !hasDecimals) place.scale -= static_cast<int>(ColumnScale(column));
+    if (isCalculated) {
+        const auto found = std::ranges::find(calculatedColumns, column);
+        if (!openSource().isOpen() || found == calculatedColumns.end()) return {};
+        place.slot = static_cast<int>(openSource().spec().slots) + static_cast<int>(found - calculatedColumns.begin());
+    }
+    return place;
 }
 
 std::int16_t GetSlotShort(const SlotPlace& place, MessageId& error, Status& status) {
@@ -138,7 +197,10 @@ std::int32_t GetSlotLong(const SlotPlace& place, MessageId& error, Status& statu
 
 double GetSlotBigFloat(const SlotPlace& place, MessageId& error, Status& status) {
     const auto reader = readerAt(place, FloatCode, error, status);
-    return reader ? reader->number(status) : 0;
+    if (!reader) return 0;
+    const double value = reader->number(status);
+    noteCalculationError(*reader, status, error);
+    return value;
 }
 
 std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& status) {
@@ -148,7 +210,10 @@ std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& stat
         return 0;
     }
     const auto reader = readerAt(place, DateCode, error, status);
-    return reader ? reader->date(status, error) : 0;
+    if (!reader) return 0;
+    const std::uint32_t date = reader->date(status, error);
+    noteCalculationError(*reader, status, error);
+    return date;
 }
 
 std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& status, bool& truncated,
@@ -157,6 +222,7 @@ std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& 
     const auto reader = readerAt(place, TextCode, error, status);
     if (!reader) return {};
     const std::string_view text = reader->text(status);
+    noteCalculationError(*reader, status, error);
     const std::string_view kept = platform::cutAtCharacter(text, longest);
     truncated = kept.size() < text.size() || reader->trimmed(openSource().row(), openSource().element());
     return std::string(kept);

@@ -45,6 +45,12 @@ std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& stat
 std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& status, bool& truncated,
                               std::size_t longest = LongestText - 1);
 
+// A test build reads only so many rows of each source.
+void SetTestBuildRecNumber(std::uint32_t rows);
+void UnSetTestBuildRecNumber();
+std::uint32_t GetTestBuildRecNumber();  // the number that was set last, also when it holds no more
+std::uint32_t testBuildRows();          // the limit that holds; 0 when there is none
+
 // What readers need to know of a query.
 SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows);
 // Opens a file with `open`, and again as long as it can't be opened and the user says so.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "builder/engine/da/tests/sales.h"
+#include "builder/engine/expr/tests/typed.h"
 
 namespace engine {
 namespace {
@@ -31,6 +32,41 @@ TEST(DataSource, GivesTheValuesOfColumns) {
     EXPECT_FALSE(GetSourceRow(sales.query, newRecord, error));
     EXPECT_EQ(error, MessageId::None);
     EXPECT_EQ(CloseDataSource(sales.query), MessageId::None);
+}
+
+TEST(DataSource, ComputesColumnsOfAnOpenSource) {
+    const Sales sales("Date,Quantity,Price\n2003-12-01,3,1.5\n2003-12-02,x,2\n", {"Date", "Quantity", "Price"});
+    const auto add = [&sales](const char* name, const char* expression) {
+        const Ref<Column> column = ColumnCreate(0, sales.query, name, ColumnOrigin::Calculated);
+        ColumnListLink(column);
+        ColumnSettings settings = columnSettings(column);
+        settings.name = name;
+        settings.dataClass = DataClass::Quantity;
+        EXPECT_EQ(ColumnOk(column, settings), MessageId::None);
+        const auto object = [&sales](std::string_view used) { return Ref<Object>(sales.column(used)); };
+        EXPECT_EQ(ColumnSetExpVal(column, typed::calculation(expression, object)), MessageId::None);
+        return column;
+    };
+    const Ref<Column> total = add("Total", "\"Quantity\" * \"Price\"");
+    const Ref<Column> twice = add("Twice", "\"Total\" * 2");
+
+    ASSERT_EQ(OpenDataSource("", sales.query), MessageId::None);
+    bool newRecord;
+    MessageId error;
+    Status status;
+    ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
+    EXPECT_EQ(columnReader(total).number(status), 4.5);
+    EXPECT_EQ(GetSlotLong(slotOf(twice), error, status), 9);
+    ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
+    EXPECT_EQ(GetSlotBigFloat(slotOf(twice), error, status), 0);
+    EXPECT_EQ(status, Status::Error);
+    EXPECT_EQ(error, MessageId::ColumnInputError);
+    CloseDataSource(sales.query);
+
+    ColumnSetExpVal(
+        total, typed::calculation("\"Twice\" + 1", [twice](std::string_view) { return Ref<Object>(twice); }), true);
+    EXPECT_EQ(OpenDataSource("", sales.query), MessageId::ColumnNotCalculable);
+    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::ColumnNotCalculable).text, testing::HasSubstr("T"));
 }
 
 TEST(DataSource, AsksAboutAFileThatCannotBeOpened) {
