@@ -4,6 +4,10 @@
 //     auto& cells = cellsOf(cube);
 //     LOCAL_TRY(cells.begin());                  // once for each operation
 //     auto value = cells.value(categories);      // in the query context
+//
+// A cell's road, from here down: Dispatcher chooses how it is computed; StoredCells finds the partition and adds up the
+// rows that Selection leaves over from the Columns of the coordinates; Kernels run the loops. ManyCells is the broad
+// road beside it: one CellPass over the rows for a whole crosstab.
 #pragma once
 
 #include <cstdint>
