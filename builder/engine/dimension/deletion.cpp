@@ -1,6 +1,4 @@
 // Deleting categories with all that hangs on them.
-#include <optional>
-
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/diagram.h"
@@ -89,6 +87,17 @@ bool staysBelowOthers(Ref<CategoryLink> link) {
 }
 
 }  // namespace
+
+DeletionProgress::DeletionProgress(std::uint32_t count) {
+    constexpr std::uint32_t Many = 500;
+    if (count <= Many || ProgressBoxIsOpen() || !ProgressBoxOpen()) return;
+    open_ = true;
+    PGrssStepName(MessageId::DeletingCategories);
+    PGrssCategoryStart(count);
+}
+DeletionProgress::~DeletionProgress() {
+    if (open_) ProgressBoxClose();
+}
 
 void noteDeleted(Ref<Object> object) {
     ObjectNoteUpdate(object, UpdateAction::Delete);

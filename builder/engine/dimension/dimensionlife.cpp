@@ -85,7 +85,9 @@ MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool wi
             if (const MessageId error = makeRoot(dimension); error != MessageId::None) return error;
         addAt(modelDimensions, session().application, dimension, position);
         changeCount(1);
-        tellAdded(dimension);
+        for (Ref<Subset> subset : modelSubsets.of(session().application))
+            if (as<CubeDefinition>(UniqueObject(subset->owner)) && !SubsetFindDimension(subset, dimension))
+                SubsetAddDimension(subset, dimension);
         repaintLists();
         return MessageId::None;
     });

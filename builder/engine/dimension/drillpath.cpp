@@ -217,7 +217,7 @@ MessageId DrillDelete(Ref<Category> drillPath) {
         const Ref<Category> root = CategoryParent(drillPath);
         const Ref<Dimension> dimension = drillPath->dimension;
         for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next)
-            if (level->usedByMeasure) return MessageId::LevelUsedByCountMeasures;
+            if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
         DrillLabels labels(dimension);
         if (drillPart(drillPath)->primary) {
             Ref<Category> next = RootNextMapDrill(root, drillPath);
@@ -231,6 +231,7 @@ MessageId DrillDelete(Ref<Category> drillPath) {
         for (Ref<Category> special : specials)
             if (special && isA<Category>(special.number))
                 if (const MessageId error = erase(special); error != MessageId::None) return error;
+        packageQueriesChanged(dimension);
         if (const MessageId error = erase(drillPath); error != MessageId::None) return error;
         labels.follow();
         levelsChanged(dimension);

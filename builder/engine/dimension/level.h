@@ -48,7 +48,6 @@ struct Level : Object {
     bool uniqueMove = false;  // a category whose value shows up below another parent moves there
     bool orderingPending = false;
     bool newCategoriesLocked = false;
-    bool usedByMeasure = false;
     bool fromSource = false;               // a source column makes its categories
     std::uint8_t mark = 0;                 // a passing mark of one operation
     std::array<bool, 7> refreshPending{};  // by AssociationRole, Source to OrderBy
@@ -67,9 +66,9 @@ struct Level : Object {
     Tag statuses;  // in the custom views, see view.h
     Links<Level> links;
     RECORD(Level, Object, retention, dateFunction, dateGeneration, status, refreshLabels, refreshShortNames,
-           refreshDescriptions, unique, uniqueMove, orderingPending, newCategoriesLocked, usedByMeasure, fromSource,
-           mark, refreshPending, distance, timeRank, partition, dateFormat, blankSubstitute, text, dimension, next,
-           nodes, categories, categoryCount, drillPaths, statuses, links)
+           refreshDescriptions, unique, uniqueMove, orderingPending, newCategoriesLocked, fromSource, mark,
+           refreshPending, distance, timeRank, partition, dateFormat, blankSubstitute, text, dimension, next, nodes,
+           categories, categoryCount, drillPaths, statuses, links)
 };
 inline constexpr List categoriesOf{&Level::categories, &Category::inLevel};
 inline constexpr List membershipsOf{&Level::drillPaths, &DrillMembership::links};

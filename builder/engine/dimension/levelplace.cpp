@@ -97,7 +97,6 @@ MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level
     if (unique)
         if (const MessageId error = makeUnique(made, true); error != MessageId::None) return error;
     levelsChanged(first->dimension);
-    tellAdded(made);
     noteChanged(made);
     for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
         ChangeScope::repaint(kind, Paint::StructureChanged);
@@ -288,6 +287,7 @@ MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Categor
 MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
     return allOrNothing([=] {
         const CategoryDeletions deletions;
+        const DeletionProgress progress(level->categoryCount);
         while (const Ref<Category> category = categoriesOf.last(level)) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
             const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent;
@@ -355,7 +355,7 @@ MessageId LevelDelete(Ref<Level> level) {
             const Ref<Level> above = LevelPreviousLevel(level);
             if (!level->next || (above && !above->unique)) return MessageId::ConvergenceLevelNeeded;
         }
-        if (level->usedByMeasure) return MessageId::LevelUsedByCountMeasures;
+        if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
         if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
         levelsChanged(dimension);
         for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})

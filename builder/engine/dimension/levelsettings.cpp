@@ -159,6 +159,26 @@ MessageId LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings&
     });
 }
 
+Ref<Measure> countingMeasure(Ref<Level> level) {
+    for (Ref<Measure> measure : modelMeasures.of(session().application))
+        if (measure->countedLevel == level) return measure;
+    return {};
+}
+
+void packageQueriesChanged(Ref<Dimension> dimension) {
+    if (!ApplicationUsesFlarel()) return;
+    for (Ref<Source> source : modelSources.of(session().application)) {
+        const Ref<PackageSource> package = as<PackageSource>(source);
+        if (!package) continue;
+        for (Ref<Source> made : packageQueries.of(package))
+            for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+                if (LevelInSource(level, as<Query>(made)) != 0) {
+                    QuerySetSQLneedsSynch(as<Query>(made), false);
+                    break;
+                }
+    }
+}
+
 // ---- Applying them
 
 namespace {
@@ -216,8 +236,7 @@ MessageId checkWithoutSource(Ref<Level> level, const LevelSettings& settings) {
 }
 
 MessageId checkNotUnique(Ref<Level> level) {
-    for (Ref<Measure> measure : modelMeasures.of(session().application)) {
-        if (measure->countedLevel != level) continue;
+    if (const Ref<Measure> measure = countingMeasure(level)) {
         language::Message_SetSubstitutionParameters(measure->name.str());
         return MessageId::LevelMustStayUnique;
     }
@@ -287,6 +306,7 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
             if (TagUpdate(edit(level).dateFormat, format)) relabelDates(level);
         }
         levelsChanged(dimension);
+        if (!settings.keepPackageQueries) packageQueriesChanged(dimension);
         noteChanged(level);
         ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);
         ChangeScope::repaint(VisualKind::LevelSheet, Paint::NameChanged);
@@ -303,6 +323,7 @@ MessageId LevelSetUnique(Ref<Level> level, bool unique) {
     if (level->unique == unique) return MessageId::None;
     if (!unique && LevelJoiningLevel(level)) return fail(MessageId::ConvergenceLevelNotUnique);
     if (const MessageId error = makeUnique(level, unique); error != MessageId::None) return error;
+    packageQueriesChanged(level->dimension);
     noteChanged(level);
     ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);
     ChangeScope::repaint(VisualKind::LevelSheet, Paint::NameChanged);

@@ -1,33 +1,10 @@
 // Roots: of a dimension, and of the sub-dimensions that hang below a category of it.
-#include <optional>
-
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "builder/engine/session/progress.h"
 
 namespace engine {
 namespace {
-
-// Shown while many categories are deleted.
-class DeletionProgress {
-  public:
-    explicit DeletionProgress(std::uint32_t count) {
-        constexpr std::uint32_t Many = 500;
-        if (count <= Many || ProgressBoxIsOpen() || !ProgressBoxOpen()) return;
-        open_ = true;
-        PGrssStepName(MessageId::DeletingCategories);
-        PGrssCategoryStart(count);
-    }
-    ~DeletionProgress() {
-        if (open_) ProgressBoxClose();
-    }
-    DeletionProgress(const DeletionProgress&) = delete;
-    DeletionProgress& operator=(const DeletionProgress&) = delete;
-
-  private:
-    bool open_ = false;
-};
 
 Ref<Category> drillOf(Ref<DrillPart> part) {
     return part ? part->category : Ref<Category>();

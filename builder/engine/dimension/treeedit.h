@@ -84,6 +84,9 @@ void copyCalendar(Ref<Category> from, Ref<Category> to);
 // Once at the end of the operation: depths, item names, orders, and the families that look at levels.
 void levelsChanged(Ref<Dimension> dimension);
 void refreshOrdering(Ref<Level> level);
+Ref<Measure> countingMeasure(Ref<Level> level);  // one that counts the level's categories
+// Queries that were made from a package for this dimension are made anew.
+void packageQueriesChanged(Ref<Dimension> dimension);
 void levelAssociationChanged(Ref<Level> level, Ref<Association> association);  // came, went or changed
 
 // A drill path's place in the order of its root's paths: before another one, or last.
@@ -104,6 +107,18 @@ class DrillLabels {
 void warnOfCalculations(Ref<Category> category);
 
 // ---- Deletions
+
+// A progress box while many categories are deleted.
+class DeletionProgress {
+  public:
+    explicit DeletionProgress(std::uint32_t count);
+    ~DeletionProgress();
+    DeletionProgress(const DeletionProgress&) = delete;
+    DeletionProgress& operator=(const DeletionProgress&) = delete;
+
+  private:
+    bool open_ = false;
+};
 
 void noteDeleted(Ref<Object> object);
 bool isBelowRelativeTime(Ref<Category> category);

@@ -51,10 +51,6 @@ const ModelFormat* modelFormat(std::string_view extension) {
     return nullptr;
 }
 
-void tellAdded(Ref<Object> object) {
-    for (const Family& family : families())
-        if (family.objectAdded) family.objectAdded(object);
-}
 void tellLeaves(Ref<Object> object) {
     for (const Family& family : families())
         if (family.objectLeaves) family.objectLeaves(object);

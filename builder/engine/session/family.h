@@ -27,7 +27,6 @@ struct Family {
     std::function<void(Ref<Object> owner, Ref<Association> association)> associationChanged{};
 
     // What happens to dimensions, levels, views and measures, for the families that refer to them.
-    std::function<void(Ref<Object> object)> objectAdded{};
     std::function<void(Ref<Object> object)> objectLeaves{};           // it is about to be deleted
     std::function<MessageId(Ref<Object> dimension)> levelsChanged{};  // or the columns that feed them
 
@@ -52,7 +51,6 @@ const std::list<Family>& families();
 // The row of an object's family; an empty one when its family isn't there.
 const Family& familyOf(Ref<Object> object);
 
-void tellAdded(Ref<Object> object);
 void tellLeaves(Ref<Object> object);
 MessageId tellLevelsChanged(Ref<Object> dimension);
 

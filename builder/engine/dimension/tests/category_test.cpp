@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/session/changescope.h"
 
@@ -164,6 +166,46 @@ TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
     EXPECT_EQ(DimensionNextLevel(dimension, cities), Ref<Level>());
     EXPECT_FALSE(RootChangeToCategory(dimension->root));
     EXPECT_EQ(session().error, MessageId::NotSubdimensionRoot);
+}
+
+TEST_F(CategoryTest, KeepWhatLiesBesideThemThroughAllChanges) {
+    const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
+    ViewListLink(view);
+    ViewSummarizeCategory(view, east);
+    const Ref<CubeGroup> group = createObject<CubeGroup>(ObjectType::CubeDefinition, 0, "By region");
+    modelCubes.addLast(session().application, group);
+    const Ref<Cube> cube = createObject<Cube>(ObjectType::CubeDefinition, 0, "East");
+    edit(cube).category = east;
+    edit(cube).group = group;
+    cubesOf.addLast(group, cube);
+    cubesByCategory.add(cube);
+    const Ref<Category> special = SpecialCreate(0, dimension->root);
+    ASSERT_EQ(CategorySetShareCategory(east, special), MessageId::None);
+    UniqueSetDescription(east->id, "the sunny side");
+    const ObjectId id = east->id;
+    const auto expectSame = [&] {
+        EXPECT_EQ(UniqueObject(id), Ref<Object>(east));
+        EXPECT_EQ(DimensionFindCategoryByCatCode(dimension, "E"), east);
+        EXPECT_EQ(CategoryShare(east), special);
+        EXPECT_EQ(UniqueDescription(id), "the sunny side");
+        EXPECT_EQ(ViewCategoryStatus(view, east), ViewStatus::Summarized);
+        EXPECT_EQ(ViewCategoryStatus(view, city("Boston")), ViewStatus::Hidden);
+        EXPECT_EQ(cubesByCategory.find({group, east.number}), cube);
+    };
+    ASSERT_TRUE(CategoryChangeToRoot(east));
+    expectSame();
+    ASSERT_TRUE(RootChangeToCategory(east));
+    expectSame();
+    ASSERT_EQ(CategoryMoveWithinLevel(east, path), MessageId::None);
+    expectSame();
+
+    // A cube goes with its category, when the user agrees.
+    model.host.answer(MessageId::DeleteCubesOfGroup, {Answer::No, Answer::Yes});
+    EXPECT_EQ(CategoryDelete(east), MessageId::Cancelled);
+    expectSame();
+    EXPECT_EQ(CategoryDelete(east), MessageId::None);
+    EXPECT_TRUE(cubesOf.empty(group));
+    EXPECT_FALSE(sideRecordOf<Share>(id) || sideRecordOf<Description>(id));
 }
 
 TEST_F(CategoryTest, ADeletionCanBeCancelled) {

@@ -78,25 +78,57 @@ bool inOtherProcess(Check check) {
     return status == 0;
 }
 
-TEST_F(DimensionTest, ASavedModelHasTheSameCategoriesInAnotherProcess) {
-    const Ref<Dimension> dimension = makeDimension("Places", {"Region", "City"});
+// All that is known of a dimension's categories: place, id, code, source value, order value and statuses in all views.
+std::string describe(Ref<Dimension> dimension) {
+    std::string text = treeOf(dimension->root) + '\n';
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+        text += LevelGetQualifiedName(level) + ' ' + std::to_string(LevelDistance(level)) + '\n';
+    TreeWalk walk(dimension->root);
+    while (const Ref<Category> category = walk.next()) {
+        text += std::to_string(category->id) + ' ' + CategoryGetCode(category) + ' ' + CategoryGetKeyName(category);
+        text += ' ' + CategoryGetOrderValue(category);
+        for (Ref<View> view; (view = DimensionNextView(dimension, view));)
+            text += static_cast<char>('0' + static_cast<int>(ViewCategoryStatus(view, category)));
+        const Ref<Category> keyMom = keyMomOf(CategoryParent(category));
+        if (CategoryIsKeyKid(category) && ParentFindKeyKid(keyMom, CategoryGetKeyName(category)) != category)
+            text += " isn't found";
+        text += '\n';
+    }
+    return text;
+}
+
+TEST_F(DimensionTest, ASavedModelIsTheSameInAnotherProcess) {
+    ApplicationSetOrderDefault(OrderDefault::Yes);
+    const Ref<Dimension> dimension = makeDimension("Places", {"Region", "City", "Shop"});
     const Ref<Category> path = RootPrimaryDrill(dimension->root);
     for (const char* region : {"West", "East"}) {
         const Ref<Category> parent = makeCategory({path, level(dimension, "Region")}, region, region);
-        for (const char* city : {"Springfield", "Salem"}) makeCategory({parent, level(dimension, "City")}, city);
+        for (const char* city : {"1", "2"}) {
+            const Ref<Category> place = makeCategory({parent, level(dimension, "City")}, region + std::string(city));
+            makeCategory({place, level(dimension, "Shop")}, "shop");
+        }
     }
-    const ObjectId id = DimensionFindCategoryByCatCode(dimension, "East")->id;
-    const std::string tree = treeOf(dimension->root), file = model.file("places.lmi");
-    EXPECT_EQ(tree, "By Places(West(Springfield Salem) East(Springfield Salem))");
+    model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+    const Ref<Category> alternate = DrillCreate(0, dimension->root, level(dimension, "City"));
+    ASSERT_EQ(ParentLinkCategory(alternate, ParentFindKeyKid(category(dimension, "East"), "East2")), MessageId::None);
+    const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
+    const Ref<Category> line = makeCategory({RootPrimaryDrill(products->root), level(products, "Line")}, "Tents", "T");
+    makeCategory({line, level(products, "Product")}, "Small tent");
+    ASSERT_TRUE(CategoryChangeToRoot(line));
+    const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
+    ViewSetName(view, "Some");
+    ViewListLink(view);
+    ViewCloakCategory(view, category(dimension, "West"));
+
+    const std::string places = describe(dimension), file = model.file("places.lmi");
+    const std::string others = describe(products);
+    EXPECT_EQ(places.find("isn't found"), std::string::npos) << places;
     ASSERT_EQ(SaveDocument(file), MessageId::None);
     CloseModelIL();
     EXPECT_TRUE(inOtherProcess([&] {
         if (ModelFileOpenIL(file) != MessageId::None) return false;
-        const Ref<Dimension> places = DimensionFindByName("Places");
-        const Ref<Category> east = DimensionFindCategoryByCatCode(places, "East");
-        const Ref<Category> salem = ParentFindKeyKid(east, "Salem");
-        const bool same = treeOf(places->root) == tree && east->id == id && CategoryParent(salem) == east &&
-                          ViewGetName(DimensionFindViewByIndex(places, 1)) == "Omit Dimension";
+        const bool same =
+            describe(DimensionFindByName("Places")) == places && describe(DimensionFindByName("Products")) == others;
         CloseModelIL();
         return same;
     }));
