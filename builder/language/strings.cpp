@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
+#include <ctime>
 
 #include "builder/language/installation.h"
 #include "platform/paths/paths.h"
@@ -213,6 +214,14 @@ std::string CFileNameString::GetDir(bool separator) const {
     std::string directory = directory_;
     if (!directory.empty()) separator ? EnsureTrailingSeparator(directory) : RemoveTrailingSeparator(directory);
     return directory;
+}
+
+std::string localTime(const char* format) {
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    localtime_r(&now, &local);
+    char text[64];
+    return {text, std::strftime(text, sizeof text, format, &local)};
 }
 
 }  // namespace language

@@ -17,6 +17,9 @@ bool IsSingleByteEqual(std::string_view text, std::size_t position, char charact
 std::size_t FindSingleByteChar(std::string_view text, char character);
 std::size_t FindSingleByteRight(std::string_view text, char character);
 
+// The time here and now, as strftime writes it.
+std::string localTime(const char* format);
+
 // "/" and "\" both separate; "/" is what is added. The root keeps its separator.
 bool IsLastCharSeparator(std::string_view path);
 void RemoveTrailingSeparator(std::string& path);

@@ -1,19 +1,10 @@
 #include "builder/parallel/messages.h"
 
-#include <ctime>
-
 #include "builder/language/installation.h"
+#include "builder/language/strings.h"
 
 namespace parallel {
 namespace {
-
-std::string localTime(const char* format) {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    char text[64];
-    return {text, std::strftime(text, sizeof text, format, &local)};
-}
 
 constexpr const char* LogDate = "%a %b %e %H:%M:%S %Y";
 
@@ -30,20 +21,20 @@ void Messages::openLog(const std::string& path, int detailLevel) {
     log_ = std::fopen(path.c_str(), "ae");
     if (!log_) return;
     std::fprintf(log_, "%s(%s)  %s\n\n", programTitle().c_str(), language::GetBldProductVersion().c_str(),
-                 localTime(LogDate).c_str());
+                 language::localTime(LogDate).c_str());
     std::fflush(log_);
 }
 
 void Messages::closeLog() {
     if (!log_) return;
-    std::fprintf(log_, "%s  %s\n", programTitle().c_str(), localTime(LogDate).c_str());
+    std::fprintf(log_, "%s  %s\n", programTitle().c_str(), language::localTime(LogDate).c_str());
     std::fclose(std::exchange(log_, nullptr));
 }
 
 void Messages::report(MessageId id) {
     const language::Message message = language::Message_SubstituteParameters(id);
     if (log_ && (message.level == 0 || message.level <= detailLevel_)) {
-        std::fprintf(log_, "%s\t%s\n", localTime("%a %d %b %Y %X").c_str(), message.text.c_str());
+        std::fprintf(log_, "%s\t%s\n", language::localTime("%a %d %b %Y %X").c_str(), message.text.c_str());
         std::fflush(log_);
     }
     add(message.text);

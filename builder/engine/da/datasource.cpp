@@ -72,6 +72,14 @@ Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& er
     return static_cast<Integer>(value);
 }
 
+// Opens it by a child process when the query wants that, else here; also when the process can't.
+MessageId openHere(const SourceSpec& spec, bool byProcess) {
+    if (byProcess && ProcessReader::serves(spec.kind) &&
+        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
+        return MessageId::None;
+    return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
+}
+
 }  // namespace
 
 SourceSession& openSource() {
@@ -112,14 +120,6 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
     spec.columnsRange = QueryGetColumnsRange(query);
     spec.dataRange = QueryGetDataRange(query);
     return spec;
-}
-
-// Opens it by a child process when the query wants that, else here; also when the process can't.
-static MessageId openHere(const SourceSpec& spec, bool byProcess) {
-    if (byProcess && ProcessReader::serves(spec.kind) &&
-        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
-        return MessageId::None;
-    return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
 }
 
 MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {

@@ -27,14 +27,6 @@ std::string answerText(Answer answer) {
     return answer == Answer::None ? "" : " [->" + language::LoadStringT(Words[static_cast<int>(answer)]) + "]";
 }
 
-std::string localTime(const char* format) {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    char text[64];
-    return {text, std::strftime(text, sizeof text, format, &local)};
-}
-
 }  // namespace
 
 void BatchLogFile_LogMessage(std::string_view text, int level, Ref<Object> about, Answer answer) {
@@ -43,7 +35,7 @@ void BatchLogFile_LogMessage(std::string_view text, int level, Ref<Object> about
     for (char& c : line)
         if (static_cast<unsigned char>(c) < ' ') c = ' ';
     std::fseek(file, 0, SEEK_END);
-    std::fprintf(file, "%s\t%d\t%08lX\t%s%s\n", localTime("%a %d %b %Y %X").c_str(), level,
+    std::fprintf(file, "%s\t%d\t%08lX\t%s%s\n", language::localTime("%a %d %b %Y %X").c_str(), level,
                  static_cast<unsigned long>(about ? about->id : session().currentMeasure), line.c_str(),
                  answerText(answer).c_str());
     std::fflush(file);
@@ -71,7 +63,7 @@ int GetBatchLogDetailLevel() {
 void CloseBatchLogFile() {
     if (!file) return;
     std::fprintf(file, "%s  %s\n\n", language::LoadStringT(MessageId::ProductTitle).c_str(),
-                 localTime("%a %b %e %H:%M:%S %Y").c_str());
+                 language::localTime("%a %b %e %H:%M:%S %Y").c_str());
     std::fclose(file);
     file = nullptr;
 }
@@ -116,7 +108,7 @@ void openBatchLog(const std::string& modelPath) {
     SetBatchLogFileName(path);
 
     std::fprintf(opened, "%s(%s)  %s\n\n", title.c_str(), language::GetBldProductVersion().c_str(),
-                 localTime("%a %b %e %H:%M:%S %Y").c_str());
+                 language::localTime("%a %b %e %H:%M:%S %Y").c_str());
     const auto line = [opened](const char* name, const std::string& value) {
         std::fprintf(opened, "%s=%s\n", name, value.c_str());
     };

@@ -165,5 +165,14 @@ TEST(CommandLine, KnowsItsSwitches) {
     for (const char* wrong : {"r=5", "/r=", "/w=x", "/l=de", "/hide", "/x"}) EXPECT_FALSE(parse({wrong})) << wrong;
 }
 
+TEST(CommandLine, IsShownWhenItIsWrong) {
+    const std::string command = platform::programDirectory() + "/loomda /r=5 wrong 2>&1";
+    std::FILE* const output = popen(command.c_str(), "r");
+    char text[200] = {};
+    EXPECT_TRUE(std::fgets(text, sizeof text, output));
+    EXPECT_EQ(pclose(output), 0);
+    EXPECT_THAT(text, testing::HasSubstr("(/r=5 wrong)"));
+}
+
 }  // namespace
 }  // namespace parallel

@@ -46,13 +46,11 @@ MessageId DelimitedReader::open(const SourceSpec& spec) {
     decoder_.emplace(spec.characters);
     parser_.emplace(spec.characters, decoder_->separator(spec.separator));
     rowsBefore_ = 0;
-    ended_ = false;
     namesAhead_ = spec.kind == SourceType::DelimitedWithNames;
     return file_.open(spec.path);
 }
 
 MessageId DelimitedReader::close() {
-    ended_ = true;
     return file_.close() ? MessageId::None : MessageId::CannotCloseFile;
 }
 
@@ -84,21 +82,9 @@ MessageId DelimitedReader::next(RowBlock& block, RowLimits limits) {
 }
 
 MessageId DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
-    block.clear();
-    while (!ended_ && block.rows() == 0) {
-        std::string_view lines;
-        std::size_t taken = 0;
-        MessageId error = file_.lines(rowsBefore_ + 1, lines);
-        if (error == MessageId::None) error = scan(lines, block, limits, taken);
-        if (error != MessageId::None || lines.empty()) {
-            block.clear();
-            close();
-            return error;
-        }
-        file_.take(taken);
-    }
-    rowsBefore_ += block.rows();
-    return MessageId::None;
+    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
+        return scan(lines, block, limits, taken);
+    });
 }
 
 MessageId DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {

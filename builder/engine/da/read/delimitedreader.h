@@ -30,7 +30,6 @@ class DelimitedReader final : public SourceReader {
     std::optional<TextDecoder> decoder_;
     std::uint64_t rowsBefore_ = 0;
     bool namesAhead_ = false;  // the row of names wasn't taken yet
-    bool ended_ = true;
 };
 
 }  // namespace engine

@@ -36,28 +36,16 @@ MessageId FixedLineReader::close() {
 }
 
 MessageId FixedLineReader::next(RowBlock& block, RowLimits limits) {
-    block.clear();
-    while (file_.isOpen() && block.rows() == 0) {
-        std::string_view lines;
-        MessageId error = file_.lines(rowsBefore_ + 1, lines);
-        std::size_t taken = 0;
-        while (error == MessageId::None && taken < lines.size() && block.rows() < limits.rows) {
-            const std::size_t end = lines.find('\n', taken);
-            std::string_view line = lines.substr(taken, end - taken);
-            taken = end + 1;
+    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
+        while (taken < lines.size() && block.rows() < limits.rows) {
+            std::string_view line = lines.substr(taken, lines.find('\n', taken) - taken);
+            taken += line.size() + 1;
             if (line.ends_with('\r')) line.remove_suffix(1);
-            if (line.size() > LongestFixedLine) error = rowTooLong(rowsBefore_ + block.rows() + 1, LongestFixedLine);
+            if (line.size() > LongestFixedLine) return rowTooLong(rowsBefore_ + block.rows() + 1, LongestFixedLine);
             if (!line.empty()) addRow(line, block);
         }
-        if (error != MessageId::None || lines.empty()) {
-            block.clear();
-            close();
-            return error;
-        }
-        file_.take(taken);
-    }
-    rowsBefore_ += block.rows();
-    return MessageId::None;
+        return MessageId::None;
+    });
 }
 
 // ---- Records

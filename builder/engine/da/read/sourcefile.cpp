@@ -118,4 +118,22 @@ MessageId SourceFile::lines(std::uint64_t row, std::string_view& lines) {
     return MessageId::None;
 }
 
+MessageId SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows) {
+    block.clear();
+    while (isOpen() && block.rows() == 0) {
+        std::string_view lines;
+        std::size_t taken = 0;
+        MessageId error = this->lines(rowsBefore + 1, lines);
+        if (error == MessageId::None) error = addRows(lines, taken);
+        if (error != MessageId::None || lines.empty()) {
+            block.clear();
+            close();
+            return error;
+        }
+        take(taken);
+    }
+    rowsBefore += block.rows();
+    return MessageId::None;
+}
+
 }  // namespace engine

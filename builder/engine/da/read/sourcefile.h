@@ -31,6 +31,11 @@ class SourceFile {
     MessageId lines(std::uint64_t row, std::string_view& lines);
     void take(std::size_t bytes) { begin_ += bytes; }
 
+    // Fills a block with the rows of whole lines. `addRows` adds some and tells how many bytes it took. At the end, or
+    // with a failure, the file closes and the block is empty.
+    using AddRows = std::function<MessageId(std::string_view lines, std::size_t& taken)>;
+    MessageId readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows);
+
     static constexpr std::size_t Padding = 64;
     static constexpr std::size_t LongestLine = 16 << 20;
 
