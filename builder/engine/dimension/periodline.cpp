@@ -64,14 +64,10 @@ PeriodLine::Place PeriodLine::firstFrom(std::uint32_t date) const {
            periods_.begin();
 }
 
-PeriodLine::Place PeriodLine::latestBelow(Ref<Category> ancestor) const {
-    Place latest = Nowhere;
-    for (Place place = count() - 1; place >= 0; --place) {
-        if (!CategoryIsDescendentOf((*this)[place], ancestor)) continue;
+PeriodLine::Place PeriodLine::latestIn(Range range) const {
+    for (Place place = range.end; place-- > range.begin;)
         if ((*this)[place]->flags.generation <= LastUsedState) return place;
-        if (latest == Nowhere) latest = place;
-    }
-    return latest;
+    return range.begin == range.end ? Nowhere : range.end - 1;
 }
 
 PeriodLine::Place PeriodLine::moved(Place from, int by) const {
@@ -84,14 +80,18 @@ PeriodLine::Place PeriodLine::moved(Place from, int by) const {
     return from;
 }
 
+const std::vector<Ref<Category>>& PeriodLine::holders(Ref<Level> higher) const {
+    const auto [entry, added] = holders_.try_emplace(higher.number);
+    if (added)
+        for (const Ref<Category> period : periods_) entry->second.push_back(atLevel(period, higher, drillPath_));
+    return entry->second;
+}
+
 PeriodLine::Range PeriodLine::within(Ref<Category> period) const {
-    Range range;
-    for (Place place = 0; place < count(); ++place) {
-        if (atLevel((*this)[place], period->level, drillPath_) != period) continue;
-        if (range.end == 0) range.begin = place;
-        range.end = place + 1;
-    }
-    return range;
+    const std::vector<Ref<Category>>& all = holders(period->level);
+    const auto first = std::ranges::find(all, period);
+    const auto last = std::find(all.rbegin(), std::make_reverse_iterator(first), period);
+    return {first - all.begin(), last.base() - all.begin()};
 }
 
 const PeriodLine& RelativePeriods::line(Ref<Level> level, Ref<Category> drillPath) {
@@ -102,7 +102,7 @@ PeriodLine::Place RelativePeriods::start(const TimeSpan& span, const PeriodLine&
     const Ref<Category> current = dimension_->currentPeriod;
     if (!current) return PeriodLine::Nowhere;
     if (const Ref<Category> holder = atLevel(current, span.target, span.drillPath)) return line.find(holder);
-    if (const PeriodLine::Place below = line.latestBelow(current); below != PeriodLine::Nowhere) return below;
+    if (const PeriodLine::Place below = line.latestIn(line.within(current)); below != PeriodLine::Nowhere) return below;
     // On another drill path: the two meet further down.
     Ref<Category> lowest = latestDescendant(current, true);
     if (lowest == current) lowest = latestDescendant(current, false);

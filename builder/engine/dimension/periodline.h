@@ -21,16 +21,18 @@ class PeriodLine {
     Place count() const { return static_cast<Place>(periods_.size()); }
     Place find(Ref<Category> period) const;
     Place firstFrom(std::uint32_t date) const;  // on this date or later; count() when there is none
-    // The latest below a category, if possible one that the last build used.
-    Place latestBelow(Ref<Category> ancestor) const;
+    Place latestIn(Range range) const;          // if possible one that the last build used
     // So many periods on. Suppressed ones, such as days off, don't count. Nowhere past either end.
     Place moved(Place from, int by) const;
     // Those that lie in one period of a higher level.
     Range within(Ref<Category> period) const;
 
   private:
+    const std::vector<Ref<Category>>& holders(Ref<Level> higher) const;
+
     Ref<Category> drillPath_;
     std::vector<Ref<Category>> periods_;
+    mutable std::map<Number, std::vector<Ref<Category>>> holders_;  // of each period, by higher level
 };
 
 // Finds what relative times stand for now. One serves all of a dimension: it keeps the lines that it has made.

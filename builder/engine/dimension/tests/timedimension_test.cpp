@@ -84,6 +84,67 @@ TEST_F(TimeDimensionTest, YearsToDaysAreGenerated) {
     EXPECT_THAT(codes(category(time, "202403")), ElementsAre("20240301", "20240302", "20240303", "20240304"));
 }
 
+TEST_F(TimeDimensionTest, DatesOutsideTheRangeHaveCategoriesOfTheirOwn) {
+    const Ref<Dimension> time = make({Year, Month}, 20200101, 20201231);
+    edit(time).earliestDate = 20200101;
+    edit(time).latestDate = 20211231;
+    for (int run = 0; run < 2; ++run) ASSERT_EQ(DimensionGenerateDates(time, 20191201, 20220115), MessageId::None);
+    EXPECT_THAT(codes(path), ElementsAre("0", "2020", "2021", "99991232"));
+    EXPECT_EQ(CategoryGetLabel(category(time, "0")), "Early Dates");
+    EXPECT_EQ(DimensionGenerateDates(time, 20210102, 20210101), MessageId::DateRangeReversed);
+}
+
+TEST_F(TimeDimensionTest, AsksBeforeItMakesVeryMany) {
+    const Ref<Dimension> time = make({}, 0, 0);
+    DatePattern pattern;
+    pattern.generation.fill(DateGeneration::All);
+    pattern.functions = {Year, Quarter, Month, Week, Day};
+    model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::No});
+    EXPECT_EQ(DimensionDateLevels(time, column, 19900101, 19991231, pattern, path, true),
+              MessageId::DateGenerationCancelled);
+    EXPECT_THAT(model.host.textOf(MessageId::ManyDateCategoriesPossible), testing::HasSubstr("4710"));
+    EXPECT_FALSE(DrillFirstLevel(path));
+    pattern.functions[QuarterSlot] = LunarQuarter;
+    model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
+    EXPECT_EQ(DimensionDateLevels(time, column, 19900101, 19991231, pattern, path, true),
+              MessageId::DateLevelsNotAllowed);
+}
+
+TEST_F(TimeDimensionTest, DrillPathsMeetAtTheirDays) {
+    const Ref<Dimension> time = make({Year, Month, Day}, 20240101, 20240630);
+    model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+    const Ref<Category> fiscal = DrillCreate(0, time->root, level(time, "Day"));
+    ASSERT_TRUE(fiscal);
+    ASSERT_EQ(DrillDateOk(fiscal, {.yearStart = 20240401}), MessageId::None);
+    const Ref<Level> years = LevelCreateBeforeInDrill(0, fiscal, level(time, "Day"));
+    ASSERT_TRUE(years);
+    const Ref<Association> source = AssociationCreate(0, years, AssociationType::Column, AssociationRole::Source);
+    AssociationSetObjectReferenceName(source, "Date");
+    LevelSettings settings = levelSettings(years);
+    settings.name = "Fiscal Year";
+    settings.dateFunction = Year;
+    settings.dateGeneration = DateGeneration::All;
+    ASSERT_EQ(LevelOk(years, settings), MessageId::None);
+    ASSERT_EQ(DimensionGenerateDates(time, 20240101, 20240630), MessageId::None);
+    // Each day hangs once below each path.
+    std::vector<std::string> days;
+    for (Ref<CategoryLink> year; (year = ParentNextKidRef(fiscal, year));)
+        days.push_back(CategoryGetLabel(year->child) + ' ' + codes(year->child).front() + ".." +
+                       codes(year->child).back());
+    EXPECT_THAT(days, ElementsAre("2024 20240101..20240331", "2025 20240401..20240630"));
+    EXPECT_EQ(LevelCategoryCount(level(time, "Day")), 182u);
+
+    // Relative times follow the calendar of their own path.
+    const Ref<Category> special = SpecialCreate(0, time->root);
+    SpecialSettings toDate = specialSettings(special);
+    toDate.time = {
+        .aggregate = TimeAggregate::ToDate, .targetLevel = "Day", .toDateLevel = "Fiscal Year", .drillPath = fiscal};
+    ASSERT_EQ(SpecialOk(special, toDate), MessageId::None);
+    becomes(time, "20240402");
+    EXPECT_EQ(members(time, "YTD"), "20240101..20240402: 93");
+    EXPECT_THAT(codes(special), ElementsAre("20240401", "20240402"));
+}
+
 TEST_F(TimeDimensionTest, LunarYearsHaveWholeWeeks) {
     // The second year would end four days before its date: it gets a 53rd week.
     make({LunarYear, LunarQuarter, LunarMonth445, Week}, 20240128, 20260131,
@@ -124,6 +185,13 @@ TEST_F(TimeDimensionTest, RelativeTimesFollowTheCurrentPeriod) {
     becomes(time, "20240315");
     EXPECT_EQ(members(time, "Prior MTD"), "20240201..20240213: 13");
     EXPECT_EQ(members(time, "Yesterday"), "20240314");
+
+    // A longer period means its last day, or the last one with data.
+    becomes(time, "202402");
+    EXPECT_EQ(members(time, "Current Day"), "20240229");
+    markUsed(category(time, "20240220"));
+    ASSERT_EQ(DimensionSetRelativeTimes(time), MessageId::None);
+    EXPECT_EQ(members(time, "Current Day"), "20240220");
 
     // Before the first period there is nothing.
     becomes(time, "20220101");
