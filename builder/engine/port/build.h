@@ -5,6 +5,8 @@
 
 namespace engine {
 
+class CubeWriter;
+
 class Build {
   public:
     // Null: all cubes of the model.
@@ -17,6 +19,7 @@ class Build {
     MessageId populate();
     MessageId markCategories();
     MessageId write(CubeWork& work);
+    MessageId writeCells(CubeWork& work, CubeWriter& writer);
 
     Ref<CubeDefinition> only_;
     BuildState state_;

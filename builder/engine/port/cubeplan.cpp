@@ -171,6 +171,15 @@ void CubePlan::addMeasure(Ref<Measure> measure, MeasureInclusion inclusion, bool
     measures_.push_back(plan);
 }
 
+MergeRules CubePlan::rulesOfSums() const {
+    MergeRules rules = rules_;
+    for (MeasureRule& rule : rules.measures) {
+        rule.ways[0] = rule.ways[1];
+        rule.weights[0] = rule.weights[1];
+    }
+    return rules;
+}
+
 bool hasWholeNumbers(Ref<Measure> measure) {
     return MeasureStoreType(measure) != MeasureStorage::Float64 && MeasureRollup(measure) != Rollup::Average &&
            MeasureTimeRollup(measure) != TimeRollup::Average &&

@@ -59,6 +59,8 @@ class CubePlan {
     const std::vector<MeasurePlan>& measures() const { return measures_; }
     const RecordLayout& layout() const { return layout_; }
     const MergeRules& rules() const { return rules_; }
+    // For records that are cells already: duplicates among the source's rows are no more.
+    MergeRules rulesOfSums() const;
 
     // Where a row of this category lies in the cube, or DroppedRow.
     CategoryNumber place(DimensionPlan& dimension, CategoryNumber number) {

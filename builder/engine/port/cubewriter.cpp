@@ -66,7 +66,7 @@ MessageId CubeWriter::create(const std::string& path) {
     return MessageId::None;
 }
 
-MessageId CubeWriter::write(std::byte* bytes) {
+MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     const RecordView record(bytes, plan_.layout());
     for (std::size_t i = 0; i < ids_.size(); ++i) {
         const CategoryNumbers& categories = *plan_.dimensions()[i].categories;
@@ -82,7 +82,7 @@ MessageId CubeWriter::write(std::byte* bytes) {
     for (std::size_t i = 0; i < values_.size(); ++i)
         if (const CubePlan::MeasurePlan& measure = plan_.measures()[i]; measure.slot >= 0)
             values_[i] = valueOf(measure.measure, record.value(static_cast<std::size_t>(measure.slot)));
-    return qmdsInsertPartitionData(cube_, 0, 0, row_.data(), values_.data()) == 0 ? MessageId::None : failure();
+    return qmdsInsertPartitionData(cube_, pass, head, row_.data(), values_.data()) == 0 ? MessageId::None : failure();
 }
 
 MessageId CubeWriter::finish() {

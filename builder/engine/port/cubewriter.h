@@ -21,8 +21,8 @@ class CubeWriter {
 
     // Makes the cube with all that it holds besides data.
     MessageId create(const std::string& path);
-    // Writes a record as a row of the cube.
-    MessageId write(std::byte* record);
+    // Writes a record as a row of a partition. Each partition comes in one stretch, those of pass 0 first.
+    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head);
     // Commits, closes and puts the file in its place. Without it the new cube is dropped.
     MessageId finish();
 

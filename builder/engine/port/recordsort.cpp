@@ -65,28 +65,33 @@ void sortEntries(std::vector<Entry>& entries, unsigned bits) {
 
 }  // namespace
 
-std::vector<std::uint32_t> sortedOrder(const std::byte* records, std::size_t count, std::size_t size,
-                                       std::size_t words) {
+std::vector<std::uint32_t> sortedOrder(const std::byte* records, std::size_t count, std::size_t size, std::size_t words,
+                                       const LeadingKey& leading) {
+    const std::size_t keys = words + !leading.table.empty();
+    const auto keyOf = [&](const std::byte* record, std::size_t key) {
+        if (keys == words) return wordOf(record, key);
+        return key == 0 ? leading.table[wordOf(record, leading.word)] : wordOf(record, key - 1);
+    };
     std::vector<std::uint32_t> order(count);
     for (std::size_t i = 0; i < count; ++i) order[i] = static_cast<std::uint32_t>(i);
     if (count < 2) return order;
 
     const std::size_t pieces = platform::WorkPool::shared().threads();
-    std::vector<std::vector<std::uint32_t>> used(pieces, std::vector<std::uint32_t>(words));
+    std::vector<std::vector<std::uint32_t>> used(pieces, std::vector<std::uint32_t>(keys));
     inPieces(count, pieces, [&](std::size_t first, std::size_t end, std::size_t piece) {
         for (std::size_t i = first; i < end; ++i)
-            for (std::size_t word = 0; word < words; ++word) used[piece][word] |= wordOf(records + i * size, word);
+            for (std::size_t key = 0; key < keys; ++key) used[piece][key] |= keyOf(records + i * size, key);
     });
-    std::vector<unsigned> widths(words);
-    for (std::size_t word = 0; word < words; ++word) {
+    std::vector<unsigned> widths(keys);
+    for (std::size_t key = 0; key < keys; ++key) {
         std::uint32_t all = 0;
-        for (const auto& piece : used) all |= piece[word];
-        widths[word] = static_cast<unsigned>(std::bit_width(all));
+        for (const auto& piece : used) all |= piece[key];
+        widths[key] = static_cast<unsigned>(std::bit_width(all));
     }
 
     // As many words as 64 bits hold are sorted at once, the last ones first.
     std::vector<Entry> entries(count);
-    for (std::size_t end = words; end > 0;) {
+    for (std::size_t end = keys; end > 0;) {
         std::size_t first = end;
         unsigned bits = 0;
         while (first > 0 && bits + widths[first - 1] <= 64) bits += widths[--first];
@@ -94,8 +99,7 @@ std::vector<std::uint32_t> sortedOrder(const std::byte* records, std::size_t cou
             for (std::size_t i = from; i < to; ++i) {
                 const std::byte* record = records + std::size_t{order[i]} * size;
                 std::uint64_t key = 0;
-                for (std::size_t word = first; word < end; ++word)
-                    key = (widths[word] < 64 ? key << widths[word] : 0) | wordOf(record, word);
+                for (std::size_t word = first; word < end; ++word) key = key << widths[word] | keyOf(record, word);
                 entries[i] = {key, static_cast<std::uint32_t>(i)};
             }
         });

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <new>
 
-#include "builder/engine/port/recordsort.h"
 #include "platform/threads/workpool.h"
 
 namespace engine {
@@ -24,8 +23,8 @@ std::byte* WorkSet::add(std::size_t count) {
     return room;
 }
 
-void WorkSet::sort() {
-    order_ = sortedOrder(records_.get(), count_, layout_.size(), layout_.words());
+void WorkSet::sort(const LeadingKey& leading) {
+    order_ = sortedOrder(records_.get(), count_, layout_.size(), layout_.words(), leading);
     rewind();
 }
 

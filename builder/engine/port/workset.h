@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "builder/engine/port/categorynumbers.h"
+#include "builder/engine/port/recordsort.h"
 
 namespace engine {
 
@@ -56,12 +57,19 @@ class WorkSet {
     // Gives the last records back.
     void drop(std::size_t count) { count_ -= count; }
 
-    // Puts the records in the order of their words; equal ones stay in the order in which they came.
-    void sort();
+    // Puts the records in the order of their words, behind `leading` if there is one; equal ones stay in the order in
+    // which they came.
+    void sort(const LeadingKey& leading = {});
     // The records one after the other, in their order; null behind the last. Good until the next call.
     std::byte* next();
     void rewind() { at_ = 0, ready_ = readyEnd_ = 0; }
     void clear();
+    // Calls visit(record) for the records as they came, or for one of so many equal pieces of them.
+    template <class Visit>
+    void forEach(Visit&& visit, std::size_t piece = 0, std::size_t pieces = 1) const {
+        for (std::size_t i = count_ * piece / pieces, end = count_ * (piece + 1) / pieces; i < end; ++i)
+            visit(RecordView(records_.get() + i * layout_.size(), layout_));
+    }
 
   private:
     struct Free {

@@ -1,4 +1,8 @@
+#include <map>
+
 #include "builder/engine/port/tests/buildmodel.h"
+#include "builder/language/preferences.h"
+#include "dataserver/local/check/tests/soundcube.h"
 
 namespace engine {
 namespace {
@@ -19,6 +23,56 @@ TEST(Build, MakesACubeOfSourceRows) {
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "37");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Dome"}, {"Stores", "Boston"}}), "17");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Gas"}, {"Stores", "Boston"}}), "0");
+}
+
+// Some thousand sales, and what a plain sum over them gives.
+struct Sales {
+    static constexpr unsigned Rows = 4000;
+    Sales() {
+        std::string text = "Year,Month,Line,Product,Store,Revenue\n";
+        for (unsigned i = 0; i < Rows; ++i) {
+            const unsigned month = i * 24 / Rows, product = i * 7919 % 40, store = i / 7 % 5, revenue = i % 97;
+            const std::string place[] = {std::to_string(2023 + month / 12), "M" + std::to_string(month),
+                                         "L" + std::to_string(product / 10), "P" + std::to_string(product),
+                                         "S" + std::to_string(store)};
+            for (const std::string& name : place) text += name + ",";
+            text += std::to_string(revenue) + "\n";
+            for (const std::string& time : {place[0], place[1], std::string()})
+                for (const std::string& what : {place[2], place[3], std::string()})
+                    for (const std::string& where : {place[4], std::string()}) sums[{time, what, where}] += revenue;
+        }
+        build.source("Sales", {"Year", "Month", "Line", "Product", "Store", "Revenue"}, text);
+        makeDimension("Times", {"Year", "Month"});
+        makeDimension("Products", {"Line", "Product"});
+        makeDimension("Stores", {"Store"});
+        makeMeasure("Revenue", "Revenue");
+        makeCube("Sales", build.cubePath());
+    }
+
+    BuildModel build;
+    std::map<std::tuple<std::string, std::string, std::string>, unsigned> sums;
+};
+
+TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
+    for (const int partitionSize : {0, 1000, 100}) {
+        const Sales sales;
+        language::GetPrefStructPtr()->partitionSizeOverride = partitionSize;
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+        language::GetPrefStructPtr()->partitionSizeOverride = 0;
+        local::testing::expectSound(sales.build.cubePath());
+        BuiltCube cube(sales.build.cubePath());
+        QmdsCubeInfo info;
+        ASSERT_EQ(qmdsGetInfo(cube.connection(), &info), 0);
+        EXPECT_EQ(info.partitions > 1, partitionSize != 0) << info.partitions;
+        for (const auto& [place, sum] : sales.sums) {
+            const auto& [time, what, where] = place;
+            std::vector<std::pair<const char*, const char*>> at;
+            if (!time.empty()) at.emplace_back("Times", time.c_str());
+            if (!what.empty()) at.emplace_back("Products", what.c_str());
+            if (!where.empty()) at.emplace_back("Stores", where.c_str());
+            ASSERT_EQ(cube.cell("Revenue", at), std::to_string(sum)) << time << what << where;
+        }
+    }
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ class BuiltCube {
 
     QmdsConnection connection() const { return cube_; }
     // The value where these categories meet, by dimension and code; "NA" when there is none.
-    std::string cell(const char* measure, std::initializer_list<std::pair<const char*, const char*>> place = {}) {
+    std::string cell(const char* measure, const std::vector<std::pair<const char*, const char*>>& place = {}) {
         std::vector<QmdsId> ids;
         QmdsMeasure found{};
         EXPECT_EQ(qmdsFindMeasure(cube_, measure, &found), 0) << measure;

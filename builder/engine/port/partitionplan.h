@@ -1,0 +1,22 @@
+// How the rows of a large cube are divided, so that totals are read from few of them.
+//
+// A pass takes one dimension and heads in it, which together hold all of its rows. Each row goes to the partition of
+// its head. A copy with the head in place of its category goes on to the next pass, where equal ones become one. What
+// is left after the last pass is the partition of the whole cube.
+#pragma once
+
+#include "builder/engine/port/workset.h"
+
+namespace engine {
+
+class CubePlan;
+
+struct PartitionPass {
+    std::size_t dimension = 0;
+    std::vector<CategoryNumber> heads;  // by number of the category
+};
+
+// Chooses the passes for the records of a cube: none when they are few enough for one partition.
+std::vector<PartitionPass> planPartitions(CubePlan& plan, const WorkSet& records);
+
+}  // namespace engine
