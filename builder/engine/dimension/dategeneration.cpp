@@ -147,10 +147,12 @@ std::string labelFormat(Ref<Level> level) {
 
 MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
                         Ref<Category> drillPath) {
-    return allOrNothing([=] {
+    const MessageId error = allOrNothing([=] {
         repaintCategories();
         return DateWalk(drillPath).fill(parent, level, from, to);
     });
+    if (error != MessageId::None) session().backOut = true;
+    return error;
 }
 
 MessageId makeCatchAll(Ref<Category> drillPath, std::uint32_t date) {

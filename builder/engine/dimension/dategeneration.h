@@ -12,7 +12,7 @@ calc::CalendarSettings calendarSettings(Ref<Category> drillPath);
 std::string labelFormat(Ref<Level> level);
 
 // Finds or makes the categories of a level below a parent for a range of dates, and of the levels below it as long as
-// these want all dates. Dates are YYYYMMDD.
+// these want all dates. Dates are YYYYMMDD. When it fails or the user stops it, the model is to be backed out.
 MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
                         Ref<Category> drillPath);
 // The category of the first level that collects dates before or behind the range: EarlyDate or LateDate.
