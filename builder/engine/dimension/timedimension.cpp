@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "builder/engine/dimension/dateestimate.h"
 #include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
@@ -40,66 +41,6 @@ std::array<Ref<Level>, DateSlots> levelsBySlot(Ref<Category> drillPath, Ref<Leve
         levels[slot] = level;
     }
     return levels;
-}
-
-// ---- How many categories a pattern makes, roughly. Only the question before the work rests on it.
-
-struct Estimate {
-    std::uint32_t categories = 0;
-    std::uint32_t generated = 0;  // by levels that want all dates
-};
-
-using GenerationBySlot = std::array<DateGeneration, DateSlots>;
-
-Estimate estimate(const GenerationBySlot& generation, std::uint32_t from, std::uint32_t to) {
-    constexpr std::uint32_t WeeksOfYear = 52, MonthsOfYear = 12;
-    std::uint32_t years = to / 10000 - from / 10000 + 1;
-    std::uint32_t months = to / 100 % 100 + MonthsOfYear * years - from / 100 % 100 + 1;
-    std::array<std::uint32_t, DaySlot> periods{years, (months - 1) / 4 + 1, months, WeeksOfYear * years};
-    const auto use = [&](std::uint32_t quarters, std::uint32_t newMonths, std::uint32_t weeks) {
-        periods[QuarterSlot] = quarters;
-        periods[MonthSlot] = newMonths;
-        periods[WeekSlot] = weeks;
-    };
-    // Levels that only take the periods in the data count as one period each.
-    const auto wantsFew = [&](int slot) {
-        return generation[static_cast<std::size_t>(slot)] == DateGeneration::Need ||
-               generation[static_cast<std::size_t>(slot)] == DateGeneration::Default;
-    };
-    const auto absent = [&](int slot) {
-        const DateGeneration option = generation[static_cast<std::size_t>(slot)];
-        return option == DateGeneration::None || option == DateGeneration::Undefined;
-    };
-
-    Estimate result;
-    bool all = false;
-    const auto add = [&](std::uint32_t count, bool isAll) {
-        all = all || isAll;
-        result.categories += count;
-        if (all) result.generated += count;
-    };
-    if (!absent(YearSlot)) {
-        if (wantsFew(YearSlot) && years > 1) {
-            periods[YearSlot] = 1;
-            use(4, MonthsOfYear, WeeksOfYear);
-        }
-        add(periods[YearSlot], !wantsFew(YearSlot));
-    }
-    for (const int slot : {QuarterSlot, MonthSlot, WeekSlot}) {
-        if (absent(slot)) continue;
-        if (wantsFew(slot)) {
-            if (all || result.categories > 1) return result;
-            if (slot == QuarterSlot) use(1, 3, 13);
-            if (slot == MonthSlot) use(periods[QuarterSlot], 1, 4);
-            if (slot == WeekSlot) use(periods[QuarterSlot], 0, 1);
-        }
-        add(periods[static_cast<std::size_t>(slot)], !wantsFew(slot));
-    }
-    if (absent(DaySlot) || (all && wantsFew(DaySlot))) return result;
-    const std::uint32_t counted = periods[MonthSlot];
-    const std::uint32_t days = counted != 0 ? 30 * counted + 5 * (counted / MonthsOfYear) : 7 * periods[WeekSlot];
-    add(wantsFew(DaySlot) ? 1 : days, !wantsFew(DaySlot));
-    return result;
 }
 
 bool agreesToMany(Ref<Dimension> dimension, std::uint32_t categories) {
@@ -210,6 +151,21 @@ MessageId makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSl
     return MessageId::None;
 }
 
+MessageId makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const DatePattern& pattern,
+                         Ref<Level>& first) {
+    const Switched<bool> quiet(session().datesFollow, false);
+    for (const DateSlot slot : {YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot}) {
+        const DateGeneration generation = pattern.generation[slot];
+        if (generation == DateGeneration::None || generation == DateGeneration::Undefined) continue;
+        Ref<Level> level;
+        if (const MessageId error = makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
+            error != MessageId::None)
+            return error;
+        if (!first) first = level;
+    }
+    return MessageId::None;
+}
+
 }  // namespace
 
 MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
@@ -220,7 +176,7 @@ MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column,
         if (from == 0) from = dimension->earliestDate;
         if (to == 0) to = dimension->latestDate;
         if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
-        const Estimate expected = estimate(pattern.generation, from, to);
+        const DateEstimate expected = estimateDates(pattern.generation, from, to);
         if (!agreesToMany(dimension, expected.categories)) return MessageId::DateGenerationCancelled;
         calc::YearKind kind{};
         if (const MessageId error = yearKindOf(pattern.functions, kind); error != MessageId::None) return error;
@@ -228,19 +184,8 @@ MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column,
             if (const MessageId error = checkLunarStart(drillPath); error != MessageId::None) return error;
 
         Ref<Level> first;
-        {
-            const Switched<bool> quiet(session().datesFollow, false);
-            for (const DateSlot slot : {YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot}) {
-                const DateGeneration generation = pattern.generation[slot];
-                if (generation == DateGeneration::None || generation == DateGeneration::Undefined) continue;
-                Ref<Level> level;
-                if (const MessageId error =
-                        makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
-                    error != MessageId::None)
-                    return error;
-                if (!first) first = level;
-            }
-        }
+        if (const MessageId error = makeDateLevels(drillPath, column, pattern, first); error != MessageId::None)
+            return error;
         const Ref<Level> top = DrillFirstLevel(drillPath);
         if (generate && expected.generated != 0 && top && top->dateGeneration == DateGeneration::All) {
             const DateCounting counting(expected.generated);
@@ -252,48 +197,62 @@ MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column,
     });
 }
 
+namespace {
+
+struct DateRange {
+    std::uint32_t from, to;
+    bool given;  // else it is the dimension's own
+};
+
+// What the levels of a path are set to. In a given range the first path's first level makes all dates.
+GenerationBySlot generationOf(Ref<Category> path, bool allOfFirst) {
+    GenerationBySlot generation{};
+    const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(path, {});
+    for (std::size_t slot = 0; slot < DateSlots; ++slot)
+        if (levels[slot]) generation[slot] = levels[slot]->dateGeneration;
+    if (allOfFirst) generation[slotOf(DrillFirstLevel(path)->dateFunction).value_or(YearSlot)] = DateGeneration::All;
+    return generation;
+}
+
+// Checks all drill paths before anything is made.
+MessageId checkPaths(Ref<Dimension> dimension, const DateRange& range, std::uint32_t& expected) {
+    for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
+        if (!DrillFirstLevel(path)) return MessageId::NoDateLevels;
+        if (const MessageId error = checkPath(path); error != MessageId::None) return error;
+        const bool first = path == RootNextMapDrill(dimension->root, {});
+        const DateEstimate estimate =
+            estimateDates(generationOf(path, first && range.given), first ? range.from : dimension->earliestDate,
+                          first ? range.to : dimension->latestDate);
+        if (!agreesToMany(dimension, estimate.categories)) return MessageId::DateGenerationCancelled;
+        expected += estimate.generated;
+    }
+    return MessageId::None;
+}
+
+MessageId generatePath(Ref<Category> path, const DateRange& range) {
+    const Ref<Level> first = DrillFirstLevel(path);
+    if (!range.given && first->dateGeneration != DateGeneration::All) return MessageId::None;
+    DrillUpdateDateRange(path);
+    const std::uint32_t earliest = path->dimension->earliestDate, latest = path->dimension->latestDate;
+    MessageId error = range.from < earliest ? makeCatchAll(path, calc::EarlyDate) : MessageId::None;
+    if (error == MessageId::None && range.to > latest) error = makeCatchAll(path, calc::LateDate);
+    if (error != MessageId::None) return error;
+    return generateDates(path, first, std::max(range.from, earliest), std::min(range.to, latest), path);
+}
+
+}  // namespace
+
 MessageId DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std::uint32_t to) {
     if (!dimension || !dimension->time) return MessageId::None;
-    return allOrNothing([&] {
-        const bool ranged = from != 0 || to != 0;
-        if (from == 0) from = dimension->earliestDate;
-        if (to == 0) to = dimension->latestDate;
-        if (from > to) return MessageId::DateRangeReversed;
-
+    return allOrNothing([=] {
+        const DateRange range{from != 0 ? from : dimension->earliestDate, to != 0 ? to : dimension->latestDate,
+                              from != 0 || to != 0};
+        if (range.from > range.to) return MessageId::DateRangeReversed;
         std::uint32_t expected = 0;
-        std::vector<Ref<Category>> paths;
-        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
-            if (!DrillFirstLevel(path)) return MessageId::NoDateLevels;
-            if (const MessageId error = checkPath(path); error != MessageId::None) return error;
-            GenerationBySlot generation{};
-            const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(path, {});
-            for (std::size_t slot = 0; slot < DateSlots; ++slot)
-                if (levels[slot]) generation[slot] = levels[slot]->dateGeneration;
-            const bool first = paths.empty();
-            if (first && ranged)
-                generation[slotOf(DrillFirstLevel(path)->dateFunction).value_or(YearSlot)] = DateGeneration::All;
-            const Estimate one = first ? estimate(generation, from, to)
-                                       : estimate(generation, dimension->earliestDate, dimension->latestDate);
-            if (!agreesToMany(dimension, one.categories)) return MessageId::DateGenerationCancelled;
-            expected += one.generated;
-            if (ranged || DrillFirstLevel(path)->dateGeneration == DateGeneration::All) paths.push_back(path);
-        }
-
+        if (const MessageId error = checkPaths(dimension, range, expected); error != MessageId::None) return error;
         const DateCounting counting(expected);
-        for (const Ref<Category> path : paths) {
-            DrillUpdateDateRange(path);
-            for (const std::uint32_t catchAll : {calc::EarlyDate, calc::LateDate}) {
-                const bool needed =
-                    catchAll == calc::EarlyDate ? from < dimension->earliestDate : to > dimension->latestDate;
-                if (!needed) continue;
-                if (const MessageId error = makeCatchAll(path, catchAll); error != MessageId::None) return error;
-            }
-            if (const MessageId error =
-                    generateDates(path, DrillFirstLevel(path), std::max(from, dimension->earliestDate),
-                                  std::min(to, dimension->latestDate), path);
-                error != MessageId::None)
-                return error;
-        }
+        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
+            if (const MessageId error = generatePath(path, range); error != MessageId::None) return error;
         ApplicationFinishUserAct();
         return setRelativeTimesLater(dimension);
     });
