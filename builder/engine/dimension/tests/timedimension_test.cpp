@@ -230,5 +230,54 @@ TEST_F(TimeDimensionTest, RunningTotalsCountWorkDays) {
     EXPECT_EQ(modelUpdates.last(session().application), last);
 }
 
+TEST_F(TimeDimensionTest, ASavedModelGoesOnFromItsCurrentPeriod) {
+    becomes(make({Year, Month, Day}, 20230101, 20240331), "20240105");
+    const ObjectId group = ParentGetKidByIndex(category(DimensionFindByName("Time"), "YTD Grouped"), 0)->id;
+    const std::string file = model.file("time.lmi");
+    ASSERT_EQ(SaveDocument(file), MessageId::None);
+    CloseModelIL();
+    ASSERT_EQ(ModelFileOpenIL(file), MessageId::None);
+    const Ref<Dimension> time = DimensionFindByName("Time");
+    EXPECT_EQ(members(time, "YTD"), "20240101..20240105: 5");
+    becomes(time, "20240106");
+    EXPECT_EQ(members(time, "YTD"), "20240101..20240106: 6");
+    EXPECT_EQ(ParentGetKidByIndex(category(time, "YTD Grouped"), 0)->id, group);
+}
+
+TEST_F(TimeDimensionTest, WithoutDatesTheOrderOfTheTreeCounts) {
+    const Ref<Dimension> seasons = makeDimension("Seasons", {"Season", "Race"});
+    path = RootPrimaryDrill(seasons->root);
+    for (const auto& [season, races] :
+         std::initializer_list<std::pair<const char*, int>>{{"A", 3}, {"B", 2}, {"C", 4}}) {
+        const Ref<Category> parent = makeCategory({path, level(seasons, "Season")}, season, season);
+        for (int race = 1; race <= races; ++race) {
+            const std::string code = season + std::to_string(race);
+            makeCategory({parent, level(seasons, "Race")}, code, code);
+        }
+    }
+    bool completed = false;
+    const Ref<Category> special = SpecialCreate(0, seasons->root);
+    SpecialSettings settings = specialSettings(special);
+    settings.code = "Prior";
+    LevelSetTimeRank(level(seasons, "Season"), 10);
+    LevelSetTimeRank(level(seasons, "Race"), 20);
+    settings.time = {.aggregate = TimeAggregate::ToDate,
+                     .contextOffset = -1,
+                     .targetLevel = "Race",
+                     .toDateLevel = "Season",
+                     .contextLevel = "Season"};
+    ASSERT_EQ(SpecialOk(special, settings), MessageId::None);
+    becomes(seasons, "B2");
+    EXPECT_THAT(codes(special), ElementsAre("A1", "A2"));
+    becomes(seasons, "C4");  // the season before had only two
+    EXPECT_THAT(codes(special), ElementsAre("B1", "B2"));
+    becomes(seasons, "A1");
+    EXPECT_THAT(codes(special), testing::IsEmpty());
+
+    ASSERT_EQ(DimensionGenerateTimeSpecials(seasons, path, {}, completed), MessageId::None);
+    EXPECT_TRUE(completed);
+    EXPECT_EQ(members(seasons, "Current Race"), "A1");
+}
+
 }  // namespace
 }  // namespace engine
