@@ -12,6 +12,7 @@
 
 #include "dataserver/api/records.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/read/tree.h"
 
 namespace local {
 
@@ -37,6 +38,9 @@ Answer startOf(const Record& record) {
 // Leaves out what the user classes in force or the class mask of the connection don't show.
 Result<> keepShown(CubeConnection& cube, std::vector<std::uint32_t>& categories);
 Result<> keepVisible(CubeConnection& cube, std::vector<std::uint32_t>& categories);
+// Children or parents without those.
+Result<std::vector<std::uint32_t>> shownRelatives(CubeConnection& cube, const CategoryRecord& category,
+                                                  Direction direction, Link link);
 
 // Records that the user classes in force may see; others give NotVisible.
 Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id);

@@ -40,6 +40,14 @@ Result<> keepVisible(CubeConnection& cube, std::vector<std::uint32_t>& categorie
     return keep(cube, categories, 0);
 }
 
+Result<std::vector<std::uint32_t>> shownRelatives(CubeConnection& cube, const CategoryRecord& category,
+                                                  Direction direction, Link link) {
+    auto relatives =
+        direction == Direction::Up ? cube.links.parents(category, link) : cube.links.children(category, link);
+    if (relatives) LOCAL_TRY(keepShown(cube, *relatives));
+    return relatives;
+}
+
 namespace {
 
 QmdsStatus answerRelatives(void* driver, QmdsConnection connection, QmdsId id, Direction direction, Link link,
@@ -47,10 +55,8 @@ QmdsStatus answerRelatives(void* driver, QmdsConnection connection, QmdsId id, D
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         auto category = cube.categories.get(id);
         if (!category) return failed(category);
-        auto relatives =
-            direction == Direction::Up ? cube.links.parents(*category, link) : cube.links.children(*category, link);
+        auto relatives = shownRelatives(cube, *category, direction, link);
         if (!relatives) return failed(relatives);
-        LOCAL_TRY(keepShown(cube, *relatives));
         answerList(*relatives, ids, capacity, count);
         return {};
     });
