@@ -1,0 +1,164 @@
+#include "builder/engine/text/objects.h"
+
+#include <algorithm>
+
+#include "builder/engine/dimension/drillpath.h"
+#include "builder/engine/dimension/level.h"
+#include "builder/engine/model/change.h"
+
+namespace engine {
+
+Subject readSubject(Reader& reader, StatementForm form, Target target) {
+    Subject subject{form, reader.reference(), {}};
+    if (form == StatementForm::Add) return subject;
+    subject.known = reader.find(subject.head, target);
+    if (form == StatementForm::Update && !subject.known) reader.refuse();
+    return subject;
+}
+
+// ---- Associations
+
+namespace {
+
+using Row = Rows<AssociationText>;
+
+// The storage type and the direction, in either order behind either keyword.
+Property<AssociationText> order(Keyword keyword) {
+    return {keyword, [](Reader& reader, AssociationText& association) {
+                const Keyword word = reader.peekKeyword();
+                if (const auto storage = codeOf(MessageId::KeywordsColumnStorages, word))
+                    association.storage = static_cast<std::uint8_t>(*storage);
+                else if (const auto direction = codeOf(MessageId::KeywordsSortDirections, word))
+                    association.direction = static_cast<std::uint8_t>(*direction);
+                else
+                    return;
+                reader.take();
+            }};
+}
+
+const PropertyTable<AssociationText>& properties() {
+    static const PropertyTable<AssociationText> table{
+        Row::optionalReference(Keyword::AssociationContext, &AssociationText::context),
+        Row::choice(Keyword::AssociationType, &AssociationText::kind, MessageId::KeywordsAssociationTypes),
+        Row::choice(Keyword::AssociationRole, &AssociationText::role, MessageId::KeywordsAssociationRoles),
+        Row::text(Keyword::AssociationReferenced, &AssociationText::column),
+        order(Keyword::SortOrder),
+        order(Keyword::SortAs),
+    };
+    return table;
+}
+
+// How the categories of a level are ordered on the drill path of an association.
+Ref<DrillMembership> orderOf(Ref<Level> level, Ref<Object> drillPath) {
+    if (level)
+        for (Ref<DrillMembership> place : membershipsOf.of(level))
+            if (Ref<Object>(place->drillPath) == drillPath) return place;
+    return {};
+}
+
+AssociationText textOf(Ref<Association> association) {
+    AssociationText text{.head = association,
+                         .kind = association->kind,
+                         .role = association->role,
+                         .column = association->reference.str(),
+                         .context = AssociationContext(association)};
+    const Ref<DrillMembership> order = association->role == AssociationRole::OrderBy
+                                           ? orderOf(as<Level>(AssociationOwner(association)), text.context.object)
+                                           : Ref<DrillMembership>();
+    if (order) {
+        text.storage = order->storage;
+        text.direction = static_cast<std::uint8_t>(order->direction);
+    }
+    return text;
+}
+
+}  // namespace
+
+void readAssociation(Reader& reader, AssociationText& association) {
+    properties().read(reader, association);
+}
+
+void readAssociations(Reader& reader, AssociationTexts& into) {
+    while (reader.take(Keyword::Associations)) {
+        AssociationText& association = into.emplace_back();
+        association.head = reader.reference();
+        // The place of the statement tells whose it is.
+        for (;;) {
+            const Keyword word = reader.peekKeyword();
+            if (word != Keyword::AssociationDimension && word != Keyword::AssociationDrill &&
+                word != Keyword::AssociationLevel && word != Keyword::AssociationMeasure &&
+                word != Keyword::AssociationCurrency)
+                break;
+            reader.take();
+            if (reader.atText() || reader.atNumber()) reader.reference();
+        }
+        readAssociation(reader, association);
+        if (association.column.empty()) association.column = association.head.name;
+    }
+}
+
+void writeAssociations(Writer& writer, Ref<Object> owner) {
+    static const AssociationText Unset{.kind = AssociationType::None, .role = AssociationRole::None};
+    for (Ref<Association> association; (association = UniqueNextAssociationFiltered(owner->id, association));) {
+        const AssociationText text = textOf(association);
+        writer.word(Keyword::Associations);
+        writer.head(association->id, association->label.view());
+        properties().write(writer, StatementForm::Plain, text, Unset);
+        if (text.storage == 0) continue;
+        writer.word(Keyword::SortOrder);
+        writer.item(MessageId::KeywordsColumnStorages, text.storage);
+        if (text.direction == 0) continue;
+        writer.word(Keyword::SortAs);
+        writer.item(MessageId::KeywordsSortDirections, text.direction);
+    }
+}
+
+void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form) {
+    if (told.empty() && form == StatementForm::Update) return;
+    std::vector<Ref<Association>> kept;
+    for (const AssociationText& text : told) {
+        if (text.column.empty()) continue;
+        if (text.role == AssociationRole::OrderBy && !text.context && !reader.context.drillPath) continue;
+        const Reference context =
+            text.role == AssociationRole::OrderBy && !text.context ? Reference(reader.context.drillPath) : text.context;
+        const Ref<Object> knownContext = reader.find(context, Target::DrillPath);
+        Ref<Association> association;
+        while ((association = UniqueNextAssociationFiltered(owner->id, association, text.role, text.kind)))
+            if (text.head.id != 0 ? association->id == text.head.id
+                                  : association->reference.view() == text.column &&
+                                        association->context == ObjectUniqueId(knownContext))
+                break;
+        if (!association)
+            association = reader.made(AssociationCreate(reader.newId(text.head), owner, text.kind, text.role));
+        kept.push_back(association);
+        AssociationSetObjectReferenceName(association, text.column);
+        changeName(association, &Association::label, text.head.name == text.column ? "" : text.head.name);
+        if (!context) continue;
+        reader.bind(context, Target::DrillPath, [association, text](Ref<Object> drillPath) {
+            AssociationSetContext(association, drillPath);
+            const Ref<Level> level = as<Level>(AssociationOwner(association));
+            if (!level || text.role != AssociationRole::OrderBy) return MessageId::None;
+            const Ref<Category> path = as<Category>(AssociationContext(association));
+            if (text.storage != 0) LevelSetStoreType(level, path, text.storage);
+            return text.direction == 0 ? MessageId::None
+                                       : LevelSetSortFlag(level, path, static_cast<SortDirection>(text.direction));
+        });
+    }
+    std::vector<Ref<Association>> gone;
+    for (Ref<Association> association; (association = UniqueNextAssociationFiltered(owner->id, association));)
+        if (std::ranges::find(kept, association) == kept.end()) gone.push_back(association);
+    for (const Ref<Association> association : gone) reader.check(AssociationDelete(association, false));
+}
+
+// ---- Descriptions
+
+std::string descriptionOf(Ref<Object> object) {
+    std::string text = UniqueDescription(object->id);
+    std::erase(text, '\r');
+    return text;
+}
+void setDescription(Ref<Object> object, std::string_view text) {
+    if (UniqueSetDescription(object->id, text)) noteChanged(object);
+}
+
+}  // namespace engine

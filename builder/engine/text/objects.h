@@ -1,0 +1,81 @@
+// What the statements of all kinds of objects have in common.
+#pragma once
+
+#include "builder/engine/text/property.h"
+
+namespace engine {
+
+// The keywords of a kind of object, by the form of the statement.
+struct FormKeywords {
+    Keyword plain, make, update, add;
+    Keyword of(StatementForm form) const {
+        const Keyword all[] = {plain, make, update, add};
+        return all[static_cast<std::size_t>(form)];
+    }
+};
+
+// The object that a statement is about. Make and plain statements change one that is there, else make it; an update
+// needs it; an add always makes one.
+struct Subject {
+    StatementForm form;
+    Reference head;
+    Ref<Object> known;
+
+    template <class T>
+    Ref<T> as() const {
+        return engine::as<T>(known);
+    }
+};
+Subject readSubject(Reader& reader, StatementForm form, Target target);
+
+// ---- Associations: the source columns of dimensions, levels, measures and currency tables
+
+struct AssociationText {
+    Reference head{};
+    AssociationType kind = AssociationType::Column;
+    AssociationRole role = AssociationRole::Source;
+    std::string column{};
+    Reference context{};         // the drill path that an order is for
+    std::uint8_t storage = 0;    // how order values compare; 0: not told
+    std::uint8_t direction = 0;  // likewise
+};
+using AssociationTexts = std::vector<AssociationText>;
+
+// The "Associations" that follow an object's properties.
+void readAssociations(Reader& reader, AssociationTexts& into);
+void readAssociation(Reader& reader, AssociationText& association);
+void writeAssociations(Writer& writer, Ref<Object> owner);
+// Gives an object these associations and no others; with none told, an updated one keeps those it has.
+void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form);
+
+// A property that names a source column for one role.
+template <class S>
+Property<S> columnOf(Keyword keyword, AssociationRole role) {
+    return {keyword, [role](Reader& reader, S& settings) {
+                if (std::string column = reader.text(); !column.empty())
+                    settings.associations.push_back({.role = role, .column = std::move(column)});
+            }};
+}
+
+template <class S>
+Property<S> description(Keyword keyword) {
+    return Rows<S>::longText(keyword, &S::description);
+}
+// Texts in models end their lines with CR LF, text files with LF.
+std::string descriptionOf(Ref<Object> object);
+void setDescription(Ref<Object> object, std::string_view text);
+
+// ---- Objects as statements
+
+void writeModel(Writer& writer, StatementForm form);
+void writeQuery(Writer& writer, StatementForm form, Ref<Query> query);
+void writeColumn(Writer& writer, StatementForm form, Ref<Column> column);
+void writeDimension(Writer& writer, StatementForm form, Ref<Dimension> dimension);
+// All below the dimension: its tree, views and calculation definitions.
+void writeDimensionParts(Writer& writer, StatementForm form, Ref<Dimension> dimension);
+void writeLevel(Writer& writer, StatementForm form, Ref<Level> level, Ref<Category> drillPath);
+void writeCategory(Writer& writer, StatementForm form, Ref<Category> category);
+void writeView(Writer& writer, StatementForm form, Ref<View> view);
+void writeMeasure(Writer& writer, StatementForm form, Ref<Measure> measure);
+
+}  // namespace engine

@@ -1,0 +1,257 @@
+#include "builder/engine/text/reader.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "builder/engine/session/message.h"
+#include "platform/recordstore/enginefailure.h"
+
+namespace engine {
+namespace {
+
+constexpr ObjectId FirstDrawnId = 1'000'000'001;
+
+using StatementTable = std::array<const Statement*, static_cast<std::size_t>(Keyword::KeywordCount)>;
+
+const StatementTable& statements() {
+    static const StatementTable table = [] {
+        StatementTable rows{};
+        for (const auto& list : {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(),
+                                 viewStatements(), measureStatements()})
+            for (const Statement& statement : list)
+                rows[static_cast<std::size_t>(meaning(statement.keyword))] = &statement;
+        return rows;
+    }();
+    return table;
+}
+
+}  // namespace
+
+// ---- Tokens
+
+const TextToken& Reader::peek() {
+    if (!ahead_) scanner_.read(token_);
+    ahead_ = true;
+    return token_;
+}
+
+bool Reader::take(Keyword keyword) {
+    if (peekKeyword() != meaning(keyword)) return false;
+    take();
+    return true;
+}
+void Reader::expect(Keyword keyword) {
+    if (!take(keyword)) syntaxError();
+}
+void Reader::syntaxError() {
+    scanner_.stop(MessageId::ImportSyntaxError, peek().line);
+}
+
+std::string Reader::text() {
+    if (!atText()) syntaxError();
+    if (token_.hasLineEnd) scanner_.stop(MessageId::ImportStringHasLineEnd, token_.line);
+    take();
+    return std::move(token_.text);
+}
+std::string Reader::longText() {
+    std::string all;
+    while (atText()) {
+        all += token_.text;
+        take();
+    }
+    return all;
+}
+std::string Reader::verbatim() {
+    if (peek().kind != TokenKind::Verbatim) syntaxError();
+    take();
+    return std::move(token_.text);
+}
+
+std::uint64_t Reader::number() {
+    if (!atNumber()) syntaxError();
+    take();
+    return token_.integer;
+}
+std::int64_t Reader::signedNumber() {
+    return std::llround(std::clamp(real(), -9e18, 9e18));
+}
+double Reader::real() {
+    const bool negative = peek().function == calc::TokenCode::Minus;
+    if (negative || peek().function == calc::TokenCode::Plus) take();
+    if (!atNumber()) syntaxError();
+    take();
+    return negative ? -token_.number : token_.number;
+}
+bool Reader::flag(bool otherwise) {
+    if (peek().kind != TokenKind::Boolean) return otherwise;
+    take();
+    return token_.integer != 0;
+}
+
+Reference Reader::reference() {
+    Reference reference;
+    if (!atText() && !atNumber()) syntaxError();
+    if (atNumber()) {
+        if (token_.integer > ~ObjectId{0}) refuse();
+        reference.id = static_cast<ObjectId>(number());
+    }
+    if (atText()) reference.name = text();
+    return reference;
+}
+
+std::vector<Reference> Reader::references() {
+    std::vector<Reference> all;
+    take(Keyword::StartList);
+    while (!take(Keyword::EndList)) {
+        Reference& one = all.emplace_back();
+        if (atText())
+            one.name = text();
+        else
+            one.id = static_cast<ObjectId>(number());
+    }
+    return all;
+}
+
+// ---- Objects
+
+void Reader::refuse(MessageId error) {
+    session().lineNumber = statementLine_;
+    const bool silent = error == MessageId::None || error == MessageId::SilentCancel;
+    std::string reason = silent ? std::string() : language::Message_SubstituteParameters(error).text;
+    language::Message_SetSubstitutionParameters(scanner_.name(), static_cast<std::int64_t>(statementLine_),
+                                                std::move(reason));
+    stopImport(MessageId::ImportModelError);
+}
+
+Ref<Object> Reader::find(const Reference& reference, Target target) {
+    bool wrongType = false;
+    const Ref<Object> found = findReference(reference, target, context, wrongType);
+    if (wrongType) scanner_.stop(MessageId::ImportWrongObjectType, statementLine_);
+    return found;
+}
+
+void Reader::bind(const Reference& reference, Target target, std::function<MessageId(Ref<Object>)> use) {
+    const Ref<Object> found = find(reference, target);
+    if (found || !reference)
+        check(use(found));
+    else
+        waiting_.push_back({reference, target, context, statementLine_, std::move(use)});
+}
+
+ObjectId Reader::newId(const Reference& head) {
+    if (head.id == 0) return 0;
+    // Ids that are drawn meanwhile must not be those of objects that come later.
+    const Ref<Application> model = session().application;
+    if (highestBefore_ == 0) {
+        highestBefore_ = model->highestId;
+        if (model->highestId < FirstDrawnId) edit(model).highestId = FirstDrawnId;
+    }
+    if (head.id % 2 == 1) highestTold_ = std::max(highestTold_, head.id);
+    return head.id;
+}
+void Reader::releaseIds() {
+    const Ref<Application> model = session().application;
+    if (highestBefore_ != 0 && model->highestId == FirstDrawnId)
+        edit(model).highestId = std::max(highestBefore_, highestTold_);
+    highestBefore_ = 0;
+}
+
+void Reader::later(std::function<MessageId()> use) {
+    waiting_.push_back(
+        {{}, Target::Dimension, context, statementLine_, [use = std::move(use)](Ref<Object>) { return use(); }});
+}
+
+void Reader::bindWaiting() {
+    const TextContext before = context;
+    const std::uint32_t line = statementLine_;
+    std::vector<Waiting> waiting;
+    waiting.swap(waiting_);
+    for (const Waiting& one : waiting) {
+        context = one.context;
+        statementLine_ = one.line;
+        const Ref<Object> found = find(one.reference, one.target);
+        if (!found && one.reference) refuse();
+        check(one.use(found));
+    }
+    context = before;
+    statementLine_ = line;
+}
+
+void Reader::readDimension() {
+    if (!take(Keyword::Dimension)) return;
+    context.dimension = need<Dimension>(reference(), Target::Dimension);
+}
+void Reader::readDrillPath() {
+    if (!take(Keyword::Drill)) return;
+    context.drillPath = need<Category>(reference(), Target::DrillPath);
+}
+
+// ---- Statements
+
+const Statement* Reader::nextStatement() {
+    const Statement* statement = statements()[static_cast<std::size_t>(peekKeyword())];
+    if (!statement) return nullptr;
+    const bool fits = begun_ ? statement->section >= section && statement->section != Section::Model
+                             : statement->section == Section::Model || statement->section == Section::Statements;
+    return fits ? statement : nullptr;
+}
+
+void Reader::complete() {
+    if (peek().kind != TokenKind::End && !nextStatement()) syntaxError();
+}
+
+void Reader::readStatement(const Statement& statement) {
+    statementLine_ = peek().line;
+    take();
+    const std::size_t waiting = waiting_.size();
+    const MessageId error = allOrNothing([&] {
+        statement.read(*this);
+        complete();
+        return MessageId::None;
+    });
+    if (error == MessageId::None) return;
+    waiting_.resize(waiting);
+    stopImport(error);
+}
+
+void Reader::read() {
+    ChangeScope scope;
+    try {
+        while (peek().kind != TokenKind::End) {
+            const Statement* statement = nextStatement();
+            if (!statement) syntaxError();
+            section = statement->section;
+            begun_ = true;
+            readStatement(*statement);
+        }
+        bindWaiting();
+    } catch (const recordstore::EngineFailure&) {
+        // What came before the error stays, and is finished as far as it can be.
+        const MessageId error = session().importError;
+        language::Message_PushSubstitutionParameters();
+        for (const Waiting& one : std::exchange(waiting_, {})) {
+            bool wrongType = false;
+            const Ref<Object> found = findReference(one.reference, one.target, one.context, wrongType);
+            if (found || !one.reference) allOrNothing([&] { return one.use(found); });
+        }
+        scope.finish();
+        releaseIds();
+        language::Message_PopSubstitutionParameters();
+        session().importError = error;
+        throw;
+    }
+    releaseIds();
+    check(scope.finish());
+    showWarnings();
+}
+
+void Reader::showWarnings() {
+    std::ranges::sort(warnings_);
+    const auto repeated = std::ranges::unique(warnings_);
+    warnings_.erase(repeated.begin(), repeated.end());
+    for (const MessageId warning : warnings_) Message_PutMessage(warning);
+    warnings_.clear();
+}
+
+}  // namespace engine

@@ -1,0 +1,370 @@
+#include "builder/engine/text/scanner.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+#include "builder/engine/session/host.h"
+#include "builder/engine/session/modelfiles.h"
+#include "platform/recordstore/enginefailure.h"
+
+namespace engine {
+namespace {
+
+constexpr std::size_t Block = 8192;
+constexpr char EndOfFileMark = 0x1A;
+
+bool isDigit(int c) {
+    return c >= '0' && c <= '9';
+}
+bool isLetter(int c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+bool isWordByte(int c) {
+    return isLetter(c) || isDigit(c) || c == '_';
+}
+
+// The operator or bracket that a sign stands for in expressions.
+calc::TokenCode codeOfSign(std::string_view sign) {
+    for (std::size_t i = 0; i < calc::TokenCodes; ++i)
+        if (const auto code = static_cast<calc::TokenCode>(i); platform::trim(calc::textOf(code, false)) == sign)
+            return code;
+    return calc::TokenCode::None;
+}
+
+// The character sets that text models name, where they aren't UTF-8 or plain ASCII.
+std::string_view codePageOf(std::string_view set) {
+    constexpr struct {
+        std::string_view set, page;
+    } Sets[] = {
+        {"nlsCSroman8", "hp-roman8"}, {"nlsCS850", "ibm-850"},   {"nlsCSsJIS", "shift_jis"},
+        {"nlsCSeucj", "euc-jp"},      {"nlsCSkorean", "euc-kr"}, {"nlsCSbig5", "big5"},
+        {"nlsCSsCHINESE", "gbk"},     {"nlsCStCHINESE", "big5"}, {"nlsCSWindows_874", "windows-874"},
+        {"nlsCSTIS620", "tis-620"},
+    };
+    for (const auto& row : Sets)
+        if (platform::equalIgnoringCase(row.set, set)) return row.page;
+    return {};
+}
+// "nlsCS8859_2" is "iso-8859-2", "nlsCSWindows_1252" is "windows-1252".
+std::string pageByNumber(std::string_view set) {
+    for (const auto& [start, page] : {std::pair("nlsCS8859_", "iso-8859-"), std::pair("nlsCSWindows_", "windows-")})
+        if (platform::equalIgnoringCase(set.substr(0, std::string_view(start).size()), start))
+            return page + std::string(set.substr(std::string_view(start).size()));
+    return {};
+}
+
+}  // namespace
+
+void stopImport(MessageId error) {
+    session().importError = error;
+    throw recordstore::EngineFailure{recordstore::FailureKind::Import, 1, {}};
+}
+
+// One file, or one text in memory.
+struct Scanner::Input {
+    std::string name;
+    std::FILE* file = nullptr;
+    bool owned = false, ended = false;
+    std::string buffer;
+    std::size_t at = 0;
+    std::uint64_t before = 0;  // bytes that have left the buffer
+    std::uint32_t line = 1;
+
+    ~Input() {
+        if (owned) std::fclose(file);
+    }
+    Input(std::string title, std::FILE* stream, bool own) : name(std::move(title)), file(stream), owned(own) {}
+
+    // Adds a block of the file. False at its end.
+    bool fill() {
+        if (ended || !file) return false;
+        before += at;
+        buffer.erase(0, at);
+        at = 0;
+        const std::size_t size = buffer.size();
+        buffer.resize(size + Block);
+        const std::size_t read = std::fread(buffer.data() + size, 1, Block, file);
+        buffer.resize(size + read);
+        if (read < Block) {
+            if (std::ferror(file)) {
+                language::Message_SetSubstitutionParameters(name);
+                stopImport(MessageId::ImportReadError);
+            }
+            ended = true;
+            if (buffer.ends_with(EndOfFileMark)) buffer.pop_back();
+        }
+        tellHost(host().errorBar, ErrorBarEvent::Step);
+        return read > 0;
+    }
+};
+
+Scanner::Scanner(std::FILE* file, std::string name) {
+    inputs_.push_back(std::make_unique<Input>(std::move(name), file, false));
+}
+Scanner::Scanner(std::string_view text, std::string name) {
+    inputs_.push_back(std::make_unique<Input>(std::move(name), nullptr, false));
+    inputs_.back()->buffer = text;
+}
+Scanner::~Scanner() = default;
+
+const std::string& Scanner::name() const {
+    return inputs_.back()->name;
+}
+std::uint32_t Scanner::line() const {
+    return inputs_.back()->line;
+}
+
+void Scanner::stop(MessageId error, std::uint32_t line) {
+    session().lineNumber = line;
+    language::Message_SetSubstitutionParameters(name(), static_cast<std::int64_t>(line));
+    const bool unfit = error == MessageId::ImportKeywordInvalid || error == MessageId::ImportSyntaxError;
+    // Whose first line makes no sense is no text model at all.
+    stopImport(unfit && line == 1 ? MessageId::ImportTypeOrSyntaxError : error);
+}
+
+void Scanner::setCharacterSet(std::string_view name) {
+    characterSet_.reset();
+    std::string page(codePageOf(name));
+    if (page.empty()) page = pageByNumber(name);
+    if (page.empty()) return;
+    if (auto opened = platform::CodePage::open(page)) characterSet_ = std::move(*opened);
+}
+
+int Scanner::look(std::size_t ahead) {
+    Input& input = *inputs_.back();
+    while (input.at + ahead >= input.buffer.size())
+        if (!input.fill()) return -1;
+    return static_cast<unsigned char>(input.buffer[input.at + ahead]);
+}
+
+void Scanner::advance(std::size_t bytes) {
+    inputs_.back()->at += bytes;
+}
+
+void Scanner::skipBlanks() {
+    for (;;) {
+        const int c = look();
+        if (c == '\n') {
+            ++inputs_.back()->line;
+            advance(1);
+        } else if (c == ' ' || c == '\t' || c == '\r') {
+            advance(1);
+        } else if (c == '/' && look(1) == '/') {
+            while (look() >= 0 && look() != '\n') advance(1);
+        } else if (c == '/' && look(1) == '*') {
+            const std::uint32_t begin = line();
+            for (advance(2); look() != '*' || look(1) != '/'; advance(1)) {
+                if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin);
+                if (look() == '\n') ++inputs_.back()->line;
+            }
+            advance(2);
+        } else if (c < 0 && inputs_.size() > 1) {
+            inputs_.pop_back();
+        } else {
+            return;
+        }
+    }
+}
+
+void Scanner::include() {
+    TextToken name;
+    skipBlanks();
+    const std::uint32_t at = line();
+    if (look() != '"') stop(MessageId::ImportKeywordInvalid, at);
+    readText(name);
+    if (inputs_.size() > DeepestInclude) stop(MessageId::ImportNestedTooDeep, at);
+    const bool bare = name.text.find_first_of("/\\") == std::string::npos;
+    std::ranges::replace(name.text, '\\', '/');
+    const std::string path = bare ? MakeFullyQualifiedName(name.text) : name.text;
+    std::FILE* file = std::fopen(path.c_str(), "rbe");
+    if (!file) {
+        session().lineNumber = at;
+        language::Message_SetSubstitutionParameters(path);
+        stopImport(MessageId::ImportCannotOpen);
+    }
+    inputs_.push_back(std::make_unique<Input>(path, file, true));
+}
+
+void Scanner::read(TextToken& token) {
+    if (verbatim_) return readVerbatim(token);
+    token.keyword = Keyword::Unknown;
+    token.function = calc::TokenCode::None;
+    token.text.clear();
+    for (;;) {
+        skipBlanks();
+        const Input& input = *inputs_.back();
+        token.line = input.line;
+        token.begin = input.before + input.at;
+        const int c = look();
+        if (c < 0) {
+            token.kind = TokenKind::End;
+        } else if (c == '"' || c == '\'') {
+            readText(token);
+        } else if (isDigit(c) || (c == '.' && isDigit(look(1)))) {
+            if (!inExpression_ || !readDate(token)) readNumber(token);
+        } else if (isLetter(c) || (inExpression_ && c >= 0x80)) {
+            readWord(token);
+            if (token.keyword == Keyword::Use || token.keyword == Keyword::OpenMDL) {
+                include();
+                continue;
+            }
+        } else {
+            readSign(token);
+        }
+        token.end = inputs_.back()->before + inputs_.back()->at;
+        return;
+    }
+}
+
+void Scanner::readText(TextToken& token) {
+    token.kind = TokenKind::Text;
+    token.quote = static_cast<char>(look());
+    token.hasLineEnd = false;
+    token.text.clear();
+    const std::uint32_t begin = line();
+    for (advance(1);;) {
+        if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin);
+        Input& input = *inputs_.back();
+        const char* const start = input.buffer.data() + input.at;
+        const std::size_t left = input.buffer.size() - input.at;
+        const auto* const quote = static_cast<const char*>(std::memchr(start, token.quote, left));
+        const std::size_t size = quote ? static_cast<std::size_t>(quote - start) : left;
+        token.text.append(start, size);
+        input.at += size;
+        if (token.text.size() > 2 * LongestText) stop(MessageId::ImportStringTooLong, begin);
+        if (quote) break;
+    }
+    advance(1);
+    if (const auto ends = std::ranges::count(token.text, '\n'); ends > 0) {
+        token.hasLineEnd = true;
+        inputs_.back()->line += static_cast<std::uint32_t>(ends);
+        // Lines end with LF whatever wrote the file.
+        for (std::size_t at = 0; (at = token.text.find("\r\n", at)) != std::string::npos;) token.text.erase(at, 1);
+    }
+    if (token.text.size() > LongestText) stop(MessageId::ImportStringTooLong, begin);
+    if (characterSet_) token.text = characterSet_->toUtf8(token.text);
+}
+
+// Digits, a point and digits, and an exponent; a comma belongs to no number.
+void Scanner::readNumber(TextToken& token) {
+    // "7Only" begins with a digit but is a word.
+    const std::size_t word = wordLength();
+    std::size_t digits = 0;
+    while (isDigit(look(digits))) ++digits;
+    if (digits > 0 && word > digits) {
+        std::string text;
+        for (std::size_t i = 0; i < word; ++i) text.push_back(static_cast<char>(look(i)));
+        if (const Keyword keyword = findKeyword(text); keyword != Keyword::Unknown) {
+            advance(word);
+            token.kind = TokenKind::Word;
+            token.keyword = keyword;
+            return;
+        }
+    }
+    std::size_t size = digits;
+    bool real = false;
+    if (look(size) == '.') {
+        real = true;
+        for (++size; isDigit(look(size));) ++size;
+    }
+    const int letter = look(size);
+    if (letter == 'e' || letter == 'E' || letter == 'd' || letter == 'D') {
+        std::size_t exponent = size + 1;
+        if (look(exponent) == '+' || look(exponent) == '-') ++exponent;
+        if (isDigit(look(exponent))) {
+            real = true;
+            for (size = exponent; isDigit(look(size));) ++size;
+        }
+    }
+    for (std::size_t i = 0; i < size; ++i) token.text.push_back(static_cast<char>(look(i)));
+    advance(size);
+    std::string plain = token.text;
+    std::ranges::replace_if(
+        plain, [](char c) { return c == 'd' || c == 'D'; }, 'e');
+    if (plain.front() == '.') plain.insert(0, 1, '0');
+    token.kind = real ? TokenKind::Real : TokenKind::Integer;
+    token.number = 0;
+    std::from_chars(plain.data(), plain.data() + plain.size(), token.number);
+    token.integer = 0;
+    if (real)
+        token.integer = token.number < 1.8e19 ? static_cast<std::uint64_t>(token.number) : ~std::uint64_t{0};
+    else if (std::from_chars(plain.data(), plain.data() + plain.size(), token.integer).ec != std::errc())
+        token.integer = ~std::uint64_t{0};
+}
+
+// YYYY-MM-DD
+bool Scanner::readDate(TextToken& token) {
+    constexpr std::string_view Form = "dddd-dd-dd";
+    for (std::size_t i = 0; i < Form.size(); ++i)
+        if (Form[i] == 'd' ? !isDigit(look(i)) : look(i) != Form[i]) return false;
+    if (isDigit(look(Form.size()))) return false;
+    token.kind = TokenKind::Date;
+    for (std::size_t i = 0; i < Form.size(); ++i) token.text.push_back(static_cast<char>(look(i)));
+    advance(Form.size());
+    return true;
+}
+
+std::size_t Scanner::wordLength() {
+    std::size_t size = 0;
+    for (;; ++size) {
+        const int c = look(size);
+        if (isWordByte(c)) continue;
+        if (c == '/' && isLetter(look(size + 1))) continue;  // N/A
+        if (inExpression_ && (c >= 0x80 || (c == '-' && isLetter(look(size + 1))))) continue;
+        return size;
+    }
+}
+
+void Scanner::readWord(TextToken& token) {
+    const std::size_t size = wordLength();
+    std::string& word = token.text;
+    for (std::size_t i = 0; i < size; ++i) word.push_back(static_cast<char>(look(i)));
+    advance(size);
+    token.kind = TokenKind::Word;
+    token.keyword = findKeyword(word);
+    if (inExpression_) token.function = calc::ExprTokenLookup(word);
+    if (token.keyword == Keyword::Unknown && token.function == calc::TokenCode::None) {
+        const bool truth = platform::equalIgnoringCase(word, "True");
+        if (!truth && !platform::equalIgnoringCase(word, "False")) stop(MessageId::ImportKeywordInvalid, token.line);
+        token.kind = TokenKind::Boolean;
+        token.integer = truth;
+    }
+    verbatim_ = token.keyword == Keyword::ExpMark;
+}
+
+void Scanner::readSign(TextToken& token) {
+    token.kind = TokenKind::Word;
+    std::size_t size = 1;
+    const int c = look(), next = look(1);
+    if (inExpression_ && ((c == '<' && (next == '=' || next == '>')) || ((c == '>' || c == '!') && next == '=')))
+        size = 2;
+    for (std::size_t i = 0; i < size; ++i) token.text.push_back(static_cast<char>(look(i)));
+    const bool known = inExpression_ || c == '+' || c == '-';
+    if (known) token.function = codeOfSign(token.text);
+    if (token.function == calc::TokenCode::None) stop(MessageId::ImportKeywordInvalid, token.line);
+    advance(size);
+}
+
+void Scanner::readVerbatim(TextToken& token) {
+    constexpr std::string_view Mark = "ExpMarkEnd";
+    verbatim_ = false;
+    token.kind = TokenKind::Verbatim;
+    token.text.clear();
+    token.line = line();
+    while (!platform::equalIgnoringCase(
+        std::string_view(token.text).substr(token.text.size() - std::min(token.text.size(), Mark.size())), Mark)) {
+        const int c = look();
+        if (c < 0) stop(MessageId::ImportKeywordInvalid, token.line);
+        if (c == '\n') ++inputs_.back()->line;
+        if (c != '\r' || look(1) != '\n') token.text.push_back(static_cast<char>(c));
+        advance(1);
+    }
+    token.text.resize(token.text.size() - Mark.size());
+    // The writer puts a blank on either side.
+    if (token.text.starts_with(' ')) token.text.erase(0, 1);
+    if (token.text.ends_with(' ')) token.text.pop_back();
+    if (characterSet_) token.text = characterSet_->toUtf8(token.text);
+}
+
+}  // namespace engine

@@ -1,0 +1,89 @@
+// Cuts a text model into tokens.
+//
+//   word        CatMake, in whatever case; in expressions also functions and operators
+//   text        "..." or '...' without any escape; it may run over line ends
+//   number      12  1.5  .5  1e3, always with "."; a sign is a token of its own
+//   verbatim    what stands between ExpMark and ExpMarkEnd
+//
+// Comments are /* ... */ and // to the end of the line. Use "file" and OpenMDL "file" go on with another file in this
+// place. An error ends the import: the message is left in the session, and EngineFailure is thrown.
+#pragma once
+
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "builder/engine/expr/calc/functions.h"
+#include "builder/engine/text/keyword.h"
+#include "platform/text/text.h"
+
+namespace engine {
+
+using language::MessageId;
+
+enum class TokenKind : std::uint8_t { End, Word, Text, Integer, Real, Boolean, Date, Verbatim };
+
+struct TextToken {
+    TokenKind kind = TokenKind::End;
+    Keyword keyword = Keyword::Unknown;                // of a word
+    calc::TokenCode function = calc::TokenCode::None;  // of a word or sign in an expression
+    char quote = 0;                                    // around a text
+    bool hasLineEnd = false;                           // in a text
+    std::string text;                                  // without quotes; of a number as written
+    std::uint64_t integer = 0;                         // also 1 for True
+    double number = 0;
+    std::uint32_t line = 1;
+    std::uint64_t begin = 0, end = 0;  // bytes read before and behind it
+};
+
+class Scanner {
+  public:
+    static constexpr std::size_t LongestText = 256;  // bytes between the quotes
+    static constexpr std::size_t DeepestInclude = 10;
+
+    // The name stands for the input in messages. The file stays open.
+    Scanner(std::FILE* file, std::string name);
+    Scanner(std::string_view text, std::string name);
+    ~Scanner();
+    Scanner(const Scanner&) = delete;
+    Scanner& operator=(const Scanner&) = delete;
+
+    // The next token, into a record that is used again and again.
+    void read(TextToken& token);
+    // In an expression, functions and operators are words too.
+    void setInExpression(bool on) { inExpression_ = on; }
+    // Texts that follow are in this character set, by its name in text models; an unknown one changes nothing.
+    void setCharacterSet(std::string_view name);
+
+    const std::string& name() const;
+    std::uint32_t line() const;
+
+    // Ends the import with a message about a line of the present file.
+    [[noreturn]] void stop(MessageId error, std::uint32_t line);
+
+  private:
+    struct Input;
+
+    int look(std::size_t ahead = 0);
+    void advance(std::size_t bytes);
+    void skipBlanks();
+    void include();
+    void readText(TextToken& token);
+    void readNumber(TextToken& token);
+    void readWord(TextToken& token);
+    void readSign(TextToken& token);
+    void readVerbatim(TextToken& token);
+    bool readDate(TextToken& token);
+    std::size_t wordLength();
+
+    std::vector<std::unique_ptr<Input>> inputs_;  // the including ones below
+    std::optional<platform::CodePage> characterSet_;
+    bool inExpression_ = false, verbatim_ = false;
+};
+
+// Ends an import: what stopped it stands in the session.
+[[noreturn]] void stopImport(MessageId error);
+
+}  // namespace engine

@@ -1,0 +1,19 @@
+// The tree of a dimension: its roots, drill paths and categories.
+#pragma once
+
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/text/objects.h"
+
+namespace engine {
+
+// The root and the drill path to which statements belong that name none; made when the file has not told them.
+Ref<Category> rootInHand(Reader& reader);
+Ref<Category> drillPathInHand(Reader& reader);
+// Makes what every dimension has and the file has not told: root, drill path and predefined views.
+MessageId completeDimension(Ref<Dimension> dimension);
+
+void writeCategoryProperties(Writer& writer, StatementForm form, Ref<Category> category);
+// The root, its drill paths with their levels, and all categories, parents first; each once.
+void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension);
+
+}  // namespace engine
