@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/cellpass.h"
@@ -15,14 +16,6 @@ namespace {
 using qmds::Number;
 using qmds::State;
 
-// Flags of a value that is shown, beside those of qmds::ValueFlag.
-enum ShownFlag : std::uint8_t {
-    HasDrillThrough = 0x02,
-    MeasureVisible = 0x08,
-    MissingFromMeasure = 0x20,  // of a measure that is never missing
-    NotInCube = 0x40,
-};
-
 // A group shows what its members hold, so all of them count.
 Result<bool> mayBeSeen(CubeConnection& cube, const Coordinate& coordinate) {
     if (!coordinate.isGroup) return isVisible(cube, coordinate.category);
@@ -33,14 +26,15 @@ Result<bool> mayBeSeen(CubeConnection& cube, const Coordinate& coordinate) {
 
 }  // namespace
 
-CellStatus statusOf(const Number& value, const MeasureRecord& measure) {
-    switch (value.state) {
+CellStatus statusOf(const QmdsValue& value) {
+    const Number number = qmds::unpack(value);
+    switch (number.state) {
         case State::Zero:
             return StatusZero;
         case State::Number:
-            return value.kind != Number::Kind::Text && qmds::isZero(value) ? StatusZero : StatusFilled;
+            return number.kind != Number::Kind::Text && qmds::isZero(number) ? StatusZero : StatusFilled;
         case State::Missing:
-            return measure.flags & qmds::FlagMissing ? StatusMissing : StatusZero;
+            return value.flags & MissingFromMeasure ? StatusZero : StatusMissing;
         case State::NotApplicable:
             return StatusMissing;
         case State::DivisionByZero:
@@ -129,10 +123,29 @@ Result<CellRequest> Cells::request(std::span<const std::uint32_t> ids) {
     return request;
 }
 
+Result<bool> Cells::isShutOut(const Coordinate& coordinate) {
+    HiddenRows& hidden = hiddenRows(cube_);
+    if (!coordinate.isGroup || !hidden.any()) return hidden.hides(coordinate.category);
+    for (const std::uint32_t id : cube_.state<RollupGroups>().find(coordinate.id())->members) {
+        auto member = cube_.categories.get(id);
+        if (!member) return failed(member);
+        if (auto hides = hidden.hides(*member); !hides || !*hides) return hides;
+    }
+    return true;
+}
+
 Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
     auto asked = request(ids);
     if (!asked && asked.error().number == Error::NotVisible) return QmdsValue::absent(State::Denied);
     if (!asked) return failed(asked);
+    for (const Coordinate& one : asked->coordinates) {
+        auto shutOut = isShutOut(one);
+        if (!shutOut) return failed(shutOut);
+        if (!*shutOut) continue;
+        QmdsValue denied = QmdsValue::absent(State::Denied);
+        denied.flags |= NotInCube;
+        return denied;
+    }
     if (alone && !dispatcher_.isPlain(asked->measure)) {
         std::vector<RowQuery> wanted;
         auto found = dispatcher_.collect(*asked, wanted);

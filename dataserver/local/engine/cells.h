@@ -27,6 +27,14 @@ struct QueryContext {
     bool empty() const { return measure == 0 && categories.empty(); }
 };
 
+// Flags of a value that is shown, beside those of qmds::ValueFlag.
+enum ShownFlag : std::uint8_t {
+    HasDrillThrough = 0x02,
+    MeasureVisible = 0x08,
+    MissingFromMeasure = 0x20,  // of a measure that is never missing
+    NotInCube = 0x40,
+};
+
 // How empty a value is, in the bits in which checks for empty cells tell it.
 enum CellStatus : std::uint32_t {
     StatusZero = 0x1,
@@ -35,8 +43,8 @@ enum CellStatus : std::uint32_t {
     StatusOverflow = 0x8,
     StatusFilled = 0x400,  // anything else
 };
-// A missing value of a measure that can't be missing is a zero.
-CellStatus statusOf(const qmds::Number& value, const MeasureRecord& measure);
+// Of a value as value() gives it. A missing one of a measure that can't be missing is a zero.
+CellStatus statusOf(const QmdsValue& value);
 
 class Cells {
   public:
@@ -71,6 +79,8 @@ class Cells {
 
     // Adds one id to a request, if the user's classes may see it.
     Result<> add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates);
+    // Whether the filters of the user's classes take away all that lies at the coordinate.
+    Result<bool> isShutOut(const Coordinate& coordinate);
 
   private:
     CubeConnection& cube_;

@@ -36,6 +36,7 @@ const ManyCells::Known& ManyCells::lookUp(std::uint32_t id) {
     const DimensionEntry& dimension = cube_.dimensions[one.dimension];
     const CategoryRecord& category = one.category;
     const bool isRoot = id == dimension.root;
+    if (const auto shutOut = all_.isShutOut(one); !shutOut || *shutOut) return known;
     known.plain = !(dimension.flags & qmds::FlagMeasure) && !one.isCalculated() && !one.spansPartitions &&
                   (isRoot || one.isGroup || category.parents != 0 || category.alternateParents != 0);
     known.reverses = (category.flags & qmds::FlagDebit) != 0;

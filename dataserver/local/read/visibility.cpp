@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
@@ -172,6 +173,7 @@ Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, st
     // Neither values nor places in the tree pass from one class to the next.
     cube.dropState<CurrentSearch>();
     forgetCells(cube);
+    hiddenRows(cube).followClasses();
     return {};
 }
 

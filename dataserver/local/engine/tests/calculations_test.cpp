@@ -402,8 +402,6 @@ TEST(Query, TellsWhatIsWrongWithIt) {
 
 TEST(Query, TellsHowEmptyACellIs) {
     using qmds::Number;
-    MeasureRecord mayBeMissing, never;
-    mayBeMissing.flags = qmds::FlagMissing;
     const std::pair<Number, std::uint32_t> cases[] = {
         {Number::ofInteger(0, 2), StatusZero},
         {Number::ofReal(0.1), StatusFilled},
@@ -413,8 +411,10 @@ TEST(Query, TellsHowEmptyACellIs) {
         {Number::absent(State::Overflow), StatusOverflow},
         {Number::absent(State::Denied), StatusFilled},
     };
-    for (const auto& [value, status] : cases) EXPECT_EQ(statusOf(value, mayBeMissing), status);
-    EXPECT_EQ(statusOf(Number::absent(State::Missing), never), StatusZero);
+    for (const auto& [value, status] : cases) EXPECT_EQ(statusOf(qmds::pack(value)), status);
+    QmdsValue never = QmdsValue::absent(State::Missing);
+    never.flags = MissingFromMeasure;
+    EXPECT_EQ(statusOf(never), StatusZero);
 }
 
 TEST(Query, TellsWhoseFormatACellHas) {

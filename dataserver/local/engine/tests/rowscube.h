@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <map>
 #include <random>
 #include <set>
@@ -61,7 +62,9 @@ class RowsCube {
     std::set<QmdsId> onLevel;
 
     // `partitioned`: the rows below 110 and 120 lie in partitions of their own.
-    RowsCube(std::string path, bool partitioned, std::size_t count = 40000, const std::vector<QmdsId>& only = {})
+    // `more` adds what a test needs beside it.
+    RowsCube(std::string path, bool partitioned, std::size_t count = 40000, const std::vector<QmdsId>& only = {},
+             const std::function<void(CubeBuild&)>& more = nullptr)
         : path_(std::move(path)) {
         if (!only.empty())
             std::erase_if(measures, [&](const auto& measure) { return std::ranges::count(only, measure.id) == 0; });
@@ -113,6 +116,7 @@ class RowsCube {
             build.row(row.categories, row.values);
             rows.push_back(std::move(row));
         }
+        if (more) more(build);
         build.commit();
         build.close();
     }

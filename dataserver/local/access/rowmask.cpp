@@ -1,0 +1,75 @@
+#include "dataserver/local/access/rowmask.h"
+
+#include <algorithm>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/engine/cells.h"
+#include "dataserver/local/read/tree.h"
+#include "dataserver/local/read/visibility.h"
+
+namespace local {
+
+HiddenRows& hiddenRows(CubeConnection& cube) {
+    return cube.state<HiddenRows>();
+}
+
+void HiddenRows::followClasses() {
+    classes_.clear();
+    columns_.clear();
+    hidden_.clear();
+    const auto classes = classesInForce(cube_);
+    const auto hasFilter = [](const ClassRecord& one) { return (one.rights & qmds::RightFilter) != 0; };
+    if (std::ranges::all_of(classes, hasFilter))
+        for (const ClassRecord& one : classes) classes_.push_back(one.number);
+    StoredCells& cells = cellsOf(cube_).stored();
+    if (any())
+        cells.setMask([this](const Piece& piece) { return maskOf(piece); });
+    else
+        cells.setMask(nullptr);
+}
+
+Result<RowMask> HiddenRows::maskOf(const Piece& piece) {
+    auto& column = columns_[{piece.partition, piece.number}];
+    if (!column) {
+        auto made = common(piece);
+        if (!made) return failed(made);
+        column = std::move(*made);
+    }
+    return RowMask{column, (cube_.main.format & Format::CheckSelectedRows) != 0};
+}
+
+// The rows that all classes leave out.
+Result<std::shared_ptr<const Column>> HiddenRows::common(const Piece& piece) {
+    std::vector<Column> all;
+    for (const std::uint16_t number : classes_) {
+        auto rows = readRows(cube_, Rights::filterOwner(number), Plane::Rows, piece);
+        if (!rows) return failed(rows);
+        all.push_back(std::move(*rows));
+    }
+    if (all.size() == 1) return std::make_shared<const Column>(std::move(all.front()));
+    Column column(piece.rows);
+    RowSet rows;
+    for (unsigned block = 0; block < column.blocks(); ++block) {
+        all.front().load(block, rows);
+        for (std::size_t i = 1; i < all.size() && !rows.empty(); ++i) all[i].intersect(block, rows);
+        column.append(block, rows);
+    }
+    return std::make_shared<const Column>(std::move(column));
+}
+
+Result<bool> HiddenRows::hides(const CategoryRecord& category) {
+    if (!any()) return false;
+    if (const auto known = hidden_.find(category.id); known != hidden_.end()) return known->second;
+    std::vector<std::uint16_t> open = classes_;
+    LOCAL_TRY(walkTree(cube_, category.id, Direction::Up, {Link::Main},
+                       [&](const CategoryRecord& above, std::uint32_t) -> Result<Next> {
+                           if (!(above.linkFlags & LinkFlag::Filtered)) return Next::Further;
+                           auto filtered = cube_.rights.filtered(above.id);
+                           if (!filtered) return failed(filtered);
+                           std::erase_if(open, [&](std::uint16_t number) { return filtered->contains(number); });
+                           return open.empty() ? Next::Stop : Next::Further;
+                       }));
+    return hidden_[category.id] = open.empty();
+}
+
+}  // namespace local
