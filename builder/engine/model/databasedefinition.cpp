@@ -1,6 +1,10 @@
 // The database definition of a query: the file that it was read from, its SQL and the sign-ons that it uses.
+#include <sys/stat.h>
+
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
+#include "builder/engine/model/services.h"
+#include "builder/engine/session/paths.h"
 
 namespace engine {
 namespace {
@@ -18,7 +22,67 @@ void set(Ref<DatabaseDefinition> definition, Value DatabaseDefinition::*field, V
     noteChanged(definition->query);
 }
 
+constexpr std::int64_t NeverRead = -1;
+
+std::int64_t fileStampOf(const std::string& path) {
+    struct stat status {};
+    return ::stat(path.c_str(), &status) == 0 ? status.st_mtime : NeverRead;
+}
+
+MessageId fullPath(std::string_view path, std::string& full) {
+    return path.empty() ? MessageId::None : expandPath(SetFullSourcePathName(path), full);
+}
+
+Ref<AlternateSource> alternateWith(Ref<Query> query, const std::string& path) {
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        for (Ref<AlternateSource> source : alternateSourcesOf.of(cube)) {
+            std::string own;
+            if (source->source == Ref<Source>(query) && fullPath(source->clientPath.view(), own) == MessageId::None &&
+                own == path)
+                return source;
+        }
+    return {};
+}
+
+// The definition that belongs to a path, made when nothing was read from there yet.
+MessageId definitionAt(Ref<Query> query, const std::string& path, const std::string& ownPath,
+                       Ref<DatabaseDefinition>& definition) {
+    if (path == ownPath) {
+        if (!query->database && QueryIsFlarelQuery(query)) return MessageId::NoQueryDefinition;
+        if (!query->database) edit(query).database = makeDatabaseDefinition(query);
+        definition = query->database;
+        return MessageId::None;
+    }
+    const Ref<AlternateSource> source = alternateWith(query, path);
+    definition = source ? source->database : Ref<DatabaseDefinition>();
+    if (definition) return MessageId::None;
+    definition = makeDatabaseDefinition(source ? query : Ref<Query>());
+    if (source) edit(source).database = definition;
+    return MessageId::None;
+}
+
 }  // namespace
+
+MessageId currentDefinition(Ref<Query> query, const std::string& from, Ref<DatabaseDefinition>& definition) {
+    return allOrNothing([&] {
+        std::string path, ownPath, dataPath;
+        for (const auto& [text, full] : {std::pair(from, &path), std::pair(QueryGetClientPath(query), &ownPath),
+                                         std::pair(QueryGetServerPath(query), &dataPath)})
+            if (const MessageId error = fullPath(text, *full); error != MessageId::None) return error;
+        if (const MessageId error = definitionAt(query, path, ownPath, definition); error != MessageId::None)
+            return error;
+
+        const std::int64_t stamp = fileStampOf(path);
+        const bool read = definition->fileStamp != NeverRead || !definition->sql.view().empty();
+        const bool current = query->sourceType == SourceType::KelvaneQuery || definition->fileStamp == stamp;
+        if (read && current) return MessageId::None;
+        if (!sourceServices().readDefinition) return MessageId::NoQueryDefinition;
+        const MessageId error =
+            sourceServices().readDefinition(query, definition, path, dataPath, QueryGetDataRange(query));
+        if (error == MessageId::None) edit(definition).fileStamp = stamp;
+        return error;
+    });
+}
 
 Ref<DatabaseDefinition> makeDatabaseDefinition(Ref<Query> query) {
     const Ref<DatabaseDefinition> definition = make<DatabaseDefinition>();

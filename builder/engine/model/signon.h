@@ -67,8 +67,10 @@ void DatabaseSetUseAuthenticator(Ref<SignOn> signOn, bool use);
 bool DatabasePromptForPassword(Ref<SignOn> signOn);
 std::uint32_t DatabaseWdDatabaseId(Ref<SignOn> signOn);
 void DatabaseSetWdDatabaseId(Ref<SignOn> signOn, std::uint32_t id);
-// A sign-on with an alias takes user, password and prompt from the end of the chain.
 Ref<SignOn> DatabaseAliasId(Ref<SignOn> signOn);
+// The end of the chain of aliases: from there a sign-on takes user, password and prompt when a database is opened.
+Ref<SignOn> effectiveSignOn(Ref<SignOn> signOn);
+inline constexpr int LongestAliasChain = 100'000;
 MessageId DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
 MessageId DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
 
@@ -79,10 +81,10 @@ void DatabaseListMove(Ref<SignOn> signOn, unsigned position);
 MessageId DatabaseDelete(Ref<SignOn> signOn);
 
 struct SignOnSettings {
-    std::string name, userId;
-    ClearText password;
+    std::string name{}, userId{};
+    ClearText password{};
     bool promptForPassword = true;
-    Ref<SignOn> alias;
+    Ref<SignOn> alias{};
 };
 SignOnSettings signOnSettings(Ref<SignOn> signOn);
 MessageId DatabaseEditName(Ref<SignOn> signOn, std::string_view name);
@@ -106,6 +108,9 @@ void DmsSetUserEditable(Ref<DatabaseDefinition> definition, bool editable);
 Ref<SignOn> DmsNextDb(Ref<DatabaseDefinition> definition, Ref<SignOn> previous);
 void addSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
 void removeSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
+// The definition with which a query is read from this path: its own or that of a cube with files of its own, read anew
+// when its file has changed. One that belongs to no query is the caller's to delete.
+MessageId currentDefinition(Ref<Query> query, const std::string& path, Ref<DatabaseDefinition>& definition);
 
 // ---- Sign-ons that the user typed in, so that each database is asked for once in a session
 
