@@ -125,6 +125,8 @@ bool ViewSummarizeCategoryVerify(Ref<View> view, Ref<Category> category);
 
 void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category);
 void ViewCopyAll(Ref<View> from, Ref<View> to);
+// Takes from a view all that another one doesn't show.
+MessageId ViewRestrict(Ref<View> view, Ref<View> by);
 // After a category came to a new parent: what its parents imply, for it and all below it.
 MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category);
 

@@ -1,5 +1,6 @@
 // What a view shows. A status that the user gave to a category is its own; from it follows what all below get, so that
 // each change sets one status and then settles the categories below, parents first.
+#include <algorithm>
 #include <array>
 #include <optional>
 
@@ -259,6 +260,24 @@ MessageId toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
     });
 }
 
+// Of two statuses the one that shows less.
+ViewStatus stricter(ViewStatus a, ViewStatus b) {
+    static constexpr std::array ByStrictness{ViewStatus::Suppressed, ViewStatus::Summarized, ViewStatus::Cloaked,
+                                             ViewStatus::Filtered};
+    const auto strictness = [](ViewStatus status) {
+        const auto place = std::ranges::find(ByStrictness, status);
+        return place == ByStrictness.end() ? -1 : place - ByStrictness.begin();
+    };
+    return strictness(b) > strictness(a) ? b : a;
+}
+template <class T>
+bool takeStricter(Ref<T> object, unsigned index, unsigned by) {
+    const ViewStatus own = statusIn(object->statuses, index), now = stricter(own, statusIn(object->statuses, by));
+    if (now == own) return false;
+    setStatusIn(edit(object).statuses, index, now);
+    return true;
+}
+
 MessageId setApex(Ref<View> view, Ref<Category> apex) {
     const Ref<View> parent = parentView(view);
     if (!apex) apex = parent && parent->apex ? parent->apex : view->dimension->root;
@@ -331,6 +350,21 @@ void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category) {
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
             if (CategoryPrimary(link->child)) ViewCopy(from, to, link->child);
+}
+
+MessageId ViewRestrict(Ref<View> view, Ref<View> by) {
+    bool changed = !CategoryIsDescendentOf(view->apex, by->apex);
+    if (changed) edit(view).apex = by->apex;
+    const Ref<Category> root = view->dimension->root;
+    TreeWalk walk(root);
+    for (Ref<Category> category = root; category; category = walk.next())
+        if (category->statuses) changed |= takeStricter(category, view->index, by->index);
+    for (Ref<Level> level; (level = DimensionNextLevel(view->dimension, level));)
+        if (level->statuses) changed |= takeStricter(level, view->index, by->index);
+    if (!changed) return MessageId::None;
+    Settling(view).settleFrom(root);
+    noteView(view);
+    return MessageId::None;
 }
 
 void ViewCopyAll(Ref<View> from, Ref<View> to) {

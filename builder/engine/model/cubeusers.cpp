@@ -24,15 +24,10 @@ void remove(const UserList& list, Ref<CubeDefinition> cube, Ref<UserReference> r
     drop(reference);
 }
 
-bool isBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
-    for (; user; user = user->parent)
-        if (user == ancestor) return true;
-    return false;
-}
 bool removeBelow(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     bool any = false;
     for (Ref<UserReference> reference : usersOf.of(cube))
-        if (isBelow(reference->user, user)) {
+        if (userIsBelow(reference->user, user)) {
             remove(usersOf, cube, reference);
             any = true;
         }
@@ -60,7 +55,7 @@ Ref<UserClass> CubyGetUserByIndex(Ref<CubeDefinition> cube, int index) {
 
 void CubyAddUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     for (Ref<UserReference> reference : usersOf.of(cube))
-        if (isBelow(user, reference->user)) return;
+        if (userIsBelow(user, reference->user)) return;
     removeBelow(cube, user);
     add(usersOf, cube, user);
     noteUsers(cube);

@@ -26,6 +26,8 @@ struct UserClass : Object {
            links)
 };
 inline constexpr List subClassesOf{&UserClass::subClasses, &UserClass::siblings};
+inline const Index<UserClass> userClassesByName([](Ref<UserClass> user) { return Key(user->name); });
+inline const Index<UserClass> userClassesByDirectory([](Ref<UserClass> user) { return Key(0, user->directoryClass); });
 
 struct UserReference {
     Ref<UserClass> user;
@@ -72,9 +74,12 @@ void UserLWDelete(Ref<Visual> list);
 
 // ---- What a class sees, never more than its parent
 
+// `view`: the one to share with others; none: the dimension's own of this kind. A custom one is made for the class
+// alone.
 MessageId UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
                                bool withSubClasses);
 MessageId UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses);
-void recomputeEffectiveViews();
+// Takes from a class and all below it what the classes above don't see; null: from all classes.
+MessageId recomputeEffectiveViews(Ref<UserClass> top = {});
 
 }  // namespace engine

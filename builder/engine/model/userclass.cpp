@@ -1,0 +1,198 @@
+// The tree of user classes.
+#include "builder/engine/model/userclass.h"
+
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/model/change.h"
+#include "builder/engine/model/fields.h"
+#include "builder/engine/session/family.h"
+#include "builder/engine/session/message.h"
+#include "platform/text/text.h"
+
+namespace engine {
+namespace {
+
+constexpr std::size_t LongestClassDescription = 4'000;
+enum NameFault { NameTaken = 311, NameMissing = 312 };  // internal errors
+
+Ref<Application> root() {
+    return session().application;
+}
+
+// The views that a class has for itself go with it.
+void dropOwnViews(Ref<UserClass> user) {
+    for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope))
+        if (ViewUser(entry->view) == user) ViewRemove(entry->view);
+}
+
+MessageId leaveCubes(Ref<UserClass> user) {
+    const auto leave = [user](Ref<CubeDefinition> cube) {
+        CubyCollapseUser(cube, user);
+        return CubyFindUserRefByUser(cube, user) ? CubyRemoveUser(cube, user) : MessageId::None;
+    };
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        if (const MessageId error = leave(cube); error != MessageId::None) return error;
+    for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
+        if (const MessageId error = leave(group); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+void unlinkFromParent(Ref<UserClass> user) {
+    if (user->parent) subClassesOf.remove(user->parent, user);
+    edit(user).parent = nullptr;
+}
+
+const FamilyRow userClasses{{
+    .types = {ObjectType::UserClass},
+    .setName = [](Ref<Object> object, std::string_view name) { UserSetUserName(as<UserClass>(object), name); },
+    .checkName = [](Ref<Object>, Ref<Object> object,
+                    std::string_view name) { return UserEditUserName(as<UserClass>(object), name); },
+}};
+
+}  // namespace
+
+// ---- Finding
+
+Ref<UserClass> UserNextUser(Ref<UserClass> previous) {
+    return nextIn(modelUserClasses, root(), previous);
+}
+Ref<UserClass> UserNextSubUser(Ref<UserClass> parent, Ref<UserClass> previous) {
+    return nextIn(subClassesOf, parent, previous);
+}
+Ref<UserClass> UserGetUserByIndex(Ref<UserClass> parent, int index) {
+    if (parent && index >= 0)
+        for (Ref<UserClass> user : subClassesOf.of(parent))
+            if (index-- == 0) return user;
+    return {};
+}
+Ref<UserClass> UserParent(Ref<UserClass> user) {
+    return fieldOf(user, &UserClass::parent);
+}
+Ref<UserClass> UserFindByUserClass(std::uint32_t directoryClass) {
+    return userClassesByDirectory.find({0, directoryClass});
+}
+Ref<UserClass> UserFindByUserName(std::string_view name) {
+    return userClassesByName.find(Key(findTag(ReplaceDoublequotes(NormalizeName(name)))));
+}
+bool userIsBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
+    while (user && user != ancestor) user = user->parent;
+    return bool(user);
+}
+
+// ---- Settings
+
+std::string UserGetUserName(Ref<UserClass> user) {
+    return textOf(user, &UserClass::name);
+}
+void UserSetUserName(Ref<UserClass> user, std::string_view text) {
+    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    if (user->name.view() == name) return;
+    userClassesByName.remove(user);
+    changeName(user, &UserClass::name, name, {VisualKind::UserClassList, VisualKind::UserClassSheet});
+    userClassesByName.add(user);
+}
+MessageId UserEditUserName(Ref<UserClass> user, std::string_view text) {
+    const std::string name = ReplaceDoublequotes(NormalizeName(text));
+    if (name.empty()) return ProgramError(NameMissing);
+    const Ref<UserClass> other = UserFindByUserName(name);
+    return other && other != user ? ProgramError(NameTaken) : MessageId::None;
+}
+std::string UserGetUserDescription(Ref<UserClass> user) {
+    return user ? user->description.str() : std::string();
+}
+void UserSetUserDescription(Ref<UserClass> user, std::string_view text) {
+    const std::string_view description = platform::cutAtCharacter(text, LongestClassDescription);
+    if (user->description.view() == description) return;
+    setText(edit(user).description, description);
+    repaint({VisualKind::UserClassSheet}, Paint::NameChanged);
+    noteChanged(user);
+}
+std::uint32_t UserDirectoryClass(Ref<UserClass> user) {
+    return fieldOf(user, &UserClass::directoryClass);
+}
+void UserSetUserClass(Ref<UserClass> user, std::uint32_t directoryClass) {
+    if (user->directoryClass == directoryClass) return;
+    userClassesByDirectory.remove(user);
+    change(user, &UserClass::directoryClass, directoryClass);
+    userClassesByDirectory.add(user);
+}
+Ref<Subset> UserScope(Ref<UserClass> user) {
+    return fieldOf(user, &UserClass::scope);
+}
+
+// ---- Life cycle
+
+Ref<UserClass> UserCreate(ObjectId id) {
+    const Ref<UserClass> user = createObject<UserClass>(ObjectType::UserClass, id);
+    if (!user) {
+        session().backOut = true;
+        return {};
+    }
+    edit(user).scope = makeSubset(user);
+    ++edit(root()).userClassCount;
+    noteChanged(user);
+    return user;
+}
+
+void UserListLink(Ref<UserClass> user) {
+    modelUserClasses.addLast(root(), user);
+    repaint({VisualKind::UserClassList}, Paint::NameChanged);
+}
+
+void UserAddSubUser(Ref<UserClass> parent, Ref<UserClass> child) {
+    if (child->parent == parent || userIsBelow(parent, child)) return;
+    unlinkFromParent(child);
+    subClassesOf.addLast(parent, child);
+    edit(child).parent = parent;
+    edit(child).removed = false;
+    // An import brings the views itself.
+    if (!session().batchSpecifications) recomputeEffectiveViews(child);
+}
+void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child) {
+    if (child->parent == parent) unlinkFromParent(child);
+    edit(child).removed = true;
+}
+
+MessageId UserDelete(Ref<UserClass> user) {
+    return allOrNothing([user] {
+        repaint({VisualKind::CubeList, VisualKind::UserClassList});
+        if (const MessageId error = leaveCubes(user); error != MessageId::None) return error;
+        const Ref<UserClass> parent = user->parent;
+        for (Ref<UserClass> child : subClassesOf.of(user)) {
+            unlinkFromParent(child);
+            if (parent) subClassesOf.addLast(parent, child);
+            edit(child).parent = parent;
+        }
+        unlinkFromParent(user);
+        dropOwnViews(user);
+        deleteSubset(user->scope);
+        if (modelUserClasses.contains(user)) modelUserClasses.remove(root(), user);
+        if (root()->securityRoot == user) ApplicationSetWDRootUser({});
+        userClassesByName.remove(user);
+        userClassesByDirectory.remove(user);
+        --edit(root()).userClassCount;
+        ObjectNoteUpdate(user, UpdateAction::Delete);
+        deleteObject(user);
+        return MessageId::None;
+    });
+}
+
+void markUsersOfCube(Ref<CubeDefinition> cube) {
+    for (Ref<UserClass> user : modelUserClasses.of(root()))
+        if (user->usedByCube) edit(user).usedByCube = false;
+    if (const Ref<Cube> member = as<Cube>(cube); member && BorgVirtualCube(member->group)) cube = member->group;
+    for (Ref<UserReference> reference; (reference = CubyNextUserRef(cube, reference));)
+        for (Ref<UserClass> user = reference->user; user && !user->usedByCube; user = user->parent)
+            edit(user).usedByCube = true;
+}
+
+Ref<Visual> UserPSCreate() {
+    return windowOf(VisualKind::UserClassSheet);
+}
+Ref<Visual> UserLWCreate() {
+    return addWindow(VisualKind::UserClassList);
+}
+void UserLWDelete(Ref<Visual> list) {
+    removeWindow(list);
+}
+
+}  // namespace engine
