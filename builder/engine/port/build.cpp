@@ -1,9 +1,11 @@
 #include "builder/engine/port/build.h"
 
+#include <algorithm>
+
+#include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"
 #include "builder/engine/port/categorymarking.h"
-#include "builder/engine/port/cubewriter.h"
-#include "builder/engine/port/partitionplan.h"
+#include "builder/engine/port/modelcheck.h"
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
@@ -11,50 +13,106 @@
 namespace engine {
 namespace {
 
-// Makes a row of one partition one of the next: its head stands for its category.
-void summarize(const RecordView& record, std::size_t dimension, CategoryNumber head, const CubePlan& plan) {
-    record.word(dimension) = head;
-    // What told rows of one cell apart has done its work.
-    for (std::size_t word = plan.layout().cell; word < plan.layout().words(); ++word) record.word(word) = 0;
-    for (const CubePlan::MeasurePlan& measure : plan.measures())
-        if (measure.slot >= 0 && MeasureRollup(measure.measure) == Rollup::External)
-            record.value(static_cast<std::size_t>(measure.slot)) = NoValue;
+bool isBuilt(Ref<CubeDefinition> cube) {
+    return !CubyServer(cube) && CubyMakeCube(cube) != MakeCube::Off;
+}
+
+// The files that a cube reads in place of a query's own.
+std::string alternatePath(Ref<CubeDefinition> cube, Ref<Query> query) {
+    return CubyGetClientSourcePath(cube, query);
 }
 
 }  // namespace
 
-MessageId Build::run() {
-    MessageId error = planCubes();
-    if (error == MessageId::None) error = populate();
+Build::~Build() {
+    BuildListFree();
+}
+
+MessageId Build::makeCubes(Ref<CubeDefinition> only) {
+    MessageId error = planCubes(only);
+    if (error == MessageId::None) error = readSources(Phase::Categories);
+    if (error == MessageId::None) error = readSources(Phase::Cubes);
     if (error == MessageId::None) error = markCategories();
-    for (CubeWork& work : state_.cubes)
-        if (error == MessageId::None) error = write(work);
+    if (error == MessageId::None) error = makeAll();
     return error;
 }
 
-MessageId Build::planCubes() {
+MessageId Build::populate(Ref<Query> only) {
+    GetCurrentDate();
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) state_.categories.of(dimension);
-    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) {
-        if (only_ && cube != only_) continue;
+    // A single source says nothing about what the others use.
+    if (!only)
+        for (CategoryNumbers& categories : state_.categories.all()) forgetUse(categories.dimension());
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (only ? query == only : isPopulated(query))
+            if (const MessageId error = readSource(query); error != MessageId::None) return error;
+    return markCategories();
+}
+
+// ---- What is built
+
+MessageId Build::planCubes(Ref<CubeDefinition> only) {
+    GetCurrentDate();
+    for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
+        state_.categories.of(dimension);
+        forgetUse(dimension);
+    }
+    for (Ref<CubeDefinition> cube; (cube = CubyNextCuby(cube));) {
+        if (only && cube != only) continue;
+        if (only && CubyServer(cube)) {
+            language::Message_SetSubstitutionParameters(std::string());
+            return fail(MessageId::ServerConnectionFailed);
+        }
+        if (!isBuilt(cube)) continue;
+        if (const Ref<Subset> scope = CubyScope(cube)) SubsetSetReferencedMeasures(scope);
+        if (const MessageId error = CubyCheckCountMeasureDimension(cube, false); error != MessageId::None) return error;
         CubeWork& work = state_.cubes.emplace_back();
-        if (const MessageId error = work.plan.make(cube, state_.categories); error != MessageId::None)
-            return fail(error);
+        const MessageId error = work.plan.make(cube, state_.categories);
+        if (error == MessageId::CubeWithoutDimensions) {
+            Message_PutMessage(error, cube);
+            state_.cubes.pop_back();
+            ++incomplete_;
+            continue;
+        }
+        if (error != MessageId::None) return fail(error);
         work.records.emplace(work.plan.layout());
+        BuildListAdd(cube);
     }
     return MessageId::None;
 }
 
-MessageId Build::populate() {
+// ---- From sources to categories and records
+
+MessageId Build::readSources(Phase phase) {
+    for (Ref<Query> query; (query = QueryNextQuery(query));) {
+        if (useInBuild(query) != (phase == Phase::Cubes ? SourceUse::Cubes : SourceUse::Categories)) continue;
+        if (const MessageId error = PGrssQueryStep(); error != MessageId::None) return error;
+        if (const MessageId error = readSource(query); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+// A source is read once for all cubes, and once more for each other file that some of them read in its place.
+MessageId Build::readSource(Ref<Query> query) {
     const Switched<bool> still(session().datesFollow, false);
-    ChangeScope scope;
-    GetCurrentDate();
-    for (CategoryNumbers& categories : state_.categories.all()) forgetUse(categories.dimension());
-    for (const bool withData : {false, true})
-        for (Ref<Query> query; (query = QueryNextQuery(query));) {
-            if (QueryStatus(query) < SourceStatus::CreateDefault || feedsCubes(query) != withData) continue;
-            if (const MessageId error = SourcePass(state_, query).run(); error != MessageId::None) return error;
-        }
-    return scope.finish();
+    std::vector<std::string> paths = {""};
+    const bool feeds = useInBuild(query) == SourceUse::Cubes;
+    if (feeds)
+        for (const CubeWork& work : state_.cubes)
+            if (const std::string path = alternatePath(work.plan.cube(), query);
+                std::ranges::find(paths, path) == paths.end())
+                paths.push_back(path);
+    for (const std::string& path : paths) {
+        std::vector<CubeWork*> cubes;
+        if (feeds)
+            for (CubeWork& work : state_.cubes)
+                if (alternatePath(work.plan.cube(), query) == path) cubes.push_back(&work);
+        ChangeScope scope;
+        if (const MessageId error = SourcePass(state_, query, path, std::move(cubes)).run(); error != MessageId::None)
+            return error;
+        if (const MessageId error = scope.finish(); error != MessageId::None) return error;
+    }
+    return MessageId::None;
 }
 
 MessageId Build::markCategories() {
@@ -69,47 +127,8 @@ MessageId Build::markCategories() {
             if (const MessageId error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
                 return error;
         reportManyChildren();
-        return MessageId::None;
+        return ApplicationUpdateBorgs();
     });
-}
-
-MessageId Build::write(CubeWork& work) {
-    CubeWriter writer(work.plan);
-    const std::string path = CubeGetOutputName(work.plan.cube());
-    if (const MessageId error = writer.create(path); error != MessageId::None) return error;
-    if (const MessageId error = writeCells(work, writer); error != MessageId::None) return error;
-    return writer.finish();
-}
-
-MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
-    const CubePlan& plan = work.plan;
-    const std::vector<PartitionPass> passes = planPartitions(work.plan, *work.records);
-    MergeRules rules = plan.rules();
-    for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
-        const bool last = pass == passes.size();
-        const std::size_t divided = last ? 0 : passes[pass].dimension;
-        const std::vector<CategoryNumber> none;
-        const std::vector<CategoryNumber>& heads = last ? none : passes[pass].heads;
-        const CategoryNumbers& categories = *work.plan.dimensions()[divided].categories;
-        WorkSet next(plan.layout());
-        work.records->sort({divided, heads});
-        CellMerger merger(plan.layout(), rules);
-        MessageId error = MessageId::None;
-        merger.merge(*work.records, [&](std::byte* bytes) {
-            const RecordView record(bytes, plan.layout());
-            const CategoryNumber head = last ? NoCategory : heads[record.word(divided)];
-            error = writer.write(bytes, static_cast<std::uint16_t>(pass), last ? 0 : categories[head]->id);
-            if (last || error != MessageId::None) return error == MessageId::None;
-            std::byte* const copy = next.add(1);
-            std::memcpy(copy, bytes, plan.layout().size());
-            summarize(RecordView(copy, plan.layout()), divided, head, plan);
-            return true;
-        });
-        if (error != MessageId::None) return error;
-        *work.records = std::move(next);
-        if (pass == 0) rules = plan.rulesOfSums();
-    }
-    return MessageId::None;
 }
 
 }  // namespace engine

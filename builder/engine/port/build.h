@@ -1,4 +1,7 @@
-// One build of cubes: from the rows of all sources to cube files.
+// One run over the sources of the model: it makes categories, and cubes from all rows that feed them.
+//
+// Leaving a Build on any way releases the files that it reserved. What it changed in the model is the caller's to keep
+// or to back out.
 #pragma once
 
 #include "builder/engine/port/sourcepass.h"
@@ -9,20 +12,38 @@ class CubeWriter;
 
 class Build {
   public:
-    // Null: all cubes of the model.
-    explicit Build(Ref<CubeDefinition> cube) : only_(cube) {}
+    Build() = default;
+    ~Build();
+    Build(const Build&) = delete;
+    Build& operator=(const Build&) = delete;
 
-    MessageId run();
+    // Every cube of the model for null, or one.
+    MessageId makeCubes(Ref<CubeDefinition> only);
+    // Only categories, from all sources for null, or one.
+    MessageId populate(Ref<Query> only);
+
+    // What went wrong without ending the build.
+    std::uint32_t conversionErrors() const { return state_.conversionErrors; }
+    std::uint32_t incompleteCubes() const { return incomplete_; }
 
   private:
-    MessageId planCubes();
-    MessageId populate();
-    MessageId markCategories();
-    MessageId write(CubeWork& work);
-    MessageId writeCells(CubeWork& work, CubeWriter& writer);
+    enum class Phase { Categories, Cubes };
 
-    Ref<CubeDefinition> only_;
+    MessageId planCubes(Ref<CubeDefinition> only);
+    MessageId readSources(Phase phase);
+    MessageId readSource(Ref<Query> query);
+    MessageId markCategories();
+    MessageId makeAll();
+    // Writes one cube. Its failure doesn't end the build, but for the user's wish.
+    MessageId make(CubeWork& work);
+    MessageId makeGroup(CubeWork& work);
+    MessageId makeControlCube(CubeWork& work);
+    MessageId tryToMake(CubeWork& work, Ref<Cube> cube);
+    MessageId writeCells(CubeWork& work, CubeWriter& writer);
+    MessageId reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
+
     BuildState state_;
+    std::uint32_t incomplete_ = 0;
 };
 
 }  // namespace engine

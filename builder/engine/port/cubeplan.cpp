@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "builder/engine/dimension/drillpath.h"
+#include "builder/engine/dimension/level.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
@@ -79,8 +80,14 @@ CategoryNumbers& BuildCategories::of(Ref<Dimension> dimension) {
     return known != dimensions_.end() ? *known : dimensions_.emplace_back(dimension);
 }
 
-CubePlace placeInCube(Ref<Category> category, unsigned viewIndex) {
+CubePlace CubePlan::DimensionPlan::placeOf(Ref<Category> category) const {
     if (CategoryClipped(category)) return CubePlace::Out;
+    if (member.category && category->level && !CategoryIsDescendentOf(member.category, category)) {
+        const bool own = CategoryIsDescendentOf(category, member.category);
+        const Ref<Level> lowest = own ? member.detail : member.summary;
+        if (!own && !lowest) return CubePlace::Out;
+        if (lowest && LevelDistance(category->level) > LevelDistance(lowest)) return CubePlace::WithParent;
+    }
     switch (CategoryViewStatus(category, viewIndex)) {
         case ViewStatus::Excluded:
         case ViewStatus::Filtered:
@@ -96,6 +103,7 @@ CubePlace placeInCube(Ref<Category> category, unsigned viewIndex) {
 
 MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
     cube_ = cube;
+    isGroup_ = bool(as<CubeGroup>(cube));
     const Ref<Subset> scope = as<Cube>(cube) ? CubeScope(as<Cube>(cube)) : CubyScope(cube);
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
         const Ref<View> view = SubsetView(scope, dimension);
@@ -106,8 +114,15 @@ MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) 
             return MessageId::MainDimensionNeeded;
         }
         const Ref<Category> apex = index >= FirstCustomIndex ? ViewApex(view) : Ref<Category>();
-        dimensions_.push_back({&categories.of(dimension), index, apex ? apex : DimensionRoot(dimension)});
+        DimensionPlan& plan = dimensions_.emplace_back();
+        plan.categories = &categories.of(dimension);
+        plan.viewIndex = index;
+        plan.root = apex ? apex : DimensionRoot(dimension);
         ++layout_.cell;
+        plan.rootOnly = isGroup_ && dimension != BorgMainDim(cube);
+        const Ref<Cube> member = as<Cube>(cube);
+        if (member && member->group && member->group->mainDimension == dimension)
+            plan.member = {member->category, BorgDetailLevel(member->group), BorgSummaryLevel(member->group)};
     }
     if (dimensions_.empty()) {
         language::Message_SetSubstitutionParameters(CubyGetName(cube));
@@ -116,8 +131,8 @@ MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) 
     // Time words stand before all others.
     for (const bool time : {true, false})
         for (DimensionPlan& dimension : dimensions_) {
-            if (dimension.viewIndex < FirstCustomIndex || DimensionTime(dimension.categories->dimension()) != time)
-                continue;
+            const bool summarizes = dimension.viewIndex >= FirstCustomIndex || dimension.member.category;
+            if (!summarizes || isGroup_ || DimensionTime(dimension.categories->dimension()) != time) continue;
             const auto word = static_cast<int>(layout_.words());
             time ? (dimension.time = word, ++layout_.time) : (dimension.own = word, ++layout_.own);
         }
@@ -186,13 +201,19 @@ bool hasWholeNumbers(Ref<Measure> measure) {
            MeasureDuplicateConsolidation(measure) != DuplicatesRollup::Average;
 }
 
+std::uint32_t CubePlan::periodOf(const DimensionPlan& dimension, CategoryNumber number) {
+    const Ref<Category> period = (*dimension.categories)[number];
+    return period ? period->date : 0;
+}
+
 CategoryNumber CubePlan::findPlace(DimensionPlan& dimension, CategoryNumber number) {
     CategoryNumbers& categories = *dimension.categories;
+    if (isGroup_) return number;
     const auto place = [&]() -> CategoryNumber {
         Ref<Category> category = categories[number];
         for (; category && category != dimension.root; category = CategoryMom(category)) {
             if (category->kind == CategoryKind::Drill) continue;
-            const CubePlace found = placeInCube(category, dimension.viewIndex);
+            const CubePlace found = dimension.placeOf(category);
             if (found == CubePlace::Out) return DroppedRow;
             if (found == CubePlace::Written) break;
         }

@@ -30,17 +30,27 @@ enum class CubePlace : std::uint8_t {
 };
 // Whether its values are whole numbers of a limited size. Averages never are.
 bool hasWholeNumbers(Ref<Measure> measure);
-CubePlace placeInCube(Ref<Category> category, unsigned viewIndex);
 
 class CubePlan {
   public:
+    // What a member of a cube group has of the group's main dimension: all below its category, and the rest summed up
+    // or not at all.
+    struct MemberScope {
+        Ref<Category> category;
+        Ref<Level> detail;   // the lowest level; none: all
+        Ref<Level> summary;  // the lowest one of other categories; none: these are left out
+    };
     struct DimensionPlan {
         CategoryNumbers* categories;
         unsigned viewIndex;
         Ref<Category> root;       // in the cube: the apex of the view, or the dimension's root
         int time = -1, own = -1;  // words of the row's own category
-        std::vector<CategoryNumber>
-            places{};  // by number: where it lies in the cube, DroppedRow or NoCategory: unknown
+        bool rootOnly = false;    // the cube that shows members together has no more of this dimension
+        MemberScope member{};     // of a member in its group's main dimension
+        // By number: where a category lies in the cube, DroppedRow, or NoCategory while that isn't known.
+        std::vector<CategoryNumber> places{};
+
+        CubePlace placeOf(Ref<Category> category) const;
     };
     struct MeasurePlan {
         Ref<Measure> measure;
@@ -51,7 +61,7 @@ class CubePlan {
     };
     static constexpr CategoryNumber DroppedRow = 0xFFFFFFFE;
 
-    // Null message when the plan is good.
+    // For a group the records keep their own categories: its members divide them.
     MessageId make(Ref<CubeDefinition> cube, BuildCategories& categories);
 
     Ref<CubeDefinition> cube() const { return cube_; }
@@ -68,11 +78,20 @@ class CubePlan {
         return findPlace(dimension, number);
     }
 
+    // Writes the words of a dimension for a row of this category.
+    void file(DimensionPlan& dimension, std::size_t word, CategoryNumber number, const RecordView& record) {
+        record.word(word) = place(dimension, number);
+        if (dimension.own >= 0) record.word(static_cast<std::size_t>(dimension.own)) = number;
+        if (dimension.time >= 0) record.word(static_cast<std::size_t>(dimension.time)) = periodOf(dimension, number);
+    }
+
   private:
+    static std::uint32_t periodOf(const DimensionPlan& dimension, CategoryNumber number);
     CategoryNumber findPlace(DimensionPlan& dimension, CategoryNumber number);
     void addMeasure(Ref<Measure> measure, MeasureInclusion inclusion, bool hidden);
 
     Ref<CubeDefinition> cube_;
+    bool isGroup_ = false;
     std::deque<DimensionPlan> dimensions_;
     std::vector<MeasurePlan> measures_;
     RecordLayout layout_;

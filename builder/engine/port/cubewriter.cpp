@@ -3,16 +3,60 @@
 #include <algorithm>
 #include <filesystem>
 
+#include <strings.h>
+#include <unistd.h>
+
 #include "builder/engine/dimension/category.h"
-#include "builder/engine/port/metadatawriter.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/services.h"
+#include "builder/engine/port/buildlist.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
+#include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
+#include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr std::size_t LongestPath = 260;
+constexpr std::uint32_t PackedFile = 149;  // an error of the data server
+
+std::uint32_t createFlags(Ref<CubeDefinition> cube) {
+    constexpr std::uint32_t Always = qmds::CreateSubcube | qmds::CreateDrillThrough | 0x10;
+    std::uint32_t flags = Always;
+    const Ref<Cube> single = as<Cube>(cube);
+    if (single ? CubeGetIncrUpdate(single) : CubyIncrUpdate(cube)) flags |= qmds::CreateStableIds;
+    if (CubyCacheCrossTabs(cube)) flags |= qmds::CreateTopCrosstab;
+    if (CubyFilteredNA(cube)) flags |= qmds::CreatePropagateInaccessible;
+    if (!single) flags |= qmds::CreateVirtualControl;
+    return flags;
+}
+
+// A large cube gets several files.
+std::string sourceOf(Ref<CubeDefinition> cube, const std::string& path) {
+    const std::string source = "local;" + path;
+    const auto threshold =
+        static_cast<std::uint32_t>(std::max(0, language::GetPrefStructPtr()->multiFileCubeThreshold));
+    const std::uint32_t rows = CubyEstimatedRows(cube);
+    if (threshold == 0 || rows <= threshold || CubyPartOfVC(cube)) return source;
+    return source + ";MultiFile=" + std::to_string((rows + threshold - 1) / threshold + 1);
+}
+
+std::string nameOf(Ref<CubeDefinition> cube) {
+    return as<Cube>(cube) ? cubeEffectiveName(as<Cube>(cube)) : CubyGetName(cube);
+}
+
+ClearText passwordOf(Ref<CubeDefinition> cube) {
+    return as<Cube>(cube) ? cubeEffectivePassword(as<Cube>(cube)) : CubyGetPassword(cube);
+}
+// The one that the file still has.
+ClearText storedPasswordOf(Ref<CubeDefinition> cube) {
+    ClearText password;
+    return previousPassword(cube, password) ? password : passwordOf(cube);
+}
 
 QmdsValue valueOf(Ref<Measure> measure, double value) {
     if (std::isnan(value)) return QmdsValue::absent(qmds::State::Missing);
@@ -22,74 +66,259 @@ QmdsValue valueOf(Ref<Measure> measure, double value) {
     return whole == value ? QmdsValue::int32(whole) : QmdsValue::float64(value);
 }
 
+const bool registered = [] {
+    cubeServices().readHeader = [](Ref<CubeDefinition> cube, const std::string& path, CubeFileHeader& header) {
+        if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+        QmdsCubeStatus status{};
+        if (qmdsGetMDCStatus(dataServerClient(), path.c_str(), "", storedPasswordOf(cube).c_str(), &status) != 0)
+            return dataServerFailure(0, path);
+        header = {status.creationStamp, status.mainDimension, static_cast<CubeStatus>(status.state)};
+        return MessageId::None;
+    };
+    cubeServices().writeStatus = [](Ref<CubeDefinition> cube, const std::string& path, CubeStatus state) {
+        if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+        CubeFile file;
+        QmdsCubeStatus status{};
+        const CubeFile::Place place{path, path, directoryOf(path), createFlags(cube)};
+        if (!file.alter(dataServerClient(), place, storedPasswordOf(cube).c_str())) return dataServerFailure(0, path);
+        const bool read = file.status(status);
+        status.state = static_cast<std::uint16_t>(state);
+        const bool written = read && file.setStatus(status) && file.commit();
+        const MessageId error = written ? MessageId::None : dataServerFailure(file.connection(), path);
+        return file.close() || error != MessageId::None ? error : dataServerFailure(0, path);
+    };
+    return true;
+}();
+
 }  // namespace
 
+MessageId dataServerFailure(QmdsConnection cube, const std::string& path) {
+    constexpr std::uint16_t Longest = 257;
+    char text[Longest] = "";
+    if (qmdsExplain(cube, text, Longest) == qmds::StatusNothingToExplain) return fail(MessageId::DataServerFailed);
+    language::Message_SetSubstitutionParameters(std::string(text), path);
+    return fail(MessageId::OneInAnother);
+}
+
+QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path) {
+    if (checkCubeHeader(path) != MessageId::None) return 0;
+    return qmdsOpenAuth(dataServerClient(), ("local;" + path).c_str(), nullptr, nullptr, nullptr,
+                        storedPasswordOf(cube).c_str());
+}
+
+bool IsContainerLocal(std::string_view container) {
+    const std::string type(container.substr(0, container.find(';')));
+    return ::strcasecmp(type.c_str(), "local") == 0;
+}
+
+MessageId checkCubeHeader(const std::string& path) {
+    char source[4097] = "", name[129] = "";
+    if (qmdsGetHeader(path.c_str(), source, name) != 0) {
+        if (qmdsGetError(0) != PackedFile) return dataServerFailure(0, path);
+        if (::access(path.c_str(), R_OK | W_OK) != 0) {
+            language::Message_SetSubstitutionParameters(path);
+            return fail(MessageId::CannotUpdateModelFile);
+        }
+        if (qmdsUnpackMDC(path.c_str()) != 0 || qmdsGetHeader(path.c_str(), source, name) != 0)
+            return dataServerFailure(0, path);
+    }
+    if (::strncasecmp(source, "local", 5) == 0 || *source == '\0') return MessageId::None;
+    language::Message_SetSubstitutionParameters(path);
+    return fail(MessageId::CubeIsInDatabase);
+}
+
 CubeWriter::~CubeWriter() {
-    if (cube_ != 0) {
-        qmdsRollback(cube_);
-        qmdsClose(cube_);
+    if (file_.isOpen()) {
+        file_.rollback();
+        file_.close();
     }
     std::error_code ignored;
     if (!folder_.empty()) fs::remove_all(folder_, ignored);
 }
 
 MessageId CubeWriter::failure() const {
-    constexpr std::uint16_t Longest = 257;
-    char text[Longest] = "";
-    if (qmdsExplain(cube_, text, Longest) == qmds::StatusNothingToExplain) return fail(MessageId::DataServerFailed);
-    language::Message_SetSubstitutionParameters(std::string(text), path_);
-    return fail(MessageId::OneInAnother);
+    return dataServerFailure(file_.connection(), path_);
 }
 
-MessageId CubeWriter::create(const std::string& path) {
-    path_ = path;
+// ---- Opening
+
+MessageId CubeWriter::open(Way way) {
+    const Ref<CubeDefinition> cube = plan_.cube();
     if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+    path_ = BuildListGetPath(cube);
+    if (path_.empty()) path_ = CubeGetOutputName(cube);
+    if (path_.size() > LongestPath) {
+        language::Message_SetSubstitutionParameters(path_);
+        return fail(MessageId::CannotOpenCubeFile);
+    }
+    const std::string container = as<Cube>(cube) ? CubeGetContainer(as<Cube>(cube)) : CubyGetContainer(cube);
+    if (!container.empty() && !IsContainerLocal(container)) {
+        language::Message_SetSubstitutionParameters(nameOf(cube));
+        return fail(MessageId::CubeIsInDatabase);
+    }
+    const Hourglass hourglass;
+    const CubeFile::Place place{path_, path_, directoryOf(path_), createFlags(cube)};
+    const MessageId error = way == Way::New ? create(place) : alter(place);
+    return error == MessageId::None ? writePassword() : error;
+}
+
+MessageId CubeWriter::create(const CubeFile::Place& place) {
     std::error_code error;
-    fs::create_directories(fs::path(path).parent_path(), error);
-    folder_ = path + ".new" + std::to_string(::getpid());
+    fs::create_directories(fs::path(path_).parent_path(), error);
+    folder_ = path_ + ".new" + std::to_string(::getpid());
     fs::create_directory(folder_, error);
     if (error) {
         language::Message_SetSubstitutionParameters(folder_);
         return fail(MessageId::CannotCreate);
     }
-    newPath_ = folder_ + "/" + fileNameOf(path);
+    newPath_ = folder_ + "/" + fileNameOf(path_);
     const Ref<CubeDefinition> cube = plan_.cube();
-    const std::string name = as<Cube>(cube) ? cubeEffectiveName(as<Cube>(cube)) : CubyGetName(cube);
-    cube_ =
-        qmdsCreate(dataServerClient(), newPath_.c_str(), ("local;" + newPath_).c_str(), name.c_str(), folder_.c_str(),
-                   qmds::CreateSubcube | qmds::CreateDrillThrough, nullptr, nullptr, nullptr, nullptr);
-    if (cube_ == 0 || !MetadataWriter(cube_, plan_).write()) return failure();
+    const CubeFile::Place made{newPath_, path_, folder_, place.flags};
+    if (!file_.create(dataServerClient(), made, sourceOf(cube, newPath_), nameOf(cube), ApplicationGetRegisterName()))
+        return failure();
+    QmdsCubeStatus status{};
+    status.clientStamp = ApplicationClientStamp();
+    status.state = static_cast<std::uint16_t>(CubeStatus::New);
+    return file_.setStatus(status) ? MessageId::None : failure();
+}
 
-    row_.assign(plan_.dimensions().size() + 1, 0);
-    values_.assign(plan_.measures().size(), QmdsValue::absent(qmds::State::Missing));
-    ids_.resize(plan_.dimensions().size());
+MessageId CubeWriter::alter(const CubeFile::Place& place) {
+    if (const MessageId error = checkCubeHeader(path_); error != MessageId::None) return error;
+    if (!file_.alter(dataServerClient(), place, storedPasswordOf(plan_.cube()).c_str())) return failure();
+    return checkOwner();
+}
+
+// Whether the file that is there was made from this model, and by its last build.
+MessageId CubeWriter::checkOwner() {
+    const Ref<CubeDefinition> definition = plan_.cube();
+    QmdsCubeStatus status{};
+    if (!file_.status(status)) return failure();
+    language::Message_SetSubstitutionParameters(path_);
+    if (status.clientStamp != ApplicationClientStamp()) return fail(MessageId::CubeOfOtherModel);
+    const Ref<Cube> cube = as<Cube>(definition);
+    if (!cube) return MessageId::None;
+    if (status.creationStamp != CubeCreationStamp(cube) || status.mainDimension != ObjectUniqueId(BorgMainDim(cube)))
+        if (Message_PutMessage(MessageId::WrongStamp, cube, Answer::Cancel) == Answer::Cancel)
+            return fail(MessageId::Cancelled);
+    const CubeStatus state = CubyStatus(cube);
+    if (state >= CubeStatus::New && state <= CubeStatus::Warnings) return MessageId::None;
+    language::Message_SetSubstitutionParameters(
+        path_, language::listEntry(MessageId::ListCubeStatus, static_cast<std::size_t>(state)));
+    return fail(MessageId::IncrementalStatusWrong);
+}
+
+MessageId CubeWriter::writePassword() {
+    const Ref<CubeDefinition> cube = plan_.cube();
+    const ClearText password = passwordOf(cube);
+    if (!password.empty()) {
+        if (!file_.setPassword(dataServerClient(), password.c_str())) return failure();
+    } else if (!isNew()) {
+        char stored[256] = "";
+        if (qmdsGetPassword(file_.connection(), stored) == 0 && *stored != '\0' &&
+            !file_.setPassword(dataServerClient(), nullptr))
+            return failure();
+    }
+    const std::string security = ApplicationGetRegisterName();
+    if (!isNew() && !file_.putText(qmds::ObjectKind::Application, CubeItself, qmds::TextKind::Security, security))
+        return failure();
     return MessageId::None;
+}
+
+MessageId CubeWriter::writeMetadata(const MetadataParts& parts) {
+    return MetadataWriter(file_, plan_, parts).write() && prepareRows() ? MessageId::None : failure();
+}
+
+// ---- Rows
+
+// Rows follow the cube's own order, which an older file may have from another order of the model.
+bool CubeWriter::prepareRows() {
+    std::uint16_t dimensions = 0, measures = 0;
+    if (qmdsGetDimensionList(file_.connection(), nullptr, 0, &dimensions) != 0 ||
+        qmdsGetMeasureList(file_.connection(), nullptr, 0, &measures) != 0)
+        return false;
+    std::vector<QmdsId> ids(dimensions);
+    if (qmdsGetDimensionList(file_.connection(), ids.data(), dimensions, &dimensions) != 0) return false;
+    std::erase(ids, QmdsId{MeasureDimension});
+    const auto& planned = plan_.dimensions();
+    for (const QmdsId id : ids) {
+        const auto found = std::ranges::find_if(
+            planned, [id](const CubePlan::DimensionPlan& plan) { return plan.categories->dimension()->id == id; });
+        dimensionOf_.push_back(static_cast<std::size_t>(found - planned.begin()));
+    }
+    ids.resize(measures);
+    if (qmdsGetMeasureList(file_.connection(), ids.data(), measures, &measures) != 0) return false;
+    for (const QmdsId id : ids) {
+        const auto found = std::ranges::find_if(
+            plan_.measures(), [id](const CubePlan::MeasurePlan& plan) { return plan.measure->id == id; });
+        measureOf_.push_back(static_cast<std::size_t>(found - plan_.measures().begin()));
+    }
+    row_.assign(dimensionOf_.size() + 1, 0);
+    values_.assign(measureOf_.size(), QmdsValue::absent(qmds::State::Missing));
+    ids_.resize(planned.size());
+    return true;
 }
 
 MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     const RecordView record(bytes, plan_.layout());
-    for (std::size_t i = 0; i < ids_.size(); ++i) {
-        const CategoryNumbers& categories = *plan_.dimensions()[i].categories;
-        const CategoryNumber number = record.word(i);
-        if (ids_[i].size() <= number) {
-            const std::size_t known = ids_[i].size();
-            ids_[i].resize(categories.size());
-            for (std::size_t n = std::max<std::size_t>(known, 1); n < ids_[i].size(); ++n)
-                ids_[i][n] = categories[static_cast<CategoryNumber>(n)]->id;
+    for (std::size_t i = 0; i < dimensionOf_.size(); ++i) {
+        const std::size_t dimension = dimensionOf_[i];
+        const CategoryNumber number = record.word(dimension);
+        std::vector<QmdsId>& ids = ids_[dimension];
+        if (ids.size() <= number) {
+            const CategoryNumbers& categories = *plan_.dimensions()[dimension].categories;
+            for (std::size_t n = ids.size(); n < categories.size(); ++n)
+                ids.push_back(ObjectUniqueId(categories[static_cast<CategoryNumber>(n)]));
         }
-        row_[i] = ids_[i][number];
+        row_[i] = ids[number];
     }
-    for (std::size_t i = 0; i < values_.size(); ++i)
-        if (const CubePlan::MeasurePlan& measure = plan_.measures()[i]; measure.slot >= 0)
+    for (std::size_t i = 0; i < values_.size(); ++i) {
+        if (measureOf_[i] >= plan_.measures().size()) continue;
+        const CubePlan::MeasurePlan& measure = plan_.measures()[measureOf_[i]];
+        if (measure.slot >= 0)
             values_[i] = valueOf(measure.measure, record.value(static_cast<std::size_t>(measure.slot)));
-    return qmdsInsertPartitionData(cube_, pass, head, row_.data(), values_.data()) == 0 ? MessageId::None : failure();
+    }
+    const bool done = isNew() ? file_.insertRow(pass, head, row_.data(), values_.data(), values_.size())
+                              : file_.insertRow(row_.data(), values_.data(), values_.size());
+    return done ? MessageId::None : failure();
 }
 
-MessageId CubeWriter::finish() {
-    if (qmdsCommit(cube_) != 0) return failure();
-    const QmdsConnection cube = std::exchange(cube_, 0);
-    if (qmdsClose(cube) != 0) return failure();
-    return moveIntoPlace();
+MessageId CubeWriter::writeDefinition(const std::vector<std::pair<std::string, std::string>>& members) {
+    const std::string path = fs::path(newPath_).replace_extension(".vcd").string();
+    return file_.writeDefinition(path, members) ? MessageId::None : failure();
+}
+
+// ---- The end
+
+MessageId CubeWriter::finish(CubeStatus state) {
+    const Ref<CubeDefinition> definition = plan_.cube();
+    const Ref<Cube> cube = as<Cube>(definition);
+    QmdsCubeStatus status{};
+    if (!file_.status(status)) return failure();
+    status.clientStamp = ApplicationClientStamp();
+    status.creationStamp = GetNewId();
+    status.mainDimension = ObjectUniqueId(BorgMainDim(definition));
+    status.state = static_cast<std::uint16_t>(state);
+    if (cube) status.cycle = ApplicationCycle();
+    if (!file_.setStatus(status)) return failure();
+    // The file keeps where it lies, and moves there only now.
+    if (isNew() &&
+        qmdsUpdateText(file_.connection(), static_cast<std::uint16_t>(qmds::ObjectKind::Application), CubeItself,
+                       static_cast<std::uint16_t>(qmds::TextKind::Database), ("local;" + path_).c_str()) != 0)
+        return failure();
+    if (!file_.commit()) return failure();
+    const bool moves = isNew();
+    if (!file_.close()) return failure();
+    if (moves)
+        if (const MessageId error = moveIntoPlace(); error != MessageId::None) return error;
+
+    forgetPreviousPassword(definition);
+    if (!cube) return MessageId::None;
+    Cube& fields = edit(cube);
+    fields.creationStamp = status.creationStamp;
+    fields.takenCycle = status.cycle;
+    ApplicationSetCycle(status.cycle + 1);
+    if (CubyGetSpecifiedFileName(cube).empty()) setTag(edit(cube).specifiedFileName, fileNameOf(path_));
+    return MessageId::None;
 }
 
 // The files beside the cube's own come first: a reader finds them when it opens the cube.

@@ -1,41 +1,62 @@
 // Writes a cube file through the data-server API. One cube is open at a time.
 //
 // A new cube is made in a folder of its own beside its target, and takes the target's place when it is whole and
-// closed. Until then the old file stays as it is.
+// closed. Until then the old file stays as it is. A cube that is updated in place goes back to its last commit when
+// something fails.
 #pragma once
 
 #include <string>
 
-#include "builder/engine/port/cubeplan.h"
-#include "dataserver/api/qmds.h"
-#include "dataserver/util/value.h"
+#include "builder/engine/port/metadatawriter.h"
 
 namespace engine {
 
 class CubeWriter {
   public:
     explicit CubeWriter(CubePlan& plan) : plan_(plan) {}
-    ~CubeWriter();
+    ~CubeWriter();  // drops what isn't finished
     CubeWriter(const CubeWriter&) = delete;
     CubeWriter& operator=(const CubeWriter&) = delete;
 
-    // Makes the cube with all that it holds besides data.
-    MessageId create(const std::string& path);
-    // Writes a record as a row of a partition. Each partition comes in one stretch, those of pass 0 first.
+    enum class Way { New, Update };
+    MessageId open(Way way);
+    MessageId writeMetadata(const MetadataParts& parts = {});
+    // Writes a record as a row. In a new cube each partition comes in one stretch, those of pass 0 first.
     MessageId write(std::byte* record, std::uint16_t pass, QmdsId head);
-    // Commits, closes and puts the file in its place. Without it the new cube is dropped.
-    MessageId finish();
+    // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
+    MessageId writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
+    // Stamps the cube, commits, closes and puts the file in its place.
+    MessageId finish(CubeStatus status);
+
+    bool isNew() const { return file_.isNew(); }
 
   private:
+    MessageId create(const CubeFile::Place& place);
+    MessageId alter(const CubeFile::Place& place);
+    MessageId checkOwner();
+    MessageId writePassword();
+    bool prepareRows();
     MessageId failure() const;  // of the data server
     MessageId moveIntoPlace() const;
 
     CubePlan& plan_;
-    QmdsConnection cube_ = 0;
+    CubeFile file_;
     std::string path_, folder_, newPath_;
     std::vector<QmdsId> row_;
     std::vector<QmdsValue> values_;
-    std::vector<std::vector<QmdsId>> ids_;  // by dimension and number of the category
+    std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row
+    std::vector<std::size_t> measureOf_;    // likewise; past the end for one that the plan doesn't have
+    std::vector<std::vector<QmdsId>> ids_;  // by dimension of the plan and number of the category
 };
+
+// The data server's last failure as a message: of an open cube, or with 0 of the last call without one.
+MessageId dataServerFailure(QmdsConnection cube, const std::string& path);
+
+// Opens a built cube with the password that its file has; 0 when the data server refuses.
+QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path);
+
+bool IsContainerLocal(std::string_view container);
+// Whether a packed or foreign file can be written, unpacking it first.
+MessageId checkCubeHeader(const std::string& path);
 
 }  // namespace engine

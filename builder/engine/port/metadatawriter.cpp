@@ -2,78 +2,175 @@
 
 #include <algorithm>
 
+#include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculation.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/model/userclass.h"
 #include "builder/engine/port/categorymarking.h"
+#include "builder/engine/session/session.h"
+#include "dataserver/util/configuration.h"
 
 namespace engine {
 namespace {
 
 using qmds::ObjectKind;
-using qmds::RollupKind;
 using qmds::TextKind;
 
-RollupKind rollupOf(Ref<Measure> measure) {
-    const bool calculated = MeasureIsCalculated(measure);
-    switch (MeasureRollup(measure)) {
-        case Rollup::Minimum:
-            return RollupKind::Minimum;
-        case Rollup::Maximum:
-            return RollupKind::Maximum;
-        case Rollup::Average:
-            return calculated && !measure->weight ? RollupKind::Average : RollupKind::WeightedAverage;
-        case Rollup::Count:
-            return calculated ? RollupKind::CountNonZero : RollupKind::Sum;
-        case Rollup::CountAll:
-            return calculated ? RollupKind::Count : RollupKind::Sum;
-        case Rollup::Any:
-            return RollupKind::Any;
-        case Rollup::External:
-            return RollupKind::None;
-        case Rollup::CategoryCount:
-            return RollupKind::CategoryCount;
-        default:
-            return RollupKind::Sum;
-    }
+// A transient category of a relative time can come back under another id.
+bool replaceOld(CubeFile& file, Ref<Category> category) {
+    if (file.isNew() || !SpecialIsTransient(category)) return true;
+    QmdsCategory old{};
+    return !file.findCategory(category->dimension->id, CategoryGetCode(category), old) || old.id == category->id ||
+           file.removeCategory(old.id);
+}
+
+bool isBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
+    while (user && user != ancestor) user = user->parent;
+    return bool(user);
+}
+
+std::string columnOf(Ref<Level> level, AssociationRole role) {
+    const Ref<Association> column = LevelNextAssociation(level, {}, AssociationType::None, role);
+    return column ? AssociationGetEffectiveLabel(column) : std::string();
 }
 
 }  // namespace
 
-bool MetadataWriter::writeText(ObjectKind kind, QmdsId id, TextKind text, std::string_view value) {
-    return value.empty() || qmdsInsertText(cube_, static_cast<std::uint16_t>(kind), id,
-                                           static_cast<std::uint16_t>(text), std::string(value).c_str()) == 0;
+MetadataWriter::MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts)
+    : file_(file), plan_(plan), parts_(parts) {
+    allowsEmpty_ = qmds::iniFile().number("Quellmark DataServer", "AllowEmptyChildren", 1) != 0;
+}
+
+bool MetadataWriter::text(ObjectKind kind, QmdsId id, TextKind text, const std::string& value) {
+    return (!parts_.texts && !file_.isNew()) || file_.putText(kind, id, text, value);
+}
+
+std::string MetadataWriter::calculationText(Ref<Calculation> calculation, ObjectType context) const {
+    return CalculationGetExpressionText(calculation, context,
+                                        {.mode = PrintMode::Cube, .cubeName = [](Ref<Object> object) {
+                                             if (const Ref<Measure> measure = as<Measure>(object))
+                                                 return measureCode(measure);
+                                             const Ref<Category> category = as<Category>(object);
+                                             return category ? CategoryGetCode(category) : ObjectGetNameEx(object);
+                                         }});
 }
 
 bool MetadataWriter::write() {
+    if (!writeReports(ObjectKind::Application, plan_.cube(), CubeItself) ||
+        !text(ObjectKind::Application, CubeItself, TextKind::Description, UniqueDescription(plan_.cube()->id)) ||
+        !writeClasses())
+        return false;
     for (const CubePlan::DimensionPlan& dimension : plan_.dimensions())
         if (!writeDimension(dimension)) return false;
-    return writeMeasures();
+    if (!writeMeasureDimension() || !writeAllocations()) return false;
+    for (Class& one : classes_)
+        if (!file_.setFilters(one.user->id, one.excluded)) return false;
+    if (file_.isNew()) return true;
+    for (const CubePlan::DimensionPlan& dimension : plan_.dimensions())
+        if (!file_.moveDimensionToEnd(dimension.categories->dimension()->id)) return false;
+    return file_.moveDimensionToEnd(MeasureDimension);
 }
+
+// ---- User classes: those that the cube names, with all above and below them
+
+bool MetadataWriter::writeClasses() {
+    if (!parts_.access) return true;
+    for (const Ref<UserClass> user : modelUserClasses.of(session().application)) {
+        bool named = false;
+        for (Ref<UserReference> reference; (reference = CubyNextUserRef(plan_.cube(), reference));)
+            named |= isBelow(user, reference->user) || isBelow(reference->user, user);
+        if (named) classes_.emplace_back().user = user;
+    }
+    for (const QmdsId old : file_.classes())
+        if (std::ranges::none_of(classes_, [old](const Class& one) { return one.user->id == old; }) &&
+            !file_.removeClass(old))
+            return false;
+    return std::ranges::all_of(classes_, [this](const Class& one) { return file_.putClass(one.user->id); });
+}
+
+bool MetadataWriter::writeCategoryAccess(Ref<Category> category) {
+    for (Class& one : classes_) {
+        if (one.viewIndex == 0) continue;
+        const ViewStatus status = CategoryViewStatus(category, one.viewIndex);
+        const bool visible =
+            status == ViewStatus::Shown || status == ViewStatus::Apex || status == ViewStatus::Summarized;
+        // A class that was never denied anything needs no grant.
+        if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Category, category->id, visible))
+            return false;
+        // Its rows go with those of the category above when that is left out, too.
+        const auto leftOut = [&one](Ref<Category> at) {
+            const ViewStatus of = CategoryViewStatus(at, one.viewIndex);
+            return (of == ViewStatus::Excluded || of == ViewStatus::Filtered) &&
+                   !(one.apex && CategoryIsDescendentOf(one.apex, at));
+        };
+        const Ref<Category> parent = CategoryParent(category);
+        if (leftOut(category) && !(parent && leftOut(parent))) one.excluded.push_back(category->id);
+    }
+    return true;
+}
+
+// ---- Dimensions
 
 bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
     const Ref<Dimension> dimension = plan.categories->dimension();
     const std::string name = DimensionGetName(dimension);
-    const QmdsDimension record{dimension->id, DimensionTime(dimension) ? qmds::FlagTimeDimension : 0u, plan.root->id,
-                               0};
-    if (qmdsInsertDimension(cube_, &record) != 0 ||
-        !writeText(ObjectKind::Dimension, dimension->id, TextKind::Code, name) ||
-        !writeText(ObjectKind::Dimension, dimension->id, TextKind::Label, name) || !writeLevels(dimension))
+    const QmdsId id = dimension->id;
+    const Ref<Category> standard = DimensionDefaultCategory(dimension);
+    if (!file_.put(QmdsDimension{id, DimensionTime(dimension) ? qmds::FlagTimeDimension : 0u, plan.root->id, 0}) ||
+        !text(ObjectKind::Dimension, id, TextKind::Code, name) ||
+        !text(ObjectKind::Dimension, id, TextKind::Label, name) ||
+        !text(ObjectKind::Dimension, id, TextKind::Calculation, standard ? CategoryGetCode(standard) : "") ||
+        !text(ObjectKind::Dimension, id, TextKind::Description, UniqueDescription(id)))
         return false;
-    members_ = {{plan.root, {}}};
-    written_.insert(plan.root.number);
-    collect(plan, plan.root, plan.root, false);
-    return std::ranges::all_of(members_, [this](const Member& member) { return writeCategory(member); });
-}
-
-bool MetadataWriter::writeLevels(Ref<Dimension> dimension) {
-    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
-        const QmdsLevel record{level->id, dimension->id, LevelUnique(level) ? qmds::FlagUnique : 0u};
-        if (qmdsInsertLevel(cube_, &record) != 0 ||
-            !writeText(ObjectKind::Level, level->id, TextKind::Code, LevelGetQualifiedName(level)) ||
-            !writeText(ObjectKind::Level, level->id, TextKind::Label, LevelGetEffectiveName(level)))
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+        if (!writeLevel(level)) return false;
+    for (Class& one : classes_) {
+        const Ref<View> view = SubsetView(one.user->scope, dimension);
+        const bool custom = view && ViewType(view) == ViewKind::Custom;
+        one.viewIndex = custom ? ViewIndex(view) : 0;
+        one.apex = custom ? ViewApex(view) : Ref<Category>();
+        const bool visible = !view || ViewType(view) != ViewKind::OmitDimension;
+        if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Dimension, id, visible))
             return false;
     }
-    return true;
+    if (!parts_.categories && !parts_.links && !parts_.access) return true;
+    members_.clear();
+    places_.clear();
+    add(plan.root, {}, false);
+    if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
+    for (const Member& member : members_)
+        if (!writeCategory(member)) return false;
+    return writeLinks();
+}
+
+bool MetadataWriter::writeLevel(Ref<Level> level) {
+    const QmdsId id = level->id;
+    const std::string code = LevelGetQualifiedName(level) + " " + std::to_string(LevelDistance(level));
+    return file_.put(QmdsLevel{id, level->dimension->id, LevelUnique(level) ? qmds::FlagUnique : 0u}) &&
+           text(ObjectKind::Level, id, TextKind::Code, code) &&
+           text(ObjectKind::Level, id, TextKind::Label, LevelGetEffectiveName(level)) &&
+           text(ObjectKind::Level, id, TextKind::Tag, columnOf(level, AssociationRole::Source)) &&
+           text(ObjectKind::Level, id, TextKind::Format, LevelGetCatLabFormat(level)) &&
+           text(ObjectKind::Level, id, TextKind::Description, UniqueDescription(id)) &&
+           (!CubyDrillThrough(plan_.cube()) ||
+            text(ObjectKind::Level, id, TextKind::Query, columnOf(level, AssociationRole::DrillThrough)));
+}
+
+// ---- Categories
+
+// Puts a category on the list, or notes a further parent of one that is there. True when it is new.
+bool MetadataWriter::add(Ref<Category> category, Ref<Category> parent, bool alternate) {
+    const auto [place, added] = places_.try_emplace(category.number, members_.size());
+    if (added) members_.push_back({category, {}});
+    std::vector<CubeFile::Link>& parents = members_[place->second].parents;
+    if (!parent) return added;
+    const CubeFile::Link link{parent->id, alternate};
+    if (std::ranges::find(parents, link) == parents.end()) parents.push_back(link);
+    return added;
 }
 
 // Lists what of the categories below `above` goes into the cube: those in use, and what holds them. `parent` is the
@@ -87,83 +184,70 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
             collect(plan, category, parent, false);
             continue;
         }
-        if (written_.contains(category.number)) {
-            members_.push_back({category, parent, alternate, true});
-            continue;
-        }
-        const CubePlace place = placeInCube(category, plan.viewIndex);
+        const CubePlace place = plan.placeOf(category);
         if (place == CubePlace::Out) continue;
         if (place == CubePlace::WithParent) {
             collect(plan, category, parent, alternate);
             continue;
         }
-        const std::size_t before = members_.size();
         // Further ways down from the root add nothing to its total.
         const bool beside = above->kind == CategoryKind::Root &&
                             (category->kind == CategoryKind::Drill || category->kind == CategoryKind::Special);
-        members_.push_back({category, parent, alternate || beside});
-        written_.insert(category.number);
+        const std::size_t before = members_.size();
+        if (!add(category, parent, alternate || beside)) continue;
         collect(plan, category, category, category->kind == CategoryKind::Special && !SpecialRollup(category));
-        if (members_.size() > before + 1 || isInUse(category)) continue;
+        const bool holds = members_.size() > before + 1 ||
+                           (category->kind == CategoryKind::Special && CategoryKidCount(category) != 0);
+        if (holds || isInUse(category)) continue;
         members_.pop_back();
-        written_.erase(category.number);
+        places_.erase(category.number);
     }
 }
 
 bool MetadataWriter::writeCategory(const Member& member) {
     const Ref<Category> category = member.category;
     const QmdsId id = category->id;
-    if (!member.known) {
-        const Ref<Dimension> dimension = category->dimension;
-        std::uint32_t flags = 0;
+    const Ref<Dimension> dimension = category->dimension;
+    const bool calculated = category->flags.calculated;
+    std::uint32_t flags = 0;
+    if (!calculated) {
         if (CategorySign(category)) flags |= qmds::FlagDebit;
-        if (CategoryHideValue(category)) flags |= qmds::FlagHidden;
+        if (CategoryHideValue(category) && category->kind != CategoryKind::Leaf) flags |= qmds::FlagHidden;
         if (DimensionCurrentPeriod(dimension) == category) flags |= qmds::FlagCurrentPeriod;
-        if (LevelKeyLevel(category->level)) flags |= qmds::FlagUnique;
-        const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, 0, 0, 0, 0, 0};
-        if (qmdsInsertCategory(cube_, &record) != 0 ||
-            !writeText(ObjectKind::Category, id, TextKind::Code, CategoryGetCode(category)) ||
-            !writeText(ObjectKind::Category, id, TextKind::Label, CategoryGetLabelOrCode(category)) ||
-            !writeText(ObjectKind::Category, id, TextKind::Alias, CategoryGetTag(category)) ||
-            !writeText(ObjectKind::Category, id, TextKind::Description, UniqueDescription(id)))
+        if (category->level) flags |= qmds::FlagUnique;
+        if (!allowsEmpty_ && category->part) flags |= qmds::FlagHideEmpty;
+    }
+    const Ref<Category> share = CategoryShare(category);
+    const QmdsId related = share ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
+    const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, related, 0, 0, 0, 0};
+    if (parts_.categories || file_.isNew()) {
+        if (!replaceOld(file_, category) || !file_.put(record) ||
+            !text(ObjectKind::Category, id, TextKind::Code, CategoryGetCode(category)) ||
+            !text(ObjectKind::Category, id, TextKind::Label, CategoryGetLabelOrCode(category)) ||
+            !text(ObjectKind::Category, id, TextKind::Alias, CategoryGetTag(category)) ||
+            !text(ObjectKind::Category, id, TextKind::Description, UniqueDescription(id)))
+            return false;
+        if (calculated && !file_.putCalculation(ObjectKind::Category, id,
+                                                calculationText(CategoryExpVal(category), ObjectType::Category)))
             return false;
     }
-    return !member.parent || qmdsInsertDrill(cube_, member.parent->id, id, member.alternate) == 0;
+    if (sideRecordOf<AllocationBlock>(id) || member.parents.empty()) allocated_.push_back(category);
+    return writeCategoryAccess(category);
 }
 
-bool MetadataWriter::writeMeasures() {
-    std::string name = CubyGetMeasureName(plan_.cube());
-    if (name.empty()) name = "MEASURES";
-    const QmdsDimension dimension{MeasureDimension, qmds::FlagMeasure, AllMeasures, 0};
-    const QmdsCategory root{AllMeasures, 0, MeasureDimension, 0, 0, 0, 0, 0, 0};
-    if (qmdsInsertDimension(cube_, &dimension) != 0 || qmdsInsertCategory(cube_, &root) != 0) return false;
-    for (const TextKind text : {TextKind::Code, TextKind::Label})
-        if (!writeText(ObjectKind::Dimension, MeasureDimension, text, name) ||
-            !writeText(ObjectKind::Category, AllMeasures, text, name))
-            return false;
-    return std::ranges::all_of(plan_.measures(), [this](const CubePlan::MeasurePlan& plan) {
-        const Ref<Measure> measure = plan.measure;
-        const QmdsId id = measure->id;
-        std::uint32_t flags = 0;
-        if (plan.inclusion == MeasureInclusion::Indirect) flags |= qmds::FlagHidden;
-        if (MeasureSign(measure)) flags |= qmds::FlagDebit;
-        if (MeasureMissingValue(measure) == MissingValue::NotAvailable) flags |= qmds::FlagMissing;
-        const auto weight = plan.weight < 0
-                                ? plan_.measures().end()
-                                : std::ranges::find(plan_.measures(), plan.weight, &CubePlan::MeasurePlan::slot);
-        const QmdsMeasure record{id,
-                                 flags,
-                                 std::max(MeasureDecimals(measure), MeasureScale(measure)),
-                                 MeasureScale(measure),
-                                 static_cast<std::uint16_t>(plan.hidden ? RollupKind::Sum : rollupOf(measure)),
-                                 static_cast<std::uint16_t>(RollupKind::LikeMeasure),
-                                 weight == plan_.measures().end() ? 0 : weight->measure->id};
-        const std::string code = MeasureGetName(measure).empty() ? std::to_string(id) : MeasureGetName(measure);
-        const std::string label = MeasureGetLabel(measure);
-        return qmdsInsertMeasure(cube_, &record) == 0 && qmdsInsertDrill(cube_, AllMeasures, id, 0) == 0 &&
-               writeText(ObjectKind::Measure, id, TextKind::Code, code) &&
-               writeText(ObjectKind::Measure, id, TextKind::Label, label.empty() ? code : label);
-    });
+// After all categories are there.
+bool MetadataWriter::writeLinks() {
+    if (!parts_.links && !file_.isNew()) return true;
+    for (const Member& member : members_)
+        if (!member.parents.empty() && !file_.putParents(member.category->id, member.parents)) return false;
+    if (!file_.isNew()) {
+        std::map<QmdsId, std::vector<QmdsId>> children;
+        for (const Member& member : members_)
+            for (const CubeFile::Link& parent : member.parents) children[parent.id].push_back(member.category->id);
+        for (const auto& [parent, below] : children)
+            if (!file_.orderChildren(parent, below)) return false;
+    }
+    return true;
 }
 
 }  // namespace engine

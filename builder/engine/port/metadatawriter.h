@@ -1,43 +1,75 @@
-// Writes what a cube holds besides data: dimensions, levels, categories, measures and their texts.
+// Writes what a cube holds besides rows: dimensions, levels, categories, measures, their texts and calculations, and
+// who may see them. One walk serves new cubes and those that are updated.
 #pragma once
 
-#include <string_view>
-#include <unordered_set>
+#include <map>
+#include <unordered_map>
 
+#include "builder/engine/port/cubefile.h"
 #include "builder/engine/port/cubeplan.h"
-#include "dataserver/api/qmds.h"
-#include "dataserver/util/value.h"
 
 namespace engine {
 
-// Fixed ids in every cube; those of the model begin above.
-enum CubeObjectId : QmdsId { CubeItself = 1, MeasureDimension = 2, AllMeasures = 4 };
+struct UserClass;
+
+// What a cube calls a measure.
+std::string measureCode(Ref<Measure> measure);
+
+// The parts that an update of a built cube writes anew.
+struct MetadataParts {
+    bool texts = true;
+    bool categories = true;
+    bool links = true;
+    bool drillThrough = true;
+    bool measures = true;
+    bool access = true;
+};
 
 class MetadataWriter {
   public:
-    MetadataWriter(QmdsConnection cube, CubePlan& plan) : cube_(cube), plan_(plan) {}
+    MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts = {});
 
     // False when the data server refuses something; it knows why.
     bool write();
 
   private:
     struct Member {
-        Ref<Category> category, parent;
-        bool alternate = false;  // its link
-        bool known = false;      // it hangs below another parent, too
+        Ref<Category> category;
+        std::vector<CubeFile::Link> parents;
+    };
+    struct Class {  // of users, with its view of the dimension in hand
+        Ref<UserClass> user;
+        unsigned viewIndex = 0;  // 0: it sees all
+        Ref<Category> apex;
+        std::vector<QmdsId> excluded;
     };
 
+    bool writeClasses();
     bool writeDimension(const CubePlan::DimensionPlan& dimension);
-    bool writeLevels(Ref<Dimension> dimension);
+    bool writeLevel(Ref<Level> level);
     void collect(const CubePlan::DimensionPlan& dimension, Ref<Category> above, Ref<Category> parent, bool alternate);
+    bool add(Ref<Category> category, Ref<Category> parent, bool alternate);
     bool writeCategory(const Member& member);
-    bool writeMeasures();
-    bool writeText(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, std::string_view value);
+    bool writeLinks();
+    bool writeAllocations();
+    bool writeCategoryAccess(Ref<Category> category);
+    bool writeMeasureDimension();
+    bool writeMeasure(const CubePlan::MeasurePlan& plan);
+    bool writeMeasureCalculation(const CubePlan::MeasurePlan& plan);
+    bool writeFolders();
+    bool writeReports(qmds::ObjectKind kind, Ref<Object> object, QmdsId id);
+    bool text(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, const std::string& value);
+    std::string calculationText(Ref<Calculation> calculation, ObjectType context) const;
+    QmdsId folderOf(Ref<Measure> measure) const;
 
-    QmdsConnection cube_;
+    CubeFile& file_;
     CubePlan& plan_;
+    MetadataParts parts_;
+    bool allowsEmpty_;
     std::vector<Member> members_;
-    std::unordered_set<Number> written_;
+    std::unordered_map<Number, std::size_t> places_;  // in members_, by category
+    std::vector<Ref<Category>> allocated_;            // categories that pass measures on
+    std::vector<Class> classes_;
 };
 
 }  // namespace engine

@@ -9,6 +9,7 @@
 
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/tree.h"
+#include "builder/engine/model/application.h"
 #include "builder/engine/port/cubeplan.h"
 #include "builder/language/preferences.h"
 #include "platform/threads/workpool.h"
@@ -71,7 +72,7 @@ Heads headsOf(CubePlan::DimensionPlan& dimension, const IsHead& isHead) {
         Ref<Category> head;
         for (Ref<Category> at = categories[number]; at && at != dimension.root; at = CategoryMom(at)) {
             if (at->kind == CategoryKind::Drill || above.contains(at.number)) break;
-            if (placeInCube(at, dimension.viewIndex) == CubePlace::Written) head = at;
+            if (dimension.placeOf(at) == CubePlace::Written) head = at;
             if (isHead(at)) break;
         }
         heads[number] = categories.numberOf(head);
@@ -84,10 +85,11 @@ class Planner {
     Planner(CubePlan& plan, const WorkSet& records)
         : plan_(plan), records_(records), wanted_(desiredSize(plan.cube())), used_(plan.dimensions().size()) {}
 
-    std::vector<PartitionPass> choose() {
-        if (records_.size() <= wanted_) return {};
+    std::vector<PartitionPass> choose(bool automatic) {
+        if (records_.size() <= wanted_ || (!automatic && !hasManualPartitions())) return {};
         findUsed();
         if (std::vector<PartitionPass> manual = manualPasses(); !manual.empty()) return manual;
+        if (!automatic) return {};
         findCuts();
         return search();
     }
@@ -136,6 +138,13 @@ class Planner {
         }
         count = different.size();
         return true;
+    }
+
+    static bool hasManualPartitions() {
+        if (recordstore::nextRecord<Partition>({})) return true;
+        for (Ref<Level> level; (level = ApplicationNextLevel(level));)
+            if (LevelPartition(level) != 0) return true;
+        return false;
     }
 
     // Partition numbers that the user gave decide, the highest first.
@@ -274,8 +283,8 @@ class Planner {
 
 }  // namespace
 
-std::vector<PartitionPass> planPartitions(CubePlan& plan, const WorkSet& records) {
-    return Planner(plan, records).choose();
+std::vector<PartitionPass> planPartitions(CubePlan& plan, const WorkSet& records, bool automatic) {
+    return Planner(plan, records).choose(automatic);
 }
 
 }  // namespace engine

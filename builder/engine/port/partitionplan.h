@@ -16,7 +16,8 @@ struct PartitionPass {
     std::vector<CategoryNumber> heads;  // by number of the category
 };
 
-// Chooses the passes for the records of a cube: none when they are few enough for one partition.
-std::vector<PartitionPass> planPartitions(CubePlan& plan, const WorkSet& records);
+// The passes for the records of a cube: none when they are few enough for one partition. Partition numbers that the
+// user gave decide; without any, `automatic` chooses.
+std::vector<PartitionPass> planPartitions(CubePlan& plan, const WorkSet& records, bool automatic);
 
 }  // namespace engine

@@ -17,12 +17,6 @@ Ref<Column> columnOf(Ref<Measure> measure, Ref<Query> query) {
     return source ? SourceFindElementByAssociation(query, source) : Ref<Column>();
 }
 
-bool hasMeasure(Ref<Query> query) {
-    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
-        if (columnOf(measure, query)) return true;
-    return false;
-}
-
 std::string displayName(Ref<Query> query) {
     const std::string path = QueryGetPath(query);
     const bool byName =
@@ -32,27 +26,14 @@ std::string displayName(Ref<Query> query) {
 
 }  // namespace
 
-bool feedsCubes(Ref<Query> query) {
-    switch (QueryStatus(query)) {
-        case SourceStatus::CreateOnly:
-        case SourceStatus::PopulateCreate:
-            return true;
-        case SourceStatus::CreateDefault:
-        case SourceStatus::PopulateCreateDefault:
-            return hasMeasure(query);
-        default:
-            return false;
-    }
-}
-
 MessageId SourcePass::run() {
     session().backOut = false;
-    name_ = displayName(query_);
-    const bool test = build_.rowLimit != 0;
+    name_ = path_.empty() ? displayName(query_) : path_;
+    const bool test = testBuildRows() != 0;
     logLine(test ? MessageId::LogTestStart : MessageId::LogSourceStart, name_);
     PGrssStepName(MessageId::ReadingSourceData);
     const StepTimer timer;
-    MessageId error = OpenDataSource("", query_);
+    MessageId error = OpenDataSource(path_, query_, Processes::AsQuerySays);
     const bool opened = error == MessageId::None;
     if (opened) {
         timer.log(MessageId::TimingOpen);
@@ -67,7 +48,7 @@ MessageId SourcePass::run() {
 }
 
 MessageId SourcePass::readRows() {
-    findings_.buildsCubes = feedsCubes(query_) && !build_.cubes.empty();
+    findings_.buildsCubes = !cubes_.empty();
     elements_ = QueryTimeArraySize(query_);
     for (CategoryNumbers& categories : build_.categories.all()) {
         dimensions_.emplace_back(query_, categories, findings_);
@@ -81,7 +62,7 @@ MessageId SourcePass::readRows() {
     places_.resize(dimensions_.size());
     if (findings_.buildsCubes) prepareMeasures();
 
-    const std::uint32_t limit = build_.rowLimit;
+    const std::uint32_t limit = testBuildRows();
     while (limit == 0 || findings_.row < limit) {
         RowLimits limits;
         if (limit != 0)
@@ -98,8 +79,8 @@ MessageId SourcePass::readRows() {
 }
 
 void SourcePass::prepareMeasures() {
-    for (const CubeWork& cube : build_.cubes)
-        for (const CubePlan::MeasurePlan& plan : cube.plan.measures()) {
+    for (const CubeWork* cube : cubes_)
+        for (const CubePlan::MeasurePlan& plan : cube->plan.measures()) {
             const Ref<Measure> measure = plan.measure;
             if (plan.slot < 0 || plan.hidden ||
                 std::ranges::find(measures_, measure, &MeasureFeed::measure) != measures_.end())
@@ -131,7 +112,7 @@ MessageId SourcePass::readBlock(std::size_t records) {
     if (const MessageId error = fileRows(rows); error != MessageId::None) return error;
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors();
-    for (CubeWork& cube : build_.cubes) addRecords(cube, rows);
+    for (CubeWork* cube : cubes_) addRecords(*cube, rows);
     return MessageId::None;
 }
 
@@ -214,12 +195,7 @@ void SourcePass::addRecords(CubeWork& cube, std::size_t rows) {
             const CategoryNumber number = feeds[i] ? (*feeds[i])[row] : NoCategory;
             const CategoryNumber place = plan.place(dimension, number);
             stays = place != CubePlan::DroppedRow;
-            record.word(i) = place;
-            if (dimension.own >= 0) record.word(static_cast<std::size_t>(dimension.own)) = number;
-            if (dimension.time >= 0) {
-                const Ref<Category> period = (*dimension.categories)[number];
-                record.word(static_cast<std::size_t>(dimension.time)) = period ? period->date : 0;
-            }
+            if (stays) plan.file(dimension, i, number, record);
         }
         if (stays) kept.push_back(row);
     }

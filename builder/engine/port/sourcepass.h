@@ -23,16 +23,14 @@ struct CubeWork {
 struct BuildState {
     BuildCategories categories;
     std::deque<CubeWork> cubes;
-    std::uint32_t rowLimit = 0;  // of a test build; 0: all rows
     std::uint32_t conversionErrors = 0;
 };
 
-// Whether rows of the query become records of cubes.
-bool feedsCubes(Ref<Query> query);
-
 class SourcePass {
   public:
-    SourcePass(BuildState& build, Ref<Query> query) : build_(build), query_(query) {}
+    // For these cubes, or for categories only. An empty path means the query's own.
+    SourcePass(BuildState& build, Ref<Query> query, std::string path, std::vector<CubeWork*> cubes)
+        : build_(build), query_(query), path_(std::move(path)), cubes_(std::move(cubes)) {}
 
     MessageId run();
 
@@ -60,6 +58,8 @@ class SourcePass {
 
     BuildState& build_;
     Ref<Query> query_;
+    std::string path_;
+    std::vector<CubeWork*> cubes_;
     std::string name_;  // as messages show it
     PassFindings findings_;
     unsigned elements_ = 1;

@@ -9,6 +9,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/columnname.h"
+#include "builder/engine/port/pendingprocess.h"
 
 namespace engine {
 namespace {
@@ -132,6 +133,7 @@ constexpr Row Types[] = {
     {"", registerType<CategorySetMember>},
     {"", registerType<ColumnName>},
     {"", registerType<CategoryNodes>},
+    {"", registerType<PendingProcess>},
 };
 
 }  // namespace

@@ -62,6 +62,7 @@ inline Ref<Cube> makeCube(std::string_view name, const std::string& path) {
     CubeSettings settings = cubeSettings(cube);
     settings.name = name;
     settings.specifiedFileName = path;
+    settings.optimize = Optimize::AutoPartition;
     EXPECT_EQ(CubeOk(cube, settings), MessageId::None);
     CubeListLink(cube);
     return cube;

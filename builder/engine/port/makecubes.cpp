@@ -1,0 +1,157 @@
+// From records to cube files.
+#include <filesystem>
+
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/port/build.h"
+#include "builder/engine/port/buildlist.h"
+#include "builder/engine/port/buildlog.h"
+#include "builder/engine/port/cubewriter.h"
+#include "builder/engine/port/modelcheck.h"
+#include "builder/engine/port/partitionplan.h"
+#include "builder/engine/port/pendingprocess.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
+#include "builder/engine/session/progress.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+// Makes a row of one partition one of the next: its head stands for its category.
+void summarize(const RecordView& record, std::size_t dimension, CategoryNumber head, const CubePlan& plan) {
+    record.word(dimension) = head;
+    // What told rows of one cell apart has done its work.
+    for (std::size_t word = plan.layout().cell; word < plan.layout().words(); ++word) record.word(word) = 0;
+    for (const CubePlan::MeasurePlan& measure : plan.measures())
+        if (measure.slot >= 0 && MeasureRollup(measure.measure) == Rollup::External)
+            record.value(static_cast<std::size_t>(measure.slot)) = NoValue;
+}
+
+// Which specials a cube has, by its views.
+MessageId includeSpecials(CubePlan& plan) {
+    const int optimize = static_cast<int>(CubyOptimize(plan.cube()));
+    for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) {
+        const Ref<Category> root = DimensionRoot(dimension.categories->dimension());
+        for (Ref<CategoryLink> link : childrenOf.of(root->part))
+            if (link->child->kind == CategoryKind::Special &&
+                SpecialSetCubeInclusion(link->child, dimension.viewIndex, optimize, false) < 0)
+                return session().error;
+    }
+    return MessageId::None;
+}
+
+bool partitionsItself(Ref<CubeDefinition> cube) {
+    const Optimize optimize = CubyOptimize(cube);
+    return language::GetPrefStructPtr()->autoPartitionOff != 1 &&
+           (optimize <= Optimize::Default || optimize == Optimize::AutoPartition) &&
+           AutoPartitionBlocker() == MessageId::None;
+}
+
+}  // namespace
+
+MessageId Build::makeAll() {
+    if (const MessageId error = BuildListReserveAll(false); error != MessageId::None) return error;
+    for (CubeWork& work : state_.cubes) {
+        const Ref<Cube> cube = as<Cube>(work.plan.cube());
+        const MessageId error = cube ? tryToMake(work, cube) : makeGroup(work);
+        if (error != MessageId::None) return error;
+        work.records->clear();
+    }
+    return MessageId::None;
+}
+
+MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
+    const CubeStatus before = cube->status;
+    ActSetCubeName(CubyGetName(cube));
+    ProgressBoxSetCubeName(CubyGetName(cube));
+    const StepTimer timer;
+    logLine(MessageId::LogCubeStart, CubeGetOutputName(cube));
+    const MessageId error = make(work);
+    timer.log(MessageId::TimingCubeUpdate);
+    if (error == MessageId::None) return error;
+    if (error == MessageId::Cancelled) {
+        CubeSetStatus(cube, before);  // the file is as it was
+        return error;
+    }
+    ++incomplete_;
+    CubeSetStatus(cube, CubeStatus::Failed);
+    Message_PutMessage(error, cube);
+    return MessageId::None;
+}
+
+MessageId Build::make(CubeWork& work) {
+    if (work.records->size() == 0) return MessageId::None;
+    if (const MessageId error = includeSpecials(work.plan); error != MessageId::None) return error;
+    PGrssStepName(MessageId::UpdatingMetadata);
+    CubeWriter writer(work.plan);
+    const bool update =
+        isUpdatedInPlace(work.plan.cube()) && std::filesystem::exists(BuildListGetPath(work.plan.cube()));
+    MessageId error = writer.open(update ? CubeWriter::Way::Update : CubeWriter::Way::New);
+    if (error == MessageId::None) error = writer.writeMetadata();
+    PGrssStepName(MessageId::UpdatingData);
+    if (error == MessageId::None) error = writeCells(work, writer);
+    PGrssStepName(MessageId::CommittingDimvaults);
+    const StepTimer timer;
+    const Ref<Cube> cube = as<Cube>(work.plan.cube());
+    if (error == MessageId::None && cube) CubeSetStatus(cube, CubeStatus::Ok);
+    if (error == MessageId::None) error = writer.finish(CubeStatus::Ok);
+    timer.log(MessageId::TimingCubeCommit);
+    return error;
+}
+
+MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
+    const CubePlan& plan = work.plan;
+    std::vector<PartitionPass> passes;
+    if (writer.isNew()) passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
+    MergeRules rules = plan.rules();
+    for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
+        const bool last = pass == passes.size();
+        const std::size_t divided = last ? 0 : passes[pass].dimension;
+        const std::vector<CategoryNumber> none;
+        const std::vector<CategoryNumber>& heads = last ? none : passes[pass].heads;
+        const CategoryNumbers& categories = *work.plan.dimensions()[divided].categories;
+        const auto rows = static_cast<std::int64_t>(work.records->size());
+        const auto remaining = static_cast<std::int64_t>(last ? 0 : heads.size());
+        logLine(MessageId::LogPass, static_cast<std::int64_t>(pass), rows, remaining);
+        WorkSet next(plan.layout());
+        work.records->sort({divided, heads});
+        logLine(MessageId::LogWriteStart, remaining);
+        CellMerger merger(plan.layout(), rules);
+        MessageId error = MessageId::None;
+        std::uint32_t written = 0;
+        merger.merge(*work.records, [&](std::byte* bytes) {
+            const RecordView record(bytes, plan.layout());
+            const CategoryNumber head = last ? NoCategory : heads[record.word(divided)];
+            error = writer.write(bytes, static_cast<std::uint16_t>(pass), last ? 0 : categories[head]->id);
+            constexpr std::uint32_t BetweenPolls = 1 << 16;
+            if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
+            if (last || error != MessageId::None) return error == MessageId::None;
+            std::byte* const copy = next.add(1);
+            std::memcpy(copy, bytes, plan.layout().size());
+            summarize(RecordView(copy, plan.layout()), divided, head, plan);
+            return true;
+        });
+        if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
+        if (error != MessageId::None) return error;
+        logLine(MessageId::LogWriteEnd, remaining);
+        *work.records = std::move(next);
+        if (pass == 0) rules = plan.rulesOfSums();
+    }
+    return MessageId::None;
+}
+
+// A wrong total must not come into a cube.
+MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows) {
+    for (const CubePlan::MeasurePlan& measure : plan.measures()) {
+        if (measure.slot < 0 || overflows[static_cast<std::size_t>(measure.slot)] == 0) continue;
+        const auto storage = static_cast<std::size_t>(MeasureStoreType(measure.measure));
+        language::Message_SetSubstitutionParameters(std::int64_t{overflows[static_cast<std::size_t>(measure.slot)]},
+                                                    MeasureGetName(measure.measure), CubeGetOutputName(plan.cube()),
+                                                    language::listEntry(MessageId::ListMeasureStorage, storage - 1));
+        return fail(MessageId::IntegerOverflows);
+    }
+    return MessageId::None;
+}
+
+}  // namespace engine

@@ -1,0 +1,86 @@
+// The cubes of a group, and the cube that shows those of a time-based partitioned one together.
+#include <algorithm>
+#include <filesystem>
+
+#include "builder/engine/port/build.h"
+#include "builder/engine/port/buildlist.h"
+#include "builder/engine/port/cubewriter.h"
+#include "builder/engine/session/message.h"
+
+namespace engine {
+namespace {
+
+// Takes a member's records out of its group's.
+void divide(CubeWork& group, CubeWork& member) {
+    CubePlan& plan = member.plan;
+    const RecordLayout &from = group.plan.layout(), &to = plan.layout();
+    std::vector<std::pair<std::size_t, std::size_t>> values;  // places in both
+    for (const CubePlan::MeasurePlan& measure : plan.measures()) {
+        const auto same = std::ranges::find(group.plan.measures(), measure.measure, &CubePlan::MeasurePlan::measure);
+        if (measure.slot >= 0 && same != group.plan.measures().end() && same->slot >= 0)
+            values.emplace_back(static_cast<std::size_t>(same->slot), static_cast<std::size_t>(measure.slot));
+    }
+    std::vector<std::size_t> words;  // of the group's record, by dimension of the member
+    for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) {
+        const auto& all = group.plan.dimensions();
+        const auto same = std::ranges::find(all, dimension.categories, &CubePlan::DimensionPlan::categories);
+        words.push_back(static_cast<std::size_t>(same - all.begin()));
+    }
+    group.records->forEach([&](const RecordView& record) {
+        const auto numberOf = [&](std::size_t i) { return words[i] < from.cell ? record.word(words[i]) : NoCategory; };
+        const auto drops = [&](std::size_t i) {
+            return plan.place(plan.dimensions()[i], numberOf(i)) == CubePlan::DroppedRow;
+        };
+        for (std::size_t i = 0; i < words.size(); ++i)
+            if (drops(i)) return;
+        const RecordView taken(member.records->add(1), to);
+        for (std::size_t i = 0; i < words.size(); ++i) plan.file(plan.dimensions()[i], i, numberOf(i), taken);
+        for (std::size_t value = 0; value < to.values; ++value) taken.value(value) = NoValue;
+        for (const auto& [source, target] : values) taken.value(target) = record.value(source);
+    });
+}
+
+// Relative to the directory of the definition when it lies there or below.
+std::string pathFrom(const std::string& definition, const std::string& member) {
+    const std::string folder = std::filesystem::path(definition).parent_path().string() + "/";
+    return member.starts_with(folder) ? "./" + member.substr(folder.size()) : member;
+}
+
+}  // namespace
+
+// Each member gets the records of its category, and of others what the group sums up.
+MessageId Build::makeGroup(CubeWork& work) {
+    const Ref<CubeGroup> group = as<CubeGroup>(work.plan.cube());
+    for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));) {
+        constexpr std::uint8_t KeepsFile = 2;
+        if (CubyMakeCube(cube) == MakeCube::Off || cube->updateLock == KeepsFile) continue;
+        CubeWork member;
+        if (const MessageId error = member.plan.make(cube, state_.categories); error != MessageId::None)
+            return fail(error);
+        member.records.emplace(member.plan.layout());
+        divide(work, member);
+        if (const MessageId error = tryToMake(member, cube); error != MessageId::None) return error;
+    }
+    return BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
+}
+
+// It has no rows: readers take them from the members that its definition names.
+MessageId Build::makeControlCube(CubeWork& work) {
+    const Ref<CubeGroup> group = as<CubeGroup>(work.plan.cube());
+    const std::string path = CubeGetOutputName(group);
+    std::vector<std::pair<std::string, std::string>> members;
+    for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
+        if (const std::string file = CubeGetOutputName(cube); std::filesystem::exists(file))
+            members.emplace_back(CategoryGetCode(CubeCategory(cube)), pathFrom(path, file));
+    if (members.empty()) {
+        language::Message_SetSubstitutionParameters(CubyGetName(group));
+        return fail(MessageId::PartitionedCubeEmpty);
+    }
+    CubeWriter writer(work.plan);
+    MessageId error = writer.open(CubeWriter::Way::New);
+    if (error == MessageId::None) error = writer.writeMetadata();
+    if (error == MessageId::None) error = writer.writeDefinition(members);
+    return error == MessageId::None ? writer.finish(CubeStatus::Ok) : error;
+}
+
+}  // namespace engine

@@ -1,0 +1,201 @@
+// The measures of a cube, with what depends on them.
+#include <algorithm>
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/expr/calculation.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/userclass.h"
+#include "builder/engine/port/metadatawriter.h"
+#include "builder/engine/session/session.h"
+
+namespace engine {
+namespace {
+
+using qmds::ObjectKind;
+using qmds::RollupKind;
+using qmds::TextKind;
+
+RollupKind rollupOf(const CubePlan::MeasurePlan& plan) {
+    const Ref<Measure> measure = plan.measure;
+    const bool calculated = MeasureIsCalculated(measure);
+    if (plan.hidden) return RollupKind::Sum;
+    switch (MeasureRollup(measure)) {
+        case Rollup::Minimum:
+            return RollupKind::Minimum;
+        case Rollup::Maximum:
+            return RollupKind::Maximum;
+        case Rollup::Average:
+            return plan.weight < 0 ? RollupKind::Average : RollupKind::WeightedAverage;
+        case Rollup::Count:
+            return calculated ? RollupKind::CountNonZero : RollupKind::Sum;
+        case Rollup::CountAll:
+            return calculated ? RollupKind::Count : RollupKind::Sum;
+        case Rollup::Any:
+            return RollupKind::Any;
+        case Rollup::External:
+            return RollupKind::None;
+        case Rollup::CategoryCount:
+            return RollupKind::CategoryCount;
+        default:
+            return RollupKind::Sum;
+    }
+}
+
+RollupKind timeRollupOf(const CubePlan::MeasurePlan& plan) {
+    if (plan.hidden) return RollupKind::LikeMeasure;
+    switch (MeasureTimeRollup(plan.measure)) {
+        case TimeRollup::Minimum:
+            return RollupKind::Minimum;
+        case TimeRollup::Maximum:
+            return RollupKind::Maximum;
+        case TimeRollup::First:
+            return RollupKind::FirstPeriod;
+        case TimeRollup::Last:
+            return RollupKind::LastPeriod;
+        case TimeRollup::Current:
+            return RollupKind::CurrentPeriod;
+        case TimeRollup::Average:
+            return plan.measure->timeWeight ? RollupKind::WeightedAverage : RollupKind::Average;
+        case TimeRollup::Summary:
+            return RollupKind::Sum;
+        default:
+            return MeasureIsCategoryCount(plan.measure) ? RollupKind::CategoryCount : RollupKind::LikeMeasure;
+    }
+}
+
+}  // namespace
+
+std::string measureCode(Ref<Measure> measure) {
+    const std::string name = MeasureGetName(measure);
+    return name.empty() ? std::to_string(measure->id) : name;
+}
+
+QmdsId MetadataWriter::folderOf(Ref<Measure> measure) const {
+    const Ref<Measure> folder = MeasureGetParentId(measure);
+    return folder ? folder->id : QmdsId{AllMeasures};
+}
+
+bool MetadataWriter::writeMeasureDimension() {
+    std::string name = CubyGetMeasureName(plan_.cube());
+    if (const Ref<Cube> cube = as<Cube>(plan_.cube())) name = cubeEffectiveMeasureName(cube);
+    if (name.empty()) name = "MEASURES";
+    if (!file_.put(QmdsDimension{MeasureDimension, qmds::FlagMeasure, AllMeasures, 0}) ||
+        !file_.put(QmdsCategory{AllMeasures, 0, MeasureDimension, 0, 0, 0, 0, 0, 0}))
+        return false;
+    for (const TextKind kind : {TextKind::Code, TextKind::Label})
+        if (!text(ObjectKind::Dimension, MeasureDimension, kind, name) ||
+            !text(ObjectKind::Category, AllMeasures, kind, name))
+            return false;
+    if (!parts_.measures && !file_.isNew()) return true;
+    // Calculations name other measures by their codes, so these come first.
+    const auto& measures = plan_.measures();
+    return writeFolders() && std::ranges::all_of(measures, [this](const auto& plan) { return writeMeasure(plan); }) &&
+           std::ranges::all_of(measures, [this](const auto& plan) { return writeMeasureCalculation(plan); });
+}
+
+// Folders that hold a measure of the cube.
+bool MetadataWriter::writeFolders() {
+    std::vector<Ref<Measure>> folders;
+    for (const CubePlan::MeasurePlan& plan : plan_.measures())
+        for (Ref<Measure> folder = MeasureGetParentId(plan.measure); folder; folder = MeasureGetParentId(folder))
+            if (std::ranges::find(folders, folder) == folders.end()) folders.push_back(folder);
+    for (const Ref<Measure> folder : folders) {
+        const std::string label = MeasureGetLabel(folder);
+        if (!file_.put(QmdsCategory{folder->id, 0, MeasureDimension, 0, 0, 0, 0, 0, 0}) ||
+            !text(ObjectKind::Category, folder->id, TextKind::Code, measureCode(folder)) ||
+            !text(ObjectKind::Category, folder->id, TextKind::Label, label.empty() ? measureCode(folder) : label))
+            return false;
+    }
+    return std::ranges::all_of(folders, [this](Ref<Measure> folder) {
+        return file_.putParents(folder->id, {{folderOf(folder), false}});
+    });
+}
+
+bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
+    const Ref<Measure> measure = plan.measure;
+    const QmdsId id = measure->id;
+    std::uint32_t flags = 0;
+    if (plan.inclusion == MeasureInclusion::Indirect) flags |= qmds::FlagHidden;
+    if (MeasureSign(measure)) flags |= qmds::FlagDebit;
+    if (MeasureMissingValue(measure) == MissingValue::NotAvailable) flags |= qmds::FlagMissing;
+    if (!MeasureIsCurrency(measure)) flags |= qmds::FlagUnique;
+    constexpr std::uint32_t FlagIgnoreMissing = 0x8000;
+    if (MeasureIgnoreMissingValue(measure)) flags |= FlagIgnoreMissing;
+    if (MeasureIsCalculated(measure)) {
+        flags |= qmds::FlagCalculated;
+        if (MeasureTiming(measure) == Timing::BeforeRollup) flags |= qmds::FlagRollupBefore;
+    }
+    const auto& measures = plan_.measures();
+    const auto weight = std::ranges::find(measures, plan.weight, &CubePlan::MeasurePlan::slot);
+    QmdsId counted = plan.weight >= 0 && weight != measures.end() ? weight->measure->id : 0;
+    if (measure->timeWeight) counted = measure->timeWeight->id;
+    if (MeasureIsCategoryCount(measure)) counted = ObjectUniqueId(MeasureCategoryCountLevel(measure));
+    const std::uint16_t decimals = std::max(MeasureDecimals(measure), MeasureScale(measure));
+    const QmdsMeasure record{id,
+                             flags,
+                             decimals,
+                             MeasureScale(measure),
+                             static_cast<std::uint16_t>(rollupOf(plan)),
+                             static_cast<std::uint16_t>(timeRollupOf(plan)),
+                             counted};
+    const std::string label = MeasureGetLabel(measure);
+    if (!file_.put(record) || !file_.putParents(id, {{folderOf(measure), false}}) ||
+        !text(ObjectKind::Measure, id, TextKind::Code, measureCode(measure)) ||
+        !text(ObjectKind::Measure, id, TextKind::Label, label.empty() ? measureCode(measure) : label) ||
+        !text(ObjectKind::Measure, id, TextKind::Tag, MeasureGetTag(measure)) ||
+        !text(ObjectKind::Measure, id, TextKind::Format, MeasureGetFormat(measure)) ||
+        !text(ObjectKind::Measure, id, TextKind::Description, UniqueDescription(id)) ||
+        !writeReports(ObjectKind::Measure, measure, id))
+        return false;
+    return std::ranges::all_of(classes_, [&](const Class& one) {
+        const bool visible = SubsetMeasureInclude(one.user->scope, measure) != MeasureInclusion::No;
+        return (visible && file_.isNew()) || file_.setAccess(one.user->id, ObjectKind::Measure, id, visible);
+    });
+}
+
+bool MetadataWriter::writeMeasureCalculation(const CubePlan::MeasurePlan& plan) {
+    const Ref<Measure> measure = plan.measure;
+    const QmdsId id = measure->id;
+    if (MeasureIsCalculated(measure))
+        return file_.putCalculation(ObjectKind::Measure, id,
+                                    calculationText(MeasureExpVal(measure), ObjectType::Measure));
+    if (plan.hidden || MeasureRollup(measure) != Rollup::Average) return true;
+    const auto weight = std::ranges::find(plan_.measures(), plan.weight, &CubePlan::MeasurePlan::slot);
+    const std::string itself = '"' + std::to_string(id) + '"';
+    return file_.putCalculation(
+        ObjectKind::Measure, id,
+        plan.weight < 0 ? "AVG_ROLLUP( " + itself + " )"
+                        : "WT_AVG_ROLLUP( " + itself + " , \"" + std::to_string(weight->measure->id) + "\" )");
+}
+
+// How categories pass a measure's values on to those below them.
+bool MetadataWriter::writeAllocations() {
+    for (const Ref<Category> category : allocated_)
+        for (const CubePlan::MeasurePlan& plan : plan_.measures()) {
+            const AllocationType type = CategoryAllocationType(category, plan.measure);
+            if (type <= AllocationType::Default) continue;
+            const auto kind = static_cast<std::uint32_t>(type) - static_cast<std::uint32_t>(AllocationType::Default);
+            if (!file_.putLeaf(category->id, plan.measure->id, kind,
+                               ObjectUniqueId(CategoryAllocationAlloMeasure(category, plan.measure))))
+                return false;
+        }
+    return true;
+}
+
+// The reports that readers can drill through to, with the dimensions and levels that they leave out.
+bool MetadataWriter::writeReports(ObjectKind kind, Ref<Object> object, QmdsId id) {
+    if (!parts_.drillThrough) return true;
+    std::string list;
+    for (Ref<Report> report; (report = ObjectNextReport(object, report));) {
+        if (!list.empty()) list += ',';
+        list += '"' + ObjectReportGetReportName(report) + "\",\"" + ObjectReportGetDescription(report) + "\",";
+        for (Ref<DrillThroughLimit> limit : modelDrillThroughLimits.of(session().application)) {
+            if (limit->report != report) continue;
+            const bool dimension = bool(as<Dimension>(UniqueObject(limit->object)));
+            list += (dimension ? "D" : "") + std::to_string(limit->object) + ",";
+        }
+    }
+    return file_.putText(kind, id, TextKind::Query, list);
+}
+
+}  // namespace engine

@@ -1,0 +1,181 @@
+#include "builder/engine/port/modelcheck.h"
+
+#include "builder/engine/da/sourcecolumns.h"
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/drillpath.h"
+#include "builder/engine/dimension/level.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculation.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/model/measure.h"
+#include "builder/engine/model/subset.h"
+#include "builder/engine/session/message.h"
+
+namespace engine {
+namespace {
+
+bool hasMeasure(Ref<Query> query) {
+    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
+        if (const Ref<Association> source = MeasureGetAssociationforDataSource(measure, query, AssociationRole::Source))
+            if (SourceFindElementByAssociation(query, source)) return true;
+    return false;
+}
+
+bool reportLine(MessageId prefix, MessageId message, std::uint32_t& count) {
+    if (count >= CheckCount::Most) return false;
+    ++count;
+    language::Message_SetSubstitutionParameters(language::Message_SubstituteParameters(message).text);
+    if (host().addModelCheckLine)
+        host().addModelCheckLine(prefix, Answer::Ok);
+    else
+        Message_PutMessage(prefix);
+    return true;
+}
+
+// The message of an error with its parameters kept for whoever shows it last.
+class FirstError {
+  public:
+    FirstError(CheckMode mode, CheckCount& count) : mode_(mode), count_(count) {}
+
+    // False when the check ends here.
+    bool take(MessageId error) {
+        if (error == MessageId::None) return true;
+        if (first_ == MessageId::None) first_ = error;
+        if (mode_ == CheckMode::Build) return false;
+        CheckReportError(error, count_);
+        return true;
+    }
+    MessageId first() const { return first_ == MessageId::None ? first_ : fail(first_); }
+
+  private:
+    CheckMode mode_;
+    CheckCount& count_;
+    MessageId first_ = MessageId::None;
+};
+
+MessageId checkFunctions(Ref<Calculation> calculation) {
+    const Ref<ExpressionToken> unknown = calculation ? firstUnknownToCubes(calculation) : Ref<ExpressionToken>();
+    if (!unknown) return MessageId::None;
+    language::Message_SetSubstitutionParameters(std::string(calc::textOf(unknown->code, true)));
+    return MessageId::FunctionNotValid;
+}
+
+bool isPrimaryPathCloaked(Ref<CubeDefinition> cube) {
+    for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
+        const Ref<View> view = SubsetView(CubyScope(cube), dimension);
+        const Ref<Category> path = RootPrimaryDrill(DimensionRoot(dimension));
+        if (view && path && ViewCategoryStatus(view, path) == ViewStatus::Cloaked) return true;
+    }
+    return false;
+}
+
+MessageId blockerOf(Ref<CubeDefinition> cube) {
+    if (CubyConsolidate(cube) == Consolidate::No) return MessageId::AdviceConsolidate;
+    const Optimize optimize = CubyOptimize(cube);
+    if (optimize != Optimize::AutoPartition && optimize > Optimize::Default) return MessageId::AdviceAutoPartition;
+    if (CubyStatus(cube) == CubeStatus::Ok && CubyIncrUpdate(cube)) return MessageId::AdviceIncrementalUpdate;
+    return isPrimaryPathCloaked(cube) ? MessageId::AdvicePrimaryPathCloaked : MessageId::None;
+}
+
+}  // namespace
+
+SourceUse useInBuild(Ref<Query> query) {
+    switch (QueryStatus(query)) {
+        case SourceStatus::CreateOnly:
+        case SourceStatus::PopulateCreate:
+            return SourceUse::Cubes;
+        case SourceStatus::CreateDefault:
+        case SourceStatus::PopulateCreateDefault:
+            return hasMeasure(query) ? SourceUse::Cubes : SourceUse::Categories;
+        case SourceStatus::CreateWhenPopulating:
+        case SourceStatus::PopulateCreateWhenPopulating:
+            return SourceUse::Categories;
+        default:
+            return SourceUse::None;
+    }
+}
+
+bool isPopulated(Ref<Query> query) {
+    const SourceStatus status = QueryStatus(query);
+    return status == SourceStatus::PopulateOnly || status == SourceStatus::PopulateCreateDefault ||
+           status == SourceStatus::PopulateCreateWhenPopulating || status == SourceStatus::PopulateCreate;
+}
+
+bool CheckReportWarning(MessageId message, CheckCount& count) {
+    return reportLine(MessageId::WarningPrefix, message, count.warnings);
+}
+bool CheckReportError(MessageId message, CheckCount& count) {
+    return reportLine(MessageId::ErrorPrefix, message, count.errors);
+}
+
+MessageId CheckModelSources(CheckMode mode, CheckCount& count) {
+    FirstError errors(mode, count);
+    for (Ref<Query> query; (query = QueryNextQuery(query));) {
+        if (useInBuild(query) == SourceUse::None && (mode == CheckMode::Build || !isPopulated(query))) continue;
+        session().error = MessageId::None;
+        if (!IsAnySourceColumnMismatched(query)) continue;
+        const MessageId reason = session().error;
+        if (!errors.take(reason != MessageId::None ? reason : MessageId::ColumnExpected)) break;
+    }
+    return errors.first();
+}
+
+MessageId CheckModelStructure(CheckMode mode, CheckCount& count) {
+    FirstError errors(mode, count);
+    for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
+        DimensionSettings settings = dimensionSettings(dimension);
+        if (!errors.take(DimensionVerify(dimension, settings))) return errors.first();
+        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+            LevelSettings ofLevel = levelSettings(level);
+            if (!errors.take(LevelVerify(level, dimension, ofLevel))) return errors.first();
+        }
+        for (TreeWalk walk(DimensionRoot(dimension)); const Ref<Category> category = walk.next();)
+            if (category->flags.calculated && !errors.take(checkFunctions(CategoryExpVal(category))))
+                return errors.first();
+    }
+    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
+        if (!errors.take(MeasureVerify(measure, measureSettings(measure))) ||
+            !errors.take(checkFunctions(MeasureExpVal(measure))))
+            return errors.first();
+    if (mode == CheckMode::Report) AutoPartitionBlocker(&count);
+    return errors.first();
+}
+
+MessageId ActCheckModel() {
+    return guarded([] {
+        CheckCount count;
+        const MessageId sources = CheckModelSources(CheckMode::Report, count);
+        const MessageId structure = CheckModelStructure(CheckMode::Report, count);
+        return sources != MessageId::None ? sources : structure;
+    });
+}
+
+MessageId AutoPartitionBlocker(CheckCount* count) {
+    MessageId first = MessageId::None;
+    // Whether to look for more reasons.
+    const auto found = [&](MessageId reason) {
+        if (reason == MessageId::None) return true;
+        if (first == MessageId::None) first = reason;
+        return count && CheckReportWarning(reason, *count);
+    };
+    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) {
+        if (MeasureTiming(measure) != Timing::BeforeRollup || !MeasureIsCalculated(measure)) continue;
+        if (!found(MessageId::AdviceBeforeRollup)) return first;
+        break;
+    }
+    for (Ref<CubeDefinition> cube; (cube = CubyNextCuby(cube));) {
+        const MessageId reason = blockerOf(cube);
+        if (!found(reason)) return first;
+        if (reason != MessageId::None) break;
+    }
+    for (Ref<Query> query; (query = QueryNextQuery(query));) {
+        if (!QueryPreSummarized(query)) continue;
+        found(MessageId::AdviceExternalRollup);
+        break;
+    }
+    return first;
+}
+
+}  // namespace engine

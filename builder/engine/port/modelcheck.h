@@ -1,0 +1,36 @@
+// Checks of the whole model before a build, or when the user asks.
+#pragma once
+
+#include "builder/engine/model/cube.h"
+
+namespace engine {
+
+struct Query;
+
+// Problems that were found. Each is told to the host as a line; after so many the check goes on in silence.
+struct CheckCount {
+    static constexpr std::uint32_t Most = 100;
+    std::uint32_t errors = 0, warnings = 0;
+};
+enum class CheckMode : std::uint8_t { Report, Build };  // Build: the first error ends the check
+
+// What a build does with a source.
+enum class SourceUse : std::uint8_t { None, Categories, Cubes };
+SourceUse useInBuild(Ref<Query> query);
+bool isPopulated(Ref<Query> query);  // by a run that only makes categories
+
+// Tell the message with its current parameters. False when there were too many before.
+bool CheckReportWarning(MessageId message, CheckCount& count);
+bool CheckReportError(MessageId message, CheckCount& count);
+
+// The first error, or None.
+MessageId CheckModelSources(CheckMode mode, CheckCount& count);
+MessageId CheckModelStructure(CheckMode mode, CheckCount& count);
+// Both, with a line for each problem.
+MessageId ActCheckModel();
+
+// Why the cubes of the model can't be partitioned on their own; None when they can. With `count` every reason is told
+// as a warning.
+MessageId AutoPartitionBlocker(CheckCount* count = nullptr);
+
+}  // namespace engine

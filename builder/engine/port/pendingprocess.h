@@ -1,0 +1,38 @@
+// What the model knows of an action that runs. It is saved with the model's checkpoints, so a model that comes back
+// after a crash tells that something was interrupted.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "builder/engine/model/object.h"
+
+namespace engine {
+
+struct Application;
+
+struct PendingProcess {
+    Tag event;           // the name of the action
+    Tag workPath;        // that it was given
+    std::uint32_t step;  // of its cube data
+    Tag clientEvent, serverEvent;
+    ROOT_RECORD(PendingProcess, event, workPath, step, clientEvent, serverEvent)
+};
+
+// Null: the open model.
+bool ActCheckPendingProcess(Ref<Application> model = {});
+void ActCleanPendingProcess();
+void ActSetCurrentEvent(std::string_view name);
+void setPendingWorkPath(std::string_view path);
+void setPendingStep(std::uint32_t step);
+
+// Markers of a text model. Both tell whether the user asked to stop.
+enum class EventPlace : std::uint8_t { Client, Server };
+bool ActStartEvent(std::string_view name, EventPlace place = EventPlace::Client);
+bool ActEndEvent(EventPlace place = EventPlace::Client);
+
+// The cube that is worked on, for progress and messages.
+const std::string& ActGetCubeName();
+void ActSetCubeName(std::string name);
+
+}  // namespace engine
