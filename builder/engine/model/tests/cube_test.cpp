@@ -317,6 +317,7 @@ TEST_F(CubeTest, UserClassesStandForThoseBelow) {
 
 TEST_F(CubeTest, ABuiltFileIsComparedWithTheModel) {
     const Ref<Cube> cube = makeCube("Sales");
+    const CubeServices services = std::exchange(cubeServices(), {});
     EXPECT_EQ(adoptCubeFile(cube), MessageId::DataServerNotStarted);
     CubeFileHeader file{.creationStamp = 42, .mainDimension = 0, .status = CubeStatus::Ok};
     MessageId answer = MessageId::CannotOpenCubeFile;
@@ -335,7 +336,7 @@ TEST_F(CubeTest, ABuiltFileIsComparedWithTheModel) {
     EXPECT_EQ(cleanCubeFile(cube), MessageId::None);
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::New);
     EXPECT_EQ(CubeCreationStamp(cube), 0u);
-    cubeServices() = {};
+    cubeServices() = services;
 }
 
 }  // namespace
