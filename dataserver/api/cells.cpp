@@ -10,6 +10,8 @@ using namespace qmds::api;
 // What a connection has read may look different from now on: its records in the cache get no more hits, and age away.
 void forgetCached(Connection& connection) {
     connection.serial = ++connection.process.opens;
+    connection.forget(Feature::CategoryTree);
+    connection.forget(Feature::Relations);
 }
 
 template <class DriverOperation, class... Arguments>
@@ -47,9 +49,17 @@ QmdsStatus qmdsSetQueryContext(QmdsConnection number, const QmdsId* categories) 
     return call(
         Operation::SetQueryContext, number,
         [&](Connection& connection) {
-            if (connection.extension)
-                if (const auto answer = connection.extension->setQueryContext(categories)) return *answer;
-            return connection.forward(&QmdsDriverOps::SetQueryContext, categories);
+            const auto set = [&] {
+                if (connection.extension)
+                    if (const auto answer = connection.extension->setQueryContext(categories)) return *answer;
+                return connection.forward(&QmdsDriverOps::SetQueryContext, categories);
+            };
+            const auto status = set();
+            if (status != StatusOk) return status;
+            connection.queryContext.clear();
+            for (; categories != nullptr && *categories != 0; ++categories)
+                connection.queryContext.push_back(*categories);
+            return status;
         },
         IdList{categories});
 }

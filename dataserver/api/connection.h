@@ -43,7 +43,7 @@ class ReadExtension {
 //
 //     struct FilterCells : ConnectionState { static constexpr Feature feature = Feature::FilterQuery; ... };
 //     connection.state<FilterCells>().cells = ...;
-enum class Feature { DimensionNames, FilterQuery, Count };
+enum class Feature { DimensionNames, FilterQuery, CategoryTree, NamedSets, RollupGroups, Relations, Search, Count };
 struct ConnectionState {
     virtual ~ConnectionState() = default;
 };
@@ -68,6 +68,7 @@ class Connection {
     std::vector<QmdsCallback> callbacks;
     std::uint32_t kindFlags = 0;  // what the cube can do, as its last GetInfo told
     std::unique_ptr<ReadExtension> extension;
+    std::vector<QmdsId> queryContext;  // as the caller set it last
 
     QmdsStatus fail(Error detail) {
         error = detail;
@@ -113,7 +114,12 @@ class Connection {
     template <class State>
     State& state() {
         auto& slot = states_[static_cast<std::size_t>(State::feature)];
-        if (!slot) slot = std::make_unique<State>();
+        if (!slot) {
+            if constexpr (std::is_constructible_v<State, Connection&>)
+                slot = std::make_unique<State>(*this);
+            else
+                slot = std::make_unique<State>();
+        }
         return static_cast<State&>(*slot);
     }
     void forget(Feature feature) { states_[static_cast<std::size_t>(feature)].reset(); }

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "dataserver/api/allocated.h"
+#include "dataserver/api/cached.h"
 #include "dataserver/api/call.h"
 #include "dataserver/api/opening.h"
 #include "dataserver/api/qmds.h"
@@ -145,34 +146,15 @@ QmdsStatus OpenInfoBuilder::readCurrencies(QmdsOpenInfo& info) const {
     return StatusOk;
 }
 
-namespace {
-
-template <class Record>
-void keepRecords(Connection& connection, ObjectCache::Type type, const Record* records, std::size_t count) {
-    auto& cache = *connection.process.cache;
-    for (const auto& record : std::span(records, count)) {
-        const ObjectCache::Bytes bytes{reinterpret_cast<const std::uint8_t*>(&record), sizeof record};
-        ObjectCache::Slot slot = 0;
-        if (cache.find(type, connection.serial, bytes.first(sizeof(QmdsId)), &slot) == nullptr)
-            cache.insert(type, connection.serial, bytes, sizeof(QmdsId), &slot);
-    }
-}
-
-}  // namespace
-
 void keepOpenInfo(Connection& connection, const QmdsCubeInfo& cube, const QmdsOpenInfo& info) {
-    keepRecords(connection, ObjectCache::Measure, info.measures, cube.measures);
-    keepRecords(connection, ObjectCache::Dimension, info.dimensions, cube.dimensions);
-    keepRecords(connection, ObjectCache::Level, info.levels, cube.levels);
-    // Not the roots: these are always read anew.
-    keepRecords(connection, ObjectCache::Category, info.categories + cube.dimensions,
-                std::min<std::size_t>(shownMeasures, cube.measures));
-    TextCache texts(*connection.process.cache);
-    for (const auto* entry = info.texts; entry != nullptr && entry->id != 0; ++entry) {
-        const auto kind = static_cast<TextKind>(entry->kind);
-        if (entry->length > 0 && !texts.find(connection.serial, entry->id, kind).text)
-            texts.add(connection.serial, entry->id, kind, {entry->text, entry->length});
-    }
+    keepRecords(connection, std::span<const QmdsMeasure>(info.measures, cube.measures));
+    keepRecords(connection, std::span<const QmdsDimension>(info.dimensions, cube.dimensions));
+    keepRecords(connection, std::span<const QmdsLevel>(info.levels, cube.levels));
+    keepRecords(connection,
+                std::span<const QmdsCategory>(info.categories,
+                                              cube.dimensions + std::min<std::size_t>(shownMeasures, cube.measures)));
+    for (const auto* entry = info.texts; entry != nullptr && entry->id != 0; ++entry)
+        if (entry->length > 0) keepText(connection, entry->id, entry->kind, {entry->text, entry->length});
 }
 
 }  // namespace qmds::api

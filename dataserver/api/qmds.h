@@ -127,10 +127,47 @@ QmdsStatus qmdsGetCommonAncestor(QmdsConnection connection, QmdsId first, QmdsId
 QmdsStatus qmdsGetDescendants(QmdsConnection connection, QmdsId category, std::uint32_t capacity, QmdsId* ids,
                               std::uint32_t* count);
 
+// How two categories lie to each other: 1 they are the same, 2 the first is above the second, 4 below it, 8 neither.
+QmdsStatus qmdsRelationOf(QmdsConnection connection, QmdsId first, QmdsId second, std::uint16_t* relation);
+
+// ---- Sets of categories, made by programs of dataserver/util/opcodes.h. options: bits of qmds::SetOption.
+// cancel: asked again and again, may be null.
+QmdsStatus qmdsGetCategorySet(QmdsConnection connection, const std::uint8_t* program, std::uint32_t options,
+                              QmdsCancelCallback cancel, QmdsCategorySet* set);
+// The set with whatever a client wants to know of its members, and their values for a list of measures. The context is
+// empty afterwards; null keeps the one that is set.
+QmdsStatus qmdsQueryEx(QmdsConnection connection, const QmdsId* context, const std::uint8_t* program,
+                       std::uint32_t options, const QmdsId* measures, QmdsQueryExResult* result);
+
+// ---- Searching texts for a pattern. textKinds: bit n for kind n, up to 7; start: the categories below which to look;
+// classes: bits as of qmdsGetCategoryClass. match: 0 when there is none.
+QmdsStatus qmdsFindFirst(QmdsConnection connection, const char* pattern, std::uint32_t patternOptions,
+                         std::uint16_t textKinds, const QmdsId* start, std::uint32_t classes, QmdsId* match);
+QmdsStatus qmdsFindNext(QmdsConnection connection, QmdsId* match);
+// From the match up to where the search for it began.
+QmdsStatus qmdsFindPathOfLastMatch(QmdsConnection connection, QmdsId* path, std::uint16_t capacity,
+                                   std::uint16_t* count);
+
+// ---- Categories that a client adds for as long as the cube is open. An id of 0 makes one; an id without a dimension
+// removes it, with one changes it: what is null stays as it is.
+QmdsStatus qmdsSetDynamicAlternateHierarchy(QmdsConnection connection, QmdsId* id, QmdsId dimension,
+                                            const std::uint32_t* flags, const QmdsKindText* texts,
+                                            const QmdsMemberSet* members);
+QmdsStatus qmdsIsDynamicAlternateHierarchy(QmdsConnection connection, QmdsId id, std::uint8_t* answer);
+QmdsStatus qmdsEnableDynamicAlternateHierarchy(QmdsConnection connection, const QmdsId* ids);  // and no others
+QmdsStatus qmdsIsCustomSubsetSupported(QmdsConnection connection, std::uint8_t* answer);
+
 // ---- Cells. Lists of categories end with 0. A value asked by qmdsQuery is good after qmdsFlushQueries.
 QmdsStatus qmdsSetQueryContext(QmdsConnection connection, const QmdsId* categories);
 QmdsStatus qmdsQuery(QmdsConnection connection, const QmdsId* categories, QmdsValue* value);
 QmdsStatus qmdsFlushQueries(QmdsConnection connection);
+// One value for each of `count` expressions, which follow one another. order: 0 as they are, 1 ascending, 2 descending;
+// positions and ties, which may be null, tell of each value where it stood and whether it equals the one before.
+QmdsStatus qmdsXQuery(QmdsConnection connection, const QmdsId* context, const std::uint8_t* program,
+                      std::uint32_t count, std::uint16_t order, QmdsValue* results, std::uint32_t* positions,
+                      std::uint8_t* ties, QmdsCancelCallback cancel);
+// One value for each combination of an id from each list, the last list varying fastest. Null ends the lists.
+QmdsStatus qmdsVQuery(QmdsConnection connection, const QmdsId* const* lists, QmdsValue* values);
 QmdsStatus qmdsGetCellFormatID(QmdsConnection connection, const QmdsId* context, const QmdsId* cell, QmdsId* format);
 QmdsStatus qmdsGetChildrenData(QmdsConnection connection, const QmdsId* categories, const QmdsId* rollupGroup,
                                const QmdsId* measures, std::uint16_t mode, QmdsChildrenData* output,

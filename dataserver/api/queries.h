@@ -92,3 +92,38 @@ struct QmdsMemberSet {
     const void* definition;
     std::uint8_t isProgram;
 };
+
+namespace qmds {
+
+// What a category set brings along, and how it is made.
+enum SetOption : std::uint32_t {
+    SetUseMissing = 0x1,  // missing values count as 0
+    SetReturnValues = 0x2,
+    SetReturnRankPositions = 0x4,
+    SetReturnAllTies = 0x8,  // with the last of a count come all that equal it
+    SetRankWithRest = 0x10,  // for drivers
+    SetReturnParents = 0x20,
+    SetSuppressNulls = 0x40,  // without the categories that have no data
+};
+
+// What an extended query tells of each member, beside the options of its set.
+enum QueryOption : std::uint32_t {
+    QuerySetOptions = 0x3F,  // those that go to the set's program
+    QueryReturnCategories = 0x8000,
+    QueryReturnTextCode = 0x10000,
+    QueryReturnTextTag = 0x20000,
+    QueryReturnTextLabel = 0x40000,
+    QueryReturnTextAlias = 0x80000,
+    QueryReturnTextDescription = 0x100000,
+    QueryReturnTextCalculation = 0x200000,
+    QueryReturnTextQuery = 0x400000,
+    QueryReturnTextByteCode = 0x800000,
+    QueryHasChildren = 0x1000000,
+    QueryHasStepChildren = 0x2000000,
+    QueryHasOffspring = 0x4000000,  // children of either kind; likewise the forebears
+    QueryHasParents = 0x8000000,
+    QueryHasStepParents = 0x10000000,
+    QueryHasForebears = 0x20000000,
+};
+
+}  // namespace qmds

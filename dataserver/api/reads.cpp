@@ -2,6 +2,7 @@
 // own calls, and only connections that nobody writes through.
 #include <cstring>
 
+#include "dataserver/api/cached.h"
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
 #include "dataserver/util/value.h"
@@ -11,40 +12,6 @@ namespace {
 using namespace qmds;
 using namespace qmds::api;
 
-bool cacheServes(const Connection& connection) {
-    return connection.process.depth == 1 && !connection.exclusive && !connection.noCache;
-}
-
-template <class Record>
-constexpr ObjectCache::Type cacheType = ObjectCache::TypeCount;
-template <>
-constexpr ObjectCache::Type cacheType<QmdsCategory> = ObjectCache::Category;
-template <>
-constexpr ObjectCache::Type cacheType<QmdsMeasure> = ObjectCache::Measure;
-template <>
-constexpr ObjectCache::Type cacheType<QmdsDimension> = ObjectCache::Dimension;
-template <>
-constexpr ObjectCache::Type cacheType<QmdsLevel> = ObjectCache::Level;
-
-template <class T>
-ObjectCache::Bytes bytesOf(const T& value) {
-    return {reinterpret_cast<const std::uint8_t*>(&value), sizeof value};
-}
-
-// The children of a dimension's root may grow by dynamic categories, so its record is always read anew.
-bool keeps(const Connection&, const QmdsDimension&) {
-    return true;
-}
-bool keeps(const Connection&, const QmdsMeasure&) {
-    return true;
-}
-bool keeps(const Connection&, const QmdsLevel&) {
-    return true;
-}
-bool keeps(const Connection& connection, const QmdsCategory& record) {
-    return !record.isRoot() && !(connection.extension && connection.extension->changesCategories());
-}
-
 // Reads the record of `id` from the cache, or by `read`, whose answer the cache then keeps.
 template <class Record, class Read>
 QmdsStatus readRecord(Connection& connection, QmdsId id, Record* record, Read&& read) {
@@ -52,24 +19,20 @@ QmdsStatus readRecord(Connection& connection, QmdsId id, Record* record, Read&& 
     if (!cacheServes(connection)) return read();
     auto& cache = *connection.process.cache;
     ObjectCache::Slot slot = 0;
-    if (auto* entry = cache.find(cacheType<Record>, connection.serial, bytesOf(id), &slot)) {
+    if (auto* entry = cache.find(cacheType<Record>, connection.serial, cacheBytes(id), &slot)) {
         std::memcpy(record, entry->record(), sizeof *record);
         return StatusOk;
     }
     const QmdsStatus status = read();
-    if (status == StatusOk && record->id == id && keeps(connection, *record))
-        cache.insert(cacheType<Record>, connection.serial, bytesOf(*record), sizeof id, &slot);
+    if (status == StatusOk && record->id == id && mayBeKept(connection, *record))
+        cache.insert(cacheType<Record>, connection.serial, cacheBytes(*record), sizeof id, &slot);
     return status;
 }
 
 // Keeps a record that was found by name.
 template <class Record>
 QmdsStatus keepFound(Connection& connection, QmdsStatus status, const Record& record) {
-    if (status != StatusOk || !cacheServes(connection) || !keeps(connection, record)) return status;
-    auto& cache = *connection.process.cache;
-    ObjectCache::Slot slot = 0;
-    if (cache.find(cacheType<Record>, connection.serial, bytesOf(record.id), &slot) == nullptr)
-        cache.insert(cacheType<Record>, connection.serial, bytesOf(record), sizeof record.id, &slot);
+    if (status == StatusOk && cacheServes(connection)) keepRecords(connection, std::span(&record, 1));
     return status;
 }
 
@@ -113,11 +76,6 @@ QmdsStatus findAmongNames(Connection& connection, const char* name, QmdsDimensio
     return connection.fail(Error::NameNotFound);
 }
 
-// Remembers that the object has no such text: as an empty one, since empty texts themselves aren't kept.
-void keepAbsent(Connection& connection, QmdsId object, std::uint16_t kind) {
-    TextCache(*connection.process.cache).add(connection.serial, object, static_cast<TextKind>(kind), {});
-}
-
 std::optional<std::string_view> cachedText(Connection& connection, QmdsId object, std::uint16_t kind) {
     if (!cacheServes(connection)) return {};
     return TextCache(*connection.process.cache).find(connection.serial, object, static_cast<TextKind>(kind)).text;
@@ -139,12 +97,10 @@ QmdsStatus getText(Connection& connection, QmdsId object, std::uint16_t kind, ch
     }
     const QmdsStatus status = connection.ask(&QmdsDriverOps::GetText, object, kind, buffer, size);
     if (!cacheServes(connection)) return status;
-    if (status == StatusNotFound) keepAbsent(connection, object, kind);
+    if (status == StatusNotFound) keepText(connection, object, kind, {});
     // Without an ending zero the text may have been cut.
     const std::size_t length = status == StatusOk ? strnlen(buffer, size) : size;
-    if (length > 0 && length < size)
-        TextCache(*connection.process.cache)
-            .add(connection.serial, object, static_cast<TextKind>(kind), std::string_view(buffer, length));
+    if (length > 0 && length < size) keepText(connection, object, kind, {buffer, length});
     return status;
 }
 
@@ -156,7 +112,7 @@ QmdsStatus getTextLength(Connection& connection, QmdsId object, std::uint16_t ki
         return text->empty() ? noSuchText(connection) : QmdsStatus{StatusOk};
     }
     const QmdsStatus status = connection.ask(&QmdsDriverOps::GetTextLength, object, kind, length);
-    if (status == StatusNotFound && cacheServes(connection)) keepAbsent(connection, object, kind);
+    if (status == StatusNotFound && cacheServes(connection)) keepText(connection, object, kind, {});
     return status;
 }
 
