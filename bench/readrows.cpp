@@ -1,5 +1,9 @@
-// All fields of the ten million rows of the benchmark, read from their CSV file as numbers, dates and texts.
+// All fields of the ten million rows of the benchmark, read from their CSV file as numbers, dates and texts:
+//
+//   bench/compare --query "revenue=SELECT sum(revenue::DECIMAL(18,2)) FROM rows" build/release/bin/bench_readrows
 #include <cstdlib>
+#include <fstream>
+#include <string>
 
 #include "bench/measure.h"
 #include "bench/rows/rows.h"
@@ -12,7 +16,8 @@ namespace {
 enum Slot { Date, Product = 2, Quantity = 6, Revenue };
 
 struct Sums {
-    double revenue = 0, quantity = 0;
+    long double revenue = 0;  // so that ten million roundings leave no trace
+    double quantity = 0;
     std::uint64_t dates = 0, textBytes = 0, rows = 0;
 };
 
@@ -51,7 +56,11 @@ int main() {
     Sums sums;
     const double time = bench::medianSeconds([&] { sums = readAll(path); }, 5);
     bench::tell("load", time);
-    std::printf("%llu rows, %llu bytes of text\n", static_cast<unsigned long long>(sums.rows),
-                static_cast<unsigned long long>(sums.textBytes));
-    bench::tell("revenue", time, sums.revenue);
+    std::fprintf(stderr, "%llu rows, %llu bytes of text\n", static_cast<unsigned long long>(sums.rows),
+                 static_cast<unsigned long long>(sums.textBytes));
+    // It stays the same, however long the file is.
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("VmHWM")) std::fprintf(stderr, "%s\n", line.c_str());
+    bench::tell("revenue", time, static_cast<double>(sums.revenue));
 }

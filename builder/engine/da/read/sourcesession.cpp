@@ -65,11 +65,13 @@ MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> rea
     calc::SetNumberSeparators(spec_.thousands, spec_.decimalPoint);
     error_ = MessageId::None;
     ended_ = rowReady_ = false;
-    watcher_ = std::exchange(nextWatcher_, {});
 
     reader_ = std::move(reader);
     const MessageId error = reader_->open(spec_);
-    if (error != MessageId::None) close();
+    if (error == MessageId::None)
+        watcher_ = std::exchange(nextWatcher_, {});
+    else
+        close();
     return error;
 }
 

@@ -42,20 +42,22 @@ bool isAscii(std::string_view text) {
     return true;
 }
 
-TextDecoder::TextDecoder(CharacterType type) : oem_(type == CharacterType::Oem) {
-    page_ = openPage(oem_ ? oemCodePage() : WindowsWestern);
-    if (!page_) page_ = openPage(oem_ ? DosWestern : WindowsWestern);
+const platform::CodePage* TextDecoder::page() const {
+    const unsigned standard = oem_ ? DosWestern : WindowsWestern;
+    if (!page_) page_ = openPage(oem_ ? oemCodePage() : standard);
+    if (!page_) page_ = openPage(standard);
+    return page_ ? &*page_ : nullptr;
 }
 
 std::string_view TextDecoder::decode(std::string_view text, std::string& buffer) const {
-    if (isAscii(text) || !page_ || (!oem_ && platform::validUtf8(text))) return text;
-    return buffer = page_->toUtf8(text);
+    if (isAscii(text) || (!oem_ && platform::validUtf8(text)) || !page()) return text;
+    return buffer = page()->toUtf8(text);
 }
 
 char TextDecoder::separator(char separator) const {
-    if (!oem_ || !(separator & 0x80) || !page_) return separator;
+    if (!oem_ || !(separator & 0x80) || !page()) return separator;
     const auto windows = openPage(WindowsWestern);
-    const std::string converted = windows ? page_->fromUtf8(windows->toUtf8({&separator, 1})) : std::string();
+    const std::string converted = windows ? page()->fromUtf8(windows->toUtf8({&separator, 1})) : std::string();
     return converted.size() == 1 ? converted.front() : separator;
 }
 

@@ -15,7 +15,7 @@ bool isAscii(std::string_view text);
 
 class TextDecoder {
   public:
-    explicit TextDecoder(CharacterType type = CharacterType::Ansi);
+    explicit TextDecoder(CharacterType type) : oem_(type == CharacterType::Oem) {}
 
     // The text itself when it is UTF-8 already, else a converted one in `buffer`.
     std::string_view decode(std::string_view text, std::string& buffer) const;
@@ -23,8 +23,10 @@ class TextDecoder {
     char separator(char separator) const;
 
   private:
-    bool oem_ = false;
-    std::optional<platform::CodePage> page_;
+    const platform::CodePage* page() const;
+
+    bool oem_;
+    mutable std::optional<platform::CodePage> page_;  // opened when it is needed: most files are plain
 };
 
 }  // namespace engine

@@ -6,6 +6,7 @@
 
 #include "builder/engine/da/tests/sales.h"
 #include "builder/engine/expr/calc/dates.h"
+#include "builder/language/installation.h"
 
 namespace engine {
 namespace {
@@ -114,6 +115,18 @@ TEST(ProcessReader, TellsWhenItsProcessDies) {
     EXPECT_THAT(language::Message_SubstituteParameters(error).text, testing::HasSubstr("No child processes"));
     EXPECT_EQ(reader.next(block, {}), MessageId::None);
     EXPECT_EQ(block.rows(), 0u);
+}
+
+TEST(ProcessReader, NeedsAProgramThatAnswers) {
+    const Sales sales("", {});
+    platform::IniFile settings(language::GetLoomwrightIniFileName());
+    const SourceSpec spec{.kind = SourceType::KelvaneQuery, .name = "Sales"};
+    for (const char* program : {"", "/no/such/program", "/bin/false", "/bin/cat"}) {
+        ASSERT_TRUE(settings.set("Quellmark Loomwright", "LoomDAB", program));
+        ProcessReader reader;
+        EXPECT_EQ(reader.open(spec), MessageId::PipeNotInitialized) << program;
+        EXPECT_EQ(reader.process(), -1);
+    }
 }
 
 TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {

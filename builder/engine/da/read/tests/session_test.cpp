@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
+#include "builder/engine/da/read/portabledictionary.h"
 #include "builder/engine/da/read/tests/sourcefiles.h"
 
 namespace engine {
@@ -80,6 +83,35 @@ TEST(SourceSession, CutsFieldsOfFixedWidth) {
         EXPECT_EQ(number.text(status), "");
         EXPECT_EQ(status, Status::Null);
         EXPECT_FALSE(open.source.nextRow(open.newRecord, open.error));
+    }
+}
+
+// Ends, whatever the bytes: each row takes at least one of them.
+TEST(SourceSession, ReadsAnyFileOfFixedWidth) {
+    const SourceFiles files;
+    std::mt19937 random(11);
+    constexpr const char* Words[] = {"Element ", "Heading ", "Input ", "Record ", "Datatype ", "Portable ",
+                                     "Zoned ",   "9999999 ", "-3 ",    "& ",      "^ ",        "\"\n"};
+    for (int i = 0; i < 100; ++i) {
+        std::string text, dictionary;
+        for (unsigned length = random() % 3000; length > 0; --length)
+            text += random() % 4 ? static_cast<char>(random()) : "\r\n\x1A "[random() % 4];
+        for (unsigned length = random() % 30; length > 0; --length) dictionary += Words[random() % std::size(Words)];
+        std::vector<FieldDescription> elements;
+        readPortableDictionary(files.write("any.psd", dictionary), elements);
+        for (const SourceType kind : {SourceType::FixedText, SourceType::FixedTextWithoutLineEnds}) {
+            Open open({.kind = kind,
+                       .path = files.write("any", text),
+                       .columns = {{0, 4}, {4, static_cast<std::uint32_t>(1 + random() % 50)}}});
+            const ColumnReader name(open.source, {.slot = 0, .width = 4}), number(open.source, {.slot = 4, .width = 2});
+            Status status;
+            std::size_t rows = 0;
+            for (; open.source.nextRow(open.newRecord, open.error); ++rows) {
+                EXPECT_LE(name.text(status).size(), 3 * 4u);
+                number.number(status);
+            }
+            EXPECT_LE(rows, text.size());
+        }
     }
 }
 
