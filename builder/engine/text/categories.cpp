@@ -5,6 +5,8 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/text/expressions.h"
 #include "builder/engine/text/trees.h"
 
 namespace engine {
@@ -27,6 +29,9 @@ struct CategoryText : CategorySettings {
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
     std::string description;
     std::vector<OrderValue> orders;
+    ExpressionText expression;
+    Reference definition;  // that made it
+    std::string format;    // of a calculated one
     // Of specials
     bool rollup = true;
     RelativeTimeSettings time;
@@ -155,6 +160,9 @@ const PropertyTable<CategoryText>& properties() {
             timeNumber(Keyword::ContextOffset, &RelativeTimeSettings::contextOffset),
             timeLevel(Keyword::ContextLevel, &RelativeTimeSettings::contextLevel),
             when(isSpecial, Row::optionalReference(Keyword::DateDrill, &CategoryText::dateDrill)),
+            calculation<CategoryText>(),
+            Row::optionalReference(Keyword::CalcDef, &CategoryText::definition),
+            Row::text(Keyword::Format, &CategoryText::format),
             {Keyword::Primary,
              [](Reader& reader, CategoryText& category) { category.members.push_back(reader.reference()); },
              [](Writer& writer, Keyword word, const CategoryText& category) {
@@ -248,6 +256,11 @@ CategoryText load(Ref<Category> category) {
         text.shared = CategoryShare(category);
         text.description = descriptionOf(category);
     }
+    if (category->flags.calculated) {
+        text.expression = {.known = CategoryExpVal(category), .owner = ObjectType::Category};
+        text.definition = CategoryContainer(category);
+        text.format = CategoryCalculatedGetFormat(category);
+    }
     if (const Ref<DrillPart> drill = drillPart(category)) {
         text.primaryDrill = drill->primary;
         text.yearBegins = drill->yearStart;
@@ -299,6 +312,30 @@ void applyOrders(Reader& reader, Ref<Category> category, const CategoryText& tex
         });
 }
 
+// What it is worked out from, and the definition that made it, may come later.
+void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text) {
+    if (!text.expression.told) return;
+    text.expression.owner = ObjectType::Category;
+    reader.bind(text.definition, Target::CalculationDefinition,
+                [&reader, category, expression = text.expression, format = text.format](Ref<Object> found) {
+                    reader.later([&reader, category, expression, format, found] {
+                        const TextContext before = reader.context;
+                        reader.context.dimension = category->dimension;
+                        const Ref<CalculationDefinition> definition = as<CalculationDefinition>(found);
+                        const Ref<Calculation> calculation = makeCalculation(reader, expression);
+                        CalculationCheck(calculation, ObjectType::Category);
+                        reader.context = before;
+                        const Ref<CalculationDefinition> owner = CategoryContainer(category);
+                        const MessageId error = CategorySetExpVal(category, definition, calculation, false);
+                        if (error != MessageId::None) return error;
+                        if (calculation) CategoryCalculatedSetFormat(category, format);
+                        if (definition && definition != owner) CalcDefAddCategory(definition, category);
+                        return MessageId::None;
+                    });
+                    return MessageId::None;
+                });
+}
+
 void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text) {
     for (const Reference& member : text.members)
         if (!member.object)
@@ -342,6 +379,7 @@ void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, S
     applyShare(reader, category, text);
     if (category->kind == CategoryKind::Drill) applyDrillPath(reader, category, text);
     if (!text.orders.empty()) applyOrders(reader, category, text);
+    applyCalculation(reader, category, text);
     if (text.keyOrphanage && !category->flags.keyOrphanage) {
         const Ref<Category> parent = CategoryParent(category);
         ParentSetKeyOrphanage(parent, category);
@@ -469,7 +507,8 @@ Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const Catego
         place.level->dimension != place.parent->dimension)
         reader.refuse();
     if (place.parent->kind == CategoryKind::Leaf) reader.check(changeKind(place.parent, CategoryKind::Parent));
-    const std::string_view value = text.sourceValue.empty() && place.level->unique ? text.code : text.sourceValue;
+    const bool known = text.sourceValue.empty() && place.level->unique && !text.expression.told;
+    const std::string_view value = known ? text.code : text.sourceValue;
     const Ref<Category> made = reader.made(makeCategory({place.parent, place.level}, value, text.code, id));
     // On the other drill paths of its level it lies at the top, unless the file tells its parents there.
     if (!hasParents && LevelDrillCount(place.level) > 1)

@@ -81,7 +81,9 @@ Ref<Object> findCube(const Context& context, std::string_view name) {
 Ref<Object> findView(const Context& context, std::string_view name) {
     return inDimensions<View>(context, [name](Ref<Dimension> dimension) {
         for (Ref<View> view : viewsOf.of(dimension))
-            if (view->name.view() == name || (name == "Omit" && view->kind == ViewKind::OmitDimension)) return view;
+            if (view->name.view() == name || (name == "Omit" && view->kind == ViewKind::OmitDimension) ||
+                (name == "All Categories" && view->kind == ViewKind::AllCategories))
+                return view;
         return Ref<View>();
     });
 }

@@ -3,6 +3,7 @@
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/text/objects.h"
 #include "builder/engine/text/trees.h"
 
@@ -165,7 +166,7 @@ const PropertyTable<LevelText>& levelProperties() {
                  for (const Reference& drillPath : level.drillPaths) writer.reference(drillPath.object);
                  writer.word(Keyword::EndList);
              }},
-            LevelRow::text(Keyword::Name, &LevelText::name),
+            {Keyword::Name, [](Reader& reader, LevelText& level) { level.name = reader.text(); }},
             levelOrder(),
             {Keyword::Order,
              [](Reader& reader, LevelText& level) {
@@ -342,6 +343,7 @@ void writeDimensionParts(Writer& writer, StatementForm form, Ref<Dimension> dime
     writeTree(writer, form, dimension);
     if (form == StatementForm::Plain) writeMapDrills(writer, dimension->root);
     for (Ref<View> view : viewsOf.of(dimension)) writeView(writer, form, view);
+    for (Ref<CalculationDefinition> definition : definitionsOf.of(dimension)) writeDefinition(writer, form, definition);
 }
 
 }  // namespace engine

@@ -1,6 +1,7 @@
-#include "builder/engine/text/objects.h"
-
 #include "builder/engine/dimension/level.h"
+#include "builder/engine/session/batchlog.h"
+#include "builder/engine/text/expressions.h"
+#include "builder/engine/text/objects.h"
 
 namespace engine {
 namespace {
@@ -8,8 +9,10 @@ namespace {
 constexpr FormKeywords Keywords{Keyword::Measure, Keyword::MeasureMake, Keyword::MeasureUpdate, Keyword::MeasureAdd};
 
 struct MeasureText : MeasureSettings {
-    std::string activityMeasure, description;
-    Reference folderObject, companion, weightObject;
+    std::string description;
+    Reference folderObject, companion, twin;
+    ExpressionText expression;
+    ReportTexts reports;
     AssociationTexts associations;
 };
 
@@ -26,14 +29,64 @@ Property<MeasureText> rollup() {
     return row;
 }
 
+bool countsCategories(const MeasureText& measure) {
+    return bool(measure.countedLevel);
+}
+bool hasWeight(const MeasureText& measure) {
+    return !measure.countedLevel;
+}
+
+// The measure by which categories are counted, and their level.
+Property<MeasureText> countedLevel() {
+    return {Keyword::ActivityMeasure,
+            [](Reader& reader, MeasureText& measure) { measure.weight = reader.text(); },
+            [](Writer& writer, Keyword word, const MeasureText& measure) {
+                const Ref<Level> level = measure.countedLevel;
+                writer.word(word);
+                writer.text(measure.weight);
+                for (const auto& [keyword, object] : {std::pair(Keyword::Dimension, Ref<Object>(level->dimension)),
+                                                      std::pair(Keyword::Drill, Ref<Object>(LevelDrill(level))),
+                                                      std::pair(Keyword::Levels, Ref<Object>(level))}) {
+                    writer.word(keyword);
+                    writer.reference(object);
+                }
+            },
+            {},
+            countsCategories};
+}
+
+// Hidden measures that belong to this one: only their ids are told.
+Property<MeasureText> hidden(Keyword keyword, Reference MeasureText::*member) {
+    Property<MeasureText> row = Row::reference(keyword, member);
+    row.write = [member](Writer& writer, Keyword word, const MeasureText& measure) {
+        writer.word(word);
+        writer.number(writer.withIds ? ObjectUniqueId((measure.*member).object) : 0);
+    };
+    row.isLeftOut = [member](const MeasureText& measure, const MeasureText&) { return !(measure.*member).object; };
+    return row;
+}
+
+// Formats with an exponent need a digit behind the point.
+std::string soundFormat(const std::string& format) {
+    constexpr std::string_view Old = "0E+00";
+    const std::size_t at = format.find(Old);
+    if (at == std::string::npos || (at > 0 && format[at - 1] == '.')) return format;
+    const std::size_t rest = format.find('~');
+    return "0.0E+00" + (rest == std::string::npos ? std::string() : format.substr(rest));
+}
+
 const PropertyTable<MeasureText>& properties() {
     static const PropertyTable<MeasureText> table{
         Row::text(Keyword::Label, &MeasureText::label),
         Row::text(Keyword::ShortName, &MeasureText::shortName),
-        Row::text(Keyword::Weight, &MeasureText::weight),
+        calculation<MeasureText>(),
+        countedLevel(),
+        when(hasWeight, Row::text(Keyword::Weight, &MeasureText::weight)),
         Row::choice(Keyword::Missing, &MeasureText::missingValue, MessageId::KeywordsMissingValues),
         rollup(),
-        Row::choice(Keyword::Timing, &MeasureText::timing, MessageId::KeywordsTimings),
+        when(
+            +[](const MeasureText& measure) { return bool(measure.expression.known); },
+            Row::choice(Keyword::Timing, &MeasureText::timing, MessageId::KeywordsTimings)),
         Row::choice(Keyword::TimeStateRollup, &MeasureText::timeRollup, MessageId::KeywordsTimeRollups),
         Row::text(Keyword::TimeStateWeight, &MeasureText::timeWeight),
         Row::choice(Keyword::DuplicateRollup, &MeasureText::duplicatesRollup, MessageId::KeywordsDuplicatesRollups),
@@ -47,7 +100,23 @@ const PropertyTable<MeasureText>& properties() {
         Row::flag(Keyword::IsFolder, &MeasureText::folder),
         Row::reference(Keyword::Parent, &MeasureText::folderObject),
         Row::text(Keyword::Format, &MeasureText::format),
+        hidden(Keyword::WeightId, &MeasureText::companion),
+        hidden(Keyword::AverageCalcId, &MeasureText::twin),
+        {Keyword::Dimension,
+         [](Reader& reader, MeasureText&) {
+             reader.context.dimension = reader.need<Dimension>(reader.reference(), Target::Dimension);
+             reader.context.drillPath = {};
+         }},
+        {Keyword::Drill,
+         [](Reader& reader, MeasureText&) {
+             reader.context.drillPath = reader.need<Category>(reader.reference(), Target::DrillPath);
+         }},
+        {Keyword::Levels,
+         [](Reader& reader, MeasureText& measure) {
+             measure.countedLevel = reader.need<Level>(reader.reference(), Target::Level);
+         }},
         Row::longText(Keyword::MeasureInfo, &MeasureText::description),
+        reports<MeasureText>(),
         columnOf<MeasureText>(Keyword::Association, AssociationRole::Source),
     };
     return table;
@@ -58,7 +127,64 @@ MeasureText load(Ref<Measure> measure) {
     static_cast<MeasureSettings&>(text) = measureSettings(measure);
     text.folderObject = MeasureGetParentId(measure);
     text.description = descriptionOf(measure);
+    text.expression = {.known = MeasureExpVal(measure), .owner = ObjectType::Measure};
+    text.reports = reportsOf(measure, MeasureDrillThrough(measure));
     return text;
+}
+
+// What older versions could do, as it is done now.
+void renew(Reader& reader, MeasureText& text) {
+    text.format = soundFormat(text.format);
+    if (text.expression.told && !text.expression.pieces.empty() && text.timing == Timing::AfterRollup) {
+        const bool rolled = text.rollup != Rollup::Default && text.rollup != Rollup::External;
+        const bool timed = text.timeRollup != TimeRollup::Default;
+        if (rolled || timed) {
+            text.timing = Timing::BeforeRollup;
+            if (rolled) text.rollup = Rollup::Average;
+            if (timed) text.timeRollup = TimeRollup::Average;
+            reader.warnLater(MessageId::AfterRollupCalculationChanged);
+        }
+    }
+    if (reader.context.version.starts_with('5') && text.decimals == 0 && text.scale == 0 &&
+        text.storage == MeasureStorage::Int32) {
+        constexpr std::uint32_t Decimals = 3;
+        constexpr int LogLevel = 4;
+        text.decimals = Decimals;
+        language::Message_SetSubstitutionParameters(text.name, static_cast<std::int64_t>(Decimals));
+        BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::MeasurePrecisionChanged).text,
+                                LogLevel);
+    }
+}
+
+bool isMissing(const std::string& measure) {
+    return !measure.empty() && !MeasureFindByRpName(measure);
+}
+
+void apply(Reader& reader, Ref<Measure> measure, const MeasureText& text) {
+    MeasureSettings settings = text;
+    settings.relaxed = true;
+    settings.parent = MeasureGetParentId(measure);
+    settings.companionId = text.companion.id == 0 ? 0 : reader.newId(text.companion);
+    settings.twinId = text.twin.id == 0 ? 0 : reader.newId(text.twin);
+    const bool waits = text.expression.told || isMissing(text.weight) || isMissing(text.timeWeight) ||
+                       isMissing(text.duplicatesWeight);
+    if (waits)
+        // Measures that this one is worked out from may come later.
+        reader.later([&reader, measure, settings, expression = text.expression]() mutable {
+            if (expression.told) {
+                settings.calculation = makeCalculation(reader, expression);
+                CalculationCheck(settings.calculation, ObjectType::Measure);
+            }
+            settings.parent = MeasureGetParentId(measure);
+            return MeasureOk(measure, settings);
+        });
+    if (waits) {
+        settings.weight = settings.timeWeight = settings.duplicatesWeight = {};
+        settings.averageCompanion = false;
+        settings.twinId = 0;
+        settings.calculation = MeasureExpVal(measure);
+    }
+    reader.check(MeasureOk(measure, settings));
 }
 
 void readMeasure(Reader& reader, StatementForm form) {
@@ -67,17 +193,23 @@ void readMeasure(Reader& reader, StatementForm form) {
     MeasureText text;
     if (form == StatementForm::Update) text = load(measure);
     if (!subject.head.name.empty()) text.name = subject.head.name;
+    const TextContext before = reader.context;
     properties().read(reader, text);
+    reader.context = before;
     readAssociations(reader, text.associations);
     reader.complete();
+    text.expression.owner = ObjectType::Measure;
+    renew(reader, text);
     const bool isNew = !measure;
     if (isNew) measure = reader.made(MeasureCreate(reader.newId(subject.head)));
     applyAssociations(reader, measure, text.associations, form);
-    text.relaxed = true;
-    text.parent = {};
-    reader.check(MeasureOk(measure, text));
+    apply(reader, measure, text);
     if (isNew) MeasureListLink(measure);
     setDescription(measure, text.description);
+    if (text.reports.told || form != StatementForm::Update) {
+        applyReports(reader, measure, text.reports);
+        MeasureSetDrillThrough(measure, text.reports.on);
+    }
     reader.bind(text.folderObject, Target::Measure, [measure](Ref<Object> folder) {
         MeasureSetParentId(measure, as<Measure>(folder));
         return MessageId::None;

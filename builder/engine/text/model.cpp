@@ -203,6 +203,7 @@ void readModel(Reader& reader) {
 void emptyModel(Reader& reader) {
     const Ref<Application> model = session().application;
     while (const Ref<CubeDefinition> cube = modelCubes.first(model)) reader.check(CubyDelete(cube));
+    while (const Ref<UserClass> user = modelUserClasses.first(model)) reader.check(UserDelete(user));
     while (const Ref<Dimension> dimension = modelDimensions.first(model)) reader.check(DimensionDelete(dimension));
     // Those that others are worked out from go last.
     for (bool any = true; any && !modelMeasures.empty(model);) {
@@ -219,6 +220,8 @@ void emptyModel(Reader& reader) {
         if (!query) reader.refuse();
         reader.check(QueryDelete(query));
     }
+    for (Ref<SignOn> signOn : modelSignOns.of(model)) reader.check(DatabaseSetAliasId(signOn, {}));
+    while (const Ref<SignOn> signOn = modelSignOns.first(model)) reader.check(DatabaseDelete(signOn));
     while (const Ref<Update> update = modelUpdates.first(model)) {
         modelUpdates.remove(model, update);
         drop(update);

@@ -150,6 +150,133 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
     for (const Ref<Association> association : gone) reader.check(AssociationDelete(association, false));
 }
 
+// ---- Reports
+
+ReportTexts reportsOf(Ref<Object> owner, bool on) {
+    ReportTexts reports{.on = on};
+    for (Ref<Report> report; (report = ObjectNextReport(owner, report));) {
+        ReportText& text = reports.all.emplace_back(ReportText{report->name.str(), report->description.str()});
+        for (Ref<DrillThroughLimit> limit : modelDrillThroughLimits.of(session().application)) {
+            if (limit->report != report) continue;
+            const Ref<Object> object = UniqueObject(limit->object);
+            if (object) (object->type == ObjectType::Level ? text.levels : text.dimensions).push_back(object);
+        }
+    }
+    return reports;
+}
+
+void readReports(Reader& reader, ReportTexts& reports) {
+    reports.told = true;
+    reports.on = reader.flag();
+    reports.all.clear();
+    while (reader.atText()) {
+        ReportText& report = reports.all.emplace_back();
+        report.name = reader.text();
+        report.description = reader.text();
+        bool limited = false;
+        while (reader.take(Keyword::Exclude)) {
+            limited = true;
+            const TextContext before = reader.context;
+            reader.readDimension();
+            reader.readDrillPath();
+            if (reader.take(Keyword::Levels))
+                report.levels.push_back(reader.need<Level>(reader.reference(), Target::Level));
+            else
+                report.dimensions.push_back(reader.context.dimension);
+            reader.context = before;
+        }
+        if (limited) reader.expect(Keyword::EndExclude);
+    }
+    reader.expect(Keyword::EndList);
+}
+
+void writeReports(Writer& writer, Keyword keyword, const ReportTexts& reports) {
+    writer.word(keyword);
+    writer.flag(reports.on);
+    for (const ReportText& report : reports.all) {
+        writer.text(report.name);
+        writer.text(report.description);
+        for (const Reference& dimension : report.dimensions) {
+            writer.word(Keyword::Exclude);
+            writer.word(Keyword::Dimension);
+            writer.reference(dimension.object);
+        }
+        for (const Reference& level : report.levels) {
+            writer.word(Keyword::Exclude);
+            writer.word(Keyword::Dimension);
+            writer.reference(as<Level>(level.object)->dimension);
+            writer.word(Keyword::Levels);
+            writer.reference(level.object);
+        }
+        if (!report.dimensions.empty() || !report.levels.empty()) writer.word(Keyword::EndExclude);
+    }
+    writer.word(Keyword::EndList);
+}
+
+void applyReports(Reader& reader, Ref<Object> owner, const ReportTexts& reports) {
+    while (const Ref<Report> old = ObjectNextReport(owner, {})) ObjectRemoveReport(old);
+    for (const ReportText& text : reports.all) {
+        const Ref<Report> report = reader.made(ObjectAddReport(owner, text.name, text.description));
+        for (const auto* limits : {&text.dimensions, &text.levels})
+            for (const Reference& limit : *limits)
+                if (limit.object) reader.check(ObjectReportCreateDrillThruLimit(report, limit.object));
+    }
+}
+
+// ---- Database definitions
+
+const PropertyTable<DatabaseText>& databaseProperties() {
+    using Row = Rows<DatabaseText>;
+    static const PropertyTable<DatabaseText> table{
+        Row::longText(Keyword::SQL, &DatabaseText::sql),
+        Row::number(Keyword::Isolation, &DatabaseText::isolation),
+        Row::flag(Keyword::UserEditable, &DatabaseText::userEditable),
+        {Keyword::SourceSignonList,
+         [](Reader& reader, DatabaseText& database) { database.signOns = reader.references(); },
+         [](Writer& writer, Keyword word, const DatabaseText& database) {
+             writer.word(word);
+             for (const Reference& signOn : database.signOns) writer.reference(signOn.object);
+             writer.word(Keyword::EndList);
+         }},
+        Row::text(Keyword::RvrName, &DatabaseText::definitionFile),
+        Row::number(Keyword::Stamp, &DatabaseText::stamp),
+        {Keyword::DmsSignon,
+         [](Reader& reader, DatabaseText& database) { database.signOns.push_back(reader.reference()); }},
+    };
+    return table;
+}
+
+DatabaseText databaseText(Ref<DatabaseDefinition> database) {
+    DatabaseText text;
+    if (!database) return text;
+    text.sql = database->sql.str();
+    std::erase(text.sql, '\r');
+    text.isolation = DmsIsolationLevel(database);
+    text.userEditable = DmsUserEditable(database);
+    text.definitionFile = DmsGetRvrName(database);
+    text.stamp = database->fileStamp;
+    for (Ref<SignOn> signOn; (signOn = DmsNextDb(database, signOn));) text.signOns.push_back(signOn);
+    return text;
+}
+
+bool isTold(const DatabaseText& text) {
+    return !text.sql.empty() || !text.signOns.empty() || !text.definitionFile.empty();
+}
+
+void applyDatabase(Reader& reader, Ref<DatabaseDefinition> database, const DatabaseText& text) {
+    setText(edit(database).sql, text.sql);
+    DmsSetIsolationLevel(database, text.isolation);
+    DmsSetUserEditable(database, text.userEditable);
+    if (!text.definitionFile.empty()) DmsSetRvrName(database, text.definitionFile);
+    edit(database).fileStamp = text.stamp;
+    while (const Ref<SignOn> signOn = DmsNextDb(database, {})) removeSignOn(database, signOn);
+    for (const Reference& signOn : text.signOns)
+        reader.bind(signOn, Target::SignOn, [database](Ref<Object> found) {
+            if (found) addSignOn(database, as<SignOn>(found));
+            return MessageId::None;
+        });
+}
+
 // ---- Descriptions
 
 std::string descriptionOf(Ref<Object> object) {

@@ -65,6 +65,41 @@ Property<S> description(Keyword keyword) {
 std::string descriptionOf(Ref<Object> object);
 void setDescription(Ref<Object> object, std::string_view text);
 
+// ---- Reports for drill-through, of measures and cubes
+
+struct ReportText {
+    std::string name{}, description{};
+    std::vector<Reference> levels{}, dimensions{};  // that limit it
+};
+struct ReportTexts {
+    bool told = false, on = false;
+    std::vector<ReportText> all{};
+};
+ReportTexts reportsOf(Ref<Object> owner, bool on);
+void applyReports(Reader& reader, Ref<Object> owner, const ReportTexts& reports);
+void readReports(Reader& reader, ReportTexts& reports);
+void writeReports(Writer& writer, Keyword keyword, const ReportTexts& reports);
+template <class S>
+Property<S> reports() {
+    return {
+        Keyword::DrillThrough, [](Reader& reader, S& settings) { readReports(reader, settings.reports); },
+        [](Writer& writer, Keyword keyword, const S& settings) { writeReports(writer, keyword, settings.reports); }};
+}
+
+// ---- Database definitions, of queries and of the files that a cube reads in their place
+
+struct DatabaseText {
+    std::string sql{}, definitionFile{};
+    std::vector<Reference> signOns{};
+    std::uint32_t isolation = 0;
+    std::int64_t stamp = -1;
+    bool userEditable = false;
+};
+const PropertyTable<DatabaseText>& databaseProperties();
+DatabaseText databaseText(Ref<DatabaseDefinition> database);
+void applyDatabase(Reader& reader, Ref<DatabaseDefinition> database, const DatabaseText& text);
+bool isTold(const DatabaseText& text);
+
 // ---- Objects as statements
 
 void writeModel(Writer& writer, StatementForm form);
@@ -76,6 +111,12 @@ void writeDimensionParts(Writer& writer, StatementForm form, Ref<Dimension> dime
 void writeLevel(Writer& writer, StatementForm form, Ref<Level> level, Ref<Category> drillPath);
 void writeCategory(Writer& writer, StatementForm form, Ref<Category> category);
 void writeView(Writer& writer, StatementForm form, Ref<View> view);
+void writeDefinition(Writer& writer, StatementForm form, Ref<CalculationDefinition> definition);
+void writeSignOn(Writer& writer, StatementForm form, Ref<SignOn> signOn);
+void writeUserClass(Writer& writer, StatementForm form, Ref<UserClass> user);
+// The classes below one; nothing when there are none.
+void writeUserClassList(Writer& writer, StatementForm form, Ref<UserClass> user);
+void writeCube(Writer& writer, StatementForm form, Ref<CubeDefinition> cube);
 void writeMeasure(Writer& writer, StatementForm form, Ref<Measure> measure);
 
 }  // namespace engine

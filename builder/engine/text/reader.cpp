@@ -17,8 +17,9 @@ using StatementTable = std::array<const Statement*, static_cast<std::size_t>(Key
 const StatementTable& statements() {
     static const StatementTable table = [] {
         StatementTable rows{};
-        for (const auto& list : {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(),
-                                 viewStatements(), measureStatements()})
+        for (const auto& list :
+             {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(), viewStatements(),
+              measureStatements(), cubeStatements(), calculationStatements(), accessStatements()})
             for (const Statement& statement : list)
                 rows[static_cast<std::size_t>(meaning(statement.keyword))] = &statement;
         return rows;
@@ -100,16 +101,19 @@ Reference Reader::reference() {
     return reference;
 }
 
+Reference Reader::singleReference() {
+    Reference reference;
+    if (atText())
+        reference.name = text();
+    else
+        reference.id = static_cast<ObjectId>(number());
+    return reference;
+}
+
 std::vector<Reference> Reader::references() {
     std::vector<Reference> all;
     take(Keyword::StartList);
-    while (!take(Keyword::EndList)) {
-        Reference& one = all.emplace_back();
-        if (atText())
-            one.name = text();
-        else
-            one.id = static_cast<ObjectId>(number());
-    }
+    while (!take(Keyword::EndList)) all.push_back(singleReference());
     return all;
 }
 
@@ -165,14 +169,15 @@ void Reader::later(std::function<MessageId()> use) {
 void Reader::bindWaiting() {
     const TextContext before = context;
     const std::uint32_t line = statementLine_;
-    std::vector<Waiting> waiting;
-    waiting.swap(waiting_);
-    for (const Waiting& one : waiting) {
-        context = one.context;
-        statementLine_ = one.line;
-        const Ref<Object> found = find(one.reference, one.target);
-        if (!found && one.reference) refuse();
-        check(one.use(found));
+    // What is bound can have more to do once all the others are.
+    while (!waiting_.empty()) {
+        for (const Waiting& one : std::exchange(waiting_, {})) {
+            context = one.context;
+            statementLine_ = one.line;
+            const Ref<Object> found = find(one.reference, one.target);
+            if (!found && one.reference) refuse();
+            check(one.use(found));
+        }
     }
     context = before;
     statementLine_ = line;

@@ -45,19 +45,22 @@ struct Statement {
 
 class Reader {
   public:
-    explicit Reader(Scanner& scanner) : scanner_(scanner) {}
+    // An expression statement fills `target`.
+    explicit Reader(Scanner& scanner, Ref<Calculation> target = {}) : target(target), scanner_(scanner) {}
 
     // To the end of the input. Throws what stops it.
     void read();
-    // One expression for a calculation, behind "Token".
-    void readExpressionStatement(Ref<Calculation> into);
 
     // ---- Tokens
 
     const TextToken& peek();
     Keyword peekKeyword() { return peek().kind == TokenKind::Word ? peek().keyword : Keyword::Unknown; }
-    void take() { ahead_ = false; }
-    bool take(Keyword keyword);  // only when it comes next
+    void take() {
+        ahead_ = false;
+        lastEnd_ = token_.end;
+    }
+    std::uint64_t lastEnd() const { return lastEnd_; }  // of the token taken last
+    bool take(Keyword keyword);                         // only when it comes next
     void expect(Keyword keyword);
     bool atText() { return peek().kind == TokenKind::Text; }
     bool atNumber() { return peek().kind == TokenKind::Integer || peek().kind == TokenKind::Real; }
@@ -71,6 +74,7 @@ class Reader {
     double real();
     bool flag(bool otherwise = true);  // `otherwise`: when no truth value follows
     Reference reference();
+    Reference singleReference();          // an id or a name, never both
     std::vector<Reference> references();  // up to EndList
 
     // ---- Objects
@@ -114,6 +118,7 @@ class Reader {
     void readDrillPath();
 
     TextContext context;
+    const Ref<Calculation> target;
     Scanner& scanner() { return scanner_; }
     Section section = Section::Statements;
 
@@ -137,6 +142,7 @@ class Reader {
     Scanner& scanner_;
     TextToken token_;
     bool ahead_ = false;
+    std::uint64_t lastEnd_ = 0;
     std::uint32_t statementLine_ = 1;
     std::vector<Waiting> waiting_;
     std::vector<MessageId> warnings_;
@@ -151,5 +157,8 @@ std::span<const Statement> dimensionStatements();
 std::span<const Statement> categoryStatements();
 std::span<const Statement> viewStatements();
 std::span<const Statement> measureStatements();
+std::span<const Statement> cubeStatements();
+std::span<const Statement> calculationStatements();
+std::span<const Statement> accessStatements();
 
 }  // namespace engine

@@ -223,6 +223,7 @@ void Scanner::readText(TextToken& token) {
     token.hasLineEnd = false;
     token.text.clear();
     const std::uint32_t begin = line();
+    const std::size_t longest = inExpression_ ? LongestInExpression : LongestText;
     for (advance(1);;) {
         if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin);
         Input& input = *inputs_.back();
@@ -232,7 +233,7 @@ void Scanner::readText(TextToken& token) {
         const std::size_t size = quote ? static_cast<std::size_t>(quote - start) : left;
         token.text.append(start, size);
         input.at += size;
-        if (token.text.size() > 2 * LongestText) stop(MessageId::ImportStringTooLong, begin);
+        if (token.text.size() > 2 * longest) stop(MessageId::ImportStringTooLong, begin);
         if (quote) break;
     }
     advance(1);
@@ -242,7 +243,7 @@ void Scanner::readText(TextToken& token) {
         // Lines end with LF whatever wrote the file.
         for (std::size_t at = 0; (at = token.text.find("\r\n", at)) != std::string::npos;) token.text.erase(at, 1);
     }
-    if (token.text.size() > LongestText) stop(MessageId::ImportStringTooLong, begin);
+    if (token.text.size() > longest) stop(MessageId::ImportStringTooLong, begin);
     if (characterSet_) token.text = characterSet_->toUtf8(token.text);
 }
 

@@ -41,6 +41,8 @@ struct TextToken {
 class Scanner {
   public:
     static constexpr std::size_t LongestText = 256;  // bytes between the quotes
+    // Long names with kind and id, and literals.
+    static constexpr std::size_t LongestInExpression = 4096;
     static constexpr std::size_t DeepestInclude = 10;
 
     // The name stands for the input in messages. The file stays open.

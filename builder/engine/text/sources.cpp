@@ -1,5 +1,6 @@
 // Data sources: queries with their columns.
 #include "builder/engine/model/change.h"
+#include "builder/engine/text/expressions.h"
 #include "builder/engine/text/objects.h"
 
 namespace engine {
@@ -12,6 +13,7 @@ constexpr FormKeywords ColumnKeywords{Keyword::OrgName, Keyword::ColumnMake, Key
 struct ColumnText : ColumnSettings {
     std::string originalName, referenceName, description;
     ColumnOrigin origin = ColumnOrigin::Source;
+    ExpressionText expression;
     bool named = false;
 };
 
@@ -43,6 +45,7 @@ const PropertyTable<ColumnText>& columnProperties() {
         ColumnRow::text(Keyword::Detail, &ColumnText::detailLevel),
         ColumnRow::number(Keyword::TimeArrayMonth, &ColumnText::timeArrayStartMonth),
         ColumnRow::text(Keyword::TimeArrayCol, &ColumnText::timeColumn),
+        calculation<ColumnText>(),
         description<ColumnText>(Keyword::ColumnInfo),
     };
     return table;
@@ -55,10 +58,16 @@ ColumnText load(Ref<Column> column) {
     text.referenceName = ColumnGetRefName(column);
     text.origin = ColumnOriginOf(column);
     text.description = descriptionOf(column);
+    text.expression = {.known = ColumnExpVal(column), .owner = ObjectType::Column};
     return text;
 }
 
-void apply(Reader& reader, Ref<Column> column, ColumnText& text) {
+ValueKind resultKind(Ref<Column> column) {
+    if (column->dataClass == DataClass::Date) return ValueKind::Date;
+    return column->dataClass == DataClass::Description ? ValueKind::Char : ValueKind::Number;
+}
+
+void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm form) {
     if (text.name.empty()) text.name = text.originalName;
     ColumnSetOrgName(column, text.originalName);
     change(column, &Column::origin, text.origin);
@@ -74,6 +83,15 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text) {
     reader.check(ColumnOk(column, settings));
     setDescription(column, text.description);
     if (text.origin != ColumnOrigin::Manual) QuerySetColumnsLoaded(column->query);
+    if (form == StatementForm::Update && !text.expression.told) return;
+    text.expression.owner = ObjectType::Column;
+    reader.later([&reader, column, expression = text.expression] {
+        reader.context.query = column->query;
+        const Ref<Calculation> calculation = makeCalculation(reader, expression);
+        CalculationCheck(calculation, ObjectType::Column, resultKind(column));
+        return sameCalculation(calculation, column->calculation) ? (CalcRemove(calculation), MessageId::None)
+                                                                 : ColumnSetExpVal(column, calculation);
+    });
 }
 
 void readColumn(Reader& reader, StatementForm form) {
@@ -93,7 +111,7 @@ void readColumn(Reader& reader, StatementForm form) {
         column = reader.made(ColumnCreate(reader.newId(subject.head), query, text.originalName, text.origin));
         ColumnListLink(column);
     }
-    apply(reader, column, text);
+    apply(reader, column, text, form);
 }
 
 // ---- Queries
@@ -103,11 +121,9 @@ constexpr FormKeywords QueryKeywords{Keyword::DataSource, Keyword::DataSourceMak
 
 struct QueryText : QuerySettings {
     Reference parent;
-    std::string description, sql, definitionFile;
-    std::vector<Reference> signOns;
-    std::uint32_t isolation = 0;
-    std::int64_t stamp = -1;
-    bool columnsLoaded = false, ofPackage = false, userEditable = false, hasDatabase = false;
+    std::string description;
+    bool columnsLoaded = false, ofPackage = false;
+    DatabaseText database;
     AssociationTexts associations;
 };
 
@@ -136,7 +152,6 @@ Property<QueryText> sourceType() {
 }
 
 const PropertyTable<QueryText>& queryProperties() {
-    constexpr auto hasDatabase = +[](const QueryText& query) { return query.hasDatabase; };
     static const PropertyTable<QueryText> table{
         QueryRow::optionalReference(Keyword::KelvaneParent, &QueryText::parent),
         QueryRow::character(Keyword::Separator, &QueryText::fieldSeparator),
@@ -158,21 +173,6 @@ const PropertyTable<QueryText>& queryProperties() {
         QueryRow::flag(Keyword::PreAggregate, &QueryText::preAggregate),
         QueryRow::flag(Keyword::Speed, &QueryText::deepDrillDown),
         QueryRow::flag(Keyword::Presummarized, &QueryText::preSummarized),
-        when(hasDatabase, QueryRow::longText(Keyword::SQL, &QueryText::sql)),
-        when(hasDatabase, QueryRow::number(Keyword::Isolation, &QueryText::isolation)),
-        when(hasDatabase, QueryRow::flag(Keyword::UserEditable, &QueryText::userEditable)),
-        {Keyword::SourceSignonList,
-         [](Reader& reader, QueryText& query) { query.signOns = reader.references(); },
-         [](Writer& writer, Keyword word, const QueryText& query) {
-             writer.word(word);
-             for (const Reference& signOn : query.signOns) writer.reference(signOn.object);
-             writer.word(Keyword::EndList);
-         },
-         {},
-         hasDatabase},
-        when(hasDatabase, QueryRow::text(Keyword::RvrName, &QueryText::definitionFile)),
-        when(hasDatabase, QueryRow::number(Keyword::Stamp, &QueryText::stamp)),
-        {Keyword::DmsSignon, [](Reader& reader, QueryText& query) { query.signOns.push_back(reader.reference()); }},
         columnOf<QueryText>(Keyword::Association, AssociationRole::Source),
     };
     return table;
@@ -186,15 +186,7 @@ QueryText load(Ref<Query> query) {
     text.description = descriptionOf(query);
     text.columnsLoaded = QueryColumnsLoaded(query);
     text.ofPackage = QueryIsFlarelQuery(query);
-    const Ref<DatabaseDefinition> database = QueryDms(query);
-    text.hasDatabase = bool(database);
-    if (!database) return text;
-    text.sql = QueryGetSql(query);
-    text.isolation = DmsIsolationLevel(database);
-    text.userEditable = DmsUserEditable(database);
-    text.definitionFile = DmsGetRvrName(database);
-    text.stamp = database->fileStamp;
-    for (Ref<SignOn> signOn; (signOn = DmsNextDb(database, signOn));) text.signOns.push_back(signOn);
+    text.database = databaseText(QueryDms(query));
     return text;
 }
 
@@ -205,30 +197,13 @@ QueryText freshQuery() {
     return text;
 }
 
-void applyDatabase(Reader& reader, Ref<Query> query, const QueryText& text) {
-    const bool told = !text.sql.empty() || !text.signOns.empty() || !text.definitionFile.empty();
-    if (!query->database && !told) return;
-    if (!query->database) edit(query).database = makeDatabaseDefinition(query);
-    const Ref<DatabaseDefinition> database = query->database;
-    QuerySetSql(query, text.sql);
-    DmsSetIsolationLevel(database, text.isolation);
-    DmsSetUserEditable(database, text.userEditable);
-    if (!text.definitionFile.empty()) DmsSetRvrName(database, text.definitionFile);
-    edit(database).fileStamp = text.stamp;
-    while (const Ref<SignOn> signOn = DmsNextDb(database, {})) removeSignOn(database, signOn);
-    for (const Reference& signOn : text.signOns)
-        reader.bind(signOn, Target::SignOn, [database](Ref<Object> found) {
-            if (found) addSignOn(database, as<SignOn>(found));
-            return MessageId::None;
-        });
-}
-
 void readQuery(Reader& reader, StatementForm form) {
     const Subject subject = readSubject(reader, form, Target::Query);
     Ref<Query> query = subject.as<Query>();
     QueryText text = form == StatementForm::Update ? load(query) : freshQuery();
     if (!subject.head.name.empty()) text.name = subject.head.name;
-    queryProperties().read(reader, text);
+    while (queryProperties().read(reader, text) || databaseProperties().read(reader, text.database)) {
+    }
     readAssociations(reader, text.associations);
     if (reader.peekKeyword() != Keyword::OrgName) reader.complete();
     if (!query) {
@@ -248,7 +223,10 @@ void readQuery(Reader& reader, StatementForm form) {
     else
         QueryClearColumnsLoaded(query);
     setDescription(query, text.description);
-    applyDatabase(reader, query, text);
+    if (query->database || isTold(text.database)) {
+        if (!query->database) edit(query).database = makeDatabaseDefinition(query);
+        applyDatabase(reader, query->database, text.database);
+    }
     applyAssociations(reader, query, text.associations, form);
     // Its columns belong to the same statement.
     if (form != StatementForm::Update)
@@ -299,6 +277,7 @@ void writeQuery(Writer& writer, StatementForm form, Ref<Query> query) {
     writer.word(QueryKeywords.of(form));
     writer.head(query->id, query->name.view());
     queryProperties().write(writer, form, text, freshQuery());
+    if (query->database) databaseProperties().write(writer, form, text.database, {});
     writeAssociations(writer, query);
     writer.endStatement();
 }

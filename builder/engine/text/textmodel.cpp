@@ -8,6 +8,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/progress.h"
+#include "builder/engine/text/expressions.h"
 #include "builder/engine/text/objects.h"
 #include "platform/paths/paths.h"
 
@@ -33,12 +34,12 @@ class PackageQueriesStill {
     bool before_;
 };
 
-MessageId import(Scanner& scanner) {
+MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
-    const MessageId error = guarded([&scanner] {
-        Reader(scanner).read();
+    const MessageId error = guarded([&scanner, target] {
+        Reader(scanner, target).read();
         return MessageId::None;
     });
     session().lineNumber = scanner.line();
@@ -73,6 +74,57 @@ MessageId ApplicationImportModelBuffer(std::string_view text) {
     return import(scanner);
 }
 
+// ---- Expressions
+
+MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
+    Scanner scanner(text, session().modelFile);
+    return import(scanner, calculation);
+}
+
+namespace {
+
+// The outermost function is one that takes lists of values, or none that can be worked out.
+bool hasSpecialFunction(Ref<Calculation> calculation) {
+    for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) {
+        const calc::Role role = calc::word(token->code).role;
+        if (role == calc::Role::Function) return false;
+        if (role == calc::Role::Summary || role == calc::Role::Unknown) return token->code != TokenCode::End;
+    }
+    return false;
+}
+
+}  // namespace
+
+MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood) {
+    const MessageId error = allOrNothing([&] {
+        if (const Ref<Expression> old = calculation->expression) {
+            edit(calculation).expression = {};
+            ExprRemove(old);
+        }
+        setText(edit(calculation).source, expression.text);
+        const auto word = [](Keyword keyword, ObjectId id) {
+            return std::string(spelling(keyword)) + " " + std::to_string(id) + " ";
+        };
+        std::string statement = language::LoadStringT(MessageId::KeywordToken) + " ";
+        if (expression.owner == ObjectType::Measure)
+            statement += word(Keyword::Measure, expression.id);
+        else if (expression.owner == ObjectType::Column)
+            statement += word(Keyword::Column, expression.id) + word(Keyword::DataSource, expression.parent);
+        else
+            statement += word(expression.owner == ObjectType::Category ? Keyword::Category : Keyword::DimCalcDef,
+                              expression.id) +
+                         word(Keyword::Dimension, expression.parent);
+        statement += language::LoadStringT(MessageId::KeywordCalculation) + " ";
+        statement += expression.text;
+        return ImportExpressionBuffer(statement, calculation);
+    });
+    understood = error == MessageId::None;
+    if (!understood) return error;
+    const ValueKind kind = CalculationCheck(calculation, expression.owner, expression.result);
+    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(MessageId::FunctionNotValid)
+                                                                      : MessageId::None;
+}
+
 // ---- Writing
 
 void TurnMdlVerbOutputOn(int level) {
@@ -87,37 +139,76 @@ void TurnUniqueIdOutputOff() {
 
 namespace {
 
-void writeAll(Writer& writer, StatementForm form) {
-    const bool plain = form == StatementForm::Plain;
-    DimensionMakeLevelItmObjNames({});
-    writer.newLine();
-    writeModel(writer, form);
+template <class Head, class Member, class Write>
+void writeEach(const List<Head, Member>& list, Write write) {
+    for (Ref<Member> member : list.of(session().application)) write(member);
+}
+
+void writeSources(Writer& writer, StatementForm form) {
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
         writeQuery(writer, form, query);
         for (Ref<Column> column : columnsOf.of(query)) writeColumn(writer, form, column);
     }
-    for (Ref<Dimension> dimension : modelDimensions.of(session().application)) {
-        if (!plain) writer.newLine();
+}
+
+void writeDimensions(Writer& writer, StatementForm form) {
+    writeEach(modelDimensions, [&](Ref<Dimension> dimension) {
+        if (form != StatementForm::Plain && writer.toFile()) writer.newLine();
         writeDimension(writer, form, dimension);
         writeDimensionParts(writer, form, dimension);
-    }
-    for (Ref<Measure> measure : modelMeasures.of(session().application)) writeMeasure(writer, form, measure);
+    });
+}
+
+void writeUserClasses(Writer& writer, StatementForm form) {
+    writeEach(modelUserClasses, [&](Ref<UserClass> user) { writeUserClass(writer, form, user); });
+    writeEach(modelUserClasses, [&](Ref<UserClass> user) { writeUserClassList(writer, form, user); });
 }
 
 }  // namespace
+
+void MdlWritePlainModel(Writer& writer) {
+    constexpr auto Form = StatementForm::Plain;
+    DimensionMakeLevelItmObjNames({});
+    writer.newLine();
+    writeModel(writer, Form);
+    writeSources(writer, Form);
+    writeDimensions(writer, Form);
+    writeEach(modelMeasures, [&](Ref<Measure> measure) { writeMeasure(writer, Form, measure); });
+    writeUserClasses(writer, Form);
+    writer.newLine();
+    writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
+    writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+    writer.newLine();
+}
+
+void MdlWriteMakeModel(Writer& writer) {
+    constexpr auto Form = StatementForm::Make;
+    DimensionMakeLevelItmObjNames({});
+    writeSources(writer, Form);
+    writeDimensions(writer, Form);
+    writeEach(modelMeasures, [&](Ref<Measure> measure) { writeMeasure(writer, Form, measure); });
+    writeUserClasses(writer, Form);
+    writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
+    writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+}
+
+void MdlWriteVerbModel(Writer& writer) {
+    writeModel(writer, StatementForm::Make);
+    MdlWriteMakeModel(writer);
+}
 
 MessageId ApplicationExportModel(std::FILE* file) {
     return guarded([file] {
         Writer writer(file);
         writer.withIds = switches.ids || session().application->serverLinked;
         try {
-            if (switches.level != ExportLevel::Statements) writeAll(writer, StatementForm::Plain);
+            if (switches.level != ExportLevel::Statements) MdlWritePlainModel(writer);
             if (switches.level == ExportLevel::All) {
                 writer.withIds = false;
-                writeAll(writer, StatementForm::Make);
+                MdlWriteVerbModel(writer);
                 writer.withIds = true;
             }
-            if (switches.level != ExportLevel::Plain) writeAll(writer, StatementForm::Make);
+            if (switches.level != ExportLevel::Plain) MdlWriteVerbModel(writer);
             writer.finish();
         } catch (const WriteFailure& failure) {
             return failure.error;

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "builder/engine/expr/calc/functions.h"
 #include "builder/engine/session/session.h"
 
 namespace engine {
@@ -21,6 +22,21 @@ MessageId ApplicationImportGen(std::FILE* file, const std::string& path);
 // Statements from memory.
 MessageId ApplicationImportModelBuffer(std::string_view text);
 
+// ---- Expressions
+
+// Runs one expression statement ("Token Measure 105 Calc ...") and puts its tokens into a calculation.
+MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation);
+// Compiles what the user typed into a calculation, whose tokens it replaces. `owner`: Category, Dimension (a
+// calculation definition), Column or Measure; `parent`: its dimension or query.
+struct TypedExpression {
+    ObjectType owner{};
+    ObjectId id = 0, parent = 0;
+    std::string_view text{};
+    calc::ValueKind result = calc::ValueKind::Number;
+};
+// `understood`: the text could be read, whatever the checks say. The kind of the value stays with the calculation.
+MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood);
+
 // ---- Writing
 
 // The whole model, in the forms that were chosen. The caller replaces the old file only after success.
@@ -31,5 +47,12 @@ MessageId ApplicationExportModel(std::FILE* file);
 void TurnMdlVerbOutputOn(int level);
 void TurnServerVerbOutputOn();
 void TurnUniqueIdOutputOff();
+
+// The parts of an export: the model as plain statements, or as those that make it, with or without the one that begins
+// a new model. They throw WriteFailure.
+class Writer;
+void MdlWritePlainModel(Writer& writer);
+void MdlWriteMakeModel(Writer& writer);
+void MdlWriteVerbModel(Writer& writer);
 
 }  // namespace engine

@@ -152,7 +152,7 @@ void writeStatuses(Writer& writer, Ref<View> view) {
         }
     TreeWalk walk(dimension->root);
     for (Ref<Category> category = dimension->root; category; category = walk.next()) {
-        const ViewStatus status = ViewCategoryStatus(view, category);
+        const ViewStatus status = statusIn(category->statuses, view->index);
         const ViewStatus ofLevel = category->level ? ViewLevelStatus(view, category->level) : ViewStatus::Shown;
         if (status == ofLevel) continue;
         // What follows from categories above is not told again.

@@ -51,7 +51,8 @@ void Writer::newLine() {
 }
 
 void Writer::endStatement() {
-    newLine();
+    // The last value may have ended its line already.
+    if (!toFile() || column_ > 0) newLine();
     if (toFile()) newLine();
 }
 

@@ -8,11 +8,13 @@
 
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/text/writer.h"
 
 namespace engine {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 std::string read(const std::string& path) {
     std::stringstream text;
@@ -30,6 +32,20 @@ class TextModelTest : public testing::Test {
         const std::string path = model.file(name);
         EXPECT_EQ(PromptForSavedQMDIL(path), MessageId::None);
         return read(path);
+    }
+    // The statements that make the open model.
+    std::string statements(bool ids) {
+        char* text = nullptr;
+        std::size_t size = 0;
+        std::FILE* file = open_memstream(&text, &size);
+        Writer writer(file);
+        writer.withIds = ids;
+        MdlWriteVerbModel(writer);
+        writer.finish();
+        std::fclose(file);
+        const std::string result(text, size);
+        std::free(text);
+        return result;
     }
     std::string error(MessageId error) { return language::Message_SubstituteParameters(error).text; }
 
@@ -53,6 +69,11 @@ Categories Root "Products"
 Measure "Revenue" Rollup Sum Decimals 2 Association "Revenue"
 Measure "Margin" Parent "Figures"
 Measure "Figures" IsFolder True
+Cube "Shop" MdcFile "shop.mdc" DrillThrough True "Detail" "Each sale" EndList
+  DimensionView "Products" "All Categories" MeasureInclude "Margin" No
+CubeGroup "By line" SegmenterDimension "Products" SegmenterLevel "Line"
+CubeGroupCube "Only tents" Code "Tents" Information "One line
+and another"
 )";
 
 TEST_F(TextModelTest, AFileWrittenByHandGivesItsModel) {
@@ -76,6 +97,15 @@ TEST_F(TextModelTest, AFileWrittenByHandGivesItsModel) {
     EXPECT_EQ(MeasureDecimals(revenue), 2);
     EXPECT_TRUE(MeasureIsRegular(revenue));
     EXPECT_EQ(MeasureGetParentId(ApplicationFindMeasureByName("Margin")), ApplicationFindMeasureByName("Figures"));
+
+    const Ref<Cube> cube = as<Cube>(CubyNextCuby({}));
+    EXPECT_EQ(CubyGetSpecifiedFileName(cube), "shop.mdc");
+    EXPECT_TRUE(CubeFindReportByName(cube, "Detail"));
+    EXPECT_EQ(SubsetMeasureInclude(cube->scope, ApplicationFindMeasureByName("Margin")), MeasureInclusion::No);
+    const Ref<CubeGroup> group = BorgNextBorg({});
+    EXPECT_EQ(BorgGroupLevel(group), level(products, "Line"));
+    EXPECT_EQ(CubeCategory(BorgNextCube(group, {})), category(products, "Tents"));
+    EXPECT_EQ(UniqueDescription(BorgNextCube(group, {})->id), "One line\r\nand another");
 }
 
 TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
@@ -92,6 +122,89 @@ TEST_F(TextModelTest, TheShopOfTheExamplesOpens) {
     const std::string first = exported();
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
     EXPECT_EQ(exported("again.mdl"), first);
+}
+
+// Only plain statements tell the order of drill paths.
+std::string withoutMap(std::string text) {
+    for (std::size_t at; (at = text.find("MapDrills")) != std::string::npos;) text.erase(at, text.find('\n', at) - at);
+    return text;
+}
+
+// Something of everything, with its places in disorder where the format allows it.
+constexpr std::string_view Everything = R"(Name "Everything" CharacterSet "nlsCSUnicode" AppInfo "Größe: 5"
+DataSource 201 "Sales" SourceType FlatFile Source "sales.csv" SourceInfo "a 'b'" ' and "c"'
+  OrgName 203 "Day" Origin Source Offset 0 Class Date Format DMY
+  OrgName 205 "Product" Origin Source Offset 1 Class Description
+  OrgName 207 "Price" Origin Source Offset 2 Class Quantity
+  OrgName 209 "Double" Origin Calculated Offset 3 Class Quantity Calc "Half" * 4
+  OrgName 211 "Half" Origin Calculated Offset 4 Class Quantity Calc "Price@207" / 2 + 1.5
+  OrgName 213 "Both" Origin Calculated Offset 5 Class Description Calc "Product" + 'it''s'
+Dimension 301 "Dates" DimType Date EarliestDate 20240101 LatestDate 20241231 Association "Day"
+Categories Root 303 "All dates"
+Drill 305 "By date" PrimaryDrill True WeekBegins Monday YearBegins 20240101
+Levels 307 "Year" DateFunction Year Generate Need Association "Day"
+Levels 309 "Month" DateFunction Month Generate Need Association "Day"
+Category 311 "Y2024" Levels 307 SourceValue "2024"
+Category 313 "Jan" Parent 311 Levels 309 SourceValue "202401" Label "January"
+Category 315 "Feb" Parent 311 Levels 309 SourceValue "202402" Current
+SpecialCategory 317 "Last month" Parent 303 Levels 0 TimeAggregate Single TargetOffset -1 TargetLevel "Month"
+Dimension 401 "Products" DimDefaultCategory "Tents"
+Categories Root 403 "All products"
+Drill 405 "By line" PrimaryDrill True
+Levels 407 "Line" Associations 451 "Line" AssociationRole Role_Source AssociationReferenced "Product"
+Levels 409 "Product" UniqueCategories True Association "Product" OrderBy Drill 405 Column "Price" SortOrder Float64 SortAs Descending
+Category 411 "Tents" Levels 407 ShortName "T" CatInfo "Two
+lines"
+Category 413 "Dome" Parent 411 Levels 409 HideValue True ParentList 431 EndList
+Category 415 "Tunnel" Parent 411 Levels 409 ParentList 431 EndList
+Category 417 "Bags" Levels 407 Inclusion Generate
+Category 419 "Summer" Parent 417 Levels 409 ParentList 433 EndList
+Category 421 "Share of tents" Parent 411 Levels 409 Calc "Dome" / "Tunnel" Format "0%" ParentList 431 EndList
+SpecialCategory 423 "Favourites" Levels 0 Primary "Dome" Primary 419
+Drill 425 "By colour" JoiningLevel 409
+Levels 427 "Colour" Association "Product"
+Category 431 "Red" Levels 427
+Category 433 "Blue" Levels 427
+MapDrills MapDrill 425 MapDrill 405
+ViewName 441 "All Categories" Type All
+ViewName 443 "Omit Dimension" Type Omit
+ViewName 445 "Only tents" Type Custom LevelSummary Dimension 401 Drill 405 Levels 407 NotSummary 411 Cloak 417
+ViewName 446 "Tents" Type Custom Apex 411 ViewUserClass 701
+DimCalcDef 447 "Growth" Set 449 "Some" StartList 413 415 EndList Calc average ( catset ( "Some@Set@449" ) )
+Measure 501 "Margin" Calc "Revenue" - "Cost@505" * 0.5 Timing After_Rollup Format "0.0"
+Measure 503 "Revenue" Association "Price" Rollup Average Weight "Cost" Storage Float64 Decimals 2 DrillThrough True "All" "rows" Exclude Dimension 401 EndExclude EndList
+Measure 505 "Cost" Label "What's it" Parent 507 ReverseSign True
+Measure 507 "Figures" IsFolder True MeasureInfo "folder"
+Measure 509 "Lines" Rollup CategoryCount ActivityMeasure "Cost" Dimension 401 Levels "Product"
+UserClass 701 "Sellers" Id 17 DimensionView 401 446 MeasureInclude 505 No
+UserClass 703 "New sellers" UserClassDescription "they learn"
+UserClassList 701 StartList 703 EndList
+Signon 801 "Warehouse" UserId "me" DbType "OR" DatabaseSubType Oracle PromptForPassword False Password "tiger" Database "host=db"
+Signon 803 "Alias" Alias 801 Manual True
+Cube 601 "All" Database 801 Password "open" MdcFile "all.mdc" Status OK CubeStamp 77 DataSource "Sales" AlternateSource "other.csv"
+  DimensionView 401 445 DimensionView 301 "Omit" MeasureInclude 505 No DimvaultUserList 703 EndList
+CubeGroup 603 "By line" SegmenterDimension "Products" SegmenterLevel "Line" Compress True
+CubeGroupCube 605 "Tents only" Code 411
+)";
+
+TEST_F(TextModelTest, EveryPropertyComesBack) {
+    write(model.file("all.mdl"), Everything);
+    ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
+    EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
+    const std::string first = exported();
+    for (const char* secret : {"tiger", "open", "host=db"}) EXPECT_THAT(first, Not(HasSubstr(secret)));
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
+    EXPECT_EQ(exported("again.mdl"), first);
+    EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
+
+    for (const bool ids : {true, false}) {
+        const std::string made = statements(ids);
+        ASSERT_EQ(ApplicationImportModelBuffer(made), MessageId::None) << error(session().error);
+        EXPECT_EQ(statements(ids), made);
+        if (ids) {
+            EXPECT_EQ(withoutMap(exported("remade.mdl")), withoutMap(first));
+        }
+    }
 }
 
 }  // namespace

@@ -1,0 +1,162 @@
+// Calculation definitions with their sets of categories; and single expressions, as the editor sends them.
+#include "builder/engine/expr/calculationdefinition.h"
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/text/expressions.h"
+#include "builder/engine/text/objects.h"
+
+namespace engine {
+namespace {
+
+constexpr FormKeywords Keywords{Keyword::DimCalcDef, Keyword::DimCalcDefMake, Keyword::DimCalcDefUpdate,
+                                Keyword::DimCalcDefAdd};
+
+struct SetText {
+    Reference head;
+    std::vector<Reference> members;
+};
+struct DefinitionText {
+    bool group = true;
+    ExpressionText expression;
+    std::vector<SetText> sets;
+};
+
+using Row = Rows<DefinitionText>;
+
+const PropertyTable<DefinitionText>& properties() {
+    static const PropertyTable<DefinitionText> table{
+        Row::flag(Keyword::GroupCalculateCategory, &DefinitionText::group),
+        {Keyword::Set,
+         [](Reader& reader, DefinitionText& definition) {
+             SetText& set = definition.sets.emplace_back();
+             set.head = reader.reference();
+             if (reader.peekKeyword() != Keyword::StartList) reader.syntaxError();
+             set.members = reader.references();
+         },
+         [](Writer& writer, Keyword word, const DefinitionText& definition) {
+             for (const SetText& set : definition.sets) {
+                 writer.word(word);
+                 writer.head(ObjectUniqueId(set.head.object), CategorySetGetLabel(as<CategorySet>(set.head.object)));
+                 writer.word(Keyword::StartList);
+                 for (const Reference& member : set.members) writer.reference(member.object);
+                 writer.word(Keyword::EndList);
+             }
+         }},
+        // Behind the sets that it names.
+        calculation<DefinitionText>(),
+    };
+    return table;
+}
+
+DefinitionText load(Ref<CalculationDefinition> definition) {
+    DefinitionText text;
+    text.group = CalcDefGroup(definition);
+    text.expression = {.known = CalcDefExpVal(definition), .owner = ObjectType::Dimension};
+    for (Ref<CategorySet> set : setsOf.of(definition)) {
+        SetText& one = text.sets.emplace_back();
+        one.head = set;
+        for (Ref<Category> member; (member = CategorySetNextCategory(set, member));) one.members.push_back(member);
+    }
+    return text;
+}
+
+void applySets(Reader& reader, Ref<CalculationDefinition> definition, const std::vector<SetText>& sets) {
+    for (const SetText& text : sets) {
+        Ref<CategorySet> set;
+        for (Ref<CategorySet> known : setsOf.of(definition))
+            if (text.head.id != 0 ? known->id == text.head.id : known->label.view() == text.head.name) set = known;
+        if (!set) set = reader.made(CalcDefAddCategorySet(definition, text.head.name, reader.newId(text.head)));
+        CategorySetSetLabel(set, text.head.name);
+        while (const Ref<Category> old = CategorySetNextCategory(set, {})) CategorySetRemoveCategory(set, old);
+        for (const Reference& member : text.members)
+            reader.bind(member, Target::Category, [set](Ref<Object> category) {
+                if (category) CategorySetAddCategory(set, as<Category>(category));
+                return MessageId::None;
+            });
+    }
+}
+
+template <StatementForm Form>
+void readDefinition(Reader& reader) {
+    const Reference head = reader.reference();
+    reader.readDimension();
+    Ref<CalculationDefinition> definition =
+        Form == StatementForm::Add ? Ref<CalculationDefinition>()
+                                   : reader.find<CalculationDefinition>(head, Target::CalculationDefinition);
+    if (Form == StatementForm::Update ? !definition : !definition && !reader.context.dimension) reader.refuse();
+    DefinitionText text;
+    if (Form == StatementForm::Update) text.group = CalcDefGroup(definition);
+    properties().read(reader, text);
+    reader.complete();
+    if (!definition) definition = reader.made(DimensionAddCalcDef(reader.newId(head), reader.context.dimension));
+    reader.context.dimension = definition->dimension;
+    reader.check(CalcDefOk(definition, head.name.empty() ? CalcDefGetName(definition) : head.name, text.group));
+    applySets(reader, definition, text.sets);
+    if (!text.expression.told) return;
+    text.expression.owner = ObjectType::Dimension;
+    const Ref<Calculation> calculation = makeCalculation(reader, text.expression);
+    CalculationCheck(calculation, ObjectType::Dimension);
+    reader.check(CalcDefSetExpVal(definition, calculation));
+}
+
+// Token Measure 105 Calc "Revenue" - "Cost"
+void readToken(Reader& reader) {
+    ExpressionText expression;
+    const Keyword owner = reader.peekKeyword();
+    reader.take();
+    const auto place = [&reader](Keyword word) {
+        reader.expect(word);
+        Reference reference;
+        reference.id = static_cast<ObjectId>(reader.number());
+        return reference;
+    };
+    reader.number();
+    switch (owner) {
+        case Keyword::Measure:
+            expression.owner = ObjectType::Measure;
+            break;
+        case Keyword::Column:
+            expression.owner = ObjectType::Column;
+            reader.context.query = reader.need<Query>(place(Keyword::DataSource), Target::Query);
+            break;
+        case Keyword::Category:
+        case Keyword::DimCalcDef:
+            expression.owner = owner == Keyword::Category ? ObjectType::Category : ObjectType::Dimension;
+            reader.context.dimension = reader.need<Dimension>(place(Keyword::Dimension), Target::Dimension);
+            break;
+        default:
+            reader.syntaxError();
+    }
+    reader.expect(Keyword::Calc);
+    readExpression(reader, expression);
+    reader.complete();
+    if (reader.target) fillCalculation(reader, reader.target, expression, true);
+}
+
+}  // namespace
+
+std::span<const Statement> calculationStatements() {
+    using enum StatementForm;
+    static constexpr Statement Statements[] = {
+        {Keywords.plain, readDefinition<Plain>, Section::Dimensions},
+        {Keywords.make, readDefinition<Make>},
+        {Keywords.update, readDefinition<Update>},
+        {Keywords.add, readDefinition<Add>},
+        {Keyword::Token, readToken},
+    };
+    return Statements;
+}
+
+void writeDefinition(Writer& writer, StatementForm form, Ref<CalculationDefinition> definition) {
+    static const DefinitionText Fresh;
+    writer.word(Keywords.of(form));
+    writer.head(definition->id, definition->name.view());
+    if (form != StatementForm::Plain) {
+        writer.word(Keyword::Dimension);
+        writer.reference(definition->dimension);
+    }
+    properties().write(writer, form, load(definition), Fresh);
+    writer.endStatement();
+}
+
+}  // namespace engine

@@ -1,0 +1,171 @@
+#include "builder/engine/text/expressions.h"
+
+#include <array>
+#include <charconv>
+#include <limits>
+
+#include "builder/engine/session/batchlog.h"
+#include "builder/engine/session/message.h"
+
+namespace engine {
+namespace {
+
+using Piece = ExpressionText::Piece;
+
+ValueKind kindOf(TokenKind kind) {
+    return kind == TokenKind::Text ? ValueKind::Char : kind == TokenKind::Date ? ValueKind::Date : ValueKind::Number;
+}
+
+// ---- References
+
+// What an expression of an object can name, in the order in which a name is looked up.
+std::span<const Target> targetsOf(ObjectType owner) {
+    static constexpr Target Measures[] = {Target::Measure}, Columns[] = {Target::Column},
+                            Categories[] = {Target::Category, Target::CategorySet, Target::Level};
+    if (owner == ObjectType::Measure) return Measures;
+    if (owner == ObjectType::Column) return Columns;
+    return Categories;
+}
+
+Ref<Object> findNamed(Reader& reader, std::string_view name, std::span<const Target> targets) {
+    Reference reference;
+    reference.name = name;
+    for (const Target target : targets) {
+        bool wrongType = false;
+        if (const Ref<Object> found = findReference(reference, target, reader.context, wrongType)) return found;
+    }
+    return {};
+}
+
+// Behind the name may stand the kind and the id, or a level's drill path.
+Ref<Object> findObject(Reader& reader, std::string_view text, ObjectType owner) {
+    const std::span<const Target> targets = targetsOf(owner);
+    if (const Ref<Object> found = findNamed(reader, text, targets)) return found;
+
+    const std::size_t last = text.rfind('@');
+    if (last == std::string_view::npos) return {};
+    ObjectId id = 0;
+    const char* const end = text.data() + text.size();
+    if (std::from_chars(text.data() + last + 1, end, id).ptr == end) {
+        Reference reference;
+        reference.id = id;
+        for (const Target target : targets) {
+            bool wrongType = false;
+            const Ref<Object> found = findReference(reference, target, reader.context, wrongType);
+            if (found) return found;
+        }
+        text = text.substr(0, last);
+        if (const Ref<Object> found = findNamed(reader, text, targets)) return found;
+    }
+    const struct {
+        MessageId word;
+        Target target;
+    } Kinds[] = {{MessageId::KeywordCategory, Target::Category},
+                 {MessageId::KeywordSet, Target::CategorySet},
+                 {MessageId::KeywordLevels, Target::Level}};
+    for (const auto& [word, target] : Kinds) {
+        const std::string mark = "@" + language::LoadStringT(word);
+        const std::size_t at = text.rfind(mark);
+        if (at == std::string_view::npos) continue;
+        const std::string_view rest = text.substr(at + mark.size());
+        const std::string drill = "@" + language::LoadStringT(MessageId::KeywordDrill) + "@";
+        const TextContext before = reader.context;
+        if (rest.starts_with(drill))
+            reader.context.drillPath =
+                as<Category>(findNamed(reader, rest.substr(drill.size()), std::array{Target::DrillPath}));
+        const Ref<Object> found = findNamed(reader, text.substr(0, at), std::array{target});
+        reader.context = before;
+        if (found) return found;
+    }
+    return {};
+}
+
+void reportUnknown(Reader& reader, const ExpressionText& expression, const std::string& name) {
+    language::Message_SetSubstitutionParameters(reader.scanner().name(), static_cast<std::int64_t>(expression.line),
+                                                name);
+    const language::Message message = language::Message_SubstituteParameters(MessageId::ImportModelError);
+    BatchLogFile_LogMessage(message.text, message.level);
+}
+
+}  // namespace
+
+// ---- Reading
+
+void readExpression(Reader& reader, ExpressionText& expression) {
+    reader.scanner().setInExpression(true);
+    expression.told = true;
+    expression.pieces.clear();
+    const std::uint64_t origin = reader.lastEnd() + 1;  // behind the blank
+    char quote = 0;
+    for (;; reader.take()) {
+        const TextToken& token = reader.peek();
+        const auto begin = static_cast<std::int32_t>(token.begin - std::min(token.begin, origin));
+        const auto length = static_cast<std::int32_t>(token.end - token.begin);
+        if (expression.pieces.empty()) expression.line = token.line;
+        if (token.kind == TokenKind::Text) {
+            Piece* const before = expression.pieces.empty() ? nullptr : &expression.pieces.back();
+            if (before && quote == token.quote && before->begin + before->length == begin) {
+                before->text += quote + token.text;
+                before->length += length;
+                continue;
+            }
+            const bool reference = token.quote == '"';
+            expression.pieces.push_back({reference ? TokenCode::Item : TokenCode::Constant,
+                                         reference ? ValueKind::Null : ValueKind::Char, token.text, begin, length});
+        } else if (token.function != TokenCode::None) {
+            expression.pieces.push_back({token.function, ValueKind::Null, {}, begin, length});
+        } else if (reader.atNumber() || token.kind == TokenKind::Date) {
+            expression.pieces.push_back({TokenCode::Constant, kindOf(token.kind), token.text, begin, length});
+        } else {
+            break;
+        }
+        quote = token.kind == TokenKind::Text ? token.quote : char{0};
+    }
+    reader.scanner().setInExpression(false);
+}
+
+void fillCalculation(Reader& reader, Ref<Calculation> calculation, const ExpressionText& expression, bool strict) {
+    for (const Piece& piece : expression.pieces) {
+        Ref<Item> item;
+        if (piece.code == TokenCode::Item) {
+            const Ref<Object> object = findObject(reader, piece.text, expression.owner);
+            if (object)
+                item = itemOf(object);
+            else if (strict)
+                reader.refuse();
+            else
+                reportUnknown(reader, expression, piece.text);
+        }
+        const bool literal = piece.code == TokenCode::Constant;
+        const Ref<ExpressionToken> token = ExpTokCreate(piece.code, piece.kind, item, literal ? piece.text : "");
+        ExpressionToken& fields = edit(token);
+        fields.begin = piece.begin;
+        fields.length = piece.length;
+        CalculationAppend(calculation, token);
+    }
+    const Ref<ExpressionToken> end = ExpTokCreate(TokenCode::End);
+    edit(end).begin = std::numeric_limits<std::int32_t>::max();
+    CalculationAppend(calculation, end);
+}
+
+Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression) {
+    if (!expression.told || expression.pieces.empty()) return {};
+    const Ref<Calculation> calculation = CalcCreate();
+    fillCalculation(reader, calculation, expression, false);
+    std::string text = CalculationGetExpressionText(calculation, expression.owner, {.displayWords = true});
+    while (text.ends_with(' ')) text.pop_back();
+    setText(edit(calculation).source, text);
+    return calculation;
+}
+
+// ---- Writing
+
+void writeExpression(Writer& writer, Keyword keyword, const ExpressionText& expression) {
+    if (!expression.known) return;
+    writer.word(keyword);
+    writer.verbatim(CalculationGetExpressionText(
+        expression.known, expression.owner,
+        {.mode = writer.withIds ? PrintMode::WithIds : PrintMode::WithNames, .codes = true}));
+}
+
+}  // namespace engine

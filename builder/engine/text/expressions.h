@@ -1,0 +1,43 @@
+// Expressions in text models. Double quotes hold references to objects, single quotes texts; two that touch are one
+// with a quote between, as the printer writes it.
+//
+// A reference is a name, with "@" also its kind and the object's id: "Bikes@Category@117", "Revenue@105".
+#pragma once
+
+#include "builder/engine/expr/calculation.h"
+#include "builder/engine/text/property.h"
+
+namespace engine {
+
+struct ExpressionText {
+    struct Piece {
+        TokenCode code;
+        ValueKind kind;
+        std::string text;  // of a literal or reference
+        std::int32_t begin, length;
+    };
+    std::vector<Piece> pieces{};
+    bool told = false;
+    std::uint32_t line = 1;
+    Ref<Calculation> known{};  // of an object that is written
+    ObjectType owner{};
+};
+
+// What stands behind "Calc".
+void readExpression(Reader& reader, ExpressionText& expression);
+void writeExpression(Writer& writer, Keyword keyword, const ExpressionText& expression);
+
+// Puts the tokens into a calculation and checks it. A name that stands for nothing stops the import when it is
+// `strict`; else its token stays without an object, and the batch log names it.
+void fillCalculation(Reader& reader, Ref<Calculation> calculation, const ExpressionText& expression, bool strict);
+// A new one, with the text that the editor shows. Null for an expression that wasn't told, or is empty.
+Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression);
+
+template <class S>
+Property<S> calculation() {
+    return {
+        Keyword::Calc, [](Reader& reader, S& settings) { readExpression(reader, settings.expression); },
+        [](Writer& writer, Keyword word, const S& settings) { writeExpression(writer, word, settings.expression); }};
+}
+
+}  // namespace engine
