@@ -213,10 +213,12 @@ Outcome CategoryFinder::match(const FedPath& path, Ref<Category> parent, const F
             if ((category = known(path, parent, fed, value.text))) return Outcome::Found;
         }
     }
-    if (fed.level->unique)
-        if (const Outcome outcome = elsewhere(path, parent, fed, value, category);
-            category || outcome != Outcome::Found)
-            return outcome;
+    if (fed.level->unique) {
+        const std::uint32_t conflicts = findings_.conflicts;
+        const Outcome outcome = elsewhere(path, parent, fed, value, category);
+        if (findings_.conflicts != conflicts) remember = false;  // each such row counts
+        if (category || outcome != Outcome::Found) return outcome;
+    }
     if (fed.level->newCategoriesLocked || categories_.dimension()->newCategoriesLocked) {
         remember = false;  // each such row is told
         return refuseLocked(fed, value.text);

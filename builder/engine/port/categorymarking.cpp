@@ -18,8 +18,7 @@ void setGeneration(Ref<Category> category, Generation state) {
 }
 
 bool isWantedAlways(Ref<Category> category) {
-    const Inclusion inclusion = effectiveInclusion(category);
-    return inclusion == Inclusion::Generate || inclusion == Inclusion::Retain;
+    return effectiveInclusion(category) == Inclusion::Generate;
 }
 
 bool mark(Ref<Category> category) {

@@ -191,9 +191,11 @@ void CategoryFinder::refresh(const FedLevel& fed, RowPlace place, Ref<Category> 
     for (const OrderColumn& order : fed.orders) {
         const Ref<CategoryLink> link = linkOn(category, order.drillPath);
         if (!link) continue;
-        const bool followsText = order.text.column == fed.label.column && !LevelRefreshLabels(level);
-        if (link->order && followsText && !made) continue;
-        const std::string value = textIn(order.text, place);
+        // Where the order is that of a text which the category has, it follows that.
+        const bool byLabel = order.text.column == fed.label.column;
+        const std::string value = order.text.column == fed.source.column ? CategoryGetKeyName(category)
+                                  : byLabel                              ? CategoryGetLabel(category)
+                                                                         : textIn(order.text, place);
         if (value.empty() || value == link->order.view()) continue;
         setTag(edit(link).order, value);
         keepSorted(link);

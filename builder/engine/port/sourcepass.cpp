@@ -235,7 +235,9 @@ MessageId SourcePass::report(MessageId error) {
         }
         return MessageId::None;
     }
-    if (error == MessageId::UniquenessViolation || findings_.row == 0) return error;
+    if (findings_.row == 0) return error;
+    session().backOut = true;
+    if (error == MessageId::UniquenessViolation) return error;
     const std::string reason = language::Message_SubstituteParameters(error).text;
     language::Message_SetSubstitutionParameters(std::int64_t{findings_.row}, QueryGetName(query_), reason);
     return fail(error == MessageId::Cancelled ? MessageId::CategoryGenerationQuit

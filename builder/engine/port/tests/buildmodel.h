@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/tests/testsource.h"
 #include "builder/engine/port/actions.h"
@@ -55,6 +56,32 @@ class BuiltCube {
   private:
     QmdsConnection cube_;
 };
+
+// A time dimension whose levels take their dates from a column, as the data needs them.
+inline Ref<Dimension> makeDates(std::string_view name, std::string_view column,
+                                std::initializer_list<DateFunction> functions, std::uint32_t from, std::uint32_t to) {
+    const Ref<Dimension> dimension = makeDimension(name);
+    DimensionSettings settings = dimensionSettings(dimension);
+    settings.time = true;
+    settings.earliestDate = from;
+    settings.latestDate = to;
+    EXPECT_EQ(DimensionOk(dimension, settings), MessageId::None);
+    const Ref<Association> source = AssociationCreate(0, dimension, AssociationType::Column, AssociationRole::Source);
+    AssociationSetObjectReferenceName(source, column);
+    DatePattern pattern;
+    pattern.generation.fill(DateGeneration::None);
+    for (const DateFunction function : functions) {
+        const DateSlot slot = function == DateFunction::Year      ? YearSlot
+                              : function == DateFunction::Quarter ? QuarterSlot
+                              : function == DateFunction::Month   ? MonthSlot
+                              : function == DateFunction::Week    ? WeekSlot
+                                                                  : DaySlot;
+        pattern.generation[slot] = DateGeneration::Need;
+        pattern.functions[slot] = function;
+    }
+    EXPECT_EQ(DimensionDateLevels(dimension, source, from, to, pattern, {}, false), MessageId::None);
+    return dimension;
+}
 
 // A cube with all dimensions and measures of the model.
 inline Ref<Cube> makeCube(std::string_view name, const std::string& path) {

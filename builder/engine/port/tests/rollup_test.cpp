@@ -1,0 +1,70 @@
+// Every rollup at the leaves and above them, with missing values and several rows in a cell.
+#include "builder/engine/port/tests/buildmodel.h"
+
+namespace engine {
+namespace {
+
+struct Case {
+    const char* name;
+    MeasureSettings settings;
+    const char *a, *b, *all;  // products A and B, and their total
+};
+
+// A has the values 1, 4, none, 1; B has 10; their weights are 1, 2, 5, 1 and 3.
+constexpr const char* Rows = "Product,Month,Value,Weight\nA,1,1,1\nA,1,4,2\nA,2,,5\nA,2,1,1\nB,2,10,3\n";
+
+MeasureSettings rolledUp(Rollup rollup) {
+    MeasureSettings settings;
+    settings.rollup = rollup;
+    settings.missingValue = MissingValue::NotAvailable;
+    settings.storage = MeasureStorage::Float64;
+    settings.decimals = 4;
+    return settings;
+}
+MeasureSettings duplicates(DuplicatesRollup rollup) {
+    MeasureSettings settings = rolledUp(Rollup::Sum);
+    settings.duplicatesRollup = rollup;
+    return settings;
+}
+MeasureSettings weighted() {
+    MeasureSettings settings = rolledUp(Rollup::Average);
+    settings.weight = "Weight";
+    return settings;
+}
+
+TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
+    const Case cases[] = {
+        {"Sum", rolledUp(Rollup::Sum), "6", "10", "16"},
+        {"Minimum", rolledUp(Rollup::Minimum), "1", "10", "1"},
+        {"Maximum", rolledUp(Rollup::Maximum), "4", "10", "10"},
+        {"Average", rolledUp(Rollup::Average), "2", "10", "4"},
+        {"WeightedAverage", weighted(), "2.5", "10", "5.714285714"},
+        {"Count", rolledUp(Rollup::Count), "3", "1", "4"},
+        {"CountAll", rolledUp(Rollup::CountAll), "4", "1", "5"},
+        {"Any", rolledUp(Rollup::Any), "1", "1", "1"},
+        {"LargestDuplicate", duplicates(DuplicatesRollup::Maximum), "5", "10", "15"},
+        {"LastDuplicate", duplicates(DuplicatesRollup::Last), "5", "10", "15"},
+        {"AverageDuplicate", duplicates(DuplicatesRollup::Average), "3.5", "10", "13.5"},
+    };
+    const BuildModel build;
+    build.source("Sales", {"Product", "Month", "Value", "Weight"}, Rows);
+    makeDimension("Products", {"Product"});
+    makeDimension("Times", {"Month"});
+    ASSERT_TRUE(makeMeasure("Weight", "Weight"));
+    for (const Case& one : cases)
+        ASSERT_TRUE(makeMeasure(one.name, "Value", one.settings))
+            << one.name << language::Message_SubstituteParameters(session().error).text;
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_TRUE(build.model.host.shown.empty()) << build.model.host.shown.front().text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Weight"), "12");
+    for (const Case& one : cases) {
+        EXPECT_EQ(cube.cell(one.name, {{"Products", "A"}}), one.a) << one.name;
+        EXPECT_EQ(cube.cell(one.name, {{"Products", "B"}}), one.b) << one.name;
+        EXPECT_EQ(cube.cell(one.name), one.all) << one.name;
+    }
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,120 @@
+// Cubes that are built again, updated with new rows, or kept when something fails.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "builder/engine/port/tests/buildmodel.h"
+
+namespace engine {
+namespace {
+
+using testing::HasSubstr;
+
+class Updates : public testing::Test {
+  protected:
+    void SetUp() override {
+        build.source("Sales", {"Line", "Product", "Revenue"}, "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+        makeDimension("Products", {"Line", "Product"});
+        makeMeasure("Revenue", "Revenue");
+        cube = makeCube("Sales", build.cubePath());
+    }
+    void makeIncremental() {
+        CubeSettings settings = cubeSettings(cube);
+        settings.incrementalUpdate = true;
+        ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    }
+    static std::string made() {
+        const MessageId error = ILActBuildCubes();
+        return error == MessageId::None ? "" : language::Message_SubstituteParameters(error).text;
+    }
+    std::string cell(const char* product = nullptr) const {
+        BuiltCube open(build.cubePath());
+        return product ? open.cell("Revenue", {{"Products", product}}) : open.cell("Revenue");
+    }
+    // What is left beside the cube.
+    std::vector<std::string> files() const {
+        std::vector<std::string> names;
+        for (const auto& file :
+             std::filesystem::directory_iterator(std::filesystem::path(build.cubePath()).parent_path()))
+            if (const std::string name = file.path().filename().string(); name.starts_with("sales.mdc"))
+                names.push_back(name);
+        return names;
+    }
+
+    BuildModel build;
+    Ref<Cube> cube;
+};
+
+TEST_F(Updates, ASecondBuildGivesWhatAFreshOneGives) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nTents,Dome,1\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "8");
+    EXPECT_EQ(cell("Tunnel"), "7");
+    BuiltCube open(build.cubePath());
+    QmdsDimension products;
+    QmdsCategory lamps;
+    ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
+    EXPECT_NE(qmdsFindCategory(open.connection(), products.id, "Lamps", &lamps), 0);
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nBags,Summer,3\nTents,Dome,1\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "26");
+    EXPECT_EQ(cell("Tents"), "18");
+    EXPECT_EQ(cell("Dome"), "11");
+    EXPECT_EQ(cell("Gas"), "5");
+    EXPECT_EQ(cell("Bags"), "3");
+    EXPECT_EQ(build.model.host.shown.size(), 0u);
+}
+
+TEST_F(Updates, CancelKeepsModelAndCube) {
+    for (const bool incremental : {false, true}) {
+        if (incremental) makeIncremental();
+        ASSERT_EQ(made(), "");
+        const std::uint32_t stamp = CubeCreationStamp(cube);
+        const std::string before = cell();
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,999\n");
+        {
+            const Switched<decltype(host().abortRequested)> stop(host().abortRequested,
+                                                                 [](int&, int&) { return true; });
+            EXPECT_THAT(made(), HasSubstr("cancelled"));
+        }
+        EXPECT_EQ(cell(), before);
+        EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+        EXPECT_EQ(CubeCreationStamp(cube), stamp);
+        EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+    }
+}
+
+TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::IntegerOverflows), HasSubstr("1 integer overflows"));
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubesNotCompletedEnableLog), HasSubstr("1 Dimvaults"));
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
+    EXPECT_EQ(cell(), "15");
+}
+
+TEST_F(Updates, BadNumbersAreMissingAndCounted) {
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,ten\nTents,Dome,4\nLamps,Gas,\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "4");
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr("1 data input conversion"));
+}
+
+TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
+    build.write("Sales.csv", "Line,Item,Revenue\nTents,Dome,10\n");
+    EXPECT_THAT(made(), HasSubstr("column was expected"));
+    EXPECT_EQ(files(), std::vector<std::string>());
+}
+
+}  // namespace
+}  // namespace engine
