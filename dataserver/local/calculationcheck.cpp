@@ -1,16 +1,12 @@
 #include "dataserver/local/calculationcheck.h"
 
 #include <unordered_map>
-#include <vector>
 
 #include "dataserver/local/context.h"
 #include "dataserver/util/opcodes.h"
 
 namespace local {
 
-namespace {
-
-// The objects of its own kind that a category's or measure's calculation refers to; none when it isn't calculated.
 Result<std::vector<std::uint32_t>> operandsOf(CubeConnection& cube, std::uint32_t id) {
     std::vector<std::uint32_t> operands;
     const MeasureEntry* measure = cube.measures.find(id);
@@ -28,8 +24,6 @@ Result<std::vector<std::uint32_t>> operandsOf(CubeConnection& cube, std::uint32_
     if (reader.error() != Error::None) return fail(Error::InvalidInstruction, Location::Object, id);
     return operands;
 }
-
-}  // namespace
 
 Result<> checkCalculation(CubeConnection& cube, std::uint32_t object) {
     // Each category comes up twice: it opens its operands, and is done when these are.

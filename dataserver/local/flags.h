@@ -24,6 +24,7 @@ enum : std::uint32_t {
     CategoryCountIds = 0x80,  // rows of category counts hold ids
     CalculatedCategories = 0x100,
     BeingUpdated = 0x800,  // a build has begun and isn't committed
+    MadeFromCube = 0x1000,  // a subcube
     SkipHiddenLinks = 0x4000,
     TextsOfCube = 0x3fff0000,  // bit 16 + n: object 1 has a text of kind n
 };

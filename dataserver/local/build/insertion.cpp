@@ -166,6 +166,20 @@ Result<> Insertion::insert(const std::uint32_t* categories, const QmdsValue* val
     LOCAL_TRY(number(categories));
     LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, true, row_));
     LOCAL_TRY(countCategories());
+    return appendDetail();
+}
+
+Result<> Insertion::insertStored(const std::uint32_t* categories, std::span<const StoredValue> values,
+                                 bool countedIds) {
+    LOCAL_TRY(begin(Way::Single));
+    LOCAL_TRY(number(categories));
+    if (values.size() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
+    std::ranges::copy(values, row_.begin());
+    if (!countedIds) LOCAL_TRY(countCategories());
+    return appendDetail();
+}
+
+Result<> Insertion::appendDetail() {
     LOCAL_TRY(checkSpecials());
     LOCAL_TRY(findRoute());  // all of it first: a row is inserted whole or not at all
     for (const Stop& stop : route_) {

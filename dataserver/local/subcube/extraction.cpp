@@ -1,0 +1,92 @@
+// The exported operations that take a part of an open cube away as a cube of its own.
+#include <string>
+
+#include "dataserver/local/build/buildcommit.h"
+#include "dataserver/local/engine/cells.h"
+#include "dataserver/local/engine/idlist.h"
+#include "dataserver/local/operation.h"
+#include "dataserver/local/session/cubes.h"
+#include "dataserver/local/subcube/subcubewriter.h"
+#include "platform/stream/stream.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+namespace {
+
+// A message of grammar 4: descriptions, of which the last one counts.
+Result<std::string> descriptionIn(const std::uint8_t* options) {
+    constexpr std::uint8_t Grammar = 4;
+    constexpr std::uint32_t MessageVersion = 1;
+    constexpr unsigned Description = 1, End = static_cast<unsigned>(platform::StreamTag::End);
+    std::string description;
+    if (!options) return description;
+    auto message = platform::StreamReader::fromPointer(options);
+    switch (message.checkHeader(Grammar, MessageVersion)) {
+        case platform::StreamStatus::Ok:
+            break;
+        case platform::StreamStatus::WrongGrammar:
+            return fail(Error::OptionGrammarWrong, Location::Subcube);
+        case platform::StreamStatus::VersionTooLow:
+        case platform::StreamStatus::VersionTooHigh:
+            return fail(Error::OptionVersionWrong, Location::Subcube);
+        default:
+            return fail(Error::StreamDamaged, Location::Subcube);
+    }
+    for (unsigned token = message.getToken(); token != End; token = message.getToken()) {
+        if (token != Description) return fail(Error::OptionUnknown, Location::Subcube);
+        if (message.getString(description) != platform::StreamStatus::Ok)
+            return fail(Error::OptionTextDamaged, Location::Subcube);
+    }
+    return description;
+}
+
+// A cube that isn't complete is no cube: its files go.
+Result<> extract(CubeConnection& source, const QmdsId* categories, const char* path, const std::uint8_t* options) {
+    if (!path || *path == '\0') return fail(Error::InvalidArgument, Location::Subcube);
+    auto description = descriptionIn(options);
+    if (!description) return failed(description);
+    LOCAL_TRY(cellsOf(source).begin());
+    auto plan = SubcubePlan::make(source, idList(categories));
+    if (!plan) return failed(plan);
+
+    const auto client = static_cast<QmdsClient>(source.file ? source.file.session()->client : 0);
+    auto target = createCube(source.context, {client, std::string("Local;") + path, "", ""});
+    if (!target) return failed(target);
+    const auto fill = [&]() -> Result<> {
+        try {
+            SubcubeWriter writer(source, *plan, **target);
+            LOCAL_TRY(writer.writeRecords(path, *description));
+            LOCAL_TRY(writer.writeRows());
+            return commitBuild(**target);
+        } catch (const std::bad_alloc&) {
+            return fail(Error::OutOfMemory, Location::Subcube);
+        }
+    };
+    if (auto filled = fill(); !filled) {
+        (void)destroyCube(**target);
+        return filled;
+    }
+    LOCAL_TRY(closeCube(**target));
+    return plan->replacedSpecial() ? fail(Error::SpecialReplaced, Location::Subcube) : Result<>();
+}
+
+}  // namespace
+}  // namespace local
+
+using namespace local;
+
+extern "C" {
+
+QmdsStatus qmdsmvExtractSubcubeEx(void* driver, QmdsConnection connection, const QmdsId* categories, const char* path,
+                                  const std::uint8_t* options) {
+    return failedIfNotFound(operation(driver, connection, Location::Subcube,
+                                      [&](CubeConnection& cube) { return extract(cube, categories, path, options); }));
+}
+
+QmdsStatus qmdsmvExtractSubcube(void* driver, QmdsConnection connection, const QmdsId* categories, const char* path) {
+    return qmdsmvExtractSubcubeEx(driver, connection, categories, path, nullptr);
+}
+
+}  // extern "C"

@@ -1,0 +1,335 @@
+#include "dataserver/local/subcube/subcubeplan.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "dataserver/local/access/rowmask.h"
+#include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/calculationcheck.h"
+#include "dataserver/local/read/tree.h"
+#include "dataserver/local/read/visibility.h"
+#include "dataserver/local/subcube/sourcerows.h"
+#include "dataserver/util/configuration.h"
+
+namespace local {
+namespace {
+
+constexpr std::uint16_t SpecialFolder = 65535;
+enum LeafKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
+
+bool isSpecial(const CategoryRecord& category) {
+    return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
+}
+
+bool dropsEmptyCategories() {
+    constexpr std::int64_t Counted = 0xFFFF;
+    return (qmds::iniFile().number(qmds::DataServerSection, "DropEmptyCategoriesFromSubcube", 0) & Counted) != 0;
+}
+
+}  // namespace
+
+Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std::uint32_t> chosen) {
+    SubcubePlan plan(cube);
+    LOCAL_TRY(plan.checkClasses());
+    LOCAL_TRY(plan.choose(chosen));
+    for (Dimension& dimension : plan.dimensions_) LOCAL_TRY(plan.keepCategories(dimension, nullptr));
+    LOCAL_TRY(plan.chooseMeasures());
+    if (dropsEmptyCategories()) LOCAL_TRY(plan.dropEmptyCategories());
+    return plan;
+}
+
+// The subcube has no filters, so nothing may depend on which of several classes is in force.
+Result<> SubcubePlan::checkClasses() {
+    const auto classes = classesInForce(*cube_);
+    const auto filtered =
+        std::ranges::count_if(classes, [](const ClassRecord& one) { return (one.rights & qmds::RightFilter) != 0; });
+    if (filtered != 0 && static_cast<std::size_t>(filtered) != classes.size())
+        return fail(Error::FiltersMixed, Location::UserClass);
+    hasHiddenRows_ = hiddenRows(*cube_).any();
+    if (hasHiddenRows_ || classes.size() > 1) classes_.assign(classes.begin(), classes.end());
+    return {};
+}
+
+Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen) {
+    std::vector<std::uint32_t> roots(cube_->dimensions.size());
+    for (const std::uint32_t id : chosen) {
+        auto category = cube_->categories.get(id);
+        if (!category && !category.error().notFound()) return failed(category);
+        const std::size_t place = category ? cube_->dimensions.indexOf(category->dimension) : roots.size();
+        if (place == roots.size() || roots[place] != 0 || !cube_->dimensions[place].visible)
+            return fail(Error::SubcubeCategories, Location::Subcube, id);
+        auto visible = isVisible(*cube_, *category);
+        if (!visible) return failed(visible);
+        if (!*visible) return fail(Error::NotVisible, Location::Subcube, id);
+        auto root = rootFor(id);
+        if (!root) return failed(root);
+        roots[place] = *root;
+    }
+    bool isWhole = true;
+    for (std::size_t place = 0; place < roots.size(); ++place) {
+        const DimensionEntry& entry = cube_->dimensions[place];
+        isWhole &= entry.visible && (roots[place] == 0 || roots[place] == entry.effectiveRoot);
+        if (!entry.visible) continue;
+        const std::uint32_t root = roots[place] != 0 ? roots[place] : entry.effectiveRoot;
+        Dimension dimension{place, root, root == entry.root, {}, {}, {}};
+        if (entry.flags & qmds::FlagMeasure)
+            measureDimension_ = std::move(dimension);
+        else
+            dimensions_.push_back(std::move(dimension));
+    }
+    return isWhole ? fail(Error::WholeCube, Location::Subcube) : Result<>();
+}
+
+// A special category whose members lie in several partitions can't be a root; what it hangs on takes its place.
+Result<std::uint32_t> SubcubePlan::rootFor(std::uint32_t chosen) {
+    for (std::uint32_t id = chosen;;) {
+        auto category = existing(cube_->categories.get(id));
+        if (!category) return failed(category);
+        if (category->flags & qmds::FlagCalculated && !cube_->measures.find(id))
+            return fail(Error::SubcubeCategories, Location::Subcube, id);
+        auto partitions = cube_->links.partitions(*category);
+        if (!partitions) return failed(partitions);
+        const std::size_t count = partitions->size() + (category->partition != SpecialFolder);
+        if (!isSpecial(*category) || count == 1) return id;
+        replacedSpecial_ = true;
+        std::uint32_t above = 0;
+        for (const Link link : {Link::Alternate, Link::Main}) {
+            auto parents = cube_->links.parents(*category, link);
+            if (!parents) return failed(parents);
+            if (above == 0 && !parents->empty()) above = parents->front();
+        }
+        if (above == 0) return fail(Error::SubcubeCategories, Location::Subcube, chosen);
+        id = above;
+    }
+}
+
+// ---- Categories
+
+Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
+    dimension.categories.clear();
+    dimension.kept.clear();
+    dimension.regular.clear();
+    if (dimension.root == 0) return {};
+    LOCAL_TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
+                       [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
+                           auto visible = isVisible(*cube_, category);
+                           if (!visible) return failed(visible);
+                           const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
+                           const bool empty = filled && !calculated && !filled->contains(category.id);
+                           if (depth > 0 && (!*visible || empty)) return Next::Beside;
+                           dimension.add(category.id);
+                           if (!calculated) dimension.regular.insert(category.id);
+                           return Next::Further;
+                       }));
+    Ids seen;
+    for (std::size_t i = 0; i < dimension.categories.size(); ++i) {  // the list grows
+        auto category = cube_->categories.get(dimension.categories[i]);
+        if (!category) return failed(category);
+        if (category->alternateChildren == 0) continue;
+        auto children = cube_->links.children(*category, Link::Alternate);
+        if (!children) return failed(children);
+        for (const std::uint32_t child : *children)
+            if (auto kept = keepSpecial(dimension, child, seen); !kept) return failed(kept);
+    }
+    return dropUncalculable(dimension);
+}
+
+// A special category is kept with those of its members that are kept; without any it would be an empty name.
+Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Ids& seen) {
+    if (dimension.kept.contains(id)) return true;
+    if (!seen.insert(id).second) return false;
+    auto category = existing(cube_->categories.get(id));
+    if (!category) return failed(category);
+    auto visible = isVisible(*cube_, *category);
+    if (!visible || !*visible) return visible;
+    const bool calculated = (category->flags & qmds::FlagCalculated) != 0;
+    if (!calculated && !isSpecial(*category)) return false;
+    bool holdsAny = calculated;
+    for (const Link link : {Link::Main, Link::Alternate}) {
+        auto members = cube_->links.children(*category, link);
+        if (!members) return failed(members);
+        for (const std::uint32_t member : *members) {
+            auto kept = keepSpecial(dimension, member, seen);
+            if (!kept) return kept;
+            holdsAny |= *kept;
+        }
+    }
+    if (holdsAny) dimension.add(id);
+    return holdsAny;
+}
+
+// Calculated categories stay only with all that they are calculated from.
+Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
+    std::vector<std::uint32_t> calculated;
+    for (const std::uint32_t id : dimension.categories)
+        if (!dimension.regular.contains(id)) {
+            auto category = cube_->categories.get(id);
+            if (!category) return failed(category);
+            if (category->flags & qmds::FlagCalculated) calculated.push_back(id);
+        }
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (const std::uint32_t id : calculated) {
+            if (!dimension.kept.contains(id)) continue;
+            auto operands = operandsOf(*cube_, id);
+            if (!operands) return failed(operands);
+            const bool complete = std::ranges::all_of(*operands, [&](std::uint32_t operand) {
+                return dimension.kept.contains(operand) || cube_->measures.find(operand);
+            });
+            if (complete) continue;
+            dimension.kept.erase(id);
+            changed = true;
+        }
+    }
+    std::erase_if(dimension.categories, [&](std::uint32_t id) { return !dimension.kept.contains(id); });
+    for (const std::uint32_t id : calculated) {
+        if (!dimension.kept.contains(id)) continue;
+        auto operands = operandsOf(*cube_, id);
+        if (!operands) return failed(operands);
+        for (const std::uint32_t operand : *operands)
+            if (cube_->measures.find(operand)) neededByCategories_.push_back(operand);
+    }
+    return {};
+}
+
+Result<> SubcubePlan::dropEmptyCategories() {
+    auto lanes = lanesOf(*cube_, *this);
+    if (!lanes) return failed(lanes);
+    std::vector<Ids> filled(dimensions_.size());
+    LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const SourcePiece& piece) -> Result<> {
+        RowSet rows;
+        for (std::size_t i = 0; i < filled.size(); ++i) {
+            const RowOwners& owners = *piece.owners[i];
+            std::vector<bool> met(owners.owners());
+            for (const RowStream& stream : piece.streams)
+                for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
+                    stream.select(block, rows);
+                    forEachRow(rows, [&](unsigned row) {
+                        met[owners.owner(block * std::size_t{cubestore::BlockRows} + row)] = true;
+                    });
+                }
+            for (std::size_t owner = 1; owner < met.size(); ++owner)
+                if (met[owner]) filled[i].insert(owners.above(owner).begin(), owners.above(owner).end());
+        }
+        return {};
+    }));
+    for (std::size_t i = 0; i < filled.size(); ++i) LOCAL_TRY(keepCategories(dimensions_[i], &filled[i]));
+    return {};
+}
+
+// ---- Measures
+
+Result<> SubcubePlan::chooseMeasures() {
+    const std::uint32_t top = measureDimension_.root;
+    const auto choose = [&](std::uint32_t id) {
+        const std::size_t place = cube_->measures.indexOf(id);
+        const auto isThere = [&](const Measure& one) { return one.place == place; };
+        if (place == cube_->measures.size() || !cube_->measures[place].visible) return;
+        if (std::ranges::none_of(measures_, isThere)) measures_.push_back({place, false, false});
+    };
+    if (measureDimension_.isWhole)
+        for (const MeasureEntry& measure : cube_->measures) choose(measure.id);
+    else if (top != 0)
+        LOCAL_TRY(walkTree(*cube_, top, Direction::Down, {Link::Main, Link::Alternate},
+                           [&](const CategoryRecord& category, std::uint32_t) {
+                               choose(category.id);
+                               return Result<Next>(Next::Further);
+                           }));
+    if (measures_.empty()) return fail(Error::SubcubeCategories, Location::Subcube, top);
+    LOCAL_TRY(addNeededMeasures());
+    std::ranges::sort(measures_, {}, &Measure::place);
+    for (Measure& kept : measures_) {
+        const MeasureEntry& measure = cube_->measures[kept.place];
+        if (!(measure.flags & qmds::FlagCalculated) || isCalculatedFromTotals(measure)) continue;
+        auto operands = operandsOf(*cube_, measure.id);
+        if (!operands) return failed(operands);
+        kept.asStored = std::ranges::any_of(*operands, [&](std::uint32_t operand) {
+            const std::size_t place = cube_->measures.indexOf(operand);
+            return std::ranges::find(measures_, place, &Measure::place) == measures_.end();
+        });
+    }
+    return placeMeasures();
+}
+
+Result<> SubcubePlan::addNeededMeasures() {
+    const auto need = [&](const std::vector<std::uint32_t>& ids) {
+        for (const std::uint32_t id : ids) {
+            const std::size_t place = cube_->measures.indexOf(id);
+            if (place != cube_->measures.size() &&
+                std::ranges::find(measures_, place, &Measure::place) == measures_.end())
+                measures_.push_back({place, true, false});
+        }
+    };
+    need(neededByCategories_);
+    for (std::size_t i = 0; i < measures_.size(); ++i) {  // the list grows
+        auto needed = neededBy(cube_->measures[measures_[i].place]);
+        if (!needed) return failed(needed);
+        need(*needed);
+    }
+    return {};
+}
+
+Result<std::vector<std::uint32_t>> SubcubePlan::neededBy(const MeasureEntry& measure) {
+    std::vector<std::uint32_t> needed;
+    if (isCalculatedFromTotals(measure)) {
+        auto operands = operandsOf(*cube_, measure.id);
+        if (!operands) return failed(operands);
+        needed = std::move(*operands);
+    }
+    constexpr auto Weighted = static_cast<std::uint16_t>(qmds::RollupKind::WeightedAverage);
+    if (measure.rollup == Weighted || measure.timeRollup == Weighted) needed.push_back(measure.weight);
+    const std::size_t before = leaves_.size();
+    LOCAL_TRY(findLeaves(measure));
+    for (std::size_t i = before; i < leaves_.size(); ++i)
+        if (leaves_[i].allocationMeasure != 0) needed.push_back(leaves_[i].allocationMeasure);
+    return needed;
+}
+
+// A new root below a category where the measure ends becomes such a category itself.
+Result<> SubcubePlan::findLeaves(const MeasureEntry& measure) {
+    auto record = cube_->categories.get(measure.id);
+    if (!record) return failed(record);
+    if (cube_->main.storedAllocations == 0 || !(record->linkFlags & LinkFlag::Allocated)) return {};
+    for (const Dimension& dimension : dimensions_)
+        for (const std::uint32_t id : dimension.categories) {
+            if (!dimension.regular.contains(id)) continue;
+            auto allocation = cube_->rights.allocation(measure.id, id);
+            if (!allocation && !allocation.error().notFound()) return failed(allocation);
+            if (!allocation) continue;
+            Leaf leaf{measure.id, id, allocation->kind, allocation->allocationMeasure};
+            if (allocation->source == 0) {
+                // What the records below the category are like is told by its allocation measure.
+                leaf.kind = leaf.allocationMeasure == 0 ? SameValue : SharedValue;
+                if (leaf.allocationMeasure == measure.id) leaf = {measure.id, id, AlwaysMissing, 0};
+            } else if (id != dimension.root) {
+                continue;
+            }
+            leaves_.push_back(leaf);
+        }
+    return {};
+}
+
+// The measure dimension keeps its own root, and of its folders those with something in them.
+Result<> SubcubePlan::placeMeasures() {
+    Dimension& dimension = measureDimension_;
+    const std::uint32_t root = cube_->dimensions[dimension.place].root;
+    dimension.root = root;
+    Ids needed{root};
+    for (const Measure& measure : measures_)
+        LOCAL_TRY(walkTree(*cube_, cube_->measures[measure.place].id, Direction::Up, {Link::Main},
+                           [&](const CategoryRecord& category, std::uint32_t) {
+                               needed.insert(category.id);
+                               return Result<Next>(Next::Further);
+                           }));
+    if (root != 0)
+        LOCAL_TRY(walkTree(*cube_, root, Direction::Down, {Link::Main, Link::Alternate},
+                           [&](const CategoryRecord& category, std::uint32_t) {
+                               if (!needed.contains(category.id)) return Result<Next>(Next::Beside);
+                               dimension.add(category.id);
+                               return Result<Next>(Next::Further);
+                           }));
+    for (const Measure& measure : measures_) dimension.add(cube_->measures[measure.place].id);
+    return {};
+}
+
+}  // namespace local

@@ -1,0 +1,89 @@
+// What a subcube takes over of its source: for each dimension a new root with what is kept below it, the measures that
+// were chosen, and those that their calculations need, hidden.
+//
+// Only what the user classes in force may see becomes part of a subcube; a dimension that they don't see is left out.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <unordered_set>
+#include <vector>
+
+#include "dataserver/local/context.h"
+
+namespace local {
+
+class SubcubePlan {
+  public:
+    struct Dimension {
+        std::size_t place = 0;  // in the source's table
+        std::uint32_t root = 0;
+        bool isWhole = false;                       // rows anywhere in the source's dimension belong to it
+        std::vector<std::uint32_t> categories;      // all that are kept, those of the tree first
+        std::unordered_set<std::uint32_t> kept;     // the same
+        std::unordered_set<std::uint32_t> regular;  // those that hang below the root by main links
+
+        void add(std::uint32_t category) {
+            if (kept.insert(category).second) categories.push_back(category);
+        }
+    };
+    struct Measure {
+        std::size_t place = 0;
+        bool hidden = false;    // others need it, nobody has chosen it
+        bool asStored = false;  // what it was calculated from isn't kept, so its values become plain ones
+    };
+
+    // A measure that is known only down to a category.
+    struct Leaf {
+        std::uint32_t measure, category;
+        std::uint16_t kind;               // as SetLeaf takes it
+        std::uint32_t allocationMeasure;  // by which its values are shared out below
+    };
+
+    // At most one category of each dimension; a dimension that isn't named is kept whole.
+    static Result<SubcubePlan> make(CubeConnection& cube, std::span<const std::uint32_t> chosen);
+
+    const std::vector<Dimension>& dimensions() const { return dimensions_; }  // but that of the measures
+    const Dimension& measureDimension() const { return measureDimension_; }
+    const std::vector<Measure>& measures() const { return measures_; }
+    const std::vector<Leaf>& leaves() const { return leaves_; }
+    // Classes that the subcube is to know as well.
+    const std::vector<ClassRecord>& classes() const { return classes_; }
+    // Some rows are hidden from the user: totals that were made with them can't be taken over.
+    bool hasHiddenRows() const { return hasHiddenRows_; }
+    // A special category was chosen that can't be a root, and its parent took its place.
+    bool replacedSpecial() const { return replacedSpecial_; }
+
+  private:
+    explicit SubcubePlan(CubeConnection& cube) : cube_(&cube) {}
+
+    Result<> checkClasses();
+    Result<> choose(std::span<const std::uint32_t> chosen);
+    Result<std::uint32_t> rootFor(std::uint32_t chosen);
+
+    Result<> chooseMeasures();
+    Result<> addNeededMeasures();
+    Result<std::vector<std::uint32_t>> neededBy(const MeasureEntry& measure);
+    Result<> findLeaves(const MeasureEntry& measure);
+    Result<> placeMeasures();
+
+    using Ids = std::unordered_set<std::uint32_t>;
+    // `filled`: only these; null: all.
+    Result<> keepCategories(Dimension& dimension, const Ids* filled);
+    Result<bool> keepSpecial(Dimension& dimension, std::uint32_t category, Ids& seen);
+    Result<> dropUncalculable(Dimension& dimension);
+    Result<> dropEmptyCategories();
+
+    CubeConnection* cube_;
+    std::vector<Dimension> dimensions_;
+    Dimension measureDimension_;
+    std::vector<Measure> measures_;
+    std::vector<Leaf> leaves_;
+    std::vector<ClassRecord> classes_;
+    std::vector<std::uint32_t> neededByCategories_;  // measures that calculated categories refer to
+    bool hasHiddenRows_ = false;
+    bool replacedSpecial_ = false;
+};
+
+}  // namespace local

@@ -1,0 +1,256 @@
+// The records of a subcube: dimensions, categories, measures, texts, rights, currencies.
+#include <algorithm>
+#include <ranges>
+
+#include "dataserver/local/build/rowcategories.h"
+#include "dataserver/local/build/treepass.h"
+#include "dataserver/local/build/updates/objects.h"
+#include "dataserver/local/subcube/subcubewriter.h"
+#include "platform/paths/paths.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+namespace {
+
+using qmds::ObjectKind;
+
+// Which texts an object has; the flags come back with the texts.
+constexpr std::uint32_t TextFlags = ((1u << qmds::TextKindCount) - 1) * qmds::FlagFirstText;
+
+}  // namespace
+
+Result<> SubcubeWriter::writeRecords(const std::string& path, const std::string& description) {
+    constexpr std::uint32_t OfTheSource =
+        Format::HasStatus | Format::Dynamic | Format::Control;  // the subcube has none of it
+    target_.main.format = (source_.main.format & ~OfTheSource) | qmds::CreateSubcube | Format::Always;
+    target_.main.content |= (source_.main.content & Content::SkipHiddenLinks) | Content::MadeFromCube;
+    LOCAL_TRY(writeClasses());
+    LOCAL_TRY(writeDimensions());
+    LOCAL_TRY(writeMeasures());
+    for (const SubcubePlan::Dimension& dimension : plan_.dimensions()) {
+        LOCAL_TRY(writeCategories(dimension, false));
+        LOCAL_TRY(writeLinks(dimension));
+    }
+    LOCAL_TRY(writeCategories(plan_.measureDimension(), true));
+    LOCAL_TRY(writeLinks(plan_.measureDimension()));
+    for (const SubcubePlan::Leaf& leaf : plan_.leaves())
+        LOCAL_TRY(call(qmdsmvSetLeaf, leaf.category, leaf.measure, leaf.kind, leaf.allocationMeasure));
+    LOCAL_TRY(writeCurrencies());
+    return writeCubeTexts(path, description);
+}
+
+// In the source's order, with the levels behind them.
+Result<> SubcubeWriter::writeDimensions() {
+    for (std::size_t place = 0; place < source_.dimensions.size(); ++place) {
+        const DimensionEntry& entry = source_.dimensions[place];
+        if (!entry.visible) continue;
+        const auto kept = std::ranges::find(plan_.dimensions(), place, &SubcubePlan::Dimension::place);
+        const std::uint32_t root = kept != plan_.dimensions().end() ? kept->root : plan_.measureDimension().root;
+        const QmdsDimension record{entry.id, entry.flags, root, 0};
+        LOCAL_TRY(call(qmdsmvInsertDimension, &record));
+        LOCAL_TRY(copyTexts(ObjectKind::Dimension, entry.id, entry.flags));
+        LOCAL_TRY(denyAsInSource(ObjectKind::Dimension, entry.id));
+    }
+    for (const LevelEntry& level : source_.levels) {
+        if (!level.visible || (level.dimension != 0 && !target_.dimensions.find(level.dimension))) continue;
+        const QmdsLevel record{level.id, level.dimension, level.flags};
+        LOCAL_TRY(call(qmdsmvInsertLevel, &record));
+        LOCAL_TRY(copyTexts(ObjectKind::Level, level.id, level.flags));
+        LOCAL_TRY(denyAsInSource(ObjectKind::Level, level.id));
+    }
+    return {};
+}
+
+// A measure's category comes with the measure.
+Result<> SubcubeWriter::writeMeasures() {
+    for (const SubcubePlan::Measure& kept : plan_.measures()) {
+        MeasureEntry entry = source_.measures[kept.place];
+        const std::uint32_t texts = entry.flags;
+        entry.flags &= ~TextFlags;
+        if (kept.hidden) entry.flags |= qmds::FlagHidden;
+        if (kept.asStored) entry.flags &= ~std::uint32_t{qmds::FlagCalculated | qmds::FlagRollupBefore};
+        std::ranges::fill(entry.hidden, 0);
+        entry.displayCurrency = 0;
+        entry.currencyOption = 0;
+        entry.visible = true;
+        auto category = source_.categories.get(entry.id);
+        if (!category) return failed(category);
+        CategoryRecord record;
+        record.id = entry.id;
+        record.level = category->level;
+        record.dimension = category->dimension;
+        record.flags = (category->flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
+        record.firstPeriod = category->firstPeriod;
+        LOCAL_TRY(target_.categories.insert(record));
+        ++target_.main.categories;
+        target_.measures.append(entry);
+        target_.pending |= Pending::Measures | Pending::CalculatedMeasures;
+        constexpr std::uint32_t OfCalculation = qmds::textFlag(static_cast<unsigned>(TextKind::Calculation)) |
+                                                qmds::textFlag(static_cast<unsigned>(TextKind::ByteCode));
+        LOCAL_TRY(copyTexts(ObjectKind::Measure, entry.id, kept.asStored ? texts & ~OfCalculation : texts));
+        LOCAL_TRY(denyAsInSource(ObjectKind::Measure, entry.id));
+    }
+    return {};
+}
+
+Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension, bool ofMeasures) {
+    for (const std::uint32_t id : dimension.categories) {
+        if (ofMeasures && source_.measures.find(id)) continue;
+        auto category = source_.categories.get(id);
+        if (!category) return failed(category);
+        CategoryRecord record;
+        record.id = id;
+        record.level = category->level;
+        record.dimension = category->dimension;
+        record.flags = category->flags & ~TextFlags;
+        // All rows below the root are those of the whole cube; and where some are hidden, none may be summed up before.
+        if (id == dimension.root || plan_.hasHiddenRows()) record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
+        if (category->related != 0)
+            record.related = dimension.kept.contains(category->related) ? category->related : dimension.root;
+        record.linkFlags = category->linkFlags & LinkFlag::FormA3;
+        if (category->flags & qmds::FlagCalculated) {
+            record.firstPeriod = category->firstPeriod;  // of what kind the calculation is
+            target_.main.content |= Content::CalculatedCategories;
+        }
+        LOCAL_TRY(target_.categories.insert(record));
+        ++target_.main.categories;
+        if (id == source_.main.currentPeriod) target_.main.currentPeriod = id;
+        LOCAL_TRY(copyTexts(ObjectKind::Category, id, category->flags));
+        LOCAL_TRY(denyAsInSource(ObjectKind::Category, id));
+    }
+    if (!ofMeasures && !dimension.categories.empty()) treeChanged(target_, source_.dimensions[dimension.place].id);
+    return {};
+}
+
+Result<> SubcubeWriter::writeLinks(const SubcubePlan::Dimension& dimension) {
+    for (const std::uint32_t id : dimension.categories) {
+        auto category = source_.categories.get(id);
+        if (!category) return failed(category);
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            auto children = source_.links.children(*category, link);
+            if (!children) return failed(children);
+            for (const std::uint32_t child : *children)
+                if (dimension.kept.contains(child)) LOCAL_TRY(target_.links.add(id, child, link));
+        }
+    }
+    return {};
+}
+
+Result<> SubcubeWriter::copyTexts(ObjectKind kind, std::uint32_t object, std::uint32_t flags) {
+    for (std::uint16_t text = 0; text < qmds::TextKindCount; ++text) {
+        if (!(flags & qmds::textFlag(text))) continue;
+        auto found = source_.texts.get(object, static_cast<TextKind>(text));
+        if (!found && found.error().notFound()) continue;
+        if (!found) return failed(found);
+        LOCAL_TRY(call(qmdsmvInsertText, static_cast<std::uint16_t>(kind), object, text, found->c_str()));
+    }
+    return {};
+}
+
+// ---- User classes
+
+Result<> SubcubeWriter::writeClasses() {
+    constexpr std::uint32_t AnyText = ~0u;
+    for (const ClassRecord& one : plan_.classes()) {
+        const std::uint32_t rights = one.rights & ~std::uint32_t{qmds::RightFilter};
+        LOCAL_TRY(call(qmdsmvInsertClass, one.id, &rights));
+        LOCAL_TRY(copyTexts(ObjectKind::Class, one.id, AnyText));
+    }
+    return {};
+}
+
+Result<> SubcubeWriter::denyAsInSource(ObjectKind kind, std::uint32_t object) {
+    if (plan_.classes().empty()) return {};
+    auto denied = source_.rights.denied(object);
+    if (!denied) return failed(denied);
+    for (const ClassRecord& one : plan_.classes())
+        if (denied->contains(one.number))
+            LOCAL_TRY(call(qmdsmvRevokeAccess, one.id, object, static_cast<std::uint16_t>(kind)));
+    return {};
+}
+
+// ---- Currencies
+
+// With the rates of those periods that have none below them; the commit derives the others.
+Result<> SubcubeWriter::writeCurrencies() {
+    target_.main.defaultCurrency = source_.main.defaultCurrency;
+    for (const CurrencyEntry& currency : source_.currencies.table()) {
+        CurrencyRecord record = currency;
+        record.next = record.aliasOf = record.rates = 0;
+        LOCAL_TRY(target_.currencies.insert(record));
+    }
+    for (const SubcubePlan::Dimension& dimension : plan_.dimensions()) {
+        if (!(source_.dimensions[dimension.place].flags & qmds::FlagTimeDimension)) continue;
+        for (const CurrencyEntry& currency : source_.currencies.table()) {
+            if (!currency.isPrimary() || currency.number == source_.main.defaultCurrency) continue;
+            for (const std::uint32_t period : dimension.categories) {
+                auto category = target_.categories.get(period);
+                if (!category) return failed(category);
+                if (category->children + category->alternateChildren > 0) continue;
+                auto rate = source_.exchangeRates.get(period, currency.number);
+                if (!rate && !rate.error().notFound()) return failed(rate);
+                if (!rate || rate->isDefault) continue;
+                LOCAL_TRY(target_.exchangeRates.insert({period, currency.number, rate->rate}));
+                target_.pending |= Pending::PrepareConversion;
+            }
+        }
+    }
+    return {};
+}
+
+// ---- The cube itself
+
+// Clients read from these texts what the subcube is called and where it came from.
+Result<> SubcubeWriter::writeCubeTexts(const std::string& path, const std::string& description) {
+    const StorageSession* session = source_.file ? source_.file.session().get() : nullptr;
+    const std::string sourcePath = session ? session->path : "";
+    const std::string name = platform::splitPath(path).name;
+    const auto ofSource = [&](std::initializer_list<TextKind> kinds) -> Result<std::string> {
+        for (const TextKind kind : kinds) {
+            auto text = source_.texts.get(CubeObject, kind);
+            if (text || !text.error().notFound()) return text;
+        }
+        return std::string();
+    };
+    auto sourceName = ofSource({TextKind::Label, TextKind::Code});
+    if (!sourceName) return failed(sourceName);
+    if (sourceName->empty()) *sourceName = platform::splitPath(sourcePath).name;
+    auto distributor = ofSource({TextKind::Distributor});
+    if (!distributor) return failed(distributor);
+    const std::pair<TextKind, std::string> texts[] = {
+        {TextKind::ServerType, "local"},
+        {TextKind::Database, "local;" + path},
+        {TextKind::Code, name},
+        {TextKind::Label, name},
+        {TextKind::Distributor, *distributor},
+        {TextKind::Format, description.empty() ? "Local;" + sourcePath : description},
+        {TextKind::ByteCode, source_.user},
+        {TextKind::Calculation, *sourceName},
+    };
+    for (const auto& [kind, text] : texts) {
+        if (text.empty()) continue;
+        LOCAL_TRY(target_.texts.set(CubeObject, kind, text));
+        LOCAL_TRY(
+            changeFlags(target_, ObjectKind::Application, CubeObject, qmds::textFlag(static_cast<unsigned>(kind)), 0));
+    }
+    return {};
+}
+
+// Heads whose partitions got no rows are heads no more.
+Result<> SubcubeWriter::dropEmptyPartitions() {
+    for (const SubcubePlan::Dimension& dimension : plan_.dimensions())
+        for (const std::uint32_t id : dimension.categories) {
+            auto category = target_.categories.get(id);
+            if (!category) return failed(category);
+            if (partitionLevel(*category) == 0 ||
+                std::ranges::find(target_.partitions, id, &PartitionEntry::head) != target_.partitions.end())
+                continue;
+            setPartitionLevel(*category, 0);
+            LOCAL_TRY(target_.categories.update(*category));
+        }
+    return {};
+}
+
+}  // namespace local
