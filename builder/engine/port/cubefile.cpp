@@ -1,6 +1,7 @@
 #include "builder/engine/port/cubefile.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "builder/engine/session/paths.h"
 
@@ -149,6 +150,7 @@ bool CubeFile::put(const QmdsMeasure& measure) {
                stored.timeStateRollup == measure.timeStateRollup && stored.weight == measure.weight;
     };
     if (known && same()) return true;
+    if (!known) rowMeasures_.push_back(measure.id);
     const std::uint32_t flags = measure.flags;
     const auto put = known ? qmdsUpdateMeasure : qmdsInsertMeasure;
     return run(
@@ -353,6 +355,20 @@ bool CubeFile::writeDefinition(const std::string& path,
 }
 
 // ---- Rows
+
+// "501 503 509"
+bool CubeFile::readRowMeasures() {
+    rowMeasures_.clear();
+    std::istringstream ids(textOf(CubeItself, TextKind::Tag).value_or(""));
+    for (QmdsId id; ids >> id;) rowMeasures_.push_back(id);
+    return !rowMeasures_.empty();
+}
+
+bool CubeFile::writeRowMeasures() {
+    std::string ids;
+    for (const QmdsId id : rowMeasures_) ids += (ids.empty() ? "" : " ") + std::to_string(id);
+    return putText(ObjectKind::Application, CubeItself, TextKind::Tag, ids);
+}
 
 bool CubeFile::insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures) {
     if (trace_.shows(CubeCall::InsertData)) trace_.row(CubeCall::InsertData, categories, values, measures, 0, 0);

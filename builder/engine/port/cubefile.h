@@ -81,6 +81,12 @@ class CubeFile {
 
     bool writeDefinition(const std::string& path, const std::vector<std::pair<std::string, std::string>>& members);
 
+    // The measures in the order in which rows have their values: that of their insertion. Readers get them in the order
+    // of their tree, and without the hidden ones, so the cube keeps this one in a text of its own.
+    const std::vector<QmdsId>& rowMeasures() const { return rowMeasures_; }
+    bool readRowMeasures();
+    bool writeRowMeasures();
+
     // ---- Rows: one category for each dimension, ended by 0, and one value for each measure
 
     bool insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures);
@@ -98,6 +104,7 @@ class CubeFile {
 
     QmdsConnection cube_ = 0;
     bool new_ = false;
+    std::vector<QmdsId> rowMeasures_;
     CallTrace trace_;
 };
 

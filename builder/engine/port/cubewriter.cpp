@@ -15,6 +15,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
+#include "platform/stream/stream.h"
 
 namespace engine {
 namespace {
@@ -100,10 +101,23 @@ MessageId dataServerFailure(QmdsConnection cube, const std::string& path) {
     return fail(MessageId::OneInAnother);
 }
 
+// The builder sees all that its cubes hold, whatever user classes they have.
+QmdsConnection OpenQmds(const std::string& path, const ClearText& password) {
+    if (dataServerClient() == 0 || checkCubeHeader(path) != MessageId::None) return 0;
+    enum : unsigned { Grammar = 7, Source = 10, CubePassword = 32, WithoutClasses = 74 };
+    platform::StreamWriter request(Grammar, 1);
+    request.putToken(Source);
+    request.putString("local;" + path);
+    if (!password.empty()) {
+        request.putToken(CubePassword);
+        request.putString(password.view());
+    }
+    request.putToken(WithoutClasses);
+    request.close();
+    return qmdsOpenEx2(dataServerClient(), request.bytes().data(), nullptr);
+}
 QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path) {
-    if (checkCubeHeader(path) != MessageId::None) return 0;
-    return qmdsOpenAuth(dataServerClient(), ("local;" + path).c_str(), nullptr, nullptr, nullptr,
-                        storedPasswordOf(cube).c_str());
+    return OpenQmds(path, storedPasswordOf(cube));
 }
 
 bool IsContainerLocal(std::string_view container) {
@@ -185,7 +199,10 @@ MessageId CubeWriter::create(const CubeFile::Place& place) {
 MessageId CubeWriter::alter(const CubeFile::Place& place) {
     if (const MessageId error = checkCubeHeader(path_); error != MessageId::None) return error;
     if (!file_.alter(dataServerClient(), place, storedPasswordOf(plan_.cube()).c_str())) return failure();
-    return checkOwner();
+    const MessageId error = checkOwner();
+    if (error != MessageId::None || file_.readRowMeasures()) return error;
+    language::Message_SetSubstitutionParameters(path_);  // somebody else made it
+    return fail(MessageId::CubeOfOtherModel);
 }
 
 // Whether the file that is there was made from this model, and by its last build.
@@ -232,22 +249,18 @@ MessageId CubeWriter::writeMetadata(const MetadataParts& parts) {
 
 // Rows follow the cube's own order, which an older file may have from another order of the model.
 bool CubeWriter::prepareRows() {
-    std::uint16_t dimensions = 0, measures = 0;
-    if (qmdsGetDimensionList(file_.connection(), nullptr, 0, &dimensions) != 0 ||
-        qmdsGetMeasureList(file_.connection(), nullptr, 0, &measures) != 0)
-        return false;
-    std::vector<QmdsId> ids(dimensions);
-    if (qmdsGetDimensionList(file_.connection(), ids.data(), dimensions, &dimensions) != 0) return false;
-    std::erase(ids, QmdsId{MeasureDimension});
+    std::uint16_t count = 0;
+    if (qmdsGetDimensionList(file_.connection(), nullptr, 0, &count) != 0) return false;
+    std::vector<QmdsId> dimensions(count);
+    if (qmdsGetDimensionList(file_.connection(), dimensions.data(), count, &count) != 0) return false;
+    std::erase(dimensions, QmdsId{MeasureDimension});
     const auto& planned = plan_.dimensions();
-    for (const QmdsId id : ids) {
+    for (const QmdsId id : dimensions) {
         const auto found = std::ranges::find_if(
             planned, [id](const CubePlan::DimensionPlan& plan) { return plan.categories->dimension()->id == id; });
         dimensionOf_.push_back(static_cast<std::size_t>(found - planned.begin()));
     }
-    ids.resize(measures);
-    if (qmdsGetMeasureList(file_.connection(), ids.data(), measures, &measures) != 0) return false;
-    for (const QmdsId id : ids) {
+    for (const QmdsId id : file_.rowMeasures()) {
         const auto found = std::ranges::find_if(
             plan_.measures(), [id](const CubePlan::MeasurePlan& plan) { return plan.measure->id == id; });
         measureOf_.push_back(static_cast<std::size_t>(found - plan_.measures().begin()));
@@ -255,7 +268,7 @@ bool CubeWriter::prepareRows() {
     row_.assign(dimensionOf_.size() + 1, 0);
     values_.assign(measureOf_.size(), QmdsValue::absent(qmds::State::Missing));
     ids_.resize(planned.size());
-    return true;
+    return file_.writeRowMeasures();
 }
 
 MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {

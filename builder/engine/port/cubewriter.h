@@ -52,8 +52,9 @@ class CubeWriter {
 // The data server's last failure as a message: of an open cube, or with 0 of the last call without one.
 MessageId dataServerFailure(QmdsConnection cube, const std::string& path);
 
-// Opens a built cube with the password that its file has; 0 when the data server refuses.
+// Opens a built cube to be read, with the password that its file has; 0 when the data server refuses.
 QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path);
+QmdsConnection OpenQmds(const std::string& path, const ClearText& password);
 
 bool IsContainerLocal(std::string_view container);
 // Whether a packed or foreign file can be written, unpacking it first.

@@ -10,6 +10,7 @@
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/tests/testsource.h"
 #include "builder/engine/port/actions.h"
+#include "builder/engine/port/cubewriter.h"
 #include "builder/engine/session/engine.h"
 #include "dataserver/api/qmds.h"
 #include "dataserver/util/value.h"
@@ -18,9 +19,7 @@ namespace engine {
 
 class BuiltCube {
   public:
-    explicit BuiltCube(const std::string& path)
-        : cube_(qmdsOpen(dataServerClient(), ("local;" + path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr,
-                         nullptr)) {
+    explicit BuiltCube(const std::string& path) : cube_(OpenQmds(path, {})) {
         char text[512] = "";
         if (cube_ == 0) qmdsExplain(0, text, sizeof text);
         EXPECT_NE(cube_, 0) << text;

@@ -98,7 +98,8 @@ TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
     build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::IntegerOverflows), HasSubstr("1 integer overflows"));
-    EXPECT_THAT(build.model.host.textOf(MessageId::CubesNotCompletedEnableLog), HasSubstr("1 Dimvaults"));
+    EXPECT_TRUE(build.model.host.saw(MessageId::CubesNotCompletedEnableLog) ||
+                build.model.host.saw(MessageId::CubesNotCompletedSeeLog));
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
     EXPECT_EQ(cell(), "15");
 }

@@ -1,0 +1,30 @@
+// Builds the cubes of a model, in any of its formats: sources lie beside the model, cubes go where FOLDER says.
+//
+//   buildcubes shop/shop.mdl FOLDER
+#include <cstdio>
+#include <filesystem>
+
+#include "builder/engine/port/actions.h"
+#include "builder/engine/session/modelfiles.h"
+#include "builder/language/preferences.h"
+
+using namespace engine;
+
+int main(int count, char** arguments) {
+    if (count != 3) {
+        std::fprintf(stderr, "usage: buildcubes MODEL FOLDER\n");
+        return 2;
+    }
+    const std::filesystem::path model = std::filesystem::absolute(arguments[1]);
+    language::LwUiPreferences& preferences = language::GetMainPreferences();
+    preferences.AddFromCommandLine("DataSourceDirectory", model.parent_path().string());
+    preferences.AddFromCommandLine("CubeSaveDirectory", std::filesystem::absolute(arguments[2]).string());
+    preferences.LoadPreferences();
+
+    MessageId error = ModelFileOpenIL(model);
+    if (error == MessageId::None) error = ILActBuildCubes();
+    if (error != MessageId::None)
+        std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    CloseModelIL();
+    return ShutDownApp() == MessageId::None && error == MessageId::None ? 0 : 1;
+}
