@@ -1,32 +1,15 @@
 // The calendar of a drill path: how its date categories are cut into years, months and weeks.
-#include <chrono>
-#include <ctime>
-
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/expr/calc/dates.h"
 
 namespace engine {
 namespace {
 
-unsigned weekdayOf(std::uint32_t date) {
-    using namespace std::chrono;
-    const year_month_day day{year(static_cast<int>(date / 10000)), month(date / 100 % 100),
-                             std::chrono::day(date % 100)};
-    return day.ok() ? weekday(sys_days(day)).c_encoding() : 7;
-}
-
-bool isLunar(DateFunction function) {
-    return function == DateFunction::LunarYear || function == DateFunction::LunarQuarter ||
-           (function >= DateFunction::LunarMonth && function <= DateFunction::LunarMonth544);
-}
-bool isCalendar(DateFunction function) {
-    return function == DateFunction::Year || function == DateFunction::Quarter || function == DateFunction::Month;
-}
-
 // Weeks and days belong to both kinds of years: where paths meet, another path may decide.
 bool isLunarPath(Ref<Category> drillPath, bool askOthers) {
     for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));) {
-        if (isLunar(level->dateFunction)) return true;
-        if (isCalendar(level->dateFunction)) return false;
+        if (const calc::YearKind kind = calc::yearKind(level->dateFunction); kind != calc::YearKind::Any)
+            return kind == calc::YearKind::Lunar;
         if (level->dateFunction == DateFunction::None || !LevelJoiningLevel(level)) continue;
         if (askOthers)
             for (Ref<DrillMembership> place : membershipsOf.of(level)) {
@@ -80,10 +63,7 @@ Value set(Ref<Category> drillPath, Value DrillPart::*field, Value value) {
 }  // namespace
 
 std::uint32_t thisYearsFirstDay() {
-    const std::time_t now = std::time(nullptr);
-    std::tm local{};
-    localtime_r(&now, &local);
-    return static_cast<std::uint32_t>(local.tm_year + 1900) * 10000 + 101;
+    return calc::today() / 10000 * 10000 + 101;
 }
 
 std::uint8_t DrillCalendar(Ref<Category> drillPath) {
@@ -164,7 +144,7 @@ MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& sett
         return fail(MessageId::Cancelled);
     }
     const bool moved = part->yearStart != settings.yearStart && part->weekStart != settings.weekStart;
-    return settings.lunar && moved && weekdayOf(settings.yearStart) != settings.weekStart
+    return settings.lunar && moved && calc::weekday(settings.yearStart) != settings.weekStart
                ? fail(MessageId::YearAndWeekStartDiffer)
                : MessageId::None;
 }

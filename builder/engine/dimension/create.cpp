@@ -10,18 +10,9 @@ namespace {
 
 // What stands in a new date category until its date is typed.
 std::string_view dateTemplate(DateFunction function) {
-    switch (function) {
-        case DateFunction::Undefined:
-        case DateFunction::None:
-            return {};
-        case DateFunction::Year:
-        case DateFunction::LunarYear:
-            return DateTemplates[0];
-        case DateFunction::Month:
-            return DateTemplates[1];
-        default:
-            return DateTemplates[2];
-    }
+    if (function == DateFunction::None) return {};
+    if (slotOf(function) == YearSlot) return DateTemplates[0];
+    return DateTemplates[function == DateFunction::Month ? 1 : 2];
 }
 
 // The level of a new category for which none was named: the lowest of the root.

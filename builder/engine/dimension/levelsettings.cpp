@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/expr/calc/dates.h"
 
 namespace engine {
 namespace {
@@ -11,48 +12,10 @@ namespace {
 constexpr std::uint16_t Partitions = 16;
 constexpr std::uint16_t HighestRank = 30000;
 
+// 10 for years to 50 for days.
 std::uint16_t standardRank(DateFunction function) {
-    switch (function) {
-        case DateFunction::Year:
-            return 10;
-        case DateFunction::Quarter:
-        case DateFunction::LunarQuarter:
-            return 20;
-        case DateFunction::Month:
-        case DateFunction::LunarMonth:
-        case DateFunction::LunarMonth445:
-        case DateFunction::LunarMonth454:
-        case DateFunction::LunarMonth544:
-            return 30;
-        case DateFunction::Week:
-            return 40;
-        case DateFunction::Day:
-            return 50;
-        default:
-            return 0;
-    }
-}
-
-std::string standardFormat(DateFunction function) {
-    switch (function) {
-        case DateFunction::Undefined:
-        case DateFunction::None:
-            return {};
-        case DateFunction::Year:
-        case DateFunction::LunarYear:
-            return language::LoadStringT(MessageId::FormatYear);
-        case DateFunction::Quarter:
-        case DateFunction::LunarQuarter:
-            return language::LoadStringT(MessageId::FormatQuarter);
-        case DateFunction::Month:
-            return language::LoadStringT(MessageId::FormatMonth);
-        case DateFunction::Week:
-            return language::LoadStringT(MessageId::FormatWeek);
-        case DateFunction::Day:
-            return language::LoadStringT(MessageId::FormatDay);
-        default:
-            return language::LoadStringT(MessageId::FormatLunarMonth);
-    }
+    const bool any = function == DateFunction::None || function == DateFunction::LunarYear;
+    return any ? std::uint16_t{0} : static_cast<std::uint16_t>(10 * (slotOf(function) + 1));
 }
 
 bool isAbove(Ref<Level> above, Ref<Level> level) {
@@ -301,8 +264,9 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
         TagUpdate(fields.text, settings.text);
         refreshTexts(level);
         if (settings.dateFunction != DateFunction::None) {
-            const std::string format =
-                settings.dateFormat.empty() ? standardFormat(settings.dateFunction) : settings.dateFormat;
+            const std::string format = settings.dateFormat.empty()
+                                           ? calc::GetDefaultDateFrmtString(settings.dateFunction)
+                                           : settings.dateFormat;
             if (TagUpdate(edit(level).dateFormat, format)) relabelDates(level);
         }
         levelsChanged(dimension);

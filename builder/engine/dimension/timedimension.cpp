@@ -1,7 +1,5 @@
 #include "builder/engine/dimension/timedimension.h"
 
-#include <optional>
-
 #include "builder/engine/dimension/dateestimate.h"
 #include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/special.h"
@@ -12,32 +10,12 @@ namespace {
 
 using language::LoadStringT;
 
-std::optional<DateSlot> slotOf(DateFunction function) {
-    switch (function) {
-        case DateFunction::Undefined:
-        case DateFunction::None:
-            return {};
-        case DateFunction::Year:
-        case DateFunction::LunarYear:
-            return YearSlot;
-        case DateFunction::Quarter:
-        case DateFunction::LunarQuarter:
-            return QuarterSlot;
-        case DateFunction::Week:
-            return WeekSlot;
-        case DateFunction::Day:
-            return DaySlot;
-        default:
-            return MonthSlot;
-    }
-}
-
 // A level without a date function goes with the one above it.
 std::array<Ref<Level>, DateSlots> levelsBySlot(Ref<Category> drillPath, Ref<Level> first) {
     std::array<Ref<Level>, DateSlots> levels{};
     DateSlot slot = YearSlot;
     for (Ref<Level> level = first ? first : DrillFirstLevel(drillPath); level; level = level->next) {
-        slot = slotOf(level->dateFunction).value_or(slot);
+        slot = level->dateFunction == DateFunction::None ? slot : slotOf(level->dateFunction);
         levels[slot] = level;
     }
     return levels;
@@ -73,8 +51,9 @@ MessageId checkLunarStart(Ref<Category> drillPath) {
 MessageId checkMeeting(Ref<Level> level, Ref<Category> path, Ref<Category> other) {
     const bool sameWeeks = DrillWeekAdd(path) == DrillWeekAdd(other) && DrillWeekSpan(path) == DrillWeekSpan(other) &&
                            DrillWeekStart(path) == DrillWeekStart(other);
-    const std::optional<DateSlot> slot = slotOf(level->dateFunction);
-    if (slot == YearSlot || (slot && slot != DaySlot && !sameWeeks)) {
+    const DateSlot slot = slotOf(level->dateFunction);
+    const bool apart = slot == YearSlot || (slot != DaySlot && !sameWeeks);
+    if (apart && level->dateFunction != DateFunction::None) {
         language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
         return MessageId::ConvergenceLevelInvalid;
     }
@@ -210,7 +189,7 @@ GenerationBySlot generationOf(Ref<Category> path, bool allOfFirst) {
     const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(path, {});
     for (std::size_t slot = 0; slot < DateSlots; ++slot)
         if (levels[slot]) generation[slot] = levels[slot]->dateGeneration;
-    if (allOfFirst) generation[slotOf(DrillFirstLevel(path)->dateFunction).value_or(YearSlot)] = DateGeneration::All;
+    if (allOfFirst) generation[slotOf(DrillFirstLevel(path)->dateFunction)] = DateGeneration::All;
     return generation;
 }
 

@@ -8,8 +8,6 @@
 
 namespace engine {
 
-enum DateSlot { YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot, DateSlots };
-
 struct DatePattern {
     std::array<DateGeneration, DateSlots> generation{};
     std::array<DateFunction, DateSlots> functions{};
