@@ -303,7 +303,8 @@ void ParentMarkOrphanage(Ref<Category> category, Ref<Category> orphanage, bool s
     if (!keyMom || !keyMom->part) return;
     const Ref<Category> before = keyMom->part->keyOrphanage;
     if (set ? before == orphanage : !before) return;
-    if (set && before) edit(before).flags.orphanage = 0;
+    if (before) edit(before).flags.orphanage = 0;
+    if (set) edit(orphanage).flags.orphanage = 1;
     edit(keyMom->part).keyOrphanage = set ? orphanage : Ref<Category>();
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
 }

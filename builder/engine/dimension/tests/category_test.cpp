@@ -168,6 +168,40 @@ TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
     EXPECT_EQ(session().error, MessageId::NotSubdimensionRoot);
 }
 
+TEST_F(CategoryTest, ChildrenAreFoundByTheirPlace) {
+    for (int i = 0; i < 50; ++i) makeCategory({west, cities}, std::to_string(i));
+    const auto expectPlaces = [this] {
+        std::vector<Ref<Category>> children;
+        for (Ref<CategoryLink> link; (link = ParentNextKidRef(west, link));) children.push_back(link->child);
+        for (const int index : {0, 30, 29, 49, 1, 20, 21, 48, 0})
+            EXPECT_EQ(ParentGetKidByIndex(west, index), children[static_cast<std::size_t>(index)]) << index;
+    };
+    expectPlaces();
+    {
+        Savepoint trial;
+        CategoryMoveWithinLevel(ParentGetKidByIndex(west, 40), west, ParentGetKidByIndex(west, 3));
+        expectPlaces();
+    }
+    expectPlaces();
+    EXPECT_FALSE(ParentGetKidByIndex(west, 51) || ParentGetKidByIndex(west, -1));
+}
+
+TEST_F(CategoryTest, AnOrphanageTakesOnlyWhatMissesAParent) {
+    const Ref<Category> orphanage = makeCategory({path, regions}, "Orphans");
+    ParentMarkOrphanage(path, orphanage, true);
+    EXPECT_EQ(ParentOrphanage(path), orphanage);
+    const Ref<Category> orphan = makeCategory({west, cities}, "late");
+    CategoryUnlinkParent(orphan, west);
+    EXPECT_EQ(ParentAddCategory(path, orphan), MessageId::None);
+    EXPECT_EQ(CategoryParent(orphan), orphanage);
+    const Ref<Category> sibling = makeCategory({path, regions}, "North");
+    CategoryUnlinkParent(sibling, path);
+    EXPECT_EQ(ParentAddCategory(path, sibling), MessageId::None);
+    EXPECT_EQ(CategoryParent(sibling), path);
+    EXPECT_EQ(CategoryDelete(orphanage), MessageId::None);
+    EXPECT_FALSE(ParentOrphanage(path));
+}
+
 TEST_F(CategoryTest, KeepWhatLiesBesideThemThroughAllChanges) {
     const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
     ViewListLink(view);
