@@ -536,12 +536,7 @@ void readRegular(Reader& reader, StatementForm form, const Reference& head, Plac
     reader.context.category = category;
     for (const Reference& parent : parents)
         reader.bind(parent, Target::Category, [category](Ref<Object> found) {
-            const Ref<Category> above = as<Category>(found);
-            if (!above || findLink(above, category)) return MessageId::None;
-            if (above->kind == CategoryKind::Leaf)
-                if (const MessageId error = changeKind(above, CategoryKind::Parent); error != MessageId::None)
-                    return error;
-            return ParentLinkCategory(above, category);
+            return found ? joinCategory(category, as<Category>(found)) : MessageId::None;
         });
     applyCategory(reader, category, text, form);
 }

@@ -20,6 +20,9 @@ struct TextContext {
     Ref<CubeGroup> cubeGroup{};
     Ref<CubeDefinition> cube{};
     std::string version{};  // of the program that wrote the model
+
+    // After a deletion, which may have taken any of them.
+    void forget() { *this = {.version = version}; }
 };
 
 // How a statement names an object: by its id, by its name, or by both; or not at all.

@@ -109,6 +109,7 @@ void writeDimension(Writer& writer, StatementForm form, Ref<Dimension> dimension
 // All below the dimension: its tree, views and calculation definitions.
 void writeDimensionParts(Writer& writer, StatementForm form, Ref<Dimension> dimension);
 void writeLevel(Writer& writer, StatementForm form, Ref<Level> level, Ref<Category> drillPath);
+// One category of whatever kind, without what lies below it.
 void writeCategory(Writer& writer, StatementForm form, Ref<Category> category);
 void writeView(Writer& writer, StatementForm form, Ref<View> view);
 void writeDefinition(Writer& writer, StatementForm form, Ref<CalculationDefinition> definition);
@@ -117,6 +118,9 @@ void writeUserClass(Writer& writer, StatementForm form, Ref<UserClass> user);
 // The classes below one; nothing when there are none.
 void writeUserClassList(Writer& writer, StatementForm form, Ref<UserClass> user);
 void writeCube(Writer& writer, StatementForm form, Ref<CubeDefinition> cube);
+void writeAllocations(Writer& writer);
+// By its type; nothing for those that have no statement.
+void writeObject(Writer& writer, StatementForm form, Ref<Object> object);
 void writeMeasure(Writer& writer, StatementForm form, Ref<Measure> measure);
 
 }  // namespace engine

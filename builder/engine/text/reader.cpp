@@ -17,9 +17,9 @@ using StatementTable = std::array<const Statement*, static_cast<std::size_t>(Key
 const StatementTable& statements() {
     static const StatementTable table = [] {
         StatementTable rows{};
-        for (const auto& list :
-             {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(), viewStatements(),
-              measureStatements(), cubeStatements(), calculationStatements(), accessStatements()})
+        for (const auto& list : {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(),
+                                 viewStatements(), measureStatements(), cubeStatements(), calculationStatements(),
+                                 accessStatements(), changeStatements(), actionStatements()})
             for (const Statement& statement : list)
                 rows[static_cast<std::size_t>(meaning(statement.keyword))] = &statement;
         return rows;
@@ -220,17 +220,41 @@ void Reader::readStatement(const Statement& statement) {
     stopImport(error);
 }
 
-void Reader::read() {
-    ChangeScope scope;
-    try {
-        while (peek().kind != TokenKind::End) {
-            const Statement* statement = nextStatement();
-            if (!statement) syntaxError();
-            section = statement->section;
-            begun_ = true;
+void Reader::runAction(const Statement& statement) {
+    statementLine_ = peek().line;
+    take();
+    const Switched dates(session().datesFollow, true);
+    const MessageId error = guarded([&] {
+        statement.read(*this);
+        return MessageId::None;
+    });
+    if (error != MessageId::None) stopImport(error);
+}
+
+void Reader::readStatements(std::optional<ChangeScope>& scope) {
+    while (peek().kind != TokenKind::End) {
+        const Statement* const statement = nextStatement();
+        if (!statement) syntaxError();
+        section = statement->section;
+        begun_ = true;
+        if (!statement->isAction) {
             readStatement(*statement);
+            continue;
         }
         bindWaiting();
+        releaseIds();
+        check(scope->finish());
+        scope.reset();
+        runAction(*statement);
+        scope.emplace();
+    }
+    bindWaiting();
+}
+
+void Reader::read() {
+    std::optional<ChangeScope> scope(std::in_place);
+    try {
+        readStatements(scope);
     } catch (const recordstore::EngineFailure&) {
         // What came before the error stays, and is finished as far as it can be.
         const MessageId error = session().importError;
@@ -240,14 +264,14 @@ void Reader::read() {
             const Ref<Object> found = findReference(one.reference, one.target, one.context, wrongType);
             if (found || !one.reference) allOrNothing([&] { return one.use(found); });
         }
-        scope.finish();
-        releaseIds();
+        if (session().application) releaseIds();
+        if (scope) scope->finish();
         language::Message_PopSubstitutionParameters();
         session().importError = error;
         throw;
     }
     releaseIds();
-    check(scope.finish());
+    check(scope->finish());
     showWarnings();
 }
 

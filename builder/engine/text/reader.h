@@ -6,6 +6,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -41,6 +42,8 @@ struct Statement {
     Keyword keyword;
     void (*read)(Reader& reader);
     Section section = Section::Statements;
+    // It works on the model as a whole: what waits is bound before it, and it is no part of the import's own operation.
+    bool isAction = false;
 };
 
 class Reader {
@@ -136,6 +139,8 @@ class Reader {
 
     const Statement* nextStatement();
     void readStatement(const Statement& statement);
+    void runAction(const Statement& statement);
+    void readStatements(std::optional<ChangeScope>& scope);
     void showWarnings();
     void releaseIds();
 
@@ -160,5 +165,7 @@ std::span<const Statement> measureStatements();
 std::span<const Statement> cubeStatements();
 std::span<const Statement> calculationStatements();
 std::span<const Statement> accessStatements();
+std::span<const Statement> changeStatements();
+std::span<const Statement> actionStatements();
 
 }  // namespace engine

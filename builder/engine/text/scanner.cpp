@@ -188,10 +188,10 @@ void Scanner::include() {
 
 void Scanner::read(TextToken& token) {
     if (verbatim_) return readVerbatim(token);
-    token.keyword = Keyword::Unknown;
-    token.function = calc::TokenCode::None;
-    token.text.clear();
     for (;;) {
+        token.keyword = Keyword::Unknown;
+        token.function = calc::TokenCode::None;
+        token.text.clear();
         skipBlanks();
         const Input& input = *inputs_.back();
         token.line = input.line;

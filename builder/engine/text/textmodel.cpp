@@ -34,7 +34,18 @@ class PackageQueriesStill {
     bool before_;
 };
 
+// Stands in messages where no file is read.
+constexpr std::string_view Memory = "(memory)";
+
+// Text models can open others.
+int importsInHand = 0;
+
 MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
+    const Switched depth(importsInHand, importsInHand + 1);
+    if (importsInHand > static_cast<int>(Scanner::DeepestInclude)) {
+        language::Message_SetSubstitutionParameters(scanner.name(), 1);
+        return fail(session().importError = MessageId::ImportNestedTooDeep);
+    }
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
@@ -70,14 +81,14 @@ MessageId ApplicationImportGen(std::FILE* file, const std::string& path) {
 }
 
 MessageId ApplicationImportModelBuffer(std::string_view text) {
-    Scanner scanner(text, session().modelFile);
+    Scanner scanner(text, std::string(Memory));
     return import(scanner);
 }
 
 // ---- Expressions
 
 MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
-    Scanner scanner(text, session().modelFile);
+    Scanner scanner(text, std::string(Memory));
     return import(scanner, calculation);
 }
 
@@ -136,6 +147,9 @@ void TurnServerVerbOutputOn() {
 void TurnUniqueIdOutputOff() {
     switches.ids = false;
 }
+bool serverEcho() {
+    return switches.serverEcho;
+}
 
 namespace {
 
@@ -178,6 +192,7 @@ void MdlWritePlainModel(Writer& writer) {
     writer.newLine();
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+    writeAllocations(writer);
     writer.newLine();
 }
 
@@ -190,11 +205,45 @@ void MdlWriteMakeModel(Writer& writer) {
     writeUserClasses(writer, Form);
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+    writeAllocations(writer);
 }
 
 void MdlWriteVerbModel(Writer& writer) {
     writeModel(writer, StatementForm::Make);
     MdlWriteMakeModel(writer);
+}
+
+void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
+    if (!object) return;
+    switch (object->type) {
+        case ObjectType::CalculationDefinition:
+            return writeDefinition(writer, form, as<CalculationDefinition>(object));
+        case ObjectType::Category:
+            return writeCategory(writer, form, as<Category>(object));
+        case ObjectType::CubeDefinition:
+            return writeCube(writer, form, as<CubeDefinition>(object));
+        case ObjectType::Query:
+            if (const Ref<Query> query = as<Query>(object)) writeQuery(writer, form, query);
+            return;
+        case ObjectType::SignOn:
+            return writeSignOn(writer, form, as<SignOn>(object));
+        case ObjectType::Dimension:
+            return writeDimension(writer, form, as<Dimension>(object));
+        case ObjectType::Column:
+            return writeColumn(writer, form, as<Column>(object));
+        case ObjectType::Level: {
+            const Ref<Level> level = as<Level>(object);
+            return writeLevel(writer, form, level, LevelDrill(level));
+        }
+        case ObjectType::Measure:
+            return writeMeasure(writer, form, as<Measure>(object));
+        case ObjectType::UserClass:
+            return writeUserClass(writer, form, as<UserClass>(object));
+        case ObjectType::View:
+            return writeView(writer, form, as<View>(object));
+        default:
+            return;
+    }
 }
 
 MessageId ApplicationExportModel(std::FILE* file) {

@@ -47,6 +47,7 @@ MessageId ApplicationExportModel(std::FILE* file);
 void TurnMdlVerbOutputOn(int level);
 void TurnServerVerbOutputOn();
 void TurnUniqueIdOutputOff();
+bool serverEcho();  // what goes to a build server is also kept in files
 
 // The parts of an export: the model as plain statements, or as those that make it, with or without the one that begins
 // a new model. They throw WriteFailure.

@@ -7,6 +7,14 @@
 
 namespace engine {
 
+MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
+    if (findLink(parent, category)) return MessageId::None;
+    if (CategoryIsDescendentOf(parent, category)) return fail(MessageId::SilentCancel);
+    if (parent->kind == CategoryKind::Leaf)
+        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+    return ParentLinkCategory(parent, category);
+}
+
 MessageId completeDimension(Ref<Dimension> dimension) {
     if (!isA<Dimension>(dimension.number)) return MessageId::None;
     if (!dimension->root) {
@@ -35,48 +43,87 @@ MessageId completeDimension(Ref<Dimension> dimension) {
 
 namespace {
 
+void writePlace(Writer& writer, Keyword keyword, Ref<Object> object) {
+    writer.word(keyword);
+    writer.reference(object);
+}
+
+void finish(Writer& writer, StatementForm form, Ref<Category> category) {
+    writeCategoryProperties(writer, form, category);
+    writer.endStatement();
+}
+
+void writeRoot(Writer& writer, StatementForm form, Ref<Category> root) {
+    const bool plain = form == StatementForm::Plain;
+    if (plain) writer.word(Keyword::Categories);
+    writer.word(plain ? Keyword::Root : Keyword::RootCatMake);
+    writer.head(root->id, root->name.view());
+    if (!plain) writePlace(writer, Keyword::Dimension, root->dimension);
+    finish(writer, form, root);
+}
+
+// `joining`: the level at which it meets a path that is there already.
+void writeDrillPath(Writer& writer, StatementForm form, Ref<Category> path, Ref<Level> joining) {
+    const bool plain = form == StatementForm::Plain;
+    const Ref<Category> root = CategoryParent(path);
+    writer.word(plain ? Keyword::Drill : Keyword::DrillCatMake);
+    writer.head(path->id, path->name.view());
+    if (!plain) writePlace(writer, Keyword::Dimension, path->dimension);
+    if (!plain || root->level) writePlace(writer, Keyword::Root, root);
+    if (joining) writePlace(writer, Keyword::JoiningLevel, joining);
+    finish(writer, form, path);
+}
+
+void writeRegular(Writer& writer, StatementForm form, Ref<Category> category, Ref<Category> parent,
+                  Ref<Category> path) {
+    const bool plain = form == StatementForm::Plain;
+    writer.word(plain ? Keyword::Category : Keyword::CatMake);
+    writer.head(category->id, category->name.view());
+    // With an id the parent tells all.
+    if (!plain && !writer.withIds) {
+        writePlace(writer, Keyword::Dimension, category->dimension);
+        writePlace(writer, Keyword::Drill, path);
+    }
+    writePlace(writer, Keyword::Parent, parent);
+    writePlace(writer, Keyword::Levels, category->level);
+    writeCategoryProperties(writer, form, category);
+    if (LevelDrillCount(category->level) > 1) {
+        writer.word(Keyword::ParentList);
+        for (Ref<CategoryLink> link : parentsOf.of(category))
+            if (link->parent != parent && CategoryPrimary(link->parent)) writer.reference(link->parent);
+        writer.word(Keyword::EndList);
+    }
+    writer.endStatement();
+}
+
+void writeSpecial(Writer& writer, StatementForm form, Ref<Category> special, Ref<Category> parent) {
+    const bool plain = form == StatementForm::Plain;
+    writer.word(plain ? Keyword::SpecialCategory : Keyword::SpecialCatMake);
+    writer.head(special->id, special->name.view());
+    if (!plain && !writer.withIds) writePlace(writer, Keyword::Dimension, special->dimension);
+    writePlace(writer, Keyword::Parent, parent);
+    if (plain) writePlace(writer, Keyword::Levels, {});
+    finish(writer, form, special);
+}
+
 class TreeWriter {
   public:
     TreeWriter(Writer& writer, StatementForm form) : writer_(writer), form_(form) {}
-
-    void writeRoot(Ref<Category> root) {
-        if (isPlain()) writer_.word(Keyword::Categories);
-        writer_.word(isPlain() ? Keyword::Root : Keyword::RootCatMake);
-        writer_.head(root->id, root->name.view());
-        if (!isPlain()) place(Keyword::Dimension, root->dimension);
-        finish(root);
-        writeBranches(root);
-    }
-
-  private:
-    bool isPlain() const { return form_ == StatementForm::Plain; }
-    void place(Keyword keyword, Ref<Object> object) {
-        writer_.word(keyword);
-        writer_.reference(object);
-    }
-    void finish(Ref<Category> category) {
-        writeCategoryProperties(writer_, form_, category);
-        writer_.endStatement();
-    }
 
     // Drill paths first: specials name the categories below them.
     void writeBranches(Ref<Category> root) {
         for (const bool special : {false, true})
             for (Ref<CategoryLink> link : childrenOf.of(root->part))
                 if ((link->child->kind == CategoryKind::Special) == special)
-                    special ? writeSpecial(link->child, root) : writeDrillPath(link->child, root);
+                    special ? writeSpecials(link->child, root) : writePath(link->child);
     }
 
-    void writeDrillPath(Ref<Category> path, Ref<Category> root) {
-        writer_.word(isPlain() ? Keyword::Drill : Keyword::DrillCatMake);
-        writer_.head(path->id, path->name.view());
-        if (!isPlain()) place(Keyword::Dimension, path->dimension);
-        if (!isPlain() || root->level) place(Keyword::Root, root);
+  private:
+    void writePath(Ref<Category> path) {
         // It meets another one where a level was written already.
         Ref<Level> joining = DrillFirstLevel(path);
         while (joining && !homes_.contains(joining.number)) joining = joining->next;
-        if (joining) place(Keyword::JoiningLevel, joining);
-        finish(path);
+        writeDrillPath(writer_, form_, path, joining);
         for (Ref<Level> level = DrillFirstLevel(path); level && level != joining; level = level->next) {
             homes_[level.number] = path;
             writeLevel(writer_, form_, level, path);
@@ -89,49 +136,24 @@ class TreeWriter {
         for (Ref<CategoryLink> link : childrenOf.of(parent->part)) {
             const Ref<Category> child = link->child;
             if (!CategoryPrimary(child)) {
-                writeSpecial(child, parent);
+                writeSpecials(child, parent);
             } else if (homes_[child->level.number] == path) {
-                writeRegular(child, parent, path);
+                writeRegular(writer_, form_, child, parent, path);
                 child->kind == CategoryKind::Root ? writeSubDimension(child) : writeBelow(child, path);
             }
         }
     }
 
-    void writeRegular(Ref<Category> category, Ref<Category> parent, Ref<Category> path) {
-        writer_.word(isPlain() ? Keyword::Category : Keyword::CatMake);
-        writer_.head(category->id, category->name.view());
-        if (!isPlain() && !writer_.withIds) {
-            place(Keyword::Dimension, category->dimension);
-            place(Keyword::Drill, path);
-        }
-        place(Keyword::Parent, parent);
-        place(Keyword::Levels, category->level);
-        writeCategoryProperties(writer_, form_, category);
-        if (LevelDrillCount(category->level) > 1) {
-            writer_.word(Keyword::ParentList);
-            for (Ref<CategoryLink> link : parentsOf.of(category))
-                if (link->parent != parent && CategoryPrimary(link->parent)) writer_.reference(link->parent);
-            writer_.word(Keyword::EndList);
-        }
-        writer_.endStatement();
-    }
-
     void writeSubDimension(Ref<Category> root) {
-        writer_.word(Keyword::SubDimCat);
-        writer_.reference(root);
+        writePlace(writer_, Keyword::SubDimCat, root);
         writer_.endStatement();
         writeBranches(root);
     }
 
-    void writeSpecial(Ref<Category> special, Ref<Category> parent) {
-        writer_.word(isPlain() ? Keyword::SpecialCategory : Keyword::SpecialCatMake);
-        writer_.head(special->id, special->name.view());
-        if (!isPlain() && !writer_.withIds) place(Keyword::Dimension, special->dimension);
-        place(Keyword::Parent, parent);
-        if (isPlain()) place(Keyword::Levels, {});
-        finish(special);
+    void writeSpecials(Ref<Category> special, Ref<Category> parent) {
+        writeSpecial(writer_, form_, special, parent);
         for (Ref<CategoryLink> link : childrenOf.of(special->part))
-            if (!CategoryPrimary(link->child)) writeSpecial(link->child, special);
+            if (!CategoryPrimary(link->child)) writeSpecials(link->child, special);
     }
 
     Writer& writer_;
@@ -142,7 +164,23 @@ class TreeWriter {
 }  // namespace
 
 void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
-    if (dimension->root) TreeWriter(writer, form).writeRoot(dimension->root);
+    if (!dimension->root) return;
+    writeRoot(writer, form, dimension->root);
+    TreeWriter(writer, form).writeBranches(dimension->root);
+}
+
+void writeCategory(Writer& writer, StatementForm form, Ref<Category> category) {
+    const Ref<Category> parent = CategoryParent(category);
+    if (category->level) {
+        writeRegular(writer, form, category, parent, LevelDrill(category->level));
+    } else if (category->kind == CategoryKind::Drill) {
+        const Ref<Level> joining = DrillJoiningLevel(category);
+        writeDrillPath(writer, form, category, LevelDrill(joining) == category ? Ref<Level>() : joining);
+    } else if (category->kind == CategoryKind::Root) {
+        writeRoot(writer, form, category);
+    } else {
+        writeSpecial(writer, form, category, parent);
+    }
 }
 
 }  // namespace engine

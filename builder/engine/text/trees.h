@@ -9,6 +9,8 @@ namespace engine {
 // The root and the drill path to which statements belong that name none; made when the file has not told them.
 Ref<Category> rootInHand(Reader& reader);
 Ref<Category> drillPathInHand(Reader& reader);
+// Puts a category below a further parent.
+MessageId joinCategory(Ref<Category> category, Ref<Category> parent);
 // Makes what every dimension has and the file has not told: root, drill path and predefined views.
 MessageId completeDimension(Ref<Dimension> dimension);
 

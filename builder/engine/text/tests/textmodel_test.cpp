@@ -7,7 +7,9 @@
 #include <sstream>
 
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/writer.h"
 
 namespace engine {
@@ -205,6 +207,147 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
             EXPECT_EQ(withoutMap(exported("remade.mdl")), withoutMap(first));
         }
     }
+}
+
+// ---- Statements
+
+class StatementTest : public TextModelTest {
+  protected:
+    MessageId run(std::string_view statements) { return ApplicationImportModelBuffer(statements); }
+    void good(std::string_view statements) {
+        const MessageId result = run(statements);
+        ASSERT_EQ(result, MessageId::None) << error(result) << "\n" << statements;
+    }
+    std::string measures() {
+        std::string names;
+        for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) names += MeasureGetName(measure) + " ";
+        return names;
+    }
+};
+
+TEST_F(StatementTest, ChangeAnOpenModel) {
+    good(R"(MeasureAdd "A" Label "first" Decimals 2 MeasureAdd "B" MeasureAdd "C"
+            MeasureUpdate "A" Decimals 3 MeasureListUpdate "C" "A" EndList MeasureDelete "B" MeasureDelete 99999)");
+    EXPECT_EQ(measures(), "C A ");
+    const Ref<Measure> a = ApplicationFindMeasureByName("A");
+    EXPECT_EQ(MeasureGetLabel(a), "first");
+    EXPECT_EQ(MeasureDecimals(a), 3);
+    // New settings for an old object.
+    good("MeasureMake " + std::to_string(a->id) + " \"Z\"");
+    EXPECT_EQ(MeasureGetName(a), "Z");
+    EXPECT_EQ(MeasureGetLabel(a), "");
+    EXPECT_EQ(measures(), "C Z ");
+}
+
+TEST_F(StatementTest, MoveCategoriesAndLevels) {
+    good(R"(DimMake "Places" LevelMake "Country" Dimension "Places" Association "Country"
+            LevelMake "City" Dimension "Places" Parent "Country" Association "City"
+            CatMake "DE" Dimension "Places" Levels "Country" CatMake "FR" Levels "Country"
+            CatMake "Bonn" Parent "DE" Levels "City" CatMake "Ulm" Parent "DE" Levels "City")");
+    const Ref<Dimension> places = DimensionFindByName("Places");
+    const Ref<Category> path = RootPrimaryDrill(places->root);
+    good(R"(CatMoveVertical "Bonn" Parent "FR" CatMoveLevel "FR" Sibling "DE" CatUpdate "Ulm" Label "City of Ulm")");
+    EXPECT_EQ(treeOf(path), "FR(Bonn) DE(City of Ulm)");
+    good(R"(ViewMake "Mine" Dimension "Places" Type Custom FilterCat "Mine" Dimension "Places" Category "FR")");
+    EXPECT_EQ(ViewCategoryStatus(DimensionFindViewByIndex(places, 2), category(places, "FR")), ViewStatus::Filtered);
+    good(R"(CatDelete "DE" LevelMoveBefore "City" Dimension "Places" Child "Country")");
+    EXPECT_EQ(DrillFirstLevel(path), level(places, "City"));
+}
+
+TEST_F(StatementTest, WhatStoodBeforeAnErrorStays) {
+    EXPECT_EQ(run("MeasureAdd \"A\" Parent \"F\"\nMeasureAdd \"F\" IsFolder True\nMeasureAdd \"B\" Label 5"),
+              MessageId::ImportSyntaxError);
+    EXPECT_EQ(measures(), "A F ");
+    EXPECT_EQ(MeasureGetParentId(ApplicationFindMeasureByName("A")), ApplicationFindMeasureByName("F"));
+    good("MeasureAdd \"C\"");
+}
+
+struct Refusal {
+    const char* text;
+    MessageId error;
+    const char* message;  // its end
+};
+
+TEST_F(StatementTest, EveryErrorTellsItsLine) {
+    write(model.file("again.mdl"), "\nUse \"" + model.file("again.mdl") + "\"");
+    const std::string itself = "\nUse \"" + model.file("again.mdl") + "\"";
+    const std::string tooLong = "\nMeasureAdd \"" + std::string(257, 'x') + "\"";
+    good("MeasureAdd 901 \"Known\"");
+    const Refusal refusals[] = {
+        {"CatMakex", MessageId::ImportTypeOrSyntaxError, "line 1"},
+        {"\nCatMakex", MessageId::ImportKeywordInvalid, "line 2"},
+        {"/* a\n*/ MeasureAdd \"open", MessageId::ImportKeywordInvalid, "line 2"},
+        {"\n\nMeasureAdd \"A\" Label 7", MessageId::ImportSyntaxError, "line 3"},
+        {"\nMeasure \"A\"", MessageId::ImportSyntaxError, "line 2"},
+        {"\nMeasureAdd \"A\nB\"", MessageId::ImportStringHasLineEnd, "line 2"},
+        {tooLong.c_str(), MessageId::ImportStringTooLong, "line 2"},
+        {itself.c_str(), MessageId::ImportNestedTooDeep, "line 2"},
+        {"Use \"missing.mdl\"", MessageId::ImportCannotOpen, "missing.mdl"},
+        {"\nMeasureUpdate \"none\" Label\n \"x\"", MessageId::ImportModelError, "line 2"},
+        {"\nDimUpdate 901 NewCatsLock True", MessageId::ImportWrongObjectType, "line 2"},
+        {"\nMeasureAdd \"Known\"", MessageId::ImportModelError, "different name"},
+        {"\nPopulateModel onserver", MessageId::ImportModelError, "build server failed"},
+        {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "line 2"},
+    };
+    for (const Refusal& refusal : refusals) {
+        const MessageId result = run(refusal.text);
+        EXPECT_EQ(result, refusal.error) << refusal.text;
+        EXPECT_THAT(error(result), HasSubstr(refusal.message)) << refusal.text;
+    }
+    EXPECT_EQ(session().lineNumber, 2u);
+}
+
+// A typed expression compiles, prints, and compiles again to the same tokens.
+TEST_F(StatementTest, ExpressionsCompileAndPrint) {
+    good(R"(MeasureAdd "Net revenue" MeasureAdd "Tax" MeasureAdd "Total" Calc "Tax")");
+    const Ref<Measure> total = ApplicationFindMeasureByName("Total");
+    const Ref<Calculation> first = CalcCreate(), second = CalcCreate();
+    bool understood = false;
+    const std::string typed = R"(if ( "Tax" > 1.5 ) then ( "Net revenue" / 2 ) else ( null ))";
+    ASSERT_EQ(ProcessExpressionBuf(first, {ObjectType::Measure, total->id, 0, typed}, understood), MessageId::None);
+    EXPECT_TRUE(understood);
+    EXPECT_EQ(CalculationNextToken(first, CalculationNextToken(first, {}))->begin, 3);
+    const std::string printed = CalculationGetExpressionText(first, ObjectType::Measure, {.mode = PrintMode::WithIds});
+    ASSERT_EQ(ProcessExpressionBuf(second, {ObjectType::Measure, total->id, 0, printed}, understood), MessageId::None);
+    EXPECT_TRUE(sameCalculation(first, second)) << printed;
+
+    EXPECT_EQ(ProcessExpressionBuf(second, {ObjectType::Measure, total->id, 0, "\"Nothing\" + 1"}, understood),
+              MessageId::ImportModelError);
+    EXPECT_FALSE(understood);
+    EXPECT_TRUE(sameCalculation(first, second));
+    good("MeasureAdd \"Afterwards\"");
+}
+
+// ---- The build server
+
+struct SentLines : LineSink {
+    std::vector<std::string> lines;
+    MessageId line(std::string_view line) override {
+        lines.emplace_back(line);
+        return MessageId::None;
+    }
+    MessageId flush() override { return MessageId::None; }
+};
+
+TEST_F(StatementTest, TheBuildServerGetsEachChangeOnce) {
+    EXPECT_EQ(SyncUpdateList(), MessageId::ServerConnectionFailed);
+    EXPECT_EQ(RemoteNewModel(), MessageId::ServerConnectionFailed);
+    SentLines server;
+    setBuildServer(&server);
+    edit(session().application).serverStamp = 5;
+    good(R"(MeasureAdd "A" MeasureAdd "B" MeasureInfo "two
+lines" MeasureListUpdate "B" "A" EndList)");
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    EXPECT_THAT(server.lines, testing::IsEmpty());  // the cycle isn't over
+    MdlAdvanceCycle();
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    const std::string sent = testing::PrintToString(server.lines);
+    EXPECT_THAT(sent, HasSubstr("MeasureListUpdate"));
+    server.lines.clear();
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    EXPECT_THAT(server.lines, testing::IsEmpty());
+    for (Ref<Update> update : modelUpdates.of(session().application)) EXPECT_EQ(update->object, 0u);
+    setBuildServer(nullptr);
 }
 
 }  // namespace

@@ -1,0 +1,256 @@
+#include "builder/engine/text/synchronisation.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <ctime>
+#include <limits>
+#include <optional>
+
+#include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/model/userclass.h"
+#include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/paths.h"
+#include "builder/engine/text/objects.h"
+#include "builder/engine/text/textmodel.h"
+
+namespace engine {
+namespace {
+
+class NoServer : public LineSink {
+  public:
+    MessageId line(std::string_view) override { return refuse(); }
+    MessageId flush() override { return refuse(); }
+
+  private:
+    static MessageId refuse() {
+        language::Message_SetSubstitutionParameters("");
+        return MessageId::ServerConnectionFailed;
+    }
+};
+
+LineSink* server = nullptr;
+
+// ---- What became of an object
+
+constexpr auto Form = StatementForm::Make;
+
+// By the number that the update list keeps of an object's kind: the object itself is gone.
+Keyword deletionOf(std::uint8_t kind) {
+    constexpr Keyword Words[] = {
+        Keyword::Unknown,         Keyword::AssociationDelete, Keyword::SignonDelete,        Keyword::DataSourceDelete,
+        Keyword::ColumnDelete,    Keyword::DimDelete,         Keyword::CatDelete,           Keyword::CatDelete,
+        Keyword::LevelDelete,     Keyword::CatDelete,         Keyword::CatDelete,           Keyword::CatDelete,
+        Keyword::UserClassDelete, Keyword::MeasureDelete,     Keyword::ViewDelete,          Keyword::DimvaultDelete,
+        Keyword::DimvaultDelete,  Keyword::DimCalcDefDelete,  Keyword::CurrencyTableDelete, Keyword::CurrencyDelete,
+        Keyword::FilterDelete,
+    };
+    return kind < std::size(Words) ? Words[kind] : Keyword::Unknown;
+}
+
+void writeDeletion(Writer& writer, Ref<Update> update) {
+    if (const Keyword word = deletionOf(update->kind); word != Keyword::Unknown) {
+        writer.word(word);
+        writer.number(update->object);
+    }
+    writer.endStatement();
+}
+
+template <class Head, class Member>
+void writeList(Writer& writer, Keyword keyword, const List<Head, Member>& list, Ref<std::type_identity_t<Head>> owner,
+               Keyword ownerWord = Keyword::Unknown) {
+    writer.word(keyword);
+    if (ownerWord != Keyword::Unknown) {
+        writer.word(ownerWord);
+        writer.reference(owner);
+        writer.word(Keyword::StartList);
+    }
+    for (Ref<Member> member : list.of(owner)) writer.reference(member);
+    writer.word(Keyword::EndList);
+    writer.endStatement();
+}
+
+void writeWith(Writer& writer, Keyword keyword, Ref<Object> object,
+               std::initializer_list<std::pair<Keyword, Ref<Object>>> places) {
+    writer.word(keyword);
+    writer.reference(object);
+    for (const auto& [word, place] : places) {
+        if (!place) continue;
+        writer.word(word);
+        writer.reference(place);
+    }
+    writer.endStatement();
+}
+
+Ref<Category> siblingBehind(Ref<Category> category) {
+    const Ref<CategoryLink> link = parentsOf.first(category);
+    return link ? KidRefCategory(ParentNextKidRef(link->parent, link)) : Ref<Category>();
+}
+
+void writeUpdate(Writer& writer, Ref<Update> update) {
+    const Ref<Application> model = session().application;
+    const Ref<Object> object = UniqueObject(update->object);
+    const Ref<Category> category = as<Category>(object);
+    const Ref<Level> level = as<Level>(object);
+    switch (update->action) {
+        case UpdateAction::Delete:
+            return writeDeletion(writer, update);
+        case UpdateAction::Make:
+            return writeObject(writer, Form, object);
+        case UpdateAction::UserClassList:
+            for (Ref<UserClass> user : modelUserClasses.of(model)) writeUserClass(writer, StatementForm::Update, user);
+            for (Ref<UserClass> user : modelUserClasses.of(model)) writeUserClassList(writer, Form, user);
+            return;
+        case UpdateAction::CubeList:
+            return writeList(writer, Keyword::DimvaultListUpdate, modelCubes, model);
+        case UpdateAction::SourceList:
+            return writeList(writer, Keyword::SourceListUpdate, modelSources, model);
+        case UpdateAction::MeasureList:
+            return writeList(writer, Keyword::MeasureListUpdate, modelMeasures, model);
+        case UpdateAction::DimensionList:
+            return writeList(writer, Keyword::DimensionListUpdate, modelDimensions, model);
+        case UpdateAction::SignOnList:
+            return writeList(writer, Keyword::SignonListUpdate, modelSignOns, model);
+        case UpdateAction::CategoryKind:
+            if (!category) return;
+            writer.word(Keyword::CatMorph);
+            writer.reference(category);
+            writer.word(Keyword::CatType);
+            writer.item(MessageId::KeywordsCategoryKinds, static_cast<unsigned>(category->kind));
+            return writer.endStatement();
+        case UpdateAction::CategoryJoin:
+            if (!category) return;
+            return writeWith(writer, Keyword::CatJoin, category, {{Keyword::Parent, CategoryParent(category)}});
+        case UpdateAction::CategoryMoveVertical:
+            if (!category) return;
+            return writeWith(
+                writer, Keyword::CatMoveVertical, category,
+                {{Keyword::Parent, CategoryParent(category)}, {Keyword::Sibling, siblingBehind(category)}});
+        case UpdateAction::CategoryMoveLevel:
+            if (!category) return;
+            return writeWith(
+                writer, Keyword::CatMoveLevel, category,
+                {{Keyword::Sibling, siblingBehind(category)}, {Keyword::Drill, LevelDrill(category->level)}});
+        case UpdateAction::LevelMoveBefore:
+            if (!level || !level->next) return;
+            return writeWith(writer, Keyword::LevelMoveBefore, level,
+                             {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
+        case UpdateAction::LevelMoveAfter:
+            if (const Ref<Level> above = level ? LevelPreviousLevel(level) : Ref<Level>())
+                writeWith(writer, Keyword::LevelMoveAfter, level, {{Keyword::Child, above}});
+            return;
+        case UpdateAction::LevelNewDrill:
+            if (!level) return;
+            return writeWith(writer, Keyword::LevelNewDrill, level, {{Keyword::Child, level->next}});
+        case UpdateAction::ViewList:
+            if (const Ref<View> view = as<View>(object))
+                writeList(writer, Keyword::ViewListUpdate, viewsOf, view->dimension, Keyword::Dimension);
+            return;
+        case UpdateAction::ColumnList:
+            if (const Ref<Column> column = as<Column>(object))
+                writeList(writer, Keyword::ColumnListUpdate, columnsOf, column->query, Keyword::DataSource);
+            return;
+        case UpdateAction::CubeGroupCubeList:
+            if (const Ref<Cube> cube = as<Cube>(object); cube && cube->group)
+                writeList(writer, Keyword::CubeGroupCubeListUpdate, cubesOf, cube->group, Keyword::CubeGroup);
+            return;
+        case UpdateAction::CubeUserList:
+            if (const Ref<CubeDefinition> cube = as<CubeDefinition>(object)) {
+                writer.word(Keyword::DimvaultUserListUpdate);
+                writer.word(Keyword::Cube);
+                writer.reference(cube);
+                writer.word(Keyword::StartList);
+                for (Ref<UserReference> user; (user = CubyNextUserRef(cube, user));) writer.reference(user->user);
+                writer.word(Keyword::EndList);
+                writer.endStatement();
+            }
+            return;
+        case UpdateAction::WholeModel:
+            return MdlWriteMakeModel(writer);
+        case UpdateAction::None:
+        case UpdateAction::Cycle:
+        case UpdateAction::ChildrenSorted:
+            return;
+    }
+}
+
+// ---- One run
+
+// What is sent can be read afterwards. Passwords stand in it as everywhere in text models, and only its owner may read
+// it. Without the file nothing is kept.
+std::FILE* openScript(const char* name) {
+    if (!serverEcho()) return nullptr;
+    const std::string path = MakeFullyQualifiedName(name);
+    std::FILE* const file = std::fopen(path.c_str(), "abe");
+    if (!file) return nullptr;
+    ::fchmod(fileno(file), S_IRUSR | S_IWUSR);
+    const std::time_t now = std::time(nullptr);
+    std::tm local{};
+    char text[64];
+    ::localtime_r(&now, &local);
+    std::fprintf(file, "\n/* =============== %s ============ */\n", ::asctime_r(&local, text));
+    return file;
+}
+
+MessageId send(const char* script, const std::function<void(Writer& writer)>& write) {
+    return guarded([&] {
+        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> echo(openScript(script), std::fclose);
+        Writer writer(buildServer(), echo.get());
+        try {
+            write(writer);
+            writer.finish();
+        } catch (const WriteFailure& failure) {
+            return failure.error;
+        }
+        return MessageId::None;
+    });
+}
+
+}  // namespace
+
+LineSink& buildServer() {
+    static NoServer none;
+    return server ? *server : none;
+}
+void setBuildServer(LineSink* lines) {
+    server = lines;
+}
+
+void MdlAdvanceCycle() {
+    ApplicationSetCycle(ApplicationCycle() + 1);
+}
+
+std::uint32_t MdlLowestCubeCycle() {
+    const Ref<Application> model = session().application;
+    std::uint32_t lowest =
+        model->serverStamp != 0 ? model->synchronizedCycle : std::numeric_limits<std::uint32_t>::max();
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) lowest = std::min(lowest, cube->takenCycle);
+    return lowest;
+}
+
+MessageId RemoteNewModel() {
+    return send("creatapp.mdl", [](Writer& writer) { writeModel(writer, Form); });
+}
+
+MessageId SyncUpdateList() {
+    const Ref<Application> model = session().application;
+    const std::uint32_t lowest = MdlLowestCubeCycle(), last = model->synchronizedCycle, now = ApplicationCycle();
+    const MessageId error = send("sync2.mdl", [&](Writer& writer) {
+        ApplicationSortUpdates();
+        for (Ref<Update> update : modelUpdates.of(model))
+            if (last < update->cycle && update->cycle < now) writeUpdate(writer, update);
+    });
+    if (error != MessageId::None) return error;
+    // The server has all that came before this cycle. What every cube has taken, too, isn't needed any more.
+    edit(model).synchronizedCycle = std::max(last, now - 1);
+    for (Ref<Update> update : modelUpdates.of(model)) {
+        if (update->cycle > lowest) continue;
+        modelUpdates.remove(model, update);
+        drop(update);
+    }
+    return MessageId::None;
+}
+
+}  // namespace engine
