@@ -30,11 +30,10 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
     if (!parent) return MessageId::CannotCreateObject;
     if (parent->flags.calculated) return MessageId::CalculatedWithRegularDescendants;
     if (parent->kind == CategoryKind::Root) {
-        const Ref<Level> meeting =
-            wanted.level ? wanted.level
-            : RootDrillCount(parent) == 0
-                ? Ref<Level>()
-                : DrillLastLevel(wanted.drillPath ? wanted.drillPath : childrenOf.last(parent->part)->child);
+        // Where nothing else is said, the new path meets the last one at its lowest level.
+        Ref<Category> other = wanted.drillPath;
+        for (Ref<CategoryLink> link; !wanted.drillPath && (link = RootNextDrillRef(parent, link));) other = link->child;
+        const Ref<Level> meeting = wanted.level ? wanted.level : DrillLastLevel(other);
         made = DrillCreate(wanted.id, parent, meeting, wanted.sibling);
         if (!made) return session().error;
         return wanted.code.empty() ? MessageId::None : CategorySetCode(made, wanted.code);

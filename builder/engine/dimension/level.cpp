@@ -267,8 +267,10 @@ MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, As
 
 MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check) {
     return allOrNothing([=] {
-        const bool first = !LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source) ||
-                           (association->owner == level->id && !level->next && !level->categories);
+        Ref<Association> other = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
+        if (other == association)
+            other = LevelNextAssociation(level, other, AssociationType::None, AssociationRole::Source);
+        const bool first = !other;
         if (first && check && level->categories)
             if (const MessageId error = LevelPurge(level, false); error != MessageId::None) return error;
         ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 
 namespace engine {
@@ -133,6 +134,28 @@ TEST_F(LevelTest, RefusesSettingsThatDontFit) {
     EXPECT_EQ(LevelOk(year, settings), MessageId::ShareObjectInvalid);
     const Ref<Dimension> regular = makeDimension("Products", {"Line"});
     EXPECT_EQ(set(level(regular, "Line"), DateFunction::Year), MessageId::DateFunctionInRegularDimension);
+}
+
+TEST_F(LevelTest, ItsFirstSourceColumnReplacesTypedCategories) {
+    const Ref<Dimension> dimension = makeDimension("Places");
+    const Ref<Category> path = RootPrimaryDrill(dimension->root);
+    const Ref<Level> typed = LevelCreateAfterInDrill(0, path);
+    SpecialCreate(0, dimension->root);
+    ASSERT_TRUE(CategoryCreate({.code = "typed", .parent = path}));
+    const auto addColumn = [typed](std::string_view name) {
+        const Ref<Association> column = AssociationCreate(0, typed, AssociationType::Column, AssociationRole::Source);
+        AssociationSetObjectReferenceName(column, name);
+        return LevelAddSourceAssociation(typed, column, AssociationType::Column, true);
+    };
+    ASSERT_EQ(addColumn("City"), MessageId::None);
+    EXPECT_EQ(treeOf(path), "");
+    makeCategory({path, typed}, "Nice");
+    ASSERT_EQ(addColumn("Town"), MessageId::None);  // the same level in another source
+    EXPECT_EQ(treeOf(path), "Nice");
+    model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+    const Ref<Category> second = CategoryCreate({.code = "other way", .parent = dimension->root});
+    ASSERT_TRUE(second);
+    EXPECT_EQ(DrillJoiningLevel(second), typed);
 }
 
 TEST_F(LevelTest, NamesTellLevelsApart) {
