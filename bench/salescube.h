@@ -4,10 +4,16 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <numeric>
 #include <string>
+#include <vector>
 
+#include "bench/measure.h"
 #include "bench/rows/rows.h"
 #include "dataserver/api/qmds.h"
+#include "dataserver/util/opcodes.h"
 #include "dataserver/util/value.h"
 
 namespace bench {
@@ -105,5 +111,103 @@ inline void buildSalesCube(const std::string& path, Insertion way = Insertion::S
     qmdsFinal(client);
     qmdsProcessTerminate("bench");
 }
+
+using Ids = std::vector<QmdsId>;
+
+inline Ids idsFrom(QmdsId first, unsigned count) {
+    Ids ids(count);
+    std::iota(ids.begin(), ids.end(), first);
+    return ids;
+}
+
+// One cell for each row and column.
+inline std::vector<std::uint8_t> crosstabProgram(const Ids& rows, const Ids& columns) {
+    std::vector<std::uint8_t> program;
+    const auto domain = [&program](QmdsId id) {
+        program.push_back(static_cast<std::uint8_t>(qmds::Opcode::Domain));
+        program.resize(program.size() + sizeof id);
+        std::memcpy(&program[program.size() - sizeof id], &id, sizeof id);
+    };
+    for (const QmdsId row : rows)
+        for (const QmdsId column : columns) {
+            domain(row);
+            domain(column);
+            domain(Revenue);
+            program.push_back(static_cast<std::uint8_t>(qmds::Opcode::Query));
+            program.push_back(static_cast<std::uint8_t>(qmds::Opcode::End));
+        }
+    return program;
+}
+
+// The cube, built when it isn't there, and open for queries.
+class SalesCube {
+  public:
+    explicit SalesCube(const std::string& path) {
+        if (!std::filesystem::exists(path)) buildSalesCube(path);
+        must(qmdsProcessInitialize("bench"), "start");
+        client_ = qmdsInitial();
+        connection = qmdsOpen(client_, ("Local;" + path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        must(connection == 0, "open");
+    }
+    ~SalesCube() {
+        qmdsFinal(client_);
+        qmdsProcessTerminate("bench");
+    }
+
+    double cell(const Ids& ids) const {
+        QmdsValue value;
+        must(qmdsQuery(connection, ids.data(), &value), "cell");
+        must(qmdsFlushQueries(connection), "cell");
+        return qmds::unpack(value).toDouble();
+    }
+
+    // The sum of all cells of a program.
+    double crosstab(const std::vector<std::uint8_t>& program, std::size_t cells) {
+        values_.resize(cells);
+        must(qmdsXQuery(connection, nullptr, program.data(), static_cast<std::uint32_t>(cells), 0, values_.data(),
+                        nullptr, nullptr, nullptr),
+             "crosstab");
+        double total = 0;
+        for (const QmdsValue& value : values_) total += qmds::unpack(value).toDouble();
+        return total;
+    }
+
+    // The crosstabs that bench/compare knows.
+    void tellCrosstabs() {
+        const struct {
+            const char* name;
+            Ids rows, columns;
+        } crosstabs[] = {
+            {"months-by-lines", idsFrom(FirstMonth, 60), idsFrom(FirstLine, lines)},
+            {"products-by-regions", idsFrom(FirstProduct, products), idsFrom(FirstRegion, regions)},
+        };
+        for (const auto& [name, rows, columns] : crosstabs) {
+            const auto program = crosstabProgram(rows, columns);
+            const std::size_t cells = rows.size() * columns.size();
+            const double total = crosstab(program, cells);
+            tell(name, medianSeconds([&] { crosstab(program, cells); }), total);
+        }
+    }
+
+    QmdsConnection connection;
+
+  private:
+    QmdsClient client_;
+    std::vector<QmdsValue> values_;
+};
+
+// A cube's path from the arguments, or a new one that goes with the object.
+class CubePath {
+  public:
+    CubePath(int count, char** arguments, const char* name)
+        : path(count > 1 ? arguments[1] : (std::filesystem::temp_directory_path() / name).string()), keep_(count > 1) {}
+    ~CubePath() {
+        if (!keep_) std::filesystem::remove(path);
+    }
+    std::string path;
+
+  private:
+    bool keep_;
+};
 
 }  // namespace bench

@@ -152,9 +152,11 @@ class CubeConnection {
     std::string user, userClass;
     std::uint32_t categoryClasses = 7;  // which classes of categories lists of parents and children show
 
-    // The last callback that was registered is asked by long operations: 0 stops them.
+    // The last callback that was registered is asked by long operations: 0 stops them. Null silences those before.
     std::vector<QmdsCallback> callbacks;
-    bool goesOn(std::uint32_t count) const { return callbacks.empty() || callbacks.back()(count, nullptr) != 0; }
+    bool goesOn(std::uint32_t count) const {
+        return callbacks.empty() || callbacks.back() == nullptr || callbacks.back()(count, nullptr) != 0;
+    }
 
     // The state of a feature: one object of each type, made on first use with the cube if its constructor takes it,
     // and freed with the cube.

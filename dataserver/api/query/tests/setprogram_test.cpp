@@ -131,4 +131,111 @@ TEST_P(SetProgram, ComparesAndRanksMembers) {
     for (const auto& [program, answer, options] : cases) EXPECT_EQ(runSet(program, options), answer) << program;
 }
 
+// The programs of the client's subsets and filters, instruction by instruction as it writes them.
+TEST_P(SetProgram, AnswersTheProgramsOfClients) {
+    const Case cases[] = {
+        // Hierarchy filters, ended as each run of a filter is.
+        {"set member Tea; distinct", "Tea"},
+        {"set member All; progeny of set plus leaves at depth 2 1; distinct", "Tea Ale Cola Bread Cheese Salt"},
+        {"progeny plus leaves All 1 2; distinct", "Tea Ale Cola Bread Cheese Salt"},
+        {"all descendants All 0; all descendants All Group; difference; distinct", "Tea Ale Cola Bread Cheese Salt"},
+        {"all descendants All Item; descendants All Item; difference; distinct", "All Drinks Food"},
+        {"parents Ale; descendents of set Item; distinct", "Tea Ale Cola"},
+        {"full subtree All Group; distinct", "All Drinks Food Gifts Tea Cheese"},
+        {"all progeny Drinks 1 9; distinct", "Drinks<0 Tea<Drinks Ale<Drinks Cola<Drinks", SetReturnParents},
+        // A lone "union" has nothing to unite.
+        {"set member Tea; union; distinct", "error 49"},
+        // Refined, by attribute, by name.
+        {"children Drinks; ancestors of set Group; distinct", "Drinks"},
+        {"descendants All Item; extract members 0 4; distinct", "Tea Ale Cola Bread Cheese"},
+        {"descendants All Item; all descendants Gifts 0; intersection; distinct", "Tea Cheese"},
+        {"descendants All Item; all descendants Gifts 0; difference; distinct", "Ale Cola Bread Salt"},
+        {"descendants All Item; push text 0 2; push string Sal; match 13; filter; distinct", ""},
+        {"descendants All Item; push text 0 2; push string Salt; match 13; filter; distinct", "Salt"},
+        {"find All a 4 2; distinct", "All Ale"},
+        // Value filters; the root of the members' dimension stands beside the member.
+        {"push number 2; store value 1; descendants All Item; domain All; domain Sales; domain Y1; query; top count 1; "
+         "distinct",
+         "Tea Ale Cola", SetReturnAllTies},
+        {"push number 50; store value 1; descendants All Item; domain All; domain Sales; domain Y1; query; "
+         "bottom percentile 1; distinct",
+         "Bread Cheese Ale Cola"},
+        {"descendants All Item; domain All; domain Sales; domain Y1; query; mark current value; push number 0.0; gt; "
+         "filter; distinct",
+         "Tea Ale Cola"},
+        {"descendants All Item; domain All; domain Sales; domain Y1; query; mark current value; push number 0.0; ge; "
+         "filter; use current value; push number 7.0; le; filter; distinct",
+         "Ale Cola Cheese"},
+        // Custom subsets: by names in either text, by measure, by count, with single members taken out and added.
+        {"descendants All 0; store 1; load 1; push text 0 2; push string a; match 6; filter; load 1; push text 0 1; "
+         "push string \"\"; match 12; filter; intersection; load 1; push text 0 1; push string a; match 6; filter; "
+         "union; "
+         "distinct",
+         "Ale"},
+        {"children Drinks; domain Y1; domain Sales; query; store value 218; load value 218; is_null; push number 0; "
+         "load value 218; push number 7.5; ge; iff; filter; distinct",
+         "Tea"},
+        {"descendants All 0; domain Y1; domain Sales; query; store value 218; load value 218; is_null; push number 0; "
+         "load value 218; push number -1.0; ge; load value 218; push number 7.5; le; and; iff; filter; distinct",
+         "Ale Cola Cheese"},
+        {"descendants All 0; domain Y1; domain Sales; query; is_null; not; filter; distinct",
+         "Tea Ale Cola Bread Cheese"},
+        {"push number 2; store value 191; descendants All 0; domain Y1; domain Sales; query; top count 191; distinct",
+         "Tea Ale"},
+        {"all progeny Drinks 1 255; delete member 0; push text 0 2; push string a; match 2; filter; set member Tea; "
+         "difference; set member Salt; set member Bread; union; union; distinct",
+         "Ale Cola Salt Bread"},
+    };
+    for (const auto& [program, answer, options] : cases) EXPECT_EQ(runSet(program, options), answer) << program;
+}
+
+TEST_P(SetProgram, TellsWhatIsWrongWithAProgram) {
+    const Case cases[] = {
+        {"children Drinks; push measure 1", "error 48"},
+        {"condition 1", "error 48"},
+        {"union", "error 49"},
+        {"count", "error 49"},
+        {"store 1", "error 49"},
+        {"children Drinks; intersection", "error 49"},
+        {"children Drinks; add; evaluate", "error 49"},
+        {"children Drinks; count; push number 1; add", "error 49"},
+        {"", "error 54"},
+        {"children Drinks; children Food", "error 54"},
+        {"children Drinks; push number 1.5; filter", "error 159"},
+        {"children Drinks; push number 1.5; any", "error 159"},
+        {"children Drinks; filter", "error 160"},
+        {"push number 1; filter", "error 160"},
+        {"children Drinks; push number 1; store value 1; filter", "error 160"},
+        {"children Drinks; replace member 3 Tea", "error 161"},
+        {"children Drinks; delete member 3", "error 161"},
+        {"children Drinks; push number 1; store value 0; filter", "error 162"},
+        {"children Drinks; push number 1; top count 0", "error 162"},
+        {"children Drinks; descendents of set 0", "error 162"},
+        {"children All; progeny of set at level 0 0", "error 162"},
+        {"children All; progeny of set at depth 1 1", "error 162"},
+        {"children Drinks; push text 0 2; push string a; match 16; filter", "error 162"},
+        {"children Drinks; set member Y1; cross product; ancestors of set 0", "error 163"},
+        {"children Drinks; set member Y1; cross product; delete member 0", "error 163"},
+        {"children Drinks; load value 5; filter", "error 164"},
+        {"children Drinks; use current value; filter", "error 164"},
+        {"load 9", "error 165"},
+        {"named set 3; children Drinks; distinct; named set end", "error 166"},
+        {"children Drinks; push number 1; top count 1", "error 168"},
+        {"push missing; store value 1; children Drinks; push number 1; top sum 1", "error 168"},
+        {"children Drinks; set member Y1; cross product; children Drinks; union", "error 169"},
+        {"children Drinks; push number 1; mark current value; evaluate", "error 170"},
+        {"children Drinks; push number 1; mark current value; top count 1", "error 170"},
+    };
+    for (const auto& [program, answer, options] : cases) EXPECT_EQ(runSet(program, options), answer) << program;
+}
+
+TEST_P(SetProgram, KeepsStoredSetsForItsConnectionOnly) {
+    QmdsConnection other = open(settings.file("shop.mdc"));
+    ASSERT_NE(other, 0);
+    EXPECT_EQ(runSet("children Drinks; store 4; set member Salt"), "Salt");
+    EXPECT_EQ(runSet("load 4"), "Tea Ale Cola");
+    std::swap(cube, other);
+    EXPECT_EQ(runSet("load 4"), "error 165");
+}
+
 }  // namespace

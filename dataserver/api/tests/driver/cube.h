@@ -36,6 +36,7 @@ struct Cube {
     std::uint32_t flags = 0;
     QmdsCubeStatus status{};
     std::vector<Row> rows;
+    std::map<QmdsId, std::vector<QmdsId>> groups;  // categories that stand for one, by the id that they got
 
     template <class Record>
     static Record* find(std::vector<Record>& records, QmdsId id) {
@@ -108,6 +109,11 @@ struct Cube {
         qmds::Number sum = qmds::Number::absent(qmds::State::Missing);
         for (const auto& row : rows) {
             const bool counts = std::all_of(slices.begin(), slices.end(), [&](QmdsId slice) {
+                if (const auto group = groups.find(slice); group != groups.end())
+                    return std::any_of(row.categories.begin(), row.categories.end(), [&](QmdsId each) {
+                        return std::any_of(group->second.begin(), group->second.end(),
+                                           [&](QmdsId member) { return isBelow(member, each); });
+                    });
                 const auto category = categories.find(slice);
                 if (category == categories.end() || category->second.dimension == measureDimension()) return true;
                 return std::any_of(row.categories.begin(), row.categories.end(),

@@ -40,9 +40,14 @@ std::vector<QmdsId> childrenOf(const Cube& cube, QmdsId id, bool main, bool alte
     return ids;
 }
 
+QmdsId levelOf(const Cube& cube, QmdsId id) {
+    const auto found = cube.categories.find(id);
+    return found == cube.categories.end() ? 0 : found->second.level;
+}
+
 void collectDown(const Cube& cube, QmdsId id, QmdsId parent, QmdsId level, bool all, bool alternate, Found& found) {
     const auto children = childrenOf(cube, id, true, alternate);
-    const bool ends = level == 0 ? children.empty() : cube.categories.at(id).level == level;
+    const bool ends = level == 0 ? children.empty() : levelOf(cube, id) == level;
     if (ends || all) found.add(id, parent);
     if (ends) return;
     for (const QmdsId child : children) collectDown(cube, child, id, level, all, alternate, found);
@@ -52,7 +57,7 @@ void collectUp(const Cube& cube, QmdsId id, QmdsId child, QmdsId level, bool all
     const auto main = cube.parents(id, Link::Main), alternate = cube.parents(id, Link::Alternate);
     const bool ends = level == 0            ? main.empty() && alternate.empty()
                       : level == 0xFFFFFFFE ? main.empty() || !alternate.empty()
-                                            : cube.categories.at(id).level == level;
+                                            : levelOf(cube, id) == level;
     if (ends || all) found.add(id, child);
     if (ends) return;
     for (const QmdsId parent : main) collectUp(cube, parent, id, level, all, found);
@@ -182,6 +187,20 @@ QmdsStatus DRIVER_EXPORT(XQuery)(void* driver, QmdsConnection number, const Qmds
         }
         rank({results, count}, static_cast<Order>(order), {positions, positions == nullptr ? 0 : count},
              {ties, ties == nullptr ? 0 : count});
+        return StatusOk;
+    });
+}
+
+QmdsStatus DRIVER_EXPORT(ConvertRollupGroupIntoDynCategory)(void* driver, QmdsConnection number, const QmdsId* group,
+                                                            std::uint16_t groupCount, std::uint8_t* state, QmdsId** ids,
+                                                            QmdsId** dimensions, QmdsId** hierarchies) {
+    return with(driver, number, [&](Connection& c) {
+        const auto id = static_cast<QmdsId>(0xE0000000 + c.cube.groups.size());
+        c.cube.groups[id].assign(group, group + groupCount);
+        *ids = copyOf({id});
+        *dimensions = copyOf({c.cube.categories[*group].dimension});
+        *hierarchies = copyOf({*group});
+        *state = 1;
         return StatusOk;
     });
 }
