@@ -8,12 +8,16 @@
 #include "dataserver/api/call.h"
 #include "dataserver/api/opening.h"
 #include "dataserver/api/qmds.h"
+#include "dataserver/util/opcodes.h"
 #include "dataserver/util/value.h"
 #include "platform/stream/stream.h"
 
 namespace qmds::api {
 
 namespace {
+
+// How many measures have their category among the open information.
+constexpr std::size_t shownMeasures = 2;
 
 using ListFunction = QmdsStatus (*)(QmdsConnection, QmdsId*, std::uint16_t, std::uint16_t*);
 
@@ -34,9 +38,6 @@ QmdsStatus readAll(QmdsStatus (*read)(QmdsConnection, QmdsId, Record*), QmdsConn
         if (const auto status = read(connection, id, records++)) return status;
     return StatusOk;
 }
-
-// How many measures have their category among the open information.
-constexpr std::size_t shownMeasures = 2;
 
 }  // namespace
 
@@ -194,6 +195,31 @@ platform::Result<bool, Error> asksForMore(const std::uint8_t* request) {
     }
 }
 
+// The records of the children of a category.
+QmdsStatus readChildren(QmdsConnection number, QmdsId category, QmdsCategory*& records, std::uint32_t& count) {
+    std::uint8_t program[] = {static_cast<std::uint8_t>(Opcode::Children), 0, 0, 0, 0,
+                              static_cast<std::uint8_t>(Opcode::End)};
+    std::memcpy(program + 1, &category, sizeof category);
+    QmdsQueryExResult result;
+    if (const auto status = qmdsQueryEx(number, nullptr, program, QueryReturnCategories, nullptr, &result))
+        return status;
+    records = static_cast<QmdsCategory*>(std::exchange(result.extras[0], nullptr));
+    count = result.count;
+    releaseContents(result);
+    return StatusOk;
+}
+
+// What hangs below the first two categories of the information.
+QmdsStatus addChildren(const Connection& connection, QmdsOpenInfoEx& info) {
+    const std::size_t categories = info.cube.dimensions + std::min<std::size_t>(shownMeasures, info.cube.measures);
+    if (categories > 0)
+        if (const auto status =
+                readChildren(connection.number, info.info.categories[0].id, info.first, info.firstCount))
+            return status;
+    if (categories < 2) return StatusOk;
+    return readChildren(connection.number, info.info.categories[1].id, info.second, info.secondCount);
+}
+
 }  // namespace
 
 extern "C" {
@@ -219,8 +245,12 @@ QmdsStatus qmdsGetOpenInfoEx(QmdsConnection number, const std::uint8_t* request,
             return *offered;
         *info = {};
         if (answer != nullptr) *answer = nullptr;
-        if (const auto more = asksForMore(request); !more) return connection.fail(more.error());
-        return OpenInfoBuilder(connection).build(info->cube, info->info);
+        const auto more = asksForMore(request);
+        if (!more) return connection.fail(more.error());
+        auto status = OpenInfoBuilder(connection).build(info->cube, info->info);
+        if (status == StatusOk && *more) status = addChildren(connection, *info);
+        if (status != StatusOk) releaseContents(*info);
+        return status;
     });
 }
 

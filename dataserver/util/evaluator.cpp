@@ -374,7 +374,7 @@ Number* Evaluator::Machine::match(const Step& step, Number* top) {
         if (code->texts[prepared.text].c_str() == pattern.text) return matches(prepared.pattern);
     }
     const auto compiled = platform::Pattern::compile(pattern.text, step.options);
-    return compiled ? matches(*compiled) : fail(patternError(compiled.error()));
+    return compiled ? matches(*compiled) : fail(Error::PatternWrong);
 }
 
 Evaluator::Evaluator() : machine_(std::make_unique<Machine>()) {}

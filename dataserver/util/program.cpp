@@ -182,7 +182,7 @@ class Program::Decoder {
         if (!code_->steps.empty() && code_->steps.back().opcode == Opcode::PushText) {
             const std::uint32_t text = code_->steps.back().index;
             auto pattern = platform::Pattern::compile(code_->texts[text], options);
-            if (!pattern) return patternError(pattern.error());
+            if (!pattern) return Error::PatternWrong;
             step.index = static_cast<std::uint32_t>(code_->patterns.size());
             code_->patterns.push_back({text, std::move(*pattern)});
         }

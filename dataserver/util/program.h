@@ -37,8 +37,8 @@ struct Operand {
 class Program {
   public:
     // Reads `bytes` up to the first End. Fails with InvalidInstruction for an opcode that such a program may not hold,
-    // MalformedExpression when it doesn't end or jumps out of itself, ZeroOperand for operands out of range, or with
-    // the number of a pattern's failure.
+    // MalformedExpression when it doesn't end or jumps out of itself, ZeroOperand for operands out of range, or
+    // PatternWrong.
     static platform::Result<Program, Error> decode(std::span<const std::uint8_t> bytes, Kind kind);
     // The same for a program kept as hexadecimal digits.
     static platform::Result<Program, Error> fromHex(std::string_view text, Kind kind);

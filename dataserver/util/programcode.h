@@ -11,12 +11,6 @@
 
 namespace qmds {
 
-// The error number of a pattern that can't be compiled, as a detail.
-inline Error patternError(const platform::Failure& failure) {
-    return failure.number > 0 && failure.number <= 0xFFFF ? static_cast<Error>(failure.number)
-                                                          : Error::MalformedExpression;
-}
-
 // How the evaluator's loop does a step. The most frequent ones go a short way of their own.
 enum class Way : std::uint8_t {
     Other,

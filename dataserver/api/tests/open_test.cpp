@@ -208,6 +208,23 @@ TEST_F(OpenTest, WithstandsRandomRequests) {
     EXPECT_EQ(qmdsClose(cube), StatusOk);
 }
 
+TEST_F(OpenTest, TellsTheFirstCategoriesWhenAsked) {
+    const auto cube = open("Dimvault;demo");
+    ASSERT_NE(cube, 0);
+    platform::StreamWriter request(13, 1);
+    for (const unsigned token : {1, 3, 2}) request.putToken(token);
+    request.close();
+    QmdsOpenInfoEx info;
+    ASSERT_EQ(qmdsGetOpenInfoEx(cube, request.bytes().data(), nullptr, &info), StatusOk) << explain(cube);
+    ASSERT_EQ(info.firstCount, 3u);
+    EXPECT_EQ(info.first[1].id, 13u);
+    EXPECT_EQ(info.secondCount, 1u);
+    EXPECT_EQ(qmdsDestroyAllocatedObject(cube, 6, &info), StatusOk);
+    ASSERT_EQ(qmdsGetOpenInfoEx(cube, nullptr, nullptr, &info), StatusOk);
+    EXPECT_EQ(info.first, nullptr);
+    EXPECT_EQ(qmdsDestroyAllocatedObject(cube, 6, &info), StatusOk);
+}
+
 TEST_F(OpenTest, PointsToOtherSourcesFromACubeFile) {
     const auto pointer = settings.file("pointer.mdc");
     ASSERT_EQ(qmdsNew(pointer.c_str(), "Dimvault;demo", "Demo cube"), StatusOk);

@@ -214,6 +214,7 @@ TEST_P(SetProgram, TellsWhatIsWrongWithAProgram) {
         {"children All; progeny of set at level 0 0", "error 162"},
         {"children All; progeny of set at depth 1 1", "error 162"},
         {"children Drinks; push text 0 2; push string a; match 16; filter", "error 162"},
+        {"children Drinks; push text 0 2; push string (; match 0; filter", "error 2120"},
         {"children Drinks; set member Y1; cross product; ancestors of set 0", "error 163"},
         {"children Drinks; set member Y1; cross product; delete member 0", "error 163"},
         {"children Drinks; load value 5; filter", "error 164"},
