@@ -132,19 +132,6 @@ class Expressions {
     bool foreign_ = false;
 };
 
-// Puts a context in the place of the connection's own for the length of a query.
-class ContextForNow {
-  public:
-    explicit ContextForNow(Cells& cells) : cells_(cells), before_(cells.context()) {}
-    ContextForNow(const ContextForNow&) = delete;
-    ContextForNow& operator=(const ContextForNow&) = delete;
-    ~ContextForNow() { cells_.restoreContext(std::move(before_)); }
-
-  private:
-    Cells& cells_;
-    QueryContext before_;
-};
-
 }  // namespace
 }  // namespace local
 

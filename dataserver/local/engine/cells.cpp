@@ -161,7 +161,7 @@ Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
 Cells::Look Cells::lookOf(std::size_t place) const {
     const MeasureEntry& measure = cube_.measures[place];
     Look look;
-    look.mayBeMissing = (measure.flags & qmds::FlagMissing) != 0;
+    look.mayBeMissing = showsMissing_ || (measure.flags & qmds::FlagMissing) != 0;
     look.reversible = (measure.flags & qmds::FlagDebit) != 0;
     if (measure.visible) look.flags |= MeasureVisible;
     if (measure.id != context_.measure && !context_.empty()) look.flags |= qmds::ValueHasFormat;

@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "dataserver/local/engine/dispatcher.h"
@@ -57,6 +58,8 @@ class Cells {
     Result<> setContext(std::span<const std::uint32_t> ids);
     const QueryContext& context() const { return context_; }
     void restoreContext(QueryContext context) { context_ = std::move(context); }
+    // Missing cells stay missing, also those of measures that are never missing.
+    void showMissing(bool show) { showsMissing_ = show; }
 
     // The cell of the context at these categories and measure, as it is shown. What the user's classes may not see is
     // denied; a cell that can't be computed is an error of state. Failures are wrong requests.
@@ -87,6 +90,23 @@ class Cells {
     StoredCells stored_;
     Dispatcher dispatcher_;
     QueryContext context_;
+    bool showsMissing_ = false;
+};
+
+// Leaves the connection's context as it was, whatever a query puts in its place.
+class ContextForNow {
+  public:
+    explicit ContextForNow(Cells& cells) : cells_(cells), before_(cells.context()) {}
+    ContextForNow(const ContextForNow&) = delete;
+    ContextForNow& operator=(const ContextForNow&) = delete;
+    ~ContextForNow() {
+        cells_.restoreContext(std::move(before_));
+        cells_.showMissing(false);
+    }
+
+  private:
+    Cells& cells_;
+    QueryContext before_;
 };
 
 Cells& cellsOf(CubeConnection& cube);

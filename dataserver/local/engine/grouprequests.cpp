@@ -63,13 +63,31 @@ Result<QmdsId> hierarchyOf(CubeConnection& cube, QmdsId id) {
     return category->id;
 }
 
+}  // namespace
+
+Result<std::vector<MadeGroup>> makeGroups(CubeConnection& cube, std::span<const std::uint32_t> ids) {
+    auto groups = byDimension(cube, ids);
+    if (!groups) return failed(groups);
+    std::vector<MadeGroup> made;
+    for (RollupGroup& one : *groups) {
+        auto hierarchy = hierarchyOf(cube, one.members.front());
+        if (!hierarchy) return failed(hierarchy);
+        LOCAL_TRY(keepUpper(cube, one.members));
+        const std::uint32_t dimension = one.dimension;
+        made.push_back({cube.state<RollupGroups>().idOf(std::move(one)), dimension, *hierarchy});
+    }
+    return made;
+}
+
+namespace {
+
 QmdsStatus convertGroup(void* driver, QmdsConnection connection, const QmdsId* group, std::uint16_t count,
                         std::uint8_t* state, QmdsId** ids, QmdsId** dimensions, QmdsId** hierarchies) {
     if (state) *state = Failed;
     return operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
         if (!group || !state || !ids || !dimensions || !hierarchies)
             return fail(Error::InvalidArgument, Location::Query);
-        auto groups = byDimension(cube, {group, count});
+        auto groups = makeGroups(cube, {group, count});
         if (!groups && groups.error().number == Error::NotSupported) {
             *state = NotConvertible;
             *ids = *dimensions = *hierarchies = nullptr;
@@ -77,13 +95,10 @@ QmdsStatus convertGroup(void* driver, QmdsConnection connection, const QmdsId* g
         }
         if (!groups) return failed(groups);
         std::vector<QmdsId> all, theirDimensions, theirHierarchies;
-        for (RollupGroup& one : *groups) {
-            auto hierarchy = hierarchyOf(cube, one.members.front());
-            if (!hierarchy) return failed(hierarchy);
-            theirHierarchies.push_back(*hierarchy);
+        for (const MadeGroup& one : *groups) {
+            all.push_back(one.id);
             theirDimensions.push_back(one.dimension);
-            LOCAL_TRY(keepUpper(cube, one.members));
-            all.push_back(cube.state<RollupGroups>().idOf(std::move(one)));
+            theirHierarchies.push_back(one.hierarchy);
         }
         *ids = giveList(all);
         *dimensions = giveList(theirDimensions);

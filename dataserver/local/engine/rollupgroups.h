@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "dataserver/local/errors.h"
@@ -33,6 +34,14 @@ class RollupGroups {
   private:
     std::vector<RollupGroup> groups_;
 };
+
+// Makes the groups that some ids mean together: one for each dimension, in the order in which the dimensions come.
+// NotSupported when one of them can't be part of a group.
+struct MadeGroup {
+    std::uint32_t id, dimension;
+    std::uint32_t hierarchy;  // the top of the tree that its first member belongs to
+};
+Result<std::vector<MadeGroup>> makeGroups(CubeConnection& cube, std::span<const std::uint32_t> ids);
 
 // Takes out categories that lie below others of the list: their rows count with those.
 Result<> keepUpper(CubeConnection& cube, std::vector<std::uint32_t>& members);

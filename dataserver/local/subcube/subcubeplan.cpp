@@ -8,7 +8,7 @@
 #include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/read/tree.h"
 #include "dataserver/local/read/visibility.h"
-#include "dataserver/local/subcube/sourcerows.h"
+#include "dataserver/local/subcube/lanes.h"
 #include "dataserver/util/configuration.h"
 
 namespace local {
@@ -196,21 +196,21 @@ Result<> SubcubePlan::dropEmptyCategories() {
     auto lanes = lanesOf(*cube_, *this);
     if (!lanes) return failed(lanes);
     std::vector<Ids> filled(dimensions_.size());
-    LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const SourcePiece& piece) -> Result<> {
-        RowSet rows;
-        for (std::size_t i = 0; i < filled.size(); ++i) {
-            const RowOwners& owners = *piece.owners[i];
-            std::vector<bool> met(owners.owners());
-            for (const RowStream& stream : piece.streams)
-                for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
-                    stream.select(block, rows);
-                    forEachRow(rows, [&](unsigned row) {
-                        met[owners.owner(block * std::size_t{cubestore::BlockRows} + row)] = true;
-                    });
+    LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const DetailPiece& piece) -> Result<> {
+        std::vector<std::vector<bool>> met;
+        for (const auto& owners : piece.owners) met.emplace_back(owners->owners());
+        std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
+        for (unsigned block = 0; block < piece.piece.blocks(); ++block)
+            LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
+                for (std::size_t i = 0; i < met.size(); ++i) met[i][piece.ownerOf(i, block, word, bit)] = true;
+                return {};
+            }));
+        for (std::size_t i = 0; i < met.size(); ++i)
+            for (std::size_t owner = 1; owner < met[i].size(); ++owner)
+                if (met[i][owner]) {
+                    const auto above = piece.owners[i]->above(owner);
+                    filled[i].insert(above.begin(), above.end());
                 }
-            for (std::size_t owner = 1; owner < met.size(); ++owner)
-                if (met[owner]) filled[i].insert(owners.above(owner).begin(), owners.above(owner).end());
-        }
         return {};
     }));
     for (std::size_t i = 0; i < filled.size(); ++i) LOCAL_TRY(keepCategories(dimensions_[i], &filled[i]));

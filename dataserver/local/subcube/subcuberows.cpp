@@ -1,10 +1,9 @@
 // The rows of a subcube. They are read from the source's columns, 64 at a time, and inserted as detail rows.
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "dataserver/local/build/insertion.h"
-#include "dataserver/local/subcube/sourcerows.h"
+#include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
 
 namespace local {
@@ -43,86 +42,26 @@ Result<std::int64_t> scaled(std::int64_t number, double ratio) {
     return (number < 0) != (ratio < 0) ? -whole : whole;
 }
 
-// One stream of a piece: where its rows go, and their values word by word.
-class StreamReader {
+// Where the rows of a lane go.
+class LanePlaces {
   public:
-    StreamReader(const RowStream& stream, const SourcePiece& piece, const SubcubePlan& plan)
-        : stream_(stream), piece_(piece), values_(stream.columns().size()) {
+    LanePlaces(const DetailPiece& piece, const SubcubePlan& plan, const Lane& lane) : piece_(piece) {
         for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
-            places_.push_back(placesOf(*piece.owners[i], plan, stream.lane(), i));
-    }
-
-    void enter(unsigned block) {
-        block_ = block;
-        stream_.select(block, rows_);
-    }
-    Word rowsOf(unsigned word) const { return word >= rows_.first && word < rows_.last ? rows_.words[word] : 0; }
-
-    void read(unsigned word) {
-        for (std::size_t i = 0; i < values_.size(); ++i) {
-            const MeasureColumns& columns = *stream_.columns()[i].values;
-            Values& values = values_[i];
-            const MeasureColumns::Block block = columns.block(block_);
-            values.numbers = !block.hasNumbers ? 0 : block.numbers ? block.numbers[word] : ~Word{0};
-            for (unsigned plane = 0; plane < StatePlanes; ++plane)
-                values.states[plane] = block.states ? block.states[plane * BlockWords + word] : 0;
-            if (values.numbers == 0) continue;
-            if (!columns.isNarrow()) {
-                valuesOf(block, word, values.all.data());
-                continue;
-            }
-            std::array<std::int32_t, WordRows> narrow;
-            valuesOf(block, word, narrow.data());
-            std::ranges::copy(narrow, values.all.begin());
-        }
+            places_.push_back(placesOf(*piece.owners[i], plan, lane, i));
     }
 
     // False: the subcube has no place for the row.
-    bool findPlace(unsigned word, unsigned bit, std::vector<std::uint32_t>& categories) const {
-        const std::size_t row = block_ * std::size_t{cubestore::BlockRows} + word * WordRows + bit;
+    bool find(unsigned block, unsigned word, unsigned bit, std::vector<std::uint32_t>& categories) const {
         for (std::size_t i = 0; i < places_.size(); ++i) {
-            categories[i] = places_[i][piece_.owners[i]->owner(row)];
+            categories[i] = places_[i][piece_.ownerOf(i, block, word, bit)];
             if (categories[i] == NotTaken) return false;
         }
         return true;
     }
 
-    Result<> addValues(unsigned bit, std::vector<StoredValue>& row) const {
-        const double ratio = stream_.lane().ratio;
-        for (std::size_t i = 0; i < values_.size(); ++i) {
-            const LaneColumn& column = *stream_.columns()[i].column;
-            StoredValue& value = row[column.target];
-            if (values_[i].numbers >> bit & 1) {
-                value.number = values_[i].all[bit];
-                if (ratio != 1 && isAmount(column.stored)) {
-                    auto share = scaled(value.number, ratio);
-                    if (!share) return failed(share);
-                    value.number = *share;
-                }
-                value.state = value.number == 0 ? qmds::State::Zero : qmds::State::Number;
-                continue;
-            }
-            unsigned state = 0;
-            for (unsigned plane = 0; plane < StatePlanes; ++plane)
-                state |= static_cast<unsigned>(values_[i].states[plane] >> bit & 1) << plane;
-            if (state != 0) value = {0, static_cast<qmds::State>(state)};
-        }
-        return {};
-    }
-
   private:
-    struct Values {
-        Word numbers = 0;
-        std::array<Word, StatePlanes> states{};
-        std::array<std::int64_t, WordRows> all{};
-    };
-
-    const RowStream& stream_;
-    const SourcePiece& piece_;
+    const DetailPiece& piece_;
     std::vector<std::vector<std::uint32_t>> places_;  // for each dimension, by owner
-    std::vector<Values> values_;
-    unsigned block_ = 0;
-    RowSet rows_;
 };
 
 // Inserts rows one by one. What several streams have of one row in one place stays together.
@@ -130,17 +69,26 @@ class RowJoiner {
   public:
     RowJoiner(CubeConnection& target, std::size_t dimensions, std::size_t columns, bool countedIds)
         : insertion_(target.state<Insertion>()),
-          next_(dimensions),
           categories_(dimensions),
           values_(columns),
           countedIds_(countedIds) {}
 
-    Result<> add(const StreamReader& reader, unsigned word, unsigned bit) {
-        if (!reader.findPlace(word, bit, next_)) return {};
-        if (waits_ && next_ != categories_) LOCAL_TRY(flush());
-        categories_ = next_;
+    // The values of a row that goes to these categories.
+    Result<> add(const std::vector<std::uint32_t>& categories, const DetailReader& reader, unsigned bit, double ratio) {
+        if (waits_ && categories != categories_) LOCAL_TRY(flush());
+        categories_ = categories;
         waits_ = true;
-        return reader.addValues(bit, values_);
+        const auto& columns = reader.stream().columns();
+        for (std::size_t i = 0; i < columns.size(); ++i) {
+            StoredValue value = reader.value(i, bit);
+            if (ratio != 1 && value.present() && isAmount(columns[i].column->stored)) {
+                auto share = scaled(value.number, ratio);
+                if (!share) return failed(share);
+                value = {*share, *share == 0 ? qmds::State::Zero : qmds::State::Number};
+            }
+            values_[columns[i].column->place] = value;
+        }
+        return {};
     }
     Result<> flush() {
         if (!waits_) return {};
@@ -152,46 +100,32 @@ class RowJoiner {
 
   private:
     Insertion& insertion_;
-    std::vector<std::uint32_t> next_, categories_;
+    std::vector<std::uint32_t> categories_;
     std::vector<StoredValue> values_;
     const bool countedIds_;
     bool waits_ = false;
 };
-
-std::size_t columnsOf(CubeConnection& source, const SubcubePlan& plan) {
-    std::size_t count = 0;
-    for (const SubcubePlan::Measure& kept : plan.measures())
-        count += cellsOf(source).dispatcher().columnsOf(kept.place).size();
-    return count;
-}
 
 }  // namespace
 
 Result<> SubcubeWriter::writeRows() {
     auto lanes = lanesOf(source_, plan_);
     if (!lanes) return failed(lanes);
-    RowJoiner rows(target_, plan_.dimensions().size(), columnsOf(source_, plan_),
-                   (source_.main.content & Content::CategoryCountIds) != 0);
-    LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const SourcePiece& piece) -> Result<> {
-        std::vector<StreamReader> readers;
-        for (const RowStream& stream : piece.streams) readers.emplace_back(stream, piece, plan_);
-        for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
-            for (StreamReader& reader : readers) reader.enter(block);
-            for (unsigned word = 0; word < BlockWords; ++word) {
-                Word any = 0;
-                for (StreamReader& reader : readers)
-                    if (const Word some = reader.rowsOf(word)) {
-                        reader.read(word);
-                        any |= some;
-                    }
-                for (; any != 0; any &= any - 1) {
-                    const auto bit = static_cast<unsigned>(std::countr_zero(any));
-                    for (const StreamReader& reader : readers)
-                        if (reader.rowsOf(word) >> bit & 1) LOCAL_TRY(rows.add(reader, word, bit));
-                    LOCAL_TRY(rows.flush());
-                }
-            }
-        }
+    const std::size_t dimensions = plan_.dimensions().size();
+    RowJoiner rows(target_, dimensions, lanes->columns, (source_.main.content & Content::CategoryCountIds) != 0);
+    std::vector<std::uint32_t> categories(dimensions);
+    LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const DetailPiece& piece) -> Result<> {
+        std::vector<LanePlaces> places;
+        for (const RowStream& stream : piece.streams) places.emplace_back(piece, plan_, lanes->lanes[stream.query()]);
+        std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
+        for (unsigned block = 0; block < piece.piece.blocks(); ++block)
+            LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
+                for (std::size_t i = 0; i < readers.size(); ++i)
+                    if ((readers[i].rowsOf(word) >> bit & 1) && places[i].find(block, word, bit, categories))
+                        LOCAL_TRY(
+                            rows.add(categories, readers[i], bit, lanes->lanes[readers[i].stream().query()].ratio));
+                return rows.flush();
+            }));
         return {};
     }));
     return dropEmptyPartitions();

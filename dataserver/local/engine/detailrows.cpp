@@ -1,0 +1,106 @@
+#include "dataserver/local/engine/detailrows.h"
+
+#include <algorithm>
+
+#include "dataserver/local/context.h"
+
+namespace local {
+
+void RowStream::select(unsigned block, RowSet& rows) const {
+    bool denied = false;
+    rows_.select(block, rows, denied);
+    if (rows.empty()) return;
+    alignas(64) std::array<Word, BlockWords> filled{};
+    for (const Column& column : columns_) {
+        const MeasureColumns::Block values = column.values->block(block);
+        for (unsigned word = rows.first; word < rows.last; ++word) {
+            if (values.hasNumbers) filled[word] |= values.numbers ? values.numbers[word] : ~Word{0};
+            for (unsigned plane = 0; values.states && plane < StatePlanes; ++plane)
+                filled[word] |= values.states[plane * BlockWords + word];
+        }
+    }
+    kernels().intersect(&rows.words[rows.first], &filled[rows.first], rows.last - rows.first);
+    rows.trim();
+}
+
+Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries,
+                      std::span<const std::uint32_t> dimensions,
+                      const std::function<Result<>(const DetailPiece& piece)>& use) {
+    StoredCells& stored = cellsOf(cube).stored();
+    // What each column needs of each piece. All columns have the same pieces.
+    struct Wanted {
+        std::size_t query;
+        const DetailColumn* column;
+        RowQuery rows;
+        std::vector<StoredCells::Part> parts;
+    };
+    std::vector<Wanted> all;
+    for (std::size_t query = 0; query < queries.size(); ++query)
+        for (const DetailColumn& column : queries[query].columns) {
+            Wanted wanted{query, &column, {}, {}};
+            wanted.rows.column = column.stored.owner;
+            wanted.rows.partition = RowQuery::AllDetails;
+            wanted.rows.categories = queries[query].categories;
+            auto parts = stored.partsOf(wanted.rows);
+            if (!parts) return failed(parts);
+            wanted.parts = std::move(*parts);
+            all.push_back(std::move(wanted));
+        }
+    for (std::size_t number = 0; !all.empty() && number < all.front().parts.size(); ++number) {
+        DetailPiece piece;
+        piece.piece = all.front().parts[number].piece;
+        for (const Wanted& wanted : all) {
+            const StoredCells::Part& part = wanted.parts[number];
+            auto values = stored.columns().values(wanted.rows.column, part.piece);
+            if (!values) return failed(values);
+            if ((*values)->isEmpty()) continue;
+            auto stream = std::ranges::find_if(
+                piece.streams, [&](const RowStream& one) { return one.takes(wanted.query, part.copiesBelow); });
+            if (stream == piece.streams.end()) {
+                auto rows = stored.select(wanted.rows, part);
+                if (!rows) return failed(rows);
+                stream = piece.streams.insert(stream, RowStream(wanted.query, part.copiesBelow, std::move(*rows)));
+            }
+            stream->add({wanted.column, std::move(*values)});
+        }
+        if (piece.streams.empty()) continue;
+        for (const std::uint32_t dimension : dimensions) {
+            auto owners = stored.columns().owners(dimension, piece.piece);
+            if (!owners) return failed(owners);
+            piece.owners.push_back(std::move(*owners));
+        }
+        LOCAL_TRY(use(piece));
+    }
+    return {};
+}
+
+void DetailReader::read(unsigned word) {
+    for (std::size_t i = 0; i < values_.size(); ++i) {
+        const MeasureColumns& columns = *stream_->columns()[i].values;
+        Values& values = values_[i];
+        const MeasureColumns::Block block = columns.block(block_);
+        values.numbers = !block.hasNumbers ? 0 : block.numbers ? block.numbers[word] : ~Word{0};
+        for (unsigned plane = 0; plane < StatePlanes; ++plane)
+            values.states[plane] = block.states ? block.states[plane * BlockWords + word] : 0;
+        if (values.numbers == 0) continue;
+        if (!columns.isNarrow()) {
+            valuesOf(block, word, values.all.data());
+            continue;
+        }
+        std::array<std::int32_t, WordRows> narrow;
+        valuesOf(block, word, narrow.data());
+        std::ranges::copy(narrow, values.all.begin());
+    }
+}
+
+StoredValue DetailReader::value(std::size_t column, unsigned bit) const {
+    const Values& values = values_[column];
+    if (values.numbers >> bit & 1)
+        return {values.all[bit], values.all[bit] == 0 ? qmds::State::Zero : qmds::State::Number};
+    unsigned state = 0;
+    for (unsigned plane = 0; plane < StatePlanes; ++plane)
+        state |= static_cast<unsigned>(values.states[plane] >> bit & 1) << plane;
+    return state == 0 ? StoredValue{} : StoredValue{0, static_cast<qmds::State>(state)};
+}
+
+}  // namespace local

@@ -1,0 +1,122 @@
+// Single rows as they came, for whoever takes rows away or shows them: where each one is filed, and what its columns
+// hold. Totals have a quicker road, CellPass.
+//
+//     forEachPiece(cube, queries, dimensions, [&](const DetailPiece& piece) -> Result<> {
+//         DetailReader reader(piece.streams[0]);
+//         for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
+//             reader.enter(block);
+//             forEachWord ... reader.rowsOf(word), reader.read(word), reader.value(column, bit)
+//
+// A row comes once for each query, even when partitions hold copies of it. Hidden rows don't come.
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/engine/cells.h"
+
+namespace local {
+
+struct DetailColumn {
+    ValueColumn stored;
+    std::size_t place = 0;  // the caller's own number for it
+};
+struct DetailQuery {
+    std::vector<std::uint32_t> categories;  // rows must belong to all
+    std::vector<DetailColumn> columns;
+};
+
+// The rows of a piece in which some columns of a query have something.
+class RowStream {
+  public:
+    struct Column {
+        const DetailColumn* column;
+        std::shared_ptr<const MeasureColumns> values;
+    };
+
+    RowStream(std::size_t query, std::vector<std::uint32_t> copies, Selection rows)
+        : query_(query), copies_(std::move(copies)), rows_(std::move(rows)) {}
+
+    std::size_t query() const { return query_; }
+    const std::vector<Column>& columns() const { return columns_; }
+    bool takes(std::size_t query, const std::vector<std::uint32_t>& copies) const {
+        return query_ == query && copies_ == copies;
+    }
+    void add(Column column) { columns_.push_back(std::move(column)); }
+
+    void select(unsigned block, RowSet& rows) const;
+
+  private:
+    std::size_t query_;
+    std::vector<std::uint32_t> copies_;
+    Selection rows_;
+    std::vector<Column> columns_;
+};
+
+struct DetailPiece {
+    Piece piece;
+    std::vector<std::shared_ptr<const RowOwners>> owners;  // for each dimension that was named
+    std::vector<RowStream> streams;
+
+    std::size_t ownerOf(std::size_t dimension, unsigned block, unsigned word, unsigned bit) const {
+        return owners[dimension]->owner(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
+    }
+};
+
+// Calls use() for each piece that has rows for a query.
+Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries,
+                      std::span<const std::uint32_t> dimensions,
+                      const std::function<Result<>(const DetailPiece& piece)>& use);
+
+// The values of a stream, 64 rows at a time.
+class DetailReader {
+  public:
+    explicit DetailReader(const RowStream& stream) : stream_(&stream), values_(stream.columns().size()) {}
+
+    const RowStream& stream() const { return *stream_; }
+    void enter(unsigned block) {
+        block_ = block;
+        stream_->select(block, rows_);
+    }
+    Word rowsOf(unsigned word) const { return word >= rows_.first && word < rows_.last ? rows_.words[word] : 0; }
+
+    void read(unsigned word);
+    StoredValue value(std::size_t column, unsigned bit) const;
+
+  private:
+    struct Values {
+        Word numbers = 0;
+        std::array<Word, StatePlanes> states{};
+        std::array<std::int64_t, WordRows> all{};
+    };
+    const RowStream* stream_;
+    std::vector<Values> values_;
+    unsigned block_ = 0;
+    RowSet rows_;
+};
+
+// Calls use(word, bit) for each row of a block that some reader has, with that word read by all of them.
+template <class Use>
+Result<> forEachRow(std::span<DetailReader> readers, unsigned block, Use&& use) {
+    for (DetailReader& reader : readers) reader.enter(block);
+    for (unsigned word = 0; word < BlockWords; ++word) {
+        Word any = 0;
+        for (DetailReader& reader : readers)
+            if (const Word some = reader.rowsOf(word)) {
+                reader.read(word);
+                any |= some;
+            }
+        for (; any != 0; any &= any - 1) LOCAL_TRY(use(word, static_cast<unsigned>(std::countr_zero(any))));
+    }
+    return {};
+}
+
+}  // namespace local

@@ -1,0 +1,121 @@
+// Children data against the source rows, grouped by a plain loop.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <set>
+
+#include "dataserver/local/engine/tests/rowscube.h"
+
+namespace local::testing {
+namespace {
+
+using Ids = std::vector<QmdsId>;
+
+// The rows that came, in whatever batches.
+struct Received {
+    explicit Received(std::uint32_t capacity) : ids(capacity * 2), values(capacity * 2) {
+        data = {capacity, ids.data(), values.data(), 0, 2, 2};
+    }
+    static std::uint8_t take(void* context, QmdsChildrenData* batch) {
+        auto& received = *static_cast<Received*>(context);
+        EXPECT_GT(batch->rows, 0u);
+        EXPECT_LE(batch->rows, batch->capacity);
+        for (std::uint32_t row = 0; row < batch->rows; ++row)
+            received.rows.emplace_back(Ids{batch->ids[row * 2], batch->ids[row * 2 + 1]},
+                                       std::vector<QmdsValue>{batch->values[row * 2], batch->values[row * 2 + 1]});
+        return 1;
+    }
+
+    Ids ids;
+    std::vector<QmdsValue> values;
+    QmdsChildrenData data;
+    std::vector<std::pair<Ids, std::vector<QmdsValue>>> rows;
+};
+
+QmdsStatus ask(CubeConnection& cube, Received& received, const Ids& categories, std::uint16_t mode,
+               const QmdsId* group = nullptr) {
+    const QmdsId measures[] = {1101, 1106, 0};
+    return qmdsmvGetChildrenData(&cube.context, cube.number, categories.data(), group, measures, mode, &received.data,
+                                 nullptr, nullptr, Received::take, &received);
+}
+
+TEST(ChildrenData, TellsEachCombinationThatOccurs) {
+    for (const bool partitioned : {false, true}) {
+        NewPath path;
+        const RowsCube source(*path, partitioned, 300, {1101, 1106});
+        ReadCube cube(*path);
+        const Ids products = {110, 120, 190}, months = {311, 312, 313, 314};
+        for (const std::uint32_t capacity : {1u, 3u, 1000u}) {
+            Received received(capacity);
+            ASSERT_EQ(ask(*cube, received, {100, 310, 0}, 0), 0) << static_cast<int>((*cube).context.error.number);
+            std::map<Ids, std::vector<QmdsValue>> expected;
+            for (const QmdsId product : {110u, 120u})
+                for (const QmdsId month : months) {
+                    const std::vector<QmdsValue> values = {source.expected(source.measures[0], {product, month}),
+                                                           source.expected(source.measures[1], {product, month})};
+                    if (std::ranges::any_of(values, [](const QmdsValue& one) { return qmds::isPresent(one.state); }))
+                        expected[{product, month}] = values;
+                }
+            ASSERT_EQ(received.rows.size(), expected.size());
+            for (const auto& [ids, values] : received.rows) {
+                ASSERT_TRUE(expected.contains(ids));
+                for (std::size_t i = 0; i < values.size(); ++i)
+                    expectSame(values[i], expected[ids][i], std::to_string(ids[0]) + " " + std::to_string(ids[1]));
+            }
+        }
+    }
+}
+
+TEST(ChildrenData, TellsEachDetailRowOnce) {
+    for (const bool partitioned : {false, true}) {
+        NewPath path;
+        const RowsCube source(*path, partitioned, 30000, {1101, 1106});
+        ReadCube cube(*path);
+        const QmdsId places[] = {202, 203, 0};
+        std::multiset<std::vector<double>> expected;
+        const auto described = [](const Ids& ids, const std::vector<QmdsValue>& values) {
+            std::vector<double> all(ids.begin(), ids.end());
+            for (const QmdsValue& value : values) {
+                const bool present = qmds::isPresent(value.state);
+                all.push_back(present ? 1 : static_cast<double>(value.state));
+                all.push_back(present ? qmds::unpack(value).toDouble() : 0);
+            }
+            return all;
+        };
+        for (const RowsCube::Row& row : source.rows) {
+            const bool has =
+                std::ranges::any_of(row.values, [](const auto& one) { return one.state != State::Missing; });
+            if (has && source.isBelow(110, row.categories[0]) && (row.categories[1] == 202 || row.categories[1] == 203))
+                expected.insert(described({row.categories[0], row.categories[2]}, row.values));
+        }
+        for (const std::uint32_t capacity : {1u, 8u, 100000u}) {
+            Received received(capacity);
+            ASSERT_EQ(ask(*cube, received, {110, 300, 0}, 1, places), 0)
+                << static_cast<int>((*cube).context.error.number);
+            std::multiset<std::vector<double>> rows;
+            for (const auto& [ids, values] : received.rows) rows.insert(described(ids, values));
+            EXPECT_EQ(rows.size(), expected.size());
+            EXPECT_TRUE(rows == expected) << capacity << (partitioned ? " in parts" : "");
+        }
+    }
+}
+
+TEST(ChildrenData, RefusesWhatItCantTell) {
+    NewPath path;
+    const RowsCube source(*path, false, 10, {1101, 1106});
+    ReadCube cube(*path);
+    Received none(0), some(4);
+    EXPECT_EQ(ask(*cube, none, {100, 300, 0}, 0), 3);
+    EXPECT_EQ(ask(*cube, some, {0}, 0), 3);
+    EXPECT_EQ(ask(*cube, some, {100, 300, 0}, 2), 3);
+    EXPECT_EQ((*cube).context.error.number, Error::InvalidArgument);
+    EXPECT_EQ(ask(*cube, some, {100, 77, 0}, 0), 3);
+    EXPECT_EQ((*cube).context.error.number, Error::NotFound);
+    (*cube).callbacks.push_back([](std::uint32_t, void*) -> std::uint8_t { return 0; });
+    EXPECT_EQ(ask(*cube, some, {100, 300, 0}, 1), 3);
+    EXPECT_EQ((*cube).context.error.number, Error::Interrupted);
+    EXPECT_TRUE(some.rows.empty());
+}
+
+}  // namespace
+}  // namespace local::testing

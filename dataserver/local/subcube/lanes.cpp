@@ -1,0 +1,84 @@
+#include "dataserver/local/subcube/lanes.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+
+namespace local {
+namespace {
+
+enum AllocationKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
+
+// How large a measure's value at the subcube's top is, compared with that at `above` in one dimension.
+Result<double> shareOf(CubeConnection& source, const SubcubePlan& plan, std::uint32_t measure, std::size_t dimension,
+                       std::uint32_t above) {
+    double values[2];
+    for (const bool whole : {false, true}) {
+        std::vector<std::uint32_t> cell{measure};
+        for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
+            if (const std::uint32_t root = plan.dimensions()[i].root; root != 0)
+                cell.push_back(whole && i == dimension ? above : root);
+        auto value = cellsOf(source).value(cell);
+        if (!value) return failed(value);
+        const qmds::Number number = qmds::unpack(*value);
+        values[whole] = number.present() ? number.toDouble() : 0;
+    }
+    return values[1] == 0 ? 0 : values[0] / values[1];
+}
+
+// The lane that a measure belongs to, without columns. Nothing: the measure is always missing in the subcube.
+Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& plan, const MeasureEntry& measure) {
+    Lane lane;
+    lane.ownRows = measure.rollup == static_cast<std::uint16_t>(qmds::RollupKind::None);
+    auto record = source.categories.get(measure.id);
+    if (!record) return failed(record);
+    const bool allocated = source.main.storedAllocations > 0 && (record->linkFlags & LinkFlag::Allocated);
+    for (std::size_t i = 0; i < plan.dimensions().size(); ++i) {
+        const SubcubePlan::Dimension& dimension = plan.dimensions()[i];
+        lane.from.push_back(lane.ownRows || dimension.isWhole ? 0 : dimension.root);
+        if (!allocated || lane.ownRows) continue;
+        auto allocation = source.rights.allocation(measure.id, dimension.root);
+        if (!allocation && !allocation.error().notFound()) return failed(allocation);
+        if (!allocation || allocation->source == 0) continue;
+        if (allocation->kind == AlwaysMissing) return std::nullopt;
+        lane.from.back() = allocation->source;
+        if (allocation->kind != SharedValue) continue;
+        auto share = shareOf(source, plan, allocation->allocationMeasure, i, allocation->source);
+        if (!share) return failed(share);
+        lane.ratio *= *share;
+    }
+    return lane;
+}
+
+}  // namespace
+
+Result<Lanes> lanesOf(CubeConnection& source, const SubcubePlan& plan) {
+    Lanes all;
+    for (const SubcubePlan::Measure& kept : plan.measures()) {
+        const auto columns = cellsOf(source).dispatcher().columnsOf(kept.place);
+        const std::size_t first = all.columns;
+        all.columns += columns.size();
+        if (columns.empty()) continue;
+        auto lane = laneOf(source, plan, source.measures[kept.place]);
+        if (!lane) return failed(lane);
+        if (!*lane) continue;
+        const auto number = static_cast<std::size_t>(std::ranges::find(all.lanes, **lane) - all.lanes.begin());
+        if (number == all.lanes.size()) {
+            DetailQuery& query = all.queries.emplace_back();
+            std::ranges::copy_if((*lane)->from, std::back_inserter(query.categories),
+                                 [](std::uint32_t category) { return category != 0; });
+            all.lanes.push_back(std::move(**lane));
+        }
+        for (std::size_t i = 0; i < columns.size(); ++i) all.queries[number].columns.push_back({columns[i], first + i});
+    }
+    return all;
+}
+
+Result<> forEachPiece(CubeConnection& source, const SubcubePlan& plan, const Lanes& lanes,
+                      const std::function<Result<>(const DetailPiece& piece)>& use) {
+    std::vector<std::uint32_t> dimensions;
+    for (const SubcubePlan::Dimension& one : plan.dimensions()) dimensions.push_back(source.dimensions[one.place].id);
+    return forEachPiece(source, lanes.queries, dimensions, use);
+}
+
+}  // namespace local
