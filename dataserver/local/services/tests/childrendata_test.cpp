@@ -44,7 +44,7 @@ TEST(ChildrenData, TellsEachCombinationThatOccurs) {
         NewPath path;
         const RowsCube source(*path, partitioned, 300, {1101, 1106});
         ReadCube cube(*path);
-        const Ids products = {110, 120, 190}, months = {311, 312, 313, 314};
+        const Ids months = {311, 312, 313, 314};
         for (const std::uint32_t capacity : {1u, 3u, 1000u}) {
             Received received(capacity);
             ASSERT_EQ(ask(*cube, received, {100, 310, 0}, 0), 0) << static_cast<int>((*cube).context.error.number);
