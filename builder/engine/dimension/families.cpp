@@ -43,26 +43,4 @@ const FamilyRow views{{
 
 }  // namespace
 
-// ---- Until the family of currencies has it
-
-MessageId CurrencyDeleteAll() {
-    const Ref<Application> model = session().application;
-    for (Ref<Currency> currency : modelCurrencies.of(model)) {
-        for (Ref<ConversionRate> rate : ratesOf.of(currency)) {
-            ratesByDate.remove(rate);
-            ratesOf.remove(currency, rate);
-            deleteObject(rate);
-        }
-        modelCurrencies.remove(model, currency);
-        ObjectNoteUpdate(currency, UpdateAction::Delete);
-        deleteObject(currency);
-    }
-    for (Ref<CurrencyTable> table : modelCurrencyTables.of(model)) {
-        modelCurrencyTables.remove(model, table);
-        ObjectNoteUpdate(table, UpdateAction::Delete);
-        deleteObject(table);
-    }
-    return MessageId::None;
-}
-
 }  // namespace engine

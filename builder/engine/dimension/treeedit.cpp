@@ -46,14 +46,6 @@ void forEachKey(Ref<CategoryLink> link, Visit&& visit) {
         for (Ref<CategoryLink> below : childrenOf.of(child->part)) forEachKey(below, visit);
 }
 
-// Source values of date levels are dates of their level's length.
-std::uint32_t dateOf(std::string_view value) {
-    std::uint32_t number = 0;
-    std::from_chars(value.data(), value.data() + value.size(), number);
-    constexpr std::uint32_t FirstOfMonth = 1, FirstOfYear = 101;
-    if (value.size() <= 5) return number * 10000 + FirstOfYear;
-    return value.size() == 6 ? number * 100 + FirstOfMonth : number;
-}
 bool isCatchAll(std::string_view value) {
     return value == "0" || value == "99991232" || value == "99999999";
 }
@@ -64,6 +56,14 @@ void makePart(Ref<Category> category, Ref<ParentPart> part) {
 }
 
 }  // namespace
+
+std::uint32_t dateOfSourceValue(std::string_view value) {
+    std::uint32_t number = 0;
+    std::from_chars(value.data(), value.data() + value.size(), number);
+    constexpr std::uint32_t FirstOfMonth = 1, FirstOfYear = 101;
+    if (value.size() <= 5) return number * 10000 + FirstOfYear;
+    return value.size() == 6 ? number * 100 + FirstOfMonth : number;
+}
 
 // ---- Categories
 
@@ -143,7 +143,7 @@ MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
     setTag(edit(category).sourceValue, value);
     const Ref<Level> level = category->level;
     if (level && level->dateFunction != DateFunction::None && !category->flags.calculated && !value.empty())
-        edit(category).date = isCatchAll(value) ? 0 : dateOf(value);
+        edit(category).date = isCatchAll(value) ? 0 : dateOfSourceValue(value);
     uniqueValues.add(category);
     for (Ref<CategoryLink> parent : parentsOf.of(category)) {
         linksByValue.add(parent);

@@ -19,6 +19,8 @@ Ref<Category> newCategory(CategoryKind kind, Ref<Dimension> dimension, Ref<Level
                           ObjectId id = 0);
 void setCode(Ref<Category> category, std::string_view code);
 MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue);
+// Source values of date levels are dates of their level's length.
+std::uint32_t dateOfSourceValue(std::string_view value);
 void enterLevel(Ref<Category> category, Ref<Level> level);
 void leaveLevel(Ref<Category> category);
 void setPart(Ref<Category> category, CategoryKind kind);  // keeps the children

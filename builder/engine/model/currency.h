@@ -1,6 +1,8 @@
 // Currency tables, the model's currencies and their conversion rates by date.
 #pragma once
 
+#include <optional>
+
 #include "builder/engine/model/object.h"
 
 namespace engine {
@@ -42,11 +44,10 @@ struct Currency : Object {
     Tag symbol;
     Ref<Level> dateLevel;
     Tag unionEntryDate;  // YYYYMMDD
-    ObjectId unionEntryCategory = 0;
     Ref<ConversionRate> rates;
     Links<Currency> links;
     RECORD(Currency, Object, formatOverride, inMonetaryUnion, decimals, label, countryCode, countryLabel, symbol,
-           dateLevel, unionEntryDate, unionEntryCategory, rates, links)
+           dateLevel, unionEntryDate, rates, links)
 };
 inline constexpr List ratesOf{&Currency::rates, &ConversionRate::links};
 inline const Index<ConversionRate> ratesByDate([](Ref<ConversionRate> rate) {
@@ -70,7 +71,7 @@ Ref<Association> CurrencyTableGetAssociationforDataSource(Ref<CurrencyTable> tab
                                                           AssociationRole role);
 
 struct CurrencyTableSettings {
-    std::string name;  // none: that of its kind
+    std::string name{};  // none: that of its kind
     CurrencyTableKind kind = CurrencyTableKind::Base;
 };
 MessageId CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly = false);
@@ -103,15 +104,18 @@ MessageId CurrencySetDecimal(Ref<Currency> currency, unsigned decimals);
 bool CurrencyGetFormatOverride(Ref<Currency> currency);
 bool CurrencyGetIsEMU(Ref<Currency> currency);
 std::string CurrencyGetEMUEntryDate(Ref<Currency> currency);  // YYYYMMDD
+// The first date category in which the currency belongs to the union; 0 for none.
 ObjectId CurrencyGetEMUEntryCatUId(Ref<Currency> currency);
 
 struct CurrencySettings {
-    std::string label, countryCode, countryLabel, symbol;
-    unsigned decimals = 2;
+    std::string label{}, countryCode{};
+    // Where one of these isn't given, the country's own is taken.
+    std::string countryLabel{}, symbol{};
+    std::optional<unsigned> decimals{};
     bool formatOverride = false;
     bool inMonetaryUnion = false;
-    std::string unionEntryDate;  // YYYYMMDD
-    Ref<Level> dateLevel;
+    std::string unionEntryDate{};  // YYYYMMDD
+    Ref<Level> dateLevel{};
 };
 CurrencySettings currencySettings(Ref<Currency> currency);
 MessageId CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings);
@@ -123,11 +127,11 @@ MessageId CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings);
 inline constexpr double NoRateYet = -1;
 
 struct NewRate {
-    ObjectId id = 0;  // 0 draws one
-    Ref<Category> date;
+    ObjectId id = 0;       // 0 draws one
+    Ref<Category> date{};  // none: the default rate
     double rate = NoRateYet;
     bool byQuery = false;
-    Ref<CurrencyTable> table;
+    Ref<CurrencyTable> table{};
     bool quiet = false;  // no id, no note, no refusal
 };
 MessageId CurrencyAddConvRate(Ref<Currency> currency, const NewRate& rate);
