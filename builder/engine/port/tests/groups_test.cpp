@@ -1,0 +1,87 @@
+// Cube groups: a cube for each category of a level, alone or together as one.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "builder/engine/port/tests/buildmodel.h"
+
+namespace engine {
+namespace {
+
+class Groups : public testing::Test {
+  protected:
+    void SetUp() override {
+        build.source("Sales", {"Date", "Line", "Product", "Revenue"},
+                     "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Tents,Tunnel,20\n"
+                     "2024-01-10,Lamps,Gas,5\n2024-03-10,Tents,Dome,7\n");
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+        makeDimension("Products", {"Line", "Product"});
+        makeMeasure("Revenue", "Revenue");
+    }
+    Ref<CubeGroup> makeGroup(Ref<Level> level, bool timePartitioned) {
+        const Ref<CubeGroup> group = BorgCreate();
+        CubeGroupSettings settings = cubeGroupSettings(group);
+        settings.name = "All";
+        settings.specifiedFileName = build.model.file("all");
+        settings.groupLevel = level;
+        settings.mainDimension = level->dimension;
+        settings.timePartitioned = timePartitioned;
+        EXPECT_EQ(BorgOk(group, settings), MessageId::None)
+            << language::Message_SubstituteParameters(session().error).text;
+        BorgListLink(group);
+        return group;
+    }
+    void make() {
+        const MessageId error = ILActBuildCubes();
+        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        for (const TestHost::Shown& shown : build.model.host.shown) ADD_FAILURE() << shown.text;
+    }
+    static std::string fileOf(Ref<CubeGroup> group, std::string_view category) {
+        for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
+            if (CategoryGetCode(CubeCategory(cube)) == category) return CubeGetOutputName(cube);
+        return "";
+    }
+
+    BuildModel build;
+};
+
+TEST_F(Groups, EachMemberHasTheRowsOfItsCategory) {
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Products"), "Line"), false);
+    make();
+    BuiltCube tents(fileOf(group, "Tents"));
+    EXPECT_EQ(tents.cell("Revenue"), "37");
+    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Dome"}, {"Dates", "2024"}}), "7");
+    QmdsCategory lamps;
+    EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Lamps", &lamps), 0);
+}
+
+TEST_F(Groups, TheRestIsSummedUpWhereTheGroupSaysSo) {
+    const Ref<Level> line = level(DimensionFindByName("Products"), "Line");
+    const Ref<CubeGroup> group = makeGroup(line, false);
+    edit(group).summaryLevel = line;
+    make();
+    BuiltCube tents(fileOf(group, "Tents"));
+    EXPECT_EQ(tents.cell("Revenue"), "42");
+    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Lamps"}}), "5");
+    EXPECT_EQ(tents.cell("Revenue", {{"Products", "Dome"}}), "17");
+    QmdsCategory gas;
+    EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Gas", &gas), 0);
+}
+
+TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
+    make();
+    EXPECT_EQ(BuiltCube(fileOf(group, "2023")).cell("Revenue"), "30");
+    EXPECT_EQ(BuiltCube(fileOf(group, "2024")).cell("Revenue"), "12");
+    const std::string path = CubeGetOutputName(group);
+    std::ifstream definition(std::filesystem::path(path).replace_extension(".vcd"));
+    std::stringstream text;
+    text << definition.rdbuf();
+    EXPECT_THAT(text.str(), testing::HasSubstr("cube \"2023\" ./"));
+    BuiltCube all(path);
+    QmdsDimension dates;
+    EXPECT_EQ(qmdsFindDimension(all.connection(), "Dates", &dates), 0);
+}
+
+}  // namespace
+}  // namespace engine
