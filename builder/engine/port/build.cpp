@@ -75,10 +75,16 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
             continue;
         }
         if (error != MessageId::None) return fail(error);
-        work.records.emplace(work.plan.layout());
+        work.records.emplace(work.plan.layout(), roomFor("D"));
         BuildListAdd(cube);
     }
     return MessageId::None;
+}
+
+// A place for a set of records: "0D", "1P" ...
+WorkRoom Build::roomFor(const char* letter) {
+    return {&directories_, std::to_string(sets_++) + letter,
+            recordMemory() / std::max<std::size_t>(1, state_.cubes.size())};
 }
 
 // ---- From sources to categories and records

@@ -42,6 +42,10 @@ class Build {
     MessageId writeCells(CubeWork& work, CubeWriter& writer);
     MessageId reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
 
+    WorkRoom roomFor(const char* letter);
+
+    WorkDirectories directories_;  // outlives the records
+    unsigned sets_ = 0;
     BuildState state_;
     std::uint32_t incomplete_ = 0;
 };

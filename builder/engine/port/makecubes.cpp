@@ -114,7 +114,7 @@ MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
         const auto rows = static_cast<std::int64_t>(work.records->size());
         const auto remaining = static_cast<std::int64_t>(last ? 0 : heads.size());
         logLine(MessageId::LogPass, static_cast<std::int64_t>(pass), rows, remaining);
-        WorkSet next(plan.layout());
+        WorkSet next(plan.layout(), roomFor("P"));
         work.records->sort({divided, heads});
         logLine(MessageId::LogWriteStart, remaining);
         CellMerger merger(plan.layout(), rules);
@@ -132,10 +132,12 @@ MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
             summarize(RecordView(copy, plan.layout()), divided, head, plan);
             return true;
         });
+        if (error == MessageId::None) error = work.records->error();
+        if (error == MessageId::None) error = next.error();
         if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
         if (error != MessageId::None) return error;
         logLine(MessageId::LogWriteEnd, remaining);
-        *work.records = std::move(next);
+        work.records->swap(next);
         if (pass == 0) rules = plan.rulesOfSums();
     }
     return MessageId::None;

@@ -57,8 +57,9 @@ MessageId Build::makeGroup(CubeWork& work) {
         CubeWork member;
         if (const MessageId error = member.plan.make(cube, state_.categories); error != MessageId::None)
             return fail(error);
-        member.records.emplace(member.plan.layout());
+        member.records.emplace(member.plan.layout(), roomFor("D"));
         divide(work, member);
+        if (member.records->error() != MessageId::None) return member.records->error();
         if (const MessageId error = tryToMake(member, cube); error != MessageId::None) return error;
     }
     return BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;

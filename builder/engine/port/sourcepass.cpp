@@ -112,7 +112,10 @@ MessageId SourcePass::readBlock(std::size_t records) {
     if (const MessageId error = fileRows(rows); error != MessageId::None) return error;
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors();
-    for (CubeWork* cube : cubes_) addRecords(*cube, rows);
+    for (CubeWork* cube : cubes_) {
+        addRecords(*cube, rows);
+        if (cube->records->error() != MessageId::None) return cube->records->error();
+    }
     return MessageId::None;
 }
 

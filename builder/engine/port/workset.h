@@ -14,10 +14,12 @@
 #include <limits>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "builder/engine/port/categorynumbers.h"
 #include "builder/engine/port/recordsort.h"
+#include "builder/engine/port/workfiles.h"
 
 namespace engine {
 
@@ -45,12 +47,30 @@ class RecordView {
     double* values_;
 };
 
+// What a build uses for its records before it writes them to files; tests make it small.
+std::size_t& recordMemory();
+
+// Where a set's parts go, and how much memory it may use.
+struct WorkRoom {
+    WorkDirectories* directories = nullptr;  // none: all stays in memory
+    std::string name{};
+    std::size_t memory = recordMemory();
+};
+
+// Records are kept in memory. What exceeds the set's share goes to files, sorted part by part.
+//
+// A failure of the files stays with the set: it then takes and gives no more records.
 class WorkSet {
   public:
-    explicit WorkSet(RecordLayout layout) : layout_(layout) {}
+    explicit WorkSet(RecordLayout layout, WorkRoom room = {}) : layout_(layout), room_(std::move(room)) {}
+    ~WorkSet() { clear(); }
+    WorkSet(const WorkSet&) = delete;
+    WorkSet& operator=(const WorkSet&) = delete;
 
     const RecordLayout& layout() const { return layout_; }
-    std::size_t size() const { return count_; }
+    const WorkRoom& room() const { return room_; }
+    std::size_t size() const { return inParts_ + count_; }
+    MessageId error() const { return error_; }
 
     // Room for more records behind the last one, to be filled by the caller; good until the next call.
     std::byte* add(std::size_t count);
@@ -62,28 +82,62 @@ class WorkSet {
     void sort(const LeadingKey& leading = {});
     // The records one after the other, in their order; null behind the last. Good until the next call.
     std::byte* next();
-    void rewind() { at_ = 0, ready_ = readyEnd_ = 0; }
     void clear();
-    // Calls visit(record) for the records as they came, or for one of so many equal pieces of them.
+    // Takes over what another set of the same layout holds.
+    void swap(WorkSet& other);
+
+    // Calls visit(record) for the records in any order, or for one of so many pieces of them.
     template <class Visit>
     void forEach(Visit&& visit, std::size_t piece = 0, std::size_t pieces = 1) const {
         for (std::size_t i = count_ * piece / pieces, end = count_ * (piece + 1) / pieces; i < end; ++i)
             visit(RecordView(records_.get() + i * layout_.size(), layout_));
+        std::vector<std::byte> block;
+        for (std::size_t part = piece; part < parts_.size(); part += pieces) {
+            WorkPartReader reader;
+            std::size_t got = 0;
+            block.resize(BlockRecords * layout_.size());
+            if (reader.open(parts_[part], format_) != MessageId::None) return;
+            while (reader.read(block.data(), block.size(), got) == MessageId::None && got > 0)
+                for (std::size_t at = 0; at < got; at += layout_.size()) visit(RecordView(&block[at], layout_));
+        }
     }
 
   private:
+    static constexpr std::size_t BlockRecords = 1 << 16;
     struct Free {
         void operator()(std::byte* memory) const { std::free(memory); }
     };
+    struct Source {  // of a merge: a part, or the records in memory as the last one
+        std::unique_ptr<WorkPartReader> part;
+        std::vector<std::byte> block;
+        std::size_t at = 0, end = 0;
+    };
+
+    void flush();
+    void sortPart(const std::string& path);
+    void writePart(const std::string& path);
     void gather();
+    std::byte* nextInMemory();
+    std::byte* current(Source& source);
+    bool comesBefore(const std::byte* a, const std::byte* b) const;
+    std::byte* nextOfParts();
 
     RecordLayout layout_;
+    WorkRoom room_;
+    MessageId error_ = MessageId::None;
     std::unique_ptr<std::byte, Free> records_;
     std::size_t count_ = 0, capacity_ = 0;
     std::vector<std::uint32_t> order_;  // empty: as they came
     std::size_t at_ = 0;
     std::vector<std::byte> block_;  // the next records in their order
     std::size_t ready_ = 0, readyEnd_ = 0;
+
+    std::vector<std::string> parts_;
+    WorkFormat format_;
+    std::size_t inParts_ = 0;
+    LeadingKey leading_;
+    std::vector<Source> sources_;
+    std::size_t last_ = 0;  // the source that gave the last record
 };
 
 }  // namespace engine

@@ -54,7 +54,10 @@ struct Sales {
 };
 
 TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
-    for (const int partitionSize : {0, 1000, 100}) {
+    // With little memory the records go through files.
+    for (const auto& [partitionSize, memory] :
+         {std::pair{0, std::size_t{512} << 20}, {1000, 1 << 16}, {100, 1 << 16}}) {
+        const Switched<std::size_t> little(recordMemory(), memory);
         const Sales sales;
         language::GetPrefStructPtr()->partitionSizeOverride = partitionSize;
         ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;

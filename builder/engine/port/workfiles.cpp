@@ -1,0 +1,93 @@
+#include "builder/engine/port/workfiles.h"
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+constexpr std::size_t PartBuffer = 1 << 20;
+
+std::string headOf(const WorkFormat& format) {
+    char text[32];
+    std::string head("PK  \0\0", 6);
+    std::snprintf(text, sizeof text, "SORT1%6.6zu%3.3zu", format.record, format.keys);
+    head += text;
+    for (std::size_t key = 0; key < format.keys; ++key) {
+        std::snprintf(text, sizeof text, "SORT2a%6.6zui%6.6d", key * 4, 4);
+        head += text;
+    }
+    return head;
+}
+
+}  // namespace
+
+WorkDirectories::~WorkDirectories() {
+    std::error_code ignored;
+    for (const std::string& folder : folders_) std::filesystem::remove_all(folder, ignored);
+}
+
+MessageId WorkDirectories::load() {
+    const std::string& all = given_.empty() ? language::GetPrefStructPtr()->dataWorkDirectories : given_;
+    for (std::size_t begin = 0; begin <= all.size();) {
+        const std::size_t end = std::min(all.find(';', begin), all.size());
+        std::string directory, folder;
+        if (const MessageId error = expandPath(all.substr(begin, end - begin), directory); error != MessageId::None)
+            return fail(error);
+        begin = end + 1;
+        if (directory.empty()) continue;
+        if (const MessageId error = processWorkFolder(directory, folder); error != MessageId::None) return fail(error);
+        folders_.push_back(folder);
+    }
+    return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
+}
+
+MessageId WorkDirectories::next(const std::string& name, std::string& path) {
+    if (folders_.empty())
+        if (const MessageId error = load(); error != MessageId::None) return error;
+    path = folders_[turn_] + "/" + name;
+    turn_ = (turn_ + 1) % folders_.size();
+    return MessageId::None;
+}
+
+MessageId WorkPartWriter::open(const std::string& path, const WorkFormat& format) {
+    path_ = path;
+    if (const MessageId error = openForWriting(path, "wb", file_); error != MessageId::None) return fail(error);
+    std::setvbuf(file_.get(), nullptr, _IOFBF, PartBuffer);
+    const std::string head = headOf(format);
+    return write(reinterpret_cast<const std::byte*>(head.data()), head.size());
+}
+
+MessageId WorkPartWriter::write(const std::byte* bytes, std::size_t size) {
+    return std::fwrite(bytes, 1, size, file_.get()) == size ? MessageId::None : fail(MessageId::CannotWriteFile);
+}
+
+MessageId WorkPartWriter::close() {
+    return std::fclose(file_.release()) == 0 ? MessageId::None : fail(MessageId::CannotCloseFile);
+}
+
+MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format) {
+    file_.reset(std::fopen(path.c_str(), "rb"));
+    if (!file_) {
+        language::Message_SetSubstitutionParameters(path, Message_errno_Text(errno));
+        return fail(MessageId::CannotOpenFile);
+    }
+    std::setvbuf(file_.get(), nullptr, _IOFBF, PartBuffer);
+    const std::string wanted = headOf(format);
+    std::string head(wanted.size(), '\0');
+    if (std::fread(head.data(), 1, head.size(), file_.get()) == head.size() && head == wanted) return MessageId::None;
+    language::Message_SetSubstitutionParameters(path);
+    return fail(MessageId::TemporaryFileCorrupted);
+}
+
+MessageId WorkPartReader::read(std::byte* bytes, std::size_t size, std::size_t& got) {
+    got = std::fread(bytes, 1, size, file_.get());
+    return std::ferror(file_.get()) ? fail(MessageId::CannotReadDataFile) : MessageId::None;
+}
+
+}  // namespace engine

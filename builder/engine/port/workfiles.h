@@ -1,0 +1,64 @@
+// The files for records that don't fit into memory. They lie in folders of this process below the data work
+// directories, in turn, and go with the build.
+//
+//     "PK" "  " 00 00                 stored; "01" would be compressed, which nothing writes
+//     "SORT1" 000032 002              size of a record, number of keys
+//     "SORT2" a 000000 i 000004       a key: ascending, its place in the record, kind, length
+//     records
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <vector>
+
+#include "builder/engine/da/files.h"
+
+namespace engine {
+
+struct WorkFormat {
+    std::size_t record = 0;  // its size
+    std::size_t keys = 0;    // words of 32 bits at its front; 0: in no order
+
+    friend bool operator==(const WorkFormat&, const WorkFormat&) = default;
+};
+
+class WorkDirectories {
+  public:
+    // Removes the process's own folders; the user's directories stay.
+    ~WorkDirectories();
+    // A new path in the next directory. Makes the folders on first use.
+    MessageId next(const std::string& name, std::string& path);
+    // Directories separated by ";". Without them those of the preferences.
+    void use(std::string directories) { given_ = std::move(directories); }
+
+  private:
+    MessageId load();
+
+    std::string given_;
+    std::vector<std::string> folders_;
+    std::size_t turn_ = 0;
+};
+
+class WorkPartWriter {
+  public:
+    MessageId open(const std::string& path, const WorkFormat& format);
+    MessageId write(const std::byte* bytes, std::size_t size);
+    MessageId close();
+
+  private:
+    OpenFile file_;
+    std::string path_;
+};
+
+class WorkPartReader {
+  public:
+    // Refuses a file of another format.
+    MessageId open(const std::string& path, const WorkFormat& format);
+    // The next records, up to `size` bytes; less only at the end.
+    MessageId read(std::byte* bytes, std::size_t size, std::size_t& got);
+
+  private:
+    OpenFile file_;
+};
+
+}  // namespace engine
