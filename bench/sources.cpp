@@ -1,6 +1,7 @@
-// Makes, checks and deletes the sources, measures and cubes of a large model, and of one a tenth as large. The time for
-// each object must not grow with the model.
+// Makes, checks and deletes the sources, measures, user classes and cubes of a large model, and of one a tenth as
+// large. The time for each object must not grow with the model.
 #include <string>
+#include <vector>
 
 #include "bench/measure.h"
 #include "builder/engine/model/association.h"
@@ -10,7 +11,7 @@ using namespace engine;
 
 namespace {
 
-constexpr int Queries = 500, Columns = 100, Measures = 5'000, Cubes = 200;
+constexpr int Queries = 500, Columns = 100, Measures = 5'000, UserClasses = 2'000, Cubes = 200;
 
 void require(MessageId error) {
     if (error == MessageId::None) return;
@@ -48,6 +49,17 @@ void makeMeasure(int number) {
     MeasureListLink(measure);
 }
 
+// Each has up to ten below it.
+void makeUserClass(std::vector<Ref<UserClass>>& classes) {
+    const Ref<UserClass> user = UserCreate();
+    const std::string name = "Class " + std::to_string(classes.size());
+    require(UserEditUserName(user, name));
+    UserSetUserName(user, name);
+    UserListLink(user);
+    if (!classes.empty()) UserAddSubUser(classes[(classes.size() - 1) / 10], user);
+    classes.push_back(user);
+}
+
 void makeCube(int number) {
     const Ref<Cube> cube = CubeCreate();
     CubeSettings settings = cubeSettings(cube);
@@ -62,9 +74,12 @@ double secondsForModel(int share) {
     return bench::seconds([share] {
         for (int i = 0; i < Queries / share; ++i) makeQuery(i);
         for (int i = 0; i < Measures / share; ++i) makeMeasure(i);
+        std::vector<Ref<UserClass>> classes;
+        for (int i = 0; i < UserClasses / share; ++i) makeUserClass(classes);
         for (int i = 0; i < Cubes / share; ++i) makeCube(i);
         for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
             require(MeasureVerify(measure, measureSettings(measure)));
+        while (const Ref<UserClass> user = UserNextUser({})) require(UserDelete(user));
         while (const Ref<Cube> cube = CubeNextCube({})) require(CubeDelete(cube));
         while (const Ref<Measure> measure = MeasureNextMeasure({})) require(MeasureDelete(measure));
         while (const Ref<Query> query = QueryNextQuery({})) require(QueryDelete(query));

@@ -53,6 +53,7 @@ const FamilyRow signOns{{
         },
     .checkName = [](Ref<Object>, Ref<Object> object,
                     std::string_view name) { return DatabaseEditName(as<SignOn>(object), name); },
+    .modelClosed = DBPassErase,
     .stop = DBPassErase,
 }};
 

@@ -35,6 +35,7 @@ struct Family {
     std::function<MessageId()> start{};
     std::function<void()> preferencesChanged{};
     std::function<MessageId()> afterLoad{};
+    std::function<void()> modelClosed{};
     std::function<void()> afterBackOut{};
     std::function<void()> clearRunTimeFields{};
     std::function<MessageId()> finishUserAction{};

@@ -143,6 +143,8 @@ MessageId cleanedUp(MessageId error) {
 }
 
 void forgetModel() {
+    for (const Family& family : families())
+        if (family.modelClosed) family.modelClosed();
     UnlockModelFile();
     session().modelFile.clear();
     session().modelFileExists = false;

@@ -1,4 +1,4 @@
-// A model of sources, measures and cubes is the same in the next process.
+// A model of sources, measures, cubes, sign-ons, user classes and currencies is the same in the next process.
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -41,7 +41,54 @@ std::string toldModel() {
             out << ' ' << int(SubsetMeasureInclude(CubeScope(cube), measure));
         out << '\n';
     }
+    for (Ref<SignOn> signOn; (signOn = DatabaseNextDatabase(signOn));)
+        out << DatabaseGetName(signOn) << ' ' << DatabaseGetPassword(signOn).view() << ' '
+            << DatabaseGetQualifiedDatabaseNameDecrypt(signOn).view() << ' ' << DatabaseGetName(DatabaseAliasId(signOn))
+            << '\n';
+    for (Ref<UserClass> user; (user = UserNextUser(user));) {
+        out << UserGetUserName(user) << ' ' << UserGetUserName(UserParent(user));
+        for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));)
+            out << ' ' << ViewGetName(SubsetView(UserScope(user), dimension));
+        out << '\n';
+    }
+    for (Ref<Currency> currency; (currency = ApplicationNextCurrency(currency));) {
+        out << currencySettings(currency).countryCode << ' ' << CurrencyIsDefaultCurrency(currency)
+            << CurrencyIsEuroBase(currency);
+        for (Ref<ConversionRate> rate; (rate = CurrencyNextConvRate(currency, rate));)
+            out << ' ' << ConversionRateGetDateUId(rate) << '=' << rate->rate << ' '
+                << int(ApplicationGetCurrencyTableType(rate->table));
+        out << '\n';
+    }
     return out.str();
+}
+
+void makePeople(const ClearText& password) {
+    const Ref<SignOn> shared = DatabaseCreate(), other = DatabaseCreate();
+    ASSERT_EQ(DatabaseOk(shared, {.name = "Shared", .password = password}), MessageId::None);
+    DatabaseSetQualifiedDatabaseNameEncrypt(shared, password);
+    ASSERT_EQ(DatabaseOk(other, {.name = "Other", .alias = shared}), MessageId::None);
+    DatabaseListLink(shared);
+    DatabaseListLink(other);
+
+    const Ref<UserClass> all = UserCreate(), clerks = UserCreate();
+    UserSetUserName(all, "All");
+    UserSetUserName(clerks, "Clerks");
+    UserListLink(all);
+    UserListLink(clerks);
+    UserAddSubUser(all, clerks);
+    ASSERT_EQ(UserSetEffectiveView(ApplicationFindDimensionByName("Places"), {}, all, ViewKind::Custom, false),
+              MessageId::None);
+    CubyAddUser(CubeNextCube({}), clerks);
+
+    for (const CurrencyTableKind kind : {CurrencyTableKind::Base, CurrencyTableKind::Euro}) {
+        MessageId error;
+        ASSERT_TRUE(ApplicationCreateCurrencyTable(kind, 0, error));
+    }
+    const Ref<Currency> yen = CurrencyCreate();
+    const Ref<Level> year = level(ApplicationFindDimensionByName("Years"), "Year");
+    ASSERT_EQ(LevelSetUnique(year, true), MessageId::None);
+    ASSERT_EQ(CurrencyOk(yen, {.countryCode = "JPN", .dateLevel = year}), MessageId::None);
+    ASSERT_EQ(PopDefaultCurrencyRate(yen, false, true, false), MessageId::None);
 }
 
 void makeModel(const ClearText& password) {
@@ -91,6 +138,8 @@ TEST(Reopen, AnotherProcessHasTheSameModel) {
     const std::string password = "open sesame " + std::string(300, 'x');
     TestModel model;
     makeModel(password.c_str());
+    if (HasFatalFailure()) return;
+    makePeople(password.c_str());
     if (HasFatalFailure()) return;
     const std::string path = model.file("sales.lmi"), told = toldModel();
     EXPECT_NE(told.find("By year/2025.mdc"), std::string::npos) << told;
