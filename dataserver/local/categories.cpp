@@ -2,6 +2,7 @@
 
 #include "dataserver/api/records.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 
@@ -24,7 +25,11 @@ Result<CategoryRecord> Categories::get(std::uint32_t id) {
     if (cube_.context.cache.read(CacheKind::Category, cube_, id, *category)) return category;
     if (cube_.isDynamic()) return fail(Error::NotFound, Location::Category, id);
     category->id = id;
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, *category));
+    if (cube_.virtualCube)
+        category = cube_.virtualCube->category(id);
+    else
+        LOCAL_TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, *category));
+    if (!category) return category;
     LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &*category, {}, RecordCache::Origin::Stored));
     return category;
 }
@@ -90,6 +95,7 @@ Result<CategoryCodeRecord> Categories::codeAt(std::uint32_t place) {
 }
 
 Result<std::uint32_t> Categories::find(std::uint32_t dimension, std::string_view code) {
+    if (cube_.virtualCube) return cube_.virtualCube->categories.find(dimension, code);
     for (std::uint32_t place = placeOf(dimension, code);; ++place) {
         auto record = codeAt(place);
         if (!record) return failed(record);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "dataserver/local/virtual/virtualcube.h"
+
 namespace local {
 
 StorageLibrary::~StorageLibrary() {

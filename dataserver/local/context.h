@@ -97,6 +97,7 @@ class CubeFile {
 };
 
 struct DriverContext;
+class VirtualCube;
 
 enum class CubeMode : std::uint16_t { Query = 0, Update = 1 };
 
@@ -117,6 +118,9 @@ class CubeConnection {
     const CubeFile& fileOf(std::uint16_t partition) const {
         return partitionFiles.empty() ? file : partitionFiles[partition % partitionFiles.size()];
     }
+
+    // Set for a cube that is made of others (virtual/virtualcube.h).
+    std::unique_ptr<VirtualCube> virtualCube;
 
     MainRecord main;
     PartitionFilesRecord files;

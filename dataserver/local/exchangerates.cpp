@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 
@@ -23,6 +24,7 @@ Result<ExchangeRateRecord> ExchangeRates::stored(std::uint32_t period, std::uint
         return cached.as<ExchangeRateRecord>();
     if (cube_.isDynamic() || cube_.main.storedExchangeRates == 0)
         return fail(Error::NotFound, Location::ExchangeRate, period);
+    if (cube_.virtualCube) return cube_.virtualCube->exchangeRate(period, currency);
     LOCAL_TRY(cube_.file.call(&StorageOps::GetExchangeRate, Location::ExchangeRate, record));
     LOCAL_TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &record, {}, Origin::Stored));
     return record;

@@ -21,6 +21,8 @@ class ExchangeRates {
     };
     // `period` 0: the currency's own rate. NotFound at ExchangeRate when there is none; all below fail so.
     Result<Rate> get(std::uint32_t period, std::uint32_t currency);
+    // The record itself.
+    Result<ExchangeRateRecord> stored(std::uint32_t period, std::uint32_t currency);
     Result<> insert(const ExchangeRateRecord& rate);
     Result<> update(const ExchangeRateRecord& rate);
     Result<> remove(std::uint32_t period, std::uint32_t currency);
@@ -33,7 +35,6 @@ class ExchangeRates {
     Result<> removeDerived(std::uint32_t period, std::uint32_t currency);
 
   private:
-    Result<ExchangeRateRecord> stored(std::uint32_t period, std::uint32_t currency);
     Result<> count(std::uint32_t currency, int change);
     // Gives a summary period its derived rate; without one, takes away what an earlier derivation left.
     Result<> settle(std::uint32_t period, std::uint32_t currency, std::optional<double> rate);

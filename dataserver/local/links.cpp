@@ -5,6 +5,7 @@
 #include <unordered_set>
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 
@@ -184,10 +185,12 @@ Result<LinkRecord> Links::get(std::uint32_t id) {
 }
 
 Result<std::vector<std::uint32_t>> Links::children(const CategoryRecord& category, Link link) {
+    if (cube_.virtualCube) return cube_.virtualCube->categories.relatives(category.id, Direction::Down, link);
     return members(cube_, category, childrenBy(link));
 }
 
 Result<std::vector<std::uint32_t>> Links::parents(const CategoryRecord& category, Link link) {
+    if (cube_.virtualCube) return cube_.virtualCube->categories.relatives(category.id, Direction::Up, link);
     return members(cube_, category, parentsBy(link));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 
@@ -69,6 +70,7 @@ bool ClassSet::empty() const {
 }
 
 Result<ClassSet> Rights::denied(std::uint32_t object) {
+    if (cube_.virtualCube) return cube_.virtualCube->denied(object);
     return read(cube_, access, AccessKey{object});
 }
 
@@ -77,6 +79,7 @@ Result<> Rights::setDenied(std::uint32_t object, const ClassSet& classes) {
 }
 
 Result<ClassSet> Rights::filtered(std::uint32_t category) {
+    if (cube_.virtualCube) return cube_.virtualCube->filtered(category);
     return read(cube_, filter, FilterKey{category, 0});
 }
 
@@ -85,6 +88,7 @@ Result<> Rights::setFiltered(std::uint32_t category, const ClassSet& classes) {
 }
 
 Result<AllocationRecord> Rights::allocation(std::uint32_t measure, std::uint32_t category) {
+    if (cube_.virtualCube) return cube_.virtualCube->allocation(measure, category);
     AllocationRecord record{measure, category, 0, 0, 0};
     if (auto cached = cube_.context.cache.find(CacheKind::Allocation, cube_, &record))
         return cached.as<AllocationRecord>();

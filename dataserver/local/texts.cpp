@@ -4,6 +4,7 @@
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/textrecord.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/hex.h"
 
 namespace local {
@@ -32,6 +33,11 @@ std::span<const std::uint8_t> bytes(std::string_view text) {
 Result<RecordCache::Pin> Texts::record(std::uint32_t object) {
     if (auto cached = cube_.context.cache.find(CacheKind::Text, cube_, &object)) return cached;
     if (cube_.isDynamic()) return absent(object);
+    if (cube_.virtualCube) {
+        auto united = cube_.virtualCube->texts(object);
+        if (!united) return failed(united);
+        return cube_.context.cache.put(CacheKind::Text, cube_, &object, bytes(*united), Origin::Stored);
+    }
     std::vector<std::uint8_t> buffer(FirstRead);
     cubestore::StorageRecord request{&object, sizeof object, 0, buffer.data(), FirstRead};
     for (;;) {
@@ -61,6 +67,12 @@ Result<std::string> Texts::get(std::uint32_t object, TextKind kind) {
     const auto text = TextRecord::find(view(*texts), kind);
     if (!text) return absent(object);
     return std::string(*text);
+}
+
+Result<std::string> Texts::all(std::uint32_t object) {
+    auto texts = record(object);
+    if (!texts) return failed(texts);
+    return std::string(view(*texts));
 }
 
 Result<std::size_t> Texts::length(std::uint32_t object, TextKind kind) {

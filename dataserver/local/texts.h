@@ -31,6 +31,8 @@ class Texts {
     // An object without a text of the kind gives a failure that is notFound(); so with all below.
     Result<std::string> get(std::uint32_t object, TextKind kind);
     Result<std::size_t> length(std::uint32_t object, TextKind kind);
+    // All of the object's texts, as they are stored.
+    Result<std::string> all(std::uint32_t object);
     // The compiled calculation, decoded from its stored form.
     Result<std::vector<std::uint8_t>> byteCode(std::uint32_t object);
 

@@ -88,6 +88,9 @@ std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRe
     const ValueColumn sum = hidden(0, Stored::Value, decimals, true);
     const ValueColumn number = hidden(1, Stored::Presence, 0, true);
     switch (rollup) {
+        case RollupKind::None:
+            // In a row that sums up others it would seem to be filed at the partition's head.
+            return {{measure.id, decimals, Stored::Value, true, RollupKind::Sum}};
         case RollupKind::Count:
             return {{measure.id, 0, Stored::Presence, before, RollupKind::Sum}};
         case RollupKind::CountNonZero:

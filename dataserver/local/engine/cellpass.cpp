@@ -9,6 +9,7 @@
 #include "dataserver/local/engine/blockruns.h"
 #include "dataserver/local/engine/cellrequest.h"
 #include "dataserver/local/engine/rollupgroups.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 namespace {
@@ -142,6 +143,14 @@ void CellPass::Axis::findPlaces(const RollupGroups& groups, bool ownRows) {
 }
 
 Result<> CellPass::run(CellGroup& group) {
+    if (cube_.virtualCube) {
+        std::vector<RowQuery> queries;
+        for (std::size_t cell = 0; cell < group.cells(); ++cell) queries.push_back(group.query(cell));
+        auto totals = cube_.virtualCube->cells.totals(queries, goesOn_);
+        if (!totals) return failed(totals);
+        group.totals = std::move(*totals);
+        return {};
+    }
     group.totals.assign(group.cells(), {});
     return run(group, 0, group.cells(), group.totals);
 }

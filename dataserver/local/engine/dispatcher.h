@@ -52,6 +52,8 @@ class Dispatcher {
     // Whether rows are all that the measure's cells need, at coordinates that aren't calculated.
     bool isPlain(std::size_t measure) const;
     const std::vector<ValueColumn>& columnsOf(std::size_t measure);
+    // Everything but the column. Nothing: no row lies at all of the coordinates.
+    std::optional<RowQuery> rowsOf(const CellRequest& request) const;
     Number finish(const MeasureRecord& measure, const Parts& parts) const;
 
   private:
@@ -91,7 +93,6 @@ class Dispatcher {
     Result<Number> ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched);
 
     // Stored rows.
-    std::optional<RowQuery> rowsOf(const CellRequest& request) const;
     Result<Parts> fromRows(const CellRequest& request);
     void addParts(const MeasureRecord& measure, Parts& total, const Parts& more) const;
 

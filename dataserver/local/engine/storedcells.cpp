@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <unordered_set>
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 namespace {
@@ -90,6 +90,12 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
 
 Result<Total> StoredCells::total(const RowQuery& query) {
     if (const Total* known = find(query)) return *known;
+    if (cube_.virtualCube) {
+        auto united = cube_.virtualCube->cells.totals({&query, 1}, [] { return true; });
+        if (!united) return failed(united);
+        keep(query, united->front());
+        return united->front();
+    }
     auto parts = partsOf(query);
     if (!parts) return failed(parts);
     std::vector<Total> totals(workers());
@@ -173,12 +179,21 @@ void addOwners(const RowOwners& owners, const CountedCategories& counted, std::s
 }  // namespace
 
 Result<Total> StoredCells::countCategories(const RowQuery& query) {
+    if (const Total* known = find(query)) return *known;
+    auto counted = cube_.virtualCube ? cube_.virtualCube->cells.countedCategories(query) : countedCategories(query);
+    if (!counted) return failed(counted);
+    Total count;
+    count.rows = counted->categories.size();
+    if (counted->denied) count.failed = static_cast<std::uint8_t>(qmds::State::Denied);
+    keep(query, count);
+    return count;
+}
+
+Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& query) {
     const bool storedIds = (cube_.main.content & Content::CategoryCountIds) != 0;
     const MeasureEntry* measure = cube_.measures.find(query.column);
     const LevelEntry* level = measure ? cube_.levels.find(measure->weight) : nullptr;
     if (!storedIds && !level) return fail(Error::NoCountedLevel, Location::Query, query.column);
-    if (const Total* known = find(query)) return *known;
-
     auto parts = partsOf(query);
     if (!parts) return failed(parts);
     std::vector<Ids> found(workers());
@@ -218,16 +233,12 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
             if (denied) denies = true;
         });
     }
-    for (std::size_t worker = 1; worker < found.size(); ++worker)
-        found.front().insert(found[worker].begin(), found[worker].end());
-    Total count;
-    count.rows = found.front().size();
-    if (denies) count.failed = static_cast<std::uint8_t>(qmds::State::Denied);
-    keep(query, count);
-    return count;
+    for (std::size_t worker = 1; worker < found.size(); ++worker) found.front().merge(found[worker]);
+    return Counted{std::move(found.front()), denies};
 }
 
 Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t dimension) {
+    if (cube_.virtualCube) return cube_.virtualCube->cells.categoriesWithRows(dimension);
     std::vector<std::uint32_t> categories;
     for (const PartitionEntry& partition : cube_.partitions)
         for (const Piece& piece : piecesOf(partition)) {
@@ -244,6 +255,7 @@ Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t
 void StoredCells::clear() {
     columns_.clear();
     totals_.clear();
+    if (cube_.virtualCube) cube_.virtualCube->cells.forget();
 }
 
 void StoredCells::trim() {

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dataserver/local/engine/columncache.h"
@@ -40,6 +41,11 @@ class StoredCells {
     Result<Total> total(const RowQuery& query);
     // For a category count: `rows` is the number of different categories of the counted level.
     Result<Total> countCategories(const RowQuery& query);
+    struct Counted {
+        std::unordered_set<std::uint32_t> categories;
+        bool denied = false;
+    };
+    Result<Counted> countedCategories(const RowQuery& query);
 
     // The categories of a dimension at which rows are filed.
     Result<std::vector<std::uint32_t>> categoriesWithRows(std::uint32_t dimension);
@@ -58,6 +64,12 @@ class StoredCells {
     bool isMasked() const { return maskOf_ != nullptr; }
 
     ColumnCache& columns() { return columns_; }
+    // Gives up what rows take in memory, and tells how much that was. Totals stay.
+    std::size_t releaseColumns() {
+        const std::size_t bytes = columns_.bytes();
+        columns_.clear();
+        return bytes;
+    }
     // The pieces that a query reads, each with what restricts it beside its categories.
     struct Part {
         Piece piece;

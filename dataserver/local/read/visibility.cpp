@@ -10,6 +10,7 @@
 #include "dataserver/local/operation.h"
 #include "dataserver/local/read/search.h"
 #include "dataserver/local/read/tree.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
 #include "dataserver/api/driverexports.h"
@@ -153,14 +154,36 @@ Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id) {
     return failed(category);
 }
 
-Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name) {
-    if (cube.isUpdatable() || cube.classes.empty()) return {};
+namespace {
+
+Result<std::vector<ClassRecord>> classesOf(const CubeConnection& cube, std::span<const std::uint32_t> ids) {
     std::vector<ClassRecord> classes;
     for (const std::uint32_t id : ids) {
         const ClassEntry* entry = cube.classes.find(id);
         if (!entry) return fail(Error::UserClassMissing, Location::UserClass, id);
         classes.push_back(*entry);
     }
+    return classes;
+}
+
+}  // namespace
+
+Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids) {
+    if (cube.classes.empty()) return {};
+    auto classes = classesOf(cube, ids);
+    if (!classes) return failed(classes);
+    cube.state<ClassesInForce>().classes = std::move(*classes);
+    forgetCells(cube);
+    hiddenRows(cube).followClasses();
+    return {};
+}
+
+Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name) {
+    if (cube.isUpdatable() || cube.classes.empty()) return {};
+    auto found = classesOf(cube, ids);
+    if (!found) return failed(found);
+    std::vector<ClassRecord>& classes = *found;
+    if (cube.virtualCube) LOCAL_TRY(cube.virtualCube->members.checkClasses(ids));
     const auto mayOpen = [](const ClassRecord& one) { return (one.rights & qmds::RightOpen) != 0; };
     if (!classes.empty() && std::ranges::none_of(classes, mayOpen)) return fail(Error::UseRefused, Location::General);
     View view;
@@ -174,6 +197,7 @@ Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, st
     cube.dropState<CurrentSearch>();
     forgetCells(cube);
     hiddenRows(cube).followClasses();
+    if (cube.virtualCube) cube.virtualCube->members.followClasses();
     return {};
 }
 

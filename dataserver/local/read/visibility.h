@@ -28,4 +28,7 @@ std::span<const ClassRecord> classesInForce(CubeConnection& cube);
 // cube has no classes or may be changed.
 Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name);
 
+// Hides the rows that classes leave out, and nothing else: for a member of a virtual cube, which sees to the rest.
+Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids);
+
 }  // namespace local

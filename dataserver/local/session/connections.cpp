@@ -38,11 +38,15 @@ Login loginOf(QmdsClient client, const char* source, const char* user, const cha
 
 // Ends cubes without committing them.
 void closeCubes(DriverContext& context, const auto& fits) {
-    std::vector<CubeConnection*> closing;
+    std::vector<std::uint16_t> closing;
     for (const auto& cube : context.cubes)
-        if (fits(*cube)) closing.push_back(cube.get());
-    for (auto* cube : closing)
-        if (!closeCube(*cube)) std::erase_if(context.cubes, [&](const auto& open) { return open.get() == cube; });
+        if (fits(*cube)) closing.push_back(cube->number);
+    for (const std::uint16_t number : closing) {
+        // Members go with their virtual cube.
+        CubeConnection* const cube = context.find(number);
+        if (cube && !closeCube(*cube))
+            std::erase_if(context.cubes, [&](const auto& open) { return open->number == number; });
+    }
 }
 
 template <std::size_t Size>

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <random>
 
+#include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
 #include "platform/text/text.h"
 
@@ -72,16 +73,19 @@ bool isSameBuild(const CubeConnection& cube, const MainRecord& main, const Parti
            files.buildStamp == cube.files.buildStamp && files.commit == cube.files.commit;
 }
 
+// A packed file is unpacked first.
+Result<CubeFile> openUnpacked(const std::shared_ptr<StorageSession>& session, const CubeConnection& cube) {
+    auto file = openFile(session, cube.number, cube.mode);
+    if (file || file.error().detail != StoragePacked) return file;
+    cubestore::qmdbctUnpackMDC(session->library->instance, session->database, session->path.c_str());
+    return openFile(session, cube.number, cube.mode);
+}
+
 Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
     const auto missing = [&] { return fail(Error::PartitionFileMissing, Location::OpenCube, 0, path); };
     auto session = openSession(cube.context, loginTo(*cube.file.session(), path));
     if (!session) return missing();
-    auto file = openFile(*session, cube.number, cube.mode);
-    if (!file && file.error().detail == StoragePacked) {
-        const auto& library = *(*session)->library;
-        cubestore::qmdbctUnpackMDC(library.instance, (*session)->database, path.c_str());
-        file = openFile(*session, cube.number, cube.mode);
-    }
+    auto file = openUnpacked(*session, cube);
     if (!file) return missing();
     cube.partitionFiles.push_back(*file);
 
@@ -126,7 +130,7 @@ void readOptions(CubeConnection& cube, std::uint32_t cacheKilobytes) {
 Result<> openFiles(CubeConnection& cube, const Login& login, const OpenOptions& options) {
     auto session = openSession(cube.context, login);
     if (!session) return failed(session);
-    auto file = openFile(*session, cube.number, cube.mode);
+    auto file = options.asMember ? openUnpacked(*session, cube) : openFile(*session, cube.number, cube.mode);
     if (!file) return failed(file);
     cube.file = *file;
     LOCAL_TRY(readMainRecords(cube));
@@ -185,10 +189,18 @@ Result<CubeConnection*> openCube(DriverContext& context, const Login& login, con
         return failed(opened);
     }
     context.cubes.push_back(std::move(cube));
-    return context.cubes.back().get();
+    CubeConnection& opened = *context.cubes.back();
+    if (options.onlyCheck || options.asMember || !VirtualCube::isVirtual(opened)) return &opened;
+    opened.virtualCube = std::make_unique<VirtualCube>(opened, login);
+    if (auto joined = opened.virtualCube->open(); !joined) {
+        (void)closeCube(opened);
+        return failed(joined);
+    }
+    return &opened;
 }
 
 Result<> closeCube(CubeConnection& cube) {
+    if (cube.virtualCube) LOCAL_TRY(cube.virtualCube->close());
     LOCAL_TRY(closeFiles(cube));
     std::erase_if(cube.context.cubes, [&](const auto& open) { return open.get() == &cube; });
     return {};

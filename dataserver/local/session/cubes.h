@@ -16,6 +16,7 @@ namespace local {
 struct OpenOptions {
     CubeMode mode = CubeMode::Query;
     bool onlyCheck = false;            // as far as the main file goes; ini options aren't read
+    bool asMember = false;             // by a virtual cube: the cube itself, without members, unpacked if need be
     std::uint32_t cacheKilobytes = 0;  // 0: as the ini file says
 };
 

@@ -49,8 +49,8 @@ class CubeBuild {
   public:
     static constexpr QmdsId Measures = 1000, AllMeasures = 1001;
 
-    explicit CubeBuild(const std::string& path, const std::string& options = {})
-        : connection_(qmdsmvCreate(driver_, nullptr, 1, ("Local;" + path + options).c_str(), nullptr, 0, "", "")) {
+    explicit CubeBuild(const std::string& path, const std::string& options = {}, std::uint32_t flags = 0)
+        : connection_(qmdsmvCreate(driver_, nullptr, 1, ("Local;" + path + options).c_str(), nullptr, flags, "", "")) {
         EXPECT_NE(connection_, 0) << driver_.error();
     }
     struct Existing {};

@@ -61,15 +61,25 @@ class RowsCube {
     std::map<QmdsId, std::set<QmdsId>> parents;  // by main links
     std::set<QmdsId> onLevel;
 
+    // The part of the cube that goes into this file. `rows` and `parents` are always those of the whole.
+    struct Share {
+        std::function<bool(QmdsId)> categories;  // none: all; so with rows
+        std::function<bool(const Row&)> rows;
+        std::uint32_t flags;  // of the cube
+
+        bool has(QmdsId category) const { return !categories || categories(category); }
+        bool has(const Row& row) const { return !rows || rows(row); }
+    };
+
     // `partitioned`: the rows below 110 and 120 lie in partitions of their own.
     // `more` adds what a test needs beside it.
     RowsCube(std::string path, bool partitioned, std::size_t count = 40000, const std::vector<QmdsId>& only = {},
-             const std::function<void(CubeBuild&)>& more = nullptr)
-        : path_(std::move(path)) {
+             const std::function<void(CubeBuild&)>& more = nullptr, const Share& share = Share())
+        : path_(std::move(path)), share_(share) {
         if (!only.empty())
             std::erase_if(measures, [&](const auto& measure) { return std::ranges::count(only, measure.id) == 0; });
         std::mt19937 random(1);
-        CubeBuild build(path_);
+        CubeBuild build(path_, {}, share.flags);
         build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         build.dimension(Products, 100);
         build.dimension(Places, 200);
@@ -83,10 +93,11 @@ class RowsCube {
                 onLevel.insert(product);
             }
         }
-        build.category(Special, Products, 0);
-        build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 100, Special, 1));
+        const bool hasSpecial = share.has(Special);
+        if (hasSpecial) build.category(Special, Products, 0);
+        if (hasSpecial) build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 100, Special, 1));
         for (const QmdsId member : {111, 121}) {
-            build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Special, member, 0));
+            if (hasSpecial) build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Special, member, 0));
             parents[member].insert(Special);
         }
         for (QmdsId place = 201; place <= 206; ++place) add(build, place, Places, 200);
@@ -113,7 +124,7 @@ class RowsCube {
             row.categories = {atGroup ? QmdsId{110} : draw(random() % 2 ? 111 : 121, 7), draw(201, 6),
                               draw(random() % 2 ? 311 : 321, 4)};
             for (const MeasureUnderTest& measure : measures) row.values.push_back(valueFor(measure, random));
-            build.row(row.categories, row.values);
+            if (share.has(row)) build.row(row.categories, row.values);
             rows.push_back(std::move(row));
         }
         if (more) more(build);
@@ -183,7 +194,7 @@ class RowsCube {
     }
 
     void add(CubeBuild& build, QmdsId id, QmdsId dimension, QmdsId parent, std::uint32_t flags = 0, QmdsId level = 0) {
-        build.category(id, dimension, parent, flags, level);
+        if (share_.has(id)) build.category(id, dimension, parent, flags, level);
         parents[id].insert(parent);
     }
 
@@ -297,6 +308,7 @@ class RowsCube {
     };
 
     std::string path_;
+    Share share_;
 };
 
 // Doubles may differ in their last digits, since an average can be worked out in more than one way.

@@ -1,0 +1,241 @@
+#include "dataserver/local/virtual/membercells.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/engine/cellpass.h"
+#include "dataserver/local/engine/cells.h"
+#include "dataserver/local/engine/rollupgroups.h"
+
+namespace local {
+
+// ---- What coordinates stand for
+
+// The categories that a group or a special category of the control cube goes by, down to those that are neither.
+Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
+    std::vector<std::uint32_t> parts;
+    std::unordered_set<std::uint32_t> seen;
+    for (std::vector<std::uint32_t> open{whole}; !open.empty();) {
+        const std::uint32_t id = open.back();
+        open.pop_back();
+        if (!seen.insert(id).second) continue;
+        if (const RollupGroup* group = cube_.state<RollupGroups>().find(id)) {
+            open.insert(open.end(), group->members.begin(), group->members.end());
+            continue;
+        }
+        auto category = categories_.find(id);
+        if (!category) return failed(category);
+        if (!*category) return fail(Error::NotFound, Location::Category, id);
+        const bool isSpecial = ((*category)->record.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
+        const auto& below = (*category)->relatives[KnownCategory::listOf(Direction::Down, Link::Main)];
+        if (isSpecial && (*category)->isOwn)
+            open.insert(open.end(), below.begin(), below.end());
+        else if (id != whole)
+            parts.push_back(id);
+    }
+    return parts;
+}
+
+Result<> MemberCells::learn(std::uint32_t id) {
+    if (meanings_.contains(id)) return {};
+    Meaning meaning;
+    if (!RollupGroups::isId(id)) {
+        auto category = categories_.find(id);
+        if (!category) return failed(category);
+        if (!*category) return fail(Error::NotFound, Location::Category, id);
+        const std::uint32_t its = (*category)->record.dimension;
+        const DimensionEntry* dimension = cube_.dimensions.find(its);
+        meaning.id = id;
+        meaning.isTime = members_.isTime(its);
+        meaning.isRoot = !meaning.isTime && dimension && dimension->root == id;
+        meaning.members = (*category)->members;
+    }
+    auto parts = partsOf(id);
+    if (!parts) return failed(parts);
+    meaning.parts = std::move(*parts);
+    for (const std::uint32_t part : meaning.parts) LOCAL_TRY(learn(part));
+    meanings_.emplace(id, std::move(meaning));
+    return {};
+}
+
+// False: the member doesn't know the category itself.
+bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ownRows, Place& found) const {
+    const Member& member = members_[number];
+    if (meaning.isTime && member.isWithin(meaning.id)) {
+        if (!ownRows)
+            found.everywhere = true;
+        else if (meaning.id == member.head)
+            found.ids.push_back(member.anchor);
+        return true;
+    }
+    if (meaning.isRoot && !ownRows) {
+        found.everywhere = true;
+        return true;
+    }
+    if (meaning.id == 0 || !std::ranges::binary_search(meaning.members, number)) return false;
+    found.ids.push_back(meaning.id);
+    return true;
+}
+
+MemberCells::Place MemberCells::placeOf(std::uint32_t id, std::size_t member, bool ownRows) const {
+    Place found;
+    const Meaning& meaning = meanings_.at(id);
+    if (!findItself(meaning, member, ownRows, found))
+        for (const std::uint32_t part : meaning.parts) findItself(meanings_.at(part), member, ownRows, found);
+    return found;
+}
+
+Result<> MemberCells::learnAll(std::span<const RowQuery> queries) {
+    for (const RowQuery& query : queries)
+        for (const std::uint32_t id : query.categories) LOCAL_TRY(learn(id));
+    return {};
+}
+
+std::optional<MemberCells::ColumnPlace> MemberCells::columnOf(std::uint32_t owner) {
+    if (columns_.empty())
+        for (std::size_t measure = 0; measure < cube_.measures.size(); ++measure) {
+            const auto& columns = cellsOf(cube_).dispatcher().columnsOf(measure);
+            for (std::size_t i = 0; i < columns.size(); ++i)
+                columns_.emplace(columns[i].owner, ColumnPlace{measure, i});
+        }
+    const auto found = columns_.find(owner);
+    return found == columns_.end() ? std::nullopt : std::optional(found->second);
+}
+
+// ---- One member
+
+template <class Use>
+Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use) {
+    // First without the member: many queries leave it out.
+    std::unordered_map<std::uint32_t, Place> places[2];  // [1]: of rows filed at the category itself
+    std::vector<std::size_t> asked;
+    for (std::size_t i = 0; i < queries.size(); ++i) {
+        bool anywhere = true;
+        for (const std::uint32_t id : queries[i].categories) {
+            const auto [place, isNew] = places[queries[i].ownRows].try_emplace(id);
+            if (isNew) place->second = placeOf(id, number, queries[i].ownRows);
+            anywhere = anywhere && (place->second.everywhere || !place->second.ids.empty());
+        }
+        if (anywhere) asked.push_back(i);
+    }
+    if (asked.empty()) return {};
+    auto opened = members_.open(number);
+    if (!opened) return failed(opened);
+    CubeConnection& cube = **opened;
+    Dispatcher& dispatcher = cellsOf(cube).dispatcher();
+
+    std::unordered_map<std::uint32_t, Coordinate> coordinates[2];
+    for (const std::size_t i : asked) {
+        const RowQuery& query = queries[i];
+        const auto column = columnOf(query.column);
+        if (!column) return fail(Error::NotFound, Location::Measure, query.column);
+        CellRequest request;
+        request.measure = cube.measures.indexOf(cube_.measures[column->measure].id);
+        if (request.measure == cube.measures.size()) continue;
+        for (const std::uint32_t id : query.categories) {
+            const Place& place = places[query.ownRows].at(id);
+            if (place.everywhere) continue;
+            const auto [coordinate, isNew] = coordinates[query.ownRows].try_emplace(id);
+            if (isNew) {
+                std::uint32_t its = place.ids.front();
+                if (place.ids.size() > 1) {
+                    auto first = cube.categories.get(its);
+                    if (!first) return failed(first);
+                    its = cube.state<RollupGroups>().idOf({first->dimension, place.ids});
+                }
+                auto found = coordinateOf(cube, its);
+                if (!found) return failed(found);
+                coordinate->second = std::move(*found);
+            }
+            request.coordinates.push_back(coordinate->second);
+        }
+        auto mine = dispatcher.rowsOf(request);
+        if (!mine) continue;
+        const auto& columns = dispatcher.columnsOf(request.measure);
+        const auto& expected = cellsOf(cube_).dispatcher().columnsOf(column->measure);
+        if (columns.empty()) continue;
+        const std::size_t place = std::min(column->column, columns.size() - 1);
+        mine->column = columns[place].owner;
+        mine->fold = query.fold;
+        const bool agrees = columns.size() == expected.size() && columns[place].stored == expected[place].stored &&
+                            columns[place].rollup == expected[place].rollup &&
+                            columns[place].decimals == expected[place].decimals;
+        LOCAL_TRY(use(cube, std::move(*mine), i, agrees));
+    }
+    return {};
+}
+
+Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries, const std::function<bool()>& goesOn) {
+    LOCAL_TRY(learnAll(queries));
+    std::vector<Total> totals(queries.size());
+    for (const std::size_t number : members_.inOrderOfUse()) {
+        if (!goesOn()) return fail(Error::Interrupted, Location::Query);
+        CubeConnection* member = nullptr;
+        std::vector<RowQuery> wanted;
+        struct Asked {
+            std::size_t query;
+            bool agrees;
+        };
+        std::vector<Asked> asked;
+        LOCAL_TRY(inMember(number, queries,
+                           [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
+                               member = &cube;
+                               wanted.push_back(std::move(mine));
+                               asked.push_back({query, agrees});
+                               return {};
+                           }));
+        if (!member) continue;
+        StoredCells& stored = cellsOf(*member).stored();
+        stored.trim();
+        LOCAL_TRY(prefetch(*member, stored, wanted, goesOn));
+        for (std::size_t i = 0; i < wanted.size(); ++i) {
+            auto total = stored.total(wanted[i]);
+            if (!total) return failed(total);
+            const bool hasRows = total->rows != 0 || total->failed != 0;
+            if (!asked[i].agrees && hasRows)
+                total->failed = std::max(total->failed, static_cast<std::uint8_t>(qmds::State::CannotCombine));
+            totals[asked[i].query].merge(*total);
+        }
+        members_.keepWithinCache();
+    }
+    return totals;
+}
+
+Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& query) {
+    LOCAL_TRY(learnAll({&query, 1}));
+    StoredCells::Counted all;
+    for (const std::size_t number : members_.inOrderOfUse()) {
+        LOCAL_TRY(
+            inMember(number, {&query, 1}, [&](CubeConnection& cube, RowQuery&& mine, std::size_t, bool) -> Result<> {
+                auto counted = cellsOf(cube).stored().countedCategories(mine);
+                if (!counted) return failed(counted);
+                all.categories.merge(counted->categories);
+                all.denied |= counted->denied;
+                return {};
+            }));
+        members_.keepWithinCache();
+    }
+    return all;
+}
+
+// What a member files above or beside its part of the time dimension counts as filed at its head.
+Result<std::vector<std::uint32_t>> MemberCells::categoriesWithRows(std::uint32_t dimension) {
+    std::vector<std::uint32_t> all;
+    for (const std::size_t number : members_.inOrderOfUse()) {
+        auto cube = members_.open(number);
+        if (!cube) return failed(cube);
+        auto filed = cellsOf(**cube).stored().categoriesWithRows(dimension);
+        if (!filed) return failed(filed);
+        for (const std::uint32_t id : *filed) {
+            auto category = categories_.find(id);
+            if (!category) return failed(category);
+            all.push_back(*category ? id : members_[number].head);
+        }
+    }
+    std::ranges::sort(all);
+    all.erase(std::ranges::unique(all).begin(), all.end());
+    return all;
+}
+
+}  // namespace local

@@ -1,0 +1,70 @@
+// The rows of a virtual cube: each query goes to the members that may have rows for it, in their own terms, and what
+// they find is added up. Nothing above stored rows knows of members.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+#include "dataserver/local/engine/storedcells.h"
+#include "dataserver/local/virtual/unitedcategories.h"
+
+namespace local {
+
+class MemberCells {
+  public:
+    MemberCells(CubeConnection& cube, Members& members, UnitedCategories& categories)
+        : cube_(cube), members_(members), categories_(categories) {}
+
+    // One total for each query. `goesOn` is asked between members and may stop the work: Interrupted.
+    Result<std::vector<Total>> totals(std::span<const RowQuery> queries, const std::function<bool()>& goesOn);
+    Result<StoredCells::Counted> countedCategories(const RowQuery& query);
+    Result<std::vector<std::uint32_t>> categoriesWithRows(std::uint32_t dimension);
+
+    void forget() {
+        meanings_.clear();
+        columns_.clear();
+    }
+
+  private:
+    // What a coordinate stands for.
+    struct Meaning {
+        std::uint32_t id = 0;  // 0: a group, which is nothing but its parts
+        bool isTime = false;
+        bool isRoot = false;                 // of a dimension that all members share
+        std::vector<std::uint16_t> members;  // that have the category
+        std::vector<std::uint32_t> parts;    // of a group or special category: what it goes by where it is unknown
+    };
+    // Where that is in one member.
+    struct Place {
+        bool everywhere = false;
+        std::vector<std::uint32_t> ids;  // none: nowhere
+    };
+    // Which column of a measure holds the values.
+    struct ColumnPlace {
+        std::size_t measure, column;
+    };
+
+    Result<> learn(std::uint32_t id);
+    Result<std::vector<std::uint32_t>> partsOf(std::uint32_t whole);
+    bool findItself(const Meaning& meaning, std::size_t member, bool ownRows, Place& found) const;
+    Place placeOf(std::uint32_t id, std::size_t member, bool ownRows) const;
+    std::optional<ColumnPlace> columnOf(std::uint32_t owner);
+
+    // Calls use(connection, query in the member's terms, number of the query, whether the columns agree).
+    template <class Use>
+    Result<> inMember(std::size_t member, std::span<const RowQuery> queries, Use use);
+    Result<> learnAll(std::span<const RowQuery> queries);
+
+    CubeConnection& cube_;
+    Members& members_;
+    UnitedCategories& categories_;
+    std::unordered_map<std::uint32_t, Meaning> meanings_;
+    std::unordered_map<std::uint32_t, ColumnPlace> columns_;
+};
+
+}  // namespace local

@@ -1,0 +1,81 @@
+// The cubes behind a virtual cube: its control cube, opened a second time as the plain cube that it is, and its
+// members.
+//
+// The control cube has the time dimension and the measures. Each member stands for one category of that time dimension,
+// its head, and goes on below it. Every member is looked at when the virtual cube opens, so that one which is missing
+// or doesn't fit shows at once; from then on members are opened when they are needed.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "dataserver/local/errors.h"
+#include "dataserver/local/session/storage.h"
+#include "dataserver/local/virtual/memberpool.h"
+
+namespace local {
+
+class CubeConnection;
+struct VcdFile;
+
+struct Member {
+    std::string source;
+    std::uint32_t head = 0;
+    std::uint32_t anchor = 0;          // the head in the member: the same category, or the root of its time dimension
+    std::vector<std::uint32_t> above;  // the head and all that it counts into, ascending
+    std::vector<std::uint32_t> roots;  // for each dimension of the control cube
+    std::uint32_t firstPeriod = 0, lastPeriod = 0, currentPeriod = 0;  // below the head
+    bool hasAllocations = false, hasExchangeRates = false;
+    std::vector<std::uint32_t> classes;  // user classes; none: all is open
+    std::string stamp;                   // changes with every build
+
+    // Whether the whole member counts into a category of the control cube's time dimension.
+    bool isWithin(std::uint32_t period) const;
+};
+
+class Members {
+  public:
+    // `cube`: the virtual cube as its users see it.
+    Members(CubeConnection& cube, Login login);
+
+    Result<> openControl();
+    // Looks at all members of a list once.
+    Result<> inspect(std::vector<Member> members);
+    // To be called when the links above the heads are known.
+    Result<> findAbove();
+    Result<> close();
+
+    std::size_t size() const { return members_.size(); }
+    const Member& operator[](std::size_t member) const { return members_[member]; }
+    CubeConnection& control() const { return *control_; }
+    // Good until another member is opened.
+    Result<CubeConnection*> open(std::size_t member);
+    // All members, those that are open first: whoever asks them all should go this way.
+    std::vector<std::size_t> inOrderOfUse() const { return pool_.inOrderOfUse(members_.size()); }
+
+    bool isTime(std::uint32_t dimension) const { return dimension == time_; }
+    // Dimensions whose categories are those of all members together.
+    bool isShared(std::uint32_t dimension) const;
+
+    // Members let the user classes in force see what the virtual cube lets them see.
+    Result<> checkClasses(std::span<const std::uint32_t> classes) const;
+    void followClasses();
+    // Closes what members keep in memory of their rows, as far as all together exceed the cache's size.
+    void keepWithinCache();
+
+  private:
+    Result<CubeConnection*> connect(std::size_t member);
+    Result<> look(Member& member, CubeConnection& cube, std::vector<bool>& measuresSeen);
+    Result<> checkDimensions(const Member& member, const CubeConnection& cube) const;
+
+    CubeConnection& cube_;
+    Login login_;
+    CubeConnection* control_ = nullptr;
+    std::uint32_t time_ = 0;
+    std::vector<Member> members_;
+    MemberPool pool_;
+};
+
+}  // namespace local

@@ -1,0 +1,307 @@
+#include "dataserver/local/virtual/unitedcategories.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/textrecord.h"
+#include "dataserver/local/virtual/ordermerge.h"
+#include "dataserver/util/configuration.h"
+
+namespace local {
+namespace {
+
+constexpr std::size_t MostKnown = std::size_t{1} << 19;
+constexpr std::uint32_t TextFlags = 0x3fff0000;  // one for each kind of text
+constexpr std::size_t LongestCount = 65535;
+
+constexpr std::size_t Children = KnownCategory::listOf(Direction::Down, Link::Main);
+constexpr std::size_t Parents = KnownCategory::listOf(Direction::Up, Link::Main);
+
+// Class numbers are each cube's own, ids are common to all.
+ClassSet translated(const ClassSet& classes, const CubeConnection& from, const CubeConnection& to) {
+    ClassSet result;
+    for (const ClassEntry& one : from.classes)
+        if (const ClassEntry* same = to.classes.find(one.id); same && classes.contains(one.number))
+            result.set(same->number, true);
+    return result;
+}
+
+// Adds the kinds of text that aren't there yet.
+void addTexts(std::string& texts, const std::string& more) {
+    if (texts == more) return;
+    TextRecord all(texts);
+    for (std::uint16_t kind = 0; kind < qmds::TextKindCount; ++kind) {
+        const auto one = static_cast<TextKind>(kind);
+        if (const auto text = TextRecord::find(more, one); text && !all.has(one)) all.add(one, *text);
+    }
+    texts = all.bytes();
+}
+
+}  // namespace
+
+// A category in the control cube and in the members, before it is made one.
+struct UnitedCategories::Gathered {
+    std::uint32_t id;
+    Found own;
+    std::vector<std::pair<std::uint16_t, KnownCategory>> parts;
+
+    const KnownCategory& first() const { return own ? *own : parts.front().second; }
+};
+
+UnitedCategories::UnitedCategories(CubeConnection& cube, Members& members)
+    : cube_(cube),
+      members_(members),
+      inOrder_(qmds::iniFile().number(qmds::DataServerSection, "UseTopologicalSort", 0) >= 2) {}
+
+Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std::uint32_t id) const {
+    auto record = cube.categories.get(id);
+    if (!record && record.error().notFound()) return Found();
+    if (!record) return failed(record);
+    KnownCategory found;
+    found.record = *record;
+    for (const Link link : {Link::Main, Link::Alternate}) {
+        auto children = cube.links.children(*record, link);
+        if (!children) return failed(children);
+        found.relatives[KnownCategory::listOf(Direction::Down, link)] = std::move(*children);
+        auto parents = cube.links.parents(*record, link);
+        if (!parents) return failed(parents);
+        found.relatives[KnownCategory::listOf(Direction::Up, link)] = std::move(*parents);
+    }
+    auto texts = cube.texts.all(id);
+    if (!texts && !texts.error().notFound()) return failed(texts);
+    if (texts) found.texts = std::move(*texts);
+    const auto readClasses = [&](std::uint32_t flag, auto read, ClassSet& classes) -> Result<> {
+        if (!(record->linkFlags & flag)) return {};
+        Result<ClassSet> its = (cube.rights.*read)(id);
+        if (!its) return failed(its);
+        classes = translated(*its, cube, cube_);
+        return {};
+    };
+    LOCAL_TRY(readClasses(LinkFlag::Secure, &Rights::denied, found.denied));
+    LOCAL_TRY(readClasses(LinkFlag::Filtered, &Rights::filtered, found.filtered));
+    return Found(std::move(found));
+}
+
+// Whether it is worth looking into a member.
+Result<bool> UnitedCategories::mayHold(const Gathered& one, const Member& member) const {
+    if (!one.own || members_.isShared(one.own->record.dimension)) return true;
+    if (!members_.isTime(one.own->record.dimension)) return false;
+    return members_.control().links.isBelow(member.head, one.id);
+}
+
+// Looks a category up in a member, and puts what it finds in the terms of the virtual cube.
+Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const {
+    const Member& member = members_[number];
+    const bool isHead = one.id == member.head;
+    const std::uint32_t id = isHead ? member.anchor : one.id;
+    auto found = read(cube, id);
+    if (!found) return failed(found);
+    if (!*found && !one.own) return {};
+    const std::uint32_t dimension = *found ? (*found)->record.dimension : one.own->record.dimension;
+    if (one.own && one.own->record.dimension != dimension) return {};
+    if (members_.isShared(dimension)) {
+        const std::size_t place = cube_.dimensions.indexOf(dimension);
+        const std::uint32_t root = cube_.dimensions[place].root, its = member.roots[place];
+        if (one.id == root && its != root) {  // a root that only members have hangs below the control cube's
+            KnownCategory joined = *one.own;
+            for (auto& list : joined.relatives) list.clear();
+            joined.relatives[Children] = {its};
+            joined.texts.clear();
+            one.parts.emplace_back(number, std::move(joined));
+            return {};
+        }
+        if (!*found) return {};
+        if (one.id == its && its != root) (*found)->relatives[Parents] = {root};
+        one.parts.emplace_back(number, std::move(**found));
+        return {};
+    }
+    if (!*found || !members_.isTime(dimension)) return {};
+    if (isHead) {
+        // What is above the head is the control cube's.
+        for (const Link link : {Link::Main, Link::Alternate})
+            (*found)->relatives[KnownCategory::listOf(Direction::Up, link)].clear();
+        (*found)->texts.clear();
+    } else {
+        if (id == member.anchor) return {};
+        auto below = cube.links.isBelowByAnyLink(member.anchor, id);
+        if (!below) return failed(below);
+        if (!*below) return {};
+        for (auto& list : (*found)->relatives) std::ranges::replace(list, member.anchor, member.head);
+    }
+    one.parts.emplace_back(number, std::move(**found));
+    return {};
+}
+
+// The lists come in the order in which they count.
+std::vector<std::uint32_t> UnitedCategories::uniteLists(
+    const std::vector<const std::vector<std::uint32_t>*>& lists) const {
+    std::vector<std::uint32_t> united;
+    if (inOrder_ && lists.size() > 1) {
+        OrderMerge merge;
+        for (const auto* list : lists) merge.add(*list);
+        for (const OrderMerge::Item& item : merge.take().items) united.push_back(item.id);
+        return united;
+    }
+    if (lists.size() == 1) return *lists.front();
+    std::unordered_set<std::uint32_t> seen;
+    for (const auto* list : lists)
+        for (const std::uint32_t id : *list)
+            if (seen.insert(id).second) united.push_back(id);
+    return united;
+}
+
+KnownCategory UnitedCategories::unite(Gathered&& all) const {
+    std::ranges::sort(all.parts, {}, [](const auto& part) { return part.first; });
+    KnownCategory united = all.first();
+    CategoryRecord& record = united.record;
+    united.isOwn = all.own.has_value();
+    record.id = all.id;
+
+    // Members count from the last to the first, then the control cube, then what the definition file adds.
+    for (const Direction direction : {Direction::Down, Direction::Up})
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            const std::size_t list = KnownCategory::listOf(direction, link);
+            std::vector<std::uint32_t> more;
+            for (const Added& one : added_) {
+                if (one.link != link) continue;
+                if (direction == Direction::Down && one.parent == all.id) more.push_back(one.child);
+                if (direction == Direction::Up && one.child == all.id) more.push_back(one.parent);
+            }
+            std::vector<const std::vector<std::uint32_t>*> lists;
+            for (auto part = all.parts.rbegin(); part != all.parts.rend(); ++part)
+                lists.push_back(&part->second.relatives[list]);
+            if (all.own) lists.push_back(&all.own->relatives[list]);
+            if (!more.empty()) lists.push_back(&more);
+            united.relatives[list] = uniteLists(lists);
+        }
+    const auto count = [&](Direction direction, Link link) {
+        return static_cast<std::uint16_t>(
+            std::min(united.relatives[KnownCategory::listOf(direction, link)].size(), LongestCount));
+    };
+    record.children = count(Direction::Down, Link::Main);
+    record.alternateChildren = count(Direction::Down, Link::Alternate);
+    record.parents = count(Direction::Up, Link::Main);
+    record.alternateParents = count(Direction::Up, Link::Alternate);
+    record.firstChild = record.firstAlternateChild = record.firstParent = record.firstAlternateParent = 0;
+
+    // Partitions are each member's own matter.
+    record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
+    record.partition = record.partitionLevel = 0;
+    record.partitionList = 0;
+
+    // One member that shows a category is enough, unless the control cube hides it.
+    ClassSet denied = all.own ? all.own->denied : ClassSet(), filtered = all.own ? all.own->filtered : ClassSet();
+    for (const ClassEntry& one : cube_.classes) {
+        const auto all_of = [&](ClassSet KnownCategory::*set) {
+            return !all.parts.empty() && std::ranges::all_of(all.parts, [&](const auto& part) {
+                return (part.second.*set).contains(one.number);
+            });
+        };
+        if (all_of(&KnownCategory::denied)) denied.set(one.number, true);
+        if (all_of(&KnownCategory::filtered)) filtered.set(one.number, true);
+    }
+    record.linkFlags &= ~std::uint32_t{LinkFlag::Secure | LinkFlag::Filtered};
+    if (!denied.empty()) record.linkFlags |= LinkFlag::Secure;
+    if (!filtered.empty()) record.linkFlags |= LinkFlag::Filtered;
+    united.denied = std::move(denied);
+    united.filtered = std::move(filtered);
+
+    united.members.clear();
+    for (const auto& [number, part] : all.parts) {
+        addTexts(united.texts, part.texts);
+        if (!part.texts.empty()) record.flags |= part.record.flags & TextFlags;
+        united.members.push_back(number);
+    }
+    if (members_.isTime(record.dimension) && united.isOwn && !(record.flags & qmds::FlagCalculated)) {
+        const bool goesOn = record.children != 0 && all.own->record.children == 0;
+        record.firstPeriod = continued(goesOn ? all.id : record.firstPeriod, &Member::firstPeriod);
+        record.lastPeriod = continued(goesOn ? all.id : record.lastPeriod, &Member::lastPeriod);
+        record.currentPeriod = continued(goesOn ? all.id : record.currentPeriod, &Member::currentPeriod);
+    }
+    return united;
+}
+
+std::uint32_t UnitedCategories::continued(std::uint32_t period, std::uint32_t Member::*end) const {
+    std::uint32_t found = period;
+    for (std::size_t number = 0; number < members_.size(); ++number) {
+        const Member& member = members_[number];
+        if (member.head != period || member.*end == 0) continue;
+        found = member.*end;
+        if (end == &Member::firstPeriod) break;
+    }
+    return found;
+}
+
+Result<> UnitedCategories::load(std::span<const std::uint32_t> ids) {
+    if (known_.size() > MostKnown) known_.clear();
+    std::vector<Gathered> all;
+    for (const std::uint32_t id : ids) {
+        if (known_.contains(id)) continue;
+        auto own = read(members_.control(), id);
+        if (!own) return failed(own);
+        all.push_back({id, std::move(*own), {}});
+    }
+    for (const std::size_t number : members_.inOrderOfUse()) {
+        std::vector<Gathered*> asked;
+        for (Gathered& one : all) {
+            auto may = mayHold(one, members_[number]);
+            if (!may) return failed(may);
+            if (*may) asked.push_back(&one);
+        }
+        if (asked.empty()) continue;
+        auto cube = members_.open(number);
+        if (!cube) return failed(cube);
+        for (Gathered* one : asked) LOCAL_TRY(gather(*one, static_cast<std::uint16_t>(number), **cube));
+    }
+    for (Gathered& one : all) {
+        const std::uint32_t id = one.id;
+        if (one.own || !one.parts.empty())
+            known_.insert_or_assign(id, unite(std::move(one)));
+        else
+            known_.insert_or_assign(id, std::nullopt);
+    }
+    return {};
+}
+
+Result<const KnownCategory*> UnitedCategories::find(std::uint32_t id) {
+    auto known = known_.find(id);
+    if (known == known_.end()) {
+        LOCAL_TRY(load({&id, 1}));
+        known = known_.find(id);
+    }
+    return known->second ? &*known->second : nullptr;
+}
+
+Result<std::vector<std::uint32_t>> UnitedCategories::relatives(std::uint32_t id, Direction direction, Link link) {
+    auto category = find(id);
+    if (!category) return failed(category);
+    if (!*category) return fail(Error::NotFound, Location::Category, id);
+    std::vector<std::uint32_t> ids = (*category)->relatives[KnownCategory::listOf(direction, link)];
+    LOCAL_TRY(load(ids));
+    return ids;
+}
+
+Result<std::uint32_t> UnitedCategories::find(std::uint32_t dimension, std::string_view code) {
+    auto own = members_.control().categories.find(dimension, code);
+    if (own || !own.error().notFound() || dimension == cube_.main.measureDimension) return own;
+    for (const std::size_t number : members_.inOrderOfUse()) {
+        auto cube = members_.open(number);
+        if (!cube) return failed(cube);
+        auto found = (*cube)->categories.find(dimension, code);
+        if (!found && found.error().notFound()) continue;
+        if (!found) return found;
+        auto category = find(*found);
+        if (!category) return failed(category);
+        if (*category) return found;
+    }
+    return own;
+}
+
+void UnitedCategories::link(std::uint32_t parent, std::uint32_t child, Link link) {
+    const auto same = [&](const Added& one) { return one.parent == parent && one.child == child && one.link == link; };
+    if (std::ranges::none_of(added_, same)) added_.push_back({parent, child, link});
+    forget();
+}
+
+}  // namespace local

@@ -1,0 +1,78 @@
+// The categories of a virtual cube. Those of the time and measure dimensions are the control cube's own, continued by
+// the members below their heads; all others are those that the members have together, below the control cube's root.
+//
+// A category is read from the control cube and all members the first time it is asked for, with all that is known of
+// it. Its children come along in one go, so that a walk down a tree opens each member once for each parent and not for
+// each category.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "dataserver/local/links.h"
+#include "dataserver/local/read/tree.h"
+#include "dataserver/local/rights.h"
+#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/virtual/members.h"
+
+namespace local {
+
+// What one cube, or all together, have to say of a category.
+struct KnownCategory {
+    CategoryRecord record;
+    std::array<std::vector<std::uint32_t>, 4> relatives;  // by listOf()
+    std::string texts;                                    // as they are stored
+    ClassSet denied, filtered;                            // by the class numbers of the control cube
+    bool isOwn = false;                                   // the control cube has it, too
+    std::vector<std::uint16_t> members;                   // that have it, ascending
+
+    static constexpr std::size_t listOf(Direction direction, Link link) {
+        return (direction == Direction::Up ? 2 : 0) + (link == Link::Alternate ? 1 : 0);
+    }
+};
+
+class UnitedCategories {
+  public:
+    UnitedCategories(CubeConnection& cube, Members& members);
+
+    // Null when there is no such category. Good until the next one is asked for.
+    Result<const KnownCategory*> find(std::uint32_t id);
+    Result<std::vector<std::uint32_t>> relatives(std::uint32_t id, Direction direction, Link link);
+    // By its exact code; NotFound.
+    Result<std::uint32_t> find(std::uint32_t dimension, std::string_view code);
+
+    // A link that no cube has.
+    void link(std::uint32_t parent, std::uint32_t child, Link link);
+    // The period of a member with which one of the control cube begins, ends or goes on.
+    std::uint32_t continued(std::uint32_t period, std::uint32_t Member::*end) const;
+    void forget() { known_.clear(); }
+
+  private:
+    using Found = std::optional<KnownCategory>;
+    struct Gathered;
+    struct Added {
+        std::uint32_t parent, child;
+        Link link;
+    };
+
+    Result<> load(std::span<const std::uint32_t> ids);
+    Result<Found> read(CubeConnection& cube, std::uint32_t id) const;
+    Result<bool> mayHold(const Gathered& one, const Member& member) const;
+    Result<> gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const;
+    KnownCategory unite(Gathered&& all) const;
+    std::vector<std::uint32_t> uniteLists(const std::vector<const std::vector<std::uint32_t>*>& lists) const;
+
+    CubeConnection& cube_;
+    Members& members_;
+    bool inOrder_;  // lists are merged so that each member's order stays
+    std::vector<Added> added_;
+    std::unordered_map<std::uint32_t, Found> known_;
+};
+
+}  // namespace local

@@ -1,0 +1,291 @@
+#include "dataserver/local/virtual/virtualcube.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "dataserver/local/build/compiler.h"
+#include "dataserver/local/context.h"
+#include "dataserver/util/hex.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
+
+namespace local {
+namespace {
+
+constexpr std::uint32_t MemberList = 0x80000001;  // owner of the texts that name members without a definition file
+constexpr TextKind MemberHeads = TextKind::ByteCode, MemberSources = TextKind::Database;
+constexpr std::uint32_t VirtualId = 0x80000000;
+
+constexpr std::uint32_t flagOf(TextKind kind) {
+    return qmds::textFlag(static_cast<unsigned>(kind));
+}
+
+tl::unexpected<Failure> notFound(const std::string& line) {
+    return VcdFile::wrong("Category not found: ", line);
+}
+
+}  // namespace
+
+bool VirtualCube::isVirtual(const CubeConnection& cube) {
+    return cube.mode == CubeMode::Query && !cube.isDynamic() &&
+           (cube.main.format & Format::Control) == qmds::CreateVirtualControl;
+}
+
+// ---- Opening
+
+Result<> VirtualCube::open() {
+    LOCAL_TRY(members.openControl());
+    auto file = definition();
+    if (!file) return failed(file);
+    auto all = membersOf(*file);
+    if (!all) return failed(all);
+    LOCAL_TRY(members.inspect(std::move(*all)));
+
+    const auto readAnew = [this] {
+        categories.forget();
+        cube_.context.cache.discard(cube_);
+    };
+    readAnew();
+    // Calculations may name categories of later lines.
+    std::vector<std::uint32_t> added;
+    for (const VcdFile::Category& line : file->categories) {
+        auto id = addCategory(line);
+        if (!id) return failed(id);
+        added.push_back(*id);
+    }
+    readAnew();
+    for (std::size_t i = 0; i < added.size(); ++i) LOCAL_TRY(addCalculation(added[i], file->categories[i]));
+    readAnew();
+    for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
+    LOCAL_TRY(members.findAbove());
+    readAnew();
+    cube_.main.currentPeriod = categories.continued(cube_.main.currentPeriod, &Member::currentPeriod);
+    return {};
+}
+
+Result<VcdFile> VirtualCube::definition() {
+    constexpr std::string_view cubeEnding = ".mdc";
+    std::string path = cube_.file.session()->path;
+    const std::string folder = platform::splitPath(path).folder;
+    const bool mayHaveFile =
+        path.size() > cubeEnding.size() &&
+        platform::equalIgnoringCase(std::string_view(path).substr(path.size() - cubeEnding.size()), cubeEnding);
+    if (mayHaveFile) {
+        path.replace(path.size() - cubeEnding.size(), cubeEnding.size(), ".vcd");
+        auto file = VcdFile::read(path);
+        if (!file) return failed(file);
+        if (*file) return std::move(**file);
+    }
+    auto stored = storedDefinition(folder);
+    if (stored || !stored.error().notFound()) return stored;
+    if (!mayHaveFile) return fail(Error::PathUnusable, Location::VirtualCube, 0, path);
+    return VcdFile::wrong("Cannot open VC definition file ", path);
+}
+
+// Two lists, their entries parted by "|": the categories' ids, and the members' paths.
+Result<VcdFile> VirtualCube::storedDefinition(std::string_view folder) {
+    CubeConnection& control = members.control();
+    auto heads = control.texts.get(MemberList, MemberHeads);
+    if (!heads) return failed(heads);
+    auto sources = control.texts.get(MemberList, MemberSources);
+    if (!sources && !sources.error().notFound()) return failed(sources);
+    const auto next = [](std::string_view& list) {
+        const auto entry = list.substr(0, list.find('|'));
+        list.remove_prefix(std::min(entry.size() + 1, list.size()));
+        return entry;
+    };
+    VcdFile file;
+    std::string_view ids = *heads, paths = sources ? std::string_view(*sources) : std::string_view();
+    while (!ids.empty()) {
+        const std::string_view id = next(ids), path = next(paths);
+        std::uint32_t head = 0;
+        std::from_chars(id.data(), id.data() + id.size(), head);
+        auto code = control.texts.get(head, TextKind::Code);
+        if (path.empty() || !code) return fail(Error::MemberListCut, Location::OpenCube, 0, std::string(paths));
+        file.cubes.push_back({*code, VcdFile::sourceOf(path, folder), std::string(id)});
+    }
+    return file;
+}
+
+std::uint32_t VirtualCube::timeDimension() const {
+    for (const DimensionEntry& dimension : cube_.dimensions)
+        if (members.isTime(dimension.id)) return dimension.id;
+    return 0;
+}
+
+// By code, else by label; 0 when there is none.
+Result<std::uint32_t> VirtualCube::findByName(std::uint32_t dimension, const std::string& name) {
+    auto found = categories.find(dimension, name);
+    if (found || !found.error().notFound()) return found;
+    const DimensionEntry* entry = cube_.dimensions.find(dimension);
+    std::uint32_t id = 0;
+    if (entry)
+        LOCAL_TRY(walkTree(cube_, entry->root, Direction::Down, {Link::Main, Link::Alternate},
+                           [&](const CategoryRecord& one, unsigned) -> Result<Next> {
+                               auto label = cube_.texts.get(one.id, TextKind::Label);
+                               if (!label && !label.error().notFound()) return failed(label);
+                               if (!label || *label != name) return Next::Further;
+                               id = one.id;
+                               return Next::Stop;
+                           }));
+    return id;
+}
+
+Result<std::vector<Member>> VirtualCube::membersOf(const VcdFile& file) {
+    std::vector<Member> all;
+    const std::uint32_t time = timeDimension();
+    for (const VcdFile::Cube& line : file.cubes) {
+        auto head = time != 0 ? findByName(time, line.category) : Result<std::uint32_t>(0);
+        if (!head) return failed(head);
+        if (*head == 0) return notFound(line.line);
+        LOCAL_TRY(members.control().texts.set(*head, MemberSources, line.source));
+        auto category = members.control().categories.get(*head);
+        if (!category) return failed(category);
+        category->flags |= flagOf(MemberSources);
+        LOCAL_TRY(members.control().categories.update(*category));
+        Member& member = all.emplace_back();
+        member.source = line.source;
+        member.head = *head;
+    }
+    return all;
+}
+
+Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line) {
+    CubeConnection& control = members.control();
+    const auto refused = [&] { return VcdFile::wrong("Cannot execute command in line:\n\t", line.line); };
+    CategoryRecord category;
+    category.id = line.id;
+    for (bool taken = true; taken;) {
+        if (line.id == 0) category.id = VirtualId | ++cube_.main.lastHiddenColumn;
+        auto present = categories.find(category.id);
+        if (!present) return failed(present);
+        taken = *present != nullptr || cube_.dimensions.find(category.id) || cube_.levels.find(category.id);
+        if (taken && line.id != 0) return refused();
+    }
+    category.dimension = timeDimension();
+    category.level = line.level;
+    if (line.level != 0) {
+        const LevelEntry* level = cube_.levels.find(line.level);
+        if (!level) return refused();
+        category.dimension = level->dimension;
+    }
+    if (category.dimension == 0 || categories.find(category.dimension, line.code)) return refused();
+    category.flags = flagOf(TextKind::Code) | flagOf(TextKind::Label);
+    category.linkFlags = LinkFlag::Special;
+    LOCAL_TRY(control.texts.insert(category.id, TextKind::Code, line.code));
+    LOCAL_TRY(control.texts.insert(category.id, TextKind::Label, line.name));
+    if (line.format) {
+        LOCAL_TRY(control.texts.insert(category.id, TextKind::Format, *line.format));
+        category.flags |= flagOf(TextKind::Format);
+    }
+    LOCAL_TRY(control.categories.insert(category));
+    LOCAL_TRY(control.categories.insertCode(category.dimension, line.code, category.id));
+    categories.forget();
+    return category.id;
+}
+
+Result<> VirtualCube::addCalculation(std::uint32_t id, const VcdFile::Category& line) {
+    if (!line.calculation) return {};
+    CubeConnection& control = members.control();
+    auto category = control.categories.get(id);
+    if (!category) return failed(category);
+    auto calculation = compileCategory(cube_, *category, *line.calculation);
+    if (!calculation) return VcdFile::wrong("Cannot execute command in line:\n\t", line.line);
+    LOCAL_TRY(control.texts.insert(id, TextKind::Calculation, *line.calculation));
+    LOCAL_TRY(control.texts.insert(id, TextKind::ByteCode, qmds::toHex(calculation->code)));
+    category->flags |= flagOf(TextKind::Calculation) | flagOf(TextKind::ByteCode) | qmds::FlagCalculated;
+    category->linkFlags = 0;
+    category->firstPeriod = static_cast<std::uint32_t>(calculation->kind);
+    cube_.main.content |= Content::CalculatedCategories;
+    return control.categories.update(*category);
+}
+
+Result<> VirtualCube::addChildren(const VcdFile::Children& line) {
+    std::uint32_t parent = 0, dimension = timeDimension();
+    const auto search = [&](std::uint32_t where) -> Result<> {
+        auto found = findByName(where, line.parent);
+        if (!found) return failed(found);
+        parent = *found;
+        dimension = where;
+        return {};
+    };
+    if (dimension != 0) LOCAL_TRY(search(dimension));
+    for (std::size_t i = 0; i < cube_.dimensions.size() && parent == 0; ++i)
+        if (members.isShared(cube_.dimensions[i].id)) LOCAL_TRY(search(cube_.dimensions[i].id));
+    if (parent == 0) return notFound(line.line);
+    for (const std::string& name : line.children) {
+        auto child = findByName(dimension, name);
+        if (!child) return failed(child);
+        if (*child == 0) return notFound(line.line);
+        auto loops = cube_.links.isBelow(*child, parent);
+        if (!loops) return failed(loops);
+        if (*loops) return VcdFile::wrong("Cannot execute command in line:\n\t", line.line);
+        categories.link(parent, *child, line.rollup ? Link::Main : Link::Alternate);
+        cube_.context.cache.discard(cube_);
+    }
+    return {};
+}
+
+// ---- What the record classes ask
+
+Result<CategoryRecord> VirtualCube::category(std::uint32_t id) {
+    auto known = categories.find(id);
+    if (!known) return failed(known);
+    if (!*known) return fail(Error::NotFound, Location::Category, id);
+    return (*known)->record;
+}
+
+// Null for objects of other kinds, which are the control cube's.
+Result<const KnownCategory*> VirtualCube::categoryNamed(std::uint32_t object) {
+    if (object == CubeObject || object == MemberList || cube_.dimensions.find(object) || cube_.levels.find(object) ||
+        cube_.measures.find(object) || cube_.classes.find(object))
+        return nullptr;
+    return categories.find(object);
+}
+
+Result<std::string> VirtualCube::texts(std::uint32_t object) {
+    auto known = categoryNamed(object);
+    if (!known) return failed(known);
+    return *known ? (*known)->texts : members.control().texts.all(object);
+}
+
+Result<ClassSet> VirtualCube::denied(std::uint32_t object) {
+    auto known = categoryNamed(object);
+    if (!known) return failed(known);
+    return *known ? (*known)->denied : members.control().rights.denied(object);
+}
+
+Result<ClassSet> VirtualCube::filtered(std::uint32_t category) {
+    auto known = categories.find(category);
+    if (!known) return failed(known);
+    return *known ? (*known)->filtered : ClassSet();
+}
+
+// The first member that can answer, when the control cube can't.
+template <class Answer, class Ask>
+Result<Answer> VirtualCube::orOfMember(Result<Answer> own, std::uint32_t category, bool Member::*has, Ask ask) {
+    if (own || !own.error().notFound()) return own;
+    auto known = categories.find(category);
+    if (!known) return failed(known);
+    const auto holders = *known ? (*known)->members : std::vector<std::uint16_t>();
+    for (const std::size_t number : holders) {
+        if (!(members[number].*has)) continue;
+        auto cube = members.open(number);
+        if (!cube) return failed(cube);
+        Result<Answer> its = ask(**cube);
+        if (its || !its.error().notFound()) return its;
+    }
+    return own;
+}
+
+Result<AllocationRecord> VirtualCube::allocation(std::uint32_t measure, std::uint32_t category) {
+    const auto ask = [&](CubeConnection& cube) { return cube.rights.allocation(measure, category); };
+    return orOfMember(ask(members.control()), category, &Member::hasAllocations, ask);
+}
+
+Result<ExchangeRateRecord> VirtualCube::exchangeRate(std::uint32_t period, std::uint32_t currency) {
+    const auto ask = [&](CubeConnection& cube) { return cube.exchangeRates.stored(period, currency); };
+    return orOfMember(ask(members.control()), period, &Member::hasExchangeRates, ask);
+}
+
+}  // namespace local

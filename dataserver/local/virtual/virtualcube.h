@@ -1,0 +1,56 @@
+// A cube made of member cubes: one for each period, say. To all that reads it, it is one cube with the rows of all
+// members. Only two places know better: the record classes, which ask it for categories, texts and rights, and
+// StoredCells, which asks it for totals.
+//
+// The cube file that is opened is the control cube; beside it lies the definition file (vcdfile.h) that names the
+// members. Nothing is ever written to either.
+#pragma once
+
+#include "dataserver/local/virtual/membercells.h"
+#include "dataserver/local/virtual/members.h"
+#include "dataserver/local/virtual/unitedcategories.h"
+#include "dataserver/local/virtual/vcdfile.h"
+
+namespace local {
+
+class VirtualCube {
+  public:
+    static bool isVirtual(const CubeConnection& cube);
+
+    VirtualCube(CubeConnection& cube, const Login& login)
+        : cube_(cube), members(cube, login), categories(cube, members), cells(cube, members, categories) {}
+
+    Result<> open();
+    Result<> close() { return members.close(); }
+
+    // The record classes' questions; they fail as those do.
+    Result<CategoryRecord> category(std::uint32_t id);
+    Result<std::string> texts(std::uint32_t object);
+    Result<ClassSet> denied(std::uint32_t object);
+    Result<ClassSet> filtered(std::uint32_t category);
+    Result<AllocationRecord> allocation(std::uint32_t measure, std::uint32_t category);
+    Result<ExchangeRateRecord> exchangeRate(std::uint32_t period, std::uint32_t currency);
+
+  private:
+    Result<VcdFile> definition();
+    Result<VcdFile> storedDefinition(std::string_view folder);
+    Result<std::uint32_t> findByName(std::uint32_t dimension, const std::string& name);
+    Result<std::vector<Member>> membersOf(const VcdFile& file);
+    Result<std::uint32_t> addCategory(const VcdFile::Category& line);
+    Result<> addCalculation(std::uint32_t id, const VcdFile::Category& line);
+    Result<> addChildren(const VcdFile::Children& line);
+    std::uint32_t timeDimension() const;
+
+    Result<const KnownCategory*> categoryNamed(std::uint32_t object);
+    template <class Answer, class Ask>
+    Result<Answer> orOfMember(Result<Answer> own, std::uint32_t category, bool Member::*has, Ask ask);
+
+    CubeConnection& cube_;
+
+  public:
+    Members members;
+    UnitedCategories categories;
+    MemberCells cells;
+};
+
+}  // namespace local
