@@ -5,7 +5,7 @@
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
-#include "dataserver/api/relatives.h"
+#include "dataserver/api/query/textsearch.h"
 #include "dataserver/util/value.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
@@ -110,14 +110,7 @@ DrillTargets parseDrillTargets(std::string_view text) {
 }
 
 std::string DrillThrough::text(QmdsId object, unsigned kind) const {
-    const auto textKind = static_cast<std::uint16_t>(kind);
-    std::uint16_t length = 0;
-    if (qmdsGetTextLength(number_, object, textKind, &length) != StatusOk || length == UINT16_MAX) return {};
-    std::string text(length + 1u, '\0');
-    if (qmdsGetText(number_, object, textKind, text.data(), static_cast<std::uint16_t>(length + 1)) != StatusOk)
-        return {};
-    text.resize(length);
-    return text;
+    return readText(connection_, object, static_cast<std::uint16_t>(kind)).value_or(ObjectText()).text;
 }
 
 DrillTargets DrillThrough::pointerFileTargets() const {
@@ -155,9 +148,9 @@ std::string DrillThrough::column(const QmdsCategory& category) const {
 QmdsId DrillThrough::leaf(QmdsId category, bool last) const {
     constexpr int deepest = 1000;  // damaged links may lead round in circles
     for (int depth = 0; depth < deepest; ++depth) {
-        std::vector<QmdsId> children;
-        if (readRelatives(qmdsGetChildren, number_, category, true, children) != StatusOk || children.empty()) break;
-        category = last ? children.back() : children.front();
+        const auto children = run_.tree.children(category);
+        if (!children || children->empty()) break;
+        category = last ? children->back() : children->front();
     }
     return category;
 }
@@ -174,10 +167,8 @@ std::string DrillThrough::dateCondition(const QmdsCategory& category) const {
 }
 
 std::string DrillThrough::membersCondition(const QmdsCategory& special, unsigned depth) const {
-    std::vector<QmdsId> members;
     std::vector<std::string> conditions;
-    readRelatives(qmdsGetChildren, number_, special.id, true, members);
-    for (const auto id : members) {
+    for (const auto id : run_.tree.children(special.id).value_or(CategoryTree::Ids())) {
         QmdsCategory member;
         if (qmdsGetCategory(number_, id, &member) != StatusOk) continue;
         // A member without a condition lets all rows through.

@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "dataserver/api/process.h"
+#include "dataserver/api/query/queryrun.h"
 
 namespace qmds::api {
 
@@ -28,7 +28,8 @@ DrillTargets parseDrillTargets(std::string_view text);
 
 class DrillThrough {
   public:
-    explicit DrillThrough(Connection& connection) : connection_(connection), number_(connection.number) {}
+    explicit DrillThrough(Connection& connection)
+        : connection_(connection), number_(connection.number), run_(connection) {}
 
     // One record for each target; the records are drawn where they are written.
     std::string list(QmdsId measure, std::uint16_t& count) const;
@@ -47,6 +48,7 @@ class DrillThrough {
 
     Connection& connection_;
     QmdsConnection number_;
+    QueryRun run_;
 };
 
 }  // namespace qmds::api

@@ -1,49 +1,32 @@
-// Walks through the links between categories, over the reads that callers have, too. No walk enters a category twice,
-// so damaged links can't hold one up.
-#include <unordered_set>
+// Walks through the links between categories. No walk enters a category twice, so damaged links can't hold one up.
+#include <algorithm>
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
-#include "dataserver/api/relatives.h"
-
-namespace qmds::api {
-
-QmdsStatus readRelatives(RelativesFunction read, QmdsConnection connection, QmdsId category, bool mainLinks,
-                         std::vector<QmdsId>& relatives) {
-    std::uint16_t count = 0;
-    if (const auto status = read(connection, category, nullptr, 0, mainLinks, &count)) return status;
-    const auto before = relatives.size();
-    relatives.resize(before + count);
-    const std::uint16_t capacity = count;
-    if (count > 0)
-        if (const auto status = read(connection, category, relatives.data() + before, capacity, mainLinks, &count))
-            return status;
-    relatives.resize(before + std::min(capacity, count));
-    return StatusOk;
-}
-
-// Breadth first: the nearest come first.
-QmdsStatus collectRelatives(RelativesFunction read, QmdsConnection connection, QmdsId category,
-                            std::vector<QmdsId>& found) {
-    std::unordered_set<QmdsId> seen{category};
-    found.assign(1, category);
-    std::vector<QmdsId> next;
-    for (std::size_t i = 0; i < found.size(); ++i) {
-        next.clear();
-        for (const bool mainLinks : {true, false})
-            if (const auto status = readRelatives(read, connection, found[i], mainLinks, next)) return status;
-        for (const auto id : next)
-            if (seen.insert(id).second) found.push_back(id);
-    }
-    return StatusOk;
-}
-
-}  // namespace qmds::api
+#include "dataserver/api/query/idset.h"
+#include "dataserver/api/query/queryrun.h"
 
 namespace {
 
 using namespace qmds;
 using namespace qmds::api;
+
+// The category itself, then all above or below it over links of both kinds: the nearest first, each once.
+Error collectRelatives(QueryRun& run, QmdsId category, Direction direction, std::vector<QmdsId>& found) {
+    IdSet seen;
+    seen.insert(category);
+    found.assign(1, category);
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        QUERY_TRY(run.goOn());
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            const auto relatives = run.tree.relatives(found[i], direction, link);
+            if (!relatives) return relatives.error();
+            std::copy_if(relatives->begin(), relatives->end(), std::back_inserter(found),
+                         [&](QmdsId id) { return seen.insert(id); });
+        }
+    }
+    return Error::None;
+}
 
 QmdsStatus give(Connection& connection, const std::vector<QmdsId>& found, std::uint32_t capacity, QmdsId* ids,
                 std::uint32_t* count) {
@@ -55,65 +38,59 @@ QmdsStatus give(Connection& connection, const std::vector<QmdsId>& found, std::u
     return StatusOk;
 }
 
-QmdsStatus walk(Operation operation, RelativesFunction read, QmdsConnection number, QmdsId category,
+QmdsStatus walk(Operation operation, Direction direction, QmdsConnection number, QmdsId category,
                 std::uint32_t capacity, QmdsId* ids, std::uint32_t* count) {
     return call(
         operation, number,
         [&](Connection& connection) {
+            QueryRun run(connection);
             std::vector<QmdsId> found;
-            if (const auto status = collectRelatives(read, number, category, found)) return status;
+            const Error error = collectRelatives(run, category, direction, found);
+            if (error != Error::None) return connection.fail(error);
             found.erase(found.begin());
             return give(connection, found, capacity, ids, count);
         },
         category, capacity);
 }
 
-// Looks for one way up, depth first, main links before alternate ones. `path` gets the categories above the start; it
-// is empty when there is no way.
-class PathFinder {
-  public:
-    PathFinder(QmdsConnection connection, QmdsId target) : connection_(connection), target_(target) {}
-
-    QmdsStatus find(QmdsId start, std::vector<QmdsId>& path) {
-        struct Step {
-            QmdsId category;
-            std::vector<QmdsId> parents;
-            std::size_t next = 0;
-        };
-        std::vector<Step> steps;
-        std::unordered_set<QmdsId> seen;
-        const auto enter = [&](QmdsId category) -> QmdsStatus {
-            seen.insert(category);
-            steps.push_back({category, {}});
-            for (const bool mainLinks : {true, false})
-                if (const auto status =
-                        readRelatives(qmdsGetParents, connection_, category, mainLinks, steps.back().parents))
-                    return status;
-            return StatusOk;
-        };
-        if (const auto status = enter(start)) return status;
-        while (!steps.empty()) {
-            auto& step = steps.back();
-            const bool arrived = target_ == 0 ? step.parents.empty() : step.category == target_;
-            if (arrived) {
-                for (std::size_t i = 1; i < steps.size(); ++i) path.push_back(steps[i].category);
-                return StatusOk;
-            }
-            if (step.next == step.parents.size()) {
-                steps.pop_back();
-                continue;
-            }
-            const QmdsId parent = step.parents[step.next++];
-            if (seen.contains(parent)) continue;
-            if (const auto status = enter(parent)) return status;
+// Looks for one way up to the target, or to a root when that is 0: depth first, main links before alternate ones.
+// `path` gets the categories above the start; nothing when there is no way.
+Error findPath(QueryRun& run, QmdsId start, QmdsId target, std::optional<std::vector<QmdsId>>& path) {
+    struct Step {
+        QmdsId category;
+        std::array<CategoryTree::Ids, 2> next;
+    };
+    std::vector<Step> steps;
+    IdSet seen;
+    const auto enter = [&](QmdsId category) -> Error {
+        seen.insert(category);
+        Step step{category, {}};
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            const auto parents = run.tree.parents(category, link);
+            if (!parents) return parents.error();
+            step.next[static_cast<std::size_t>(link)] = *parents;
         }
-        return StatusNotFound;
+        const bool isTop = step.next[0].empty() && step.next[1].empty();
+        steps.push_back(step);
+        if (target == 0 ? !isTop : category != target) return Error::None;
+        path.emplace();
+        for (std::size_t i = 1; i < steps.size(); ++i) path->push_back(steps[i].category);
+        return Error::None;
+    };
+    QUERY_TRY(enter(start));
+    while (!path && !steps.empty()) {
+        auto& next = steps.back().next;
+        auto& list = next[0].empty() ? next[1] : next[0];
+        if (list.empty()) {
+            steps.pop_back();
+            continue;
+        }
+        const QmdsId parent = list.front();
+        list = list.subspan(1);
+        if (!seen.contains(parent)) QUERY_TRY(enter(parent));
     }
-
-  private:
-    QmdsConnection connection_;
-    QmdsId target_;
-};
+    return Error::None;
+}
 
 QmdsStatus notFound(Connection& connection) {
     connection.error = Error::NotFound;
@@ -126,12 +103,12 @@ extern "C" {
 
 QmdsStatus qmdsGetAncestors(QmdsConnection number, QmdsId category, std::uint32_t capacity, QmdsId* ids,
                             std::uint32_t* count) {
-    return walk(Operation::GetAncestors, qmdsGetParents, number, category, capacity, ids, count);
+    return walk(Operation::GetAncestors, Direction::Up, number, category, capacity, ids, count);
 }
 
 QmdsStatus qmdsGetDescendants(QmdsConnection number, QmdsId category, std::uint32_t capacity, QmdsId* ids,
                               std::uint32_t* count) {
-    return walk(Operation::GetDescendants, qmdsGetChildren, number, category, capacity, ids, count);
+    return walk(Operation::GetDescendants, Direction::Down, number, category, capacity, ids, count);
 }
 
 QmdsStatus qmdsGetAncestorsInPath(QmdsConnection number, QmdsId category, QmdsId target, std::uint32_t capacity,
@@ -139,13 +116,13 @@ QmdsStatus qmdsGetAncestorsInPath(QmdsConnection number, QmdsId category, QmdsId
     return call(
         Operation::GetAncestorsInPath, number,
         [&](Connection& connection) {
-            std::vector<QmdsId> path;
-            const auto status = PathFinder(number, target).find(category, path);
-            if (status == StatusNotFound) {
-                give(connection, {}, capacity, ids, count);
-                return notFound(connection);
-            }
-            return status == StatusOk ? give(connection, path, capacity, ids, count) : status;
+            QueryRun run(connection);
+            std::optional<std::vector<QmdsId>> path;
+            const Error error = findPath(run, category, target, path);
+            if (error != Error::None) return connection.fail(error);
+            if (path) return give(connection, *path, capacity, ids, count);
+            give(connection, {}, capacity, ids, count);
+            return notFound(connection);
         },
         category, target, capacity);
 }
@@ -156,10 +133,13 @@ QmdsStatus qmdsGetCommonAncestor(QmdsConnection number, QmdsId first, QmdsId sec
         [&](Connection& connection) -> QmdsStatus {
             if (ancestor == nullptr) return connection.fail(Error::InvalidArgument);
             *ancestor = 0;
+            QueryRun run(connection);
             std::vector<QmdsId> aboveFirst, aboveSecond;
-            if (const auto status = collectRelatives(qmdsGetParents, number, first, aboveFirst)) return status;
-            if (const auto status = collectRelatives(qmdsGetParents, number, second, aboveSecond)) return status;
-            const std::unordered_set<QmdsId> known(aboveSecond.begin(), aboveSecond.end());
+            for (auto [category, above] : {std::pair(first, &aboveFirst), std::pair(second, &aboveSecond)})
+                if (const Error error = collectRelatives(run, category, Direction::Up, *above); error != Error::None)
+                    return connection.fail(error);
+            IdSet known;
+            for (const QmdsId id : aboveSecond) known.insert(id);
             const auto common =
                 std::find_if(aboveFirst.begin(), aboveFirst.end(), [&](QmdsId each) { return known.contains(each); });
             if (common == aboveFirst.end()) return notFound(connection);

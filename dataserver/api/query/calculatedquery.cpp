@@ -137,10 +137,38 @@ void notePrograms(Trace& trace, const std::uint8_t* program, std::uint32_t count
     trace.note(line);
 }
 
-std::size_t lengthOf(const QmdsId* ids) {
-    std::size_t count = 0;
-    while (ids[count] != 0) ++count;
-    return count;
+using Axes = std::vector<std::span<const QmdsId>>;
+
+Axes axesOf(const QmdsId* const* lists) {
+    Axes axes;
+    for (; *lists != nullptr; ++lists) {
+        std::size_t count = 0;
+        while ((*lists)[count] != 0) ++count;
+        axes.emplace_back(*lists, count);
+    }
+    return axes;
+}
+
+bool namesDynamic(const Axes& axes) {
+    return std::any_of(axes.begin(), axes.end(), [](const auto& axis) {
+        return std::any_of(axis.begin(), axis.end(), DynamicCategories::isDynamic);
+    });
+}
+
+// All combinations, for categories that the driver doesn't know.
+Error computeCombinations(Connection& connection, const Axes& axes, QmdsValue* values) {
+    QueryRun run(connection);
+    CellBatch batch(run);
+    std::size_t cells = 1;
+    for (const auto& axis : axes) cells *= axis.size();
+    std::vector<QmdsId> ids(axes.size());
+    for (std::size_t cell = 0; cell < cells; ++cell) {
+        std::size_t rest = cell;
+        for (std::size_t axis = axes.size(); axis-- > 0; rest /= axes[axis].size())
+            ids[axis] = axes[axis][rest % axes[axis].size()];
+        batch.add({}, ids);
+    }
+    return batch.compute({values, cells});
 }
 
 }  // namespace
@@ -175,15 +203,13 @@ QmdsStatus qmdsXQuery(QmdsConnection number, const QmdsId* context, const std::u
 QmdsStatus qmdsVQuery(QmdsConnection number, const QmdsId* const* lists, QmdsValue* values) {
     return call(Operation::VQuery, number, [&](Connection& connection) -> QmdsStatus {
         if (lists == nullptr || values == nullptr) return connection.fail(Error::InvalidArgument);
-        std::size_t cells = 1;
-        for (const auto* list = lists; *list != nullptr; ++list) {
-            cells *= lengthOf(*list);
-            if (connection.process.trace.details())
-                connection.process.trace.note("#(" + describeIds({*list, lengthOf(*list)}) + ")");
-        }
-        if (contextIsOurs(connection)) {
-            std::fill_n(values, cells, QmdsValue::absent(DynamicCategories::of(connection)->contextState()));
-            return StatusOk;
+        const Axes axes = axesOf(lists);
+        for (const auto& axis : axes)
+            if (connection.process.trace.details()) connection.process.trace.note("#(" + describeIds(axis) + ")");
+        const bool isOurs = contextIsOurs(connection) || (connection.extension && namesDynamic(axes));
+        if (isOurs && connection.driver->query.VQuery != nullptr) {
+            const Error error = computeCombinations(connection, axes, values);
+            return error == Error::None ? QmdsStatus{StatusOk} : connection.fail(error);
         }
         if (const auto offered = connection.offer(&QmdsDriverOps::VQuery, lists, values)) return *offered;
         return connection.fail(Error::VectorQueryMissing);

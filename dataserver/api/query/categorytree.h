@@ -45,6 +45,7 @@ class CategoryTree : public ConnectionState {
     // Whether one category of a dimension lies above another, or is it.
     Result<bool> isAbove(QmdsId upper, QmdsId lower);
 
+    int runs = 0;  // queries under way, one within another; while there are any, nothing may be cleared
     std::size_t size() const { return nodes_.size(); }
     void clear();
 

@@ -7,6 +7,7 @@
 #include "dataserver/api/allocated.h"
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
+#include "dataserver/api/query/queryrun.h"
 #include "dataserver/api/query/rollupgroups.h"
 #include "dataserver/util/opcodes.h"
 
@@ -174,6 +175,7 @@ void DynamicCategories::changed(const std::vector<QmdsId>& members) {
         if (auto* entry = cache.find(ObjectCache::Category, connection_.serial, key)) cache.remove(entry);
     }
     connection_.state<CategoryTree>().clear();
+    connection_.forget(Feature::Relations);
     auto& context = connection_.queryContext;
     if (std::none_of(context.begin(), context.end(), isDynamic)) return;
     auto categories = context;
@@ -404,6 +406,7 @@ QmdsStatus qmdsSetDynamicAlternateHierarchy(QmdsConnection number, QmdsId* id, Q
                 connection.extension = std::make_unique<DynamicCategories>(connection);
             }
             auto& dynamic = *DynamicCategories::of(connection);
+            const QueryRun run(connection);
             if (*id == 0) {
                 const auto created = dynamic.create(dimension, {flags, texts, members});
                 if (!created) return connection.fail(created.error());

@@ -135,7 +135,8 @@ Error ExtendedQuery::addMeasures(const CategorySet& set, QmdsQueryExResult& resu
     result.measureValues = allocate<QmdsValue*>(measures_.size() + 1);
     for (std::size_t i = 0; i < measures_.size(); ++i) {
         result.measureValues[i] = allocate<QmdsValue>(set.size());
-        std::copy_n(values.begin() + static_cast<std::ptrdiff_t>(i * set.size()), set.size(), result.measureValues[i]);
+        for (std::size_t j = 0; j < set.size(); ++j)
+            result.measureValues[i][j] = pack(unpack(values[i * set.size() + j]));
     }
     return Error::None;
 }

@@ -13,6 +13,7 @@ QueryRun::QueryRun(Connection& connection, QmdsCancelCallback cancel)
       tree(connection.state<CategoryTree>()),
       cancel(cancel),
       progress_(connection.callbacks.empty() ? nullptr : connection.callbacks.back()) {
+    ++tree.runs;
     if (progress_ == nullptr) return;
     connection.callbacks.push_back(nullptr);
     connection.offer(&QmdsDriverOps::RegisterCallback, nullptr);
@@ -31,7 +32,9 @@ QueryRun::~QueryRun() {
         connection.offer(&QmdsDriverOps::DeregisterCallback);
         connection.error = error;
     }
+    if (--tree.runs > 0) return;
     // Whoever writes through the connection may change any category.
+    if (connection.exclusive) connection.forget(Feature::Relations);
     if (connection.exclusive || tree.size() > MostKept) tree.clear();
 }
 

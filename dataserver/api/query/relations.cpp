@@ -4,6 +4,7 @@
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/qmds.h"
+#include "dataserver/api/query/queryrun.h"
 
 namespace qmds::api {
 
@@ -64,6 +65,7 @@ extern "C" QmdsStatus qmdsRelationOf(QmdsConnection number, QmdsId first, QmdsId
         Operation::RelationOf, number,
         [&](Connection& connection) -> QmdsStatus {
             if (relation == nullptr) return connection.fail(qmds::Error::InvalidArgument);
+            const QueryRun run(connection);
             const auto found = connection.state<Relations>().of(first, second);
             if (!found) return connection.fail(found.error());
             *relation = static_cast<std::uint16_t>(*found);

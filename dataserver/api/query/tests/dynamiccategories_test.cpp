@@ -112,6 +112,16 @@ TEST_P(DynamicCategories, StandInQueriesLikeOthers) {
     EXPECT_EQ(cell({mix, Y1, Sales}), "23");
     EXPECT_EQ(cell({none, Sales}), "-");
 
+    if (kind == DriverKind::Local) {
+        const QmdsId products[] = {mix, Tea, none, 0}, measures[] = {Sales, Costs, 0};
+        const QmdsId* const lists[] = {products, measures, nullptr};
+        QmdsValue values[6];
+        ASSERT_EQ(qmdsVQuery(cube, lists, values), StatusOk) << explain(cube);
+        std::string found;
+        for (const auto& value : values) found += describe(value) + " ";
+        EXPECT_EQ(found, "26 12 10 2 - - ");
+    }
+
     const auto context = [&](QmdsId id) {
         const QmdsId ids[] = {id, 0};
         return qmdsSetQueryContext(cube, ids);

@@ -239,4 +239,26 @@ TEST_P(SetProgram, KeepsStoredSetsForItsConnectionOnly) {
     EXPECT_EQ(runSet("load 4"), "error 165");
 }
 
+// What is written through the connection shows in the next query.
+TEST_P(SetProgram, FollowsTheChangesOfACubeThatIsWritten) {
+    using namespace shopcube;
+    ASSERT_EQ(qmdsClose(cube), StatusOk);
+    const auto path = settings.file("shop.mdc");
+    cube =
+        qmdsAlter(client, path.c_str(), nullptr, CreateSubcube, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    ASSERT_EQ(cube, 1) << explain(0);
+    EXPECT_EQ(runSet("children Drinks"), "Tea Ale Cola");
+    std::uint16_t relation = 0;
+    EXPECT_EQ(qmdsRelationOf(cube, Drinks, Bread, &relation), StatusOk);
+    EXPECT_EQ(relation, 8);
+    constexpr QmdsId beer = 99;
+    const QmdsCategory record{beer, Item, Products, 0, 0, 0, 0, 0, 0};
+    ASSERT_EQ(qmdsInsertCategory(cube, &record), StatusOk) << explain(cube);
+    ASSERT_EQ(qmdsInsertDrill(cube, Drinks, beer, 0), StatusOk) << explain(cube);
+    EXPECT_EQ(runSet("children Drinks"), "Tea Ale Cola 99");
+    EXPECT_EQ(qmdsRelationOf(cube, beer, All, &relation), StatusOk);
+    EXPECT_EQ(relation, 4);
+    EXPECT_EQ(runSet("descendants All Item", SetSuppressNulls), "Tea Ale Cola Bread Cheese");
+}
+
 }  // namespace
