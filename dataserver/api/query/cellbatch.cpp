@@ -348,8 +348,8 @@ bool CellBatch::leaveOutUpper(Lists& lists) {
             const auto record = run_.tree.record(id);
             if (!record) return false;  // the single query tells what is wrong
             auto& known = dimensions[i];
-            if (std::find(known.begin(), known.end(), (*record)->dimension) == known.end())
-                known.push_back((*record)->dimension);
+            const QmdsId dimension = (*record)->dimension;
+            if (std::find(known.begin(), known.end(), dimension) == known.end()) known.push_back(dimension);
         }
     const auto liesAbove = [&](const std::vector<QmdsId>& upper, const std::vector<QmdsId>& lower) {
         return upper.size() == 1 && std::all_of(lower.begin(), lower.end(), [&](QmdsId id) {
