@@ -5,6 +5,7 @@
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/model/autodesign.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/port/actions.h"
 #include "builder/engine/session/modelfiles.h"
@@ -152,6 +153,11 @@ void synchronisePackages(Reader& reader) {
             if (sourceServices().generateQueries) reader.check(sourceServices().generateQueries(one));
 }
 
+void autoDesign(Reader& reader) {
+    reader.complete();
+    reader.check(ILAutoDesign());
+}
+
 // generatedatedimension "Dates" levelyear Need levelmonth All
 void generateDates(Reader& reader) {
     const auto dimension = reader.need<Dimension>(reader.reference(), Target::Dimension);
@@ -263,6 +269,7 @@ std::span<const Statement> actionStatements() {
         {Keyword::MDCCheckServer, checkServer, Any, true},
         {Keyword::CreateColumns, createColumns, Any, true},
         {Keyword::SyncFramewellSource, synchronisePackages, Any, true},
+        {Keyword::AutoDesign, autoDesign, Any, true},
         {Keyword::GenerateDateDimension, generateDates, Any, true},
         {Keyword::GenerateRelativeTime, generateRelativeTime, Any, true},
         {Keyword::OpenLm, openModel, Any, true},

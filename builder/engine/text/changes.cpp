@@ -313,6 +313,8 @@ std::span<const Statement> changeStatements() {
         {Keyword::SignonDelete, remove<Target::SignOn, SignOn, DatabaseDelete>},
         {Keyword::UserClassDelete, remove<Target::UserClass, UserClass, UserDelete>},
         {Keyword::ViewDelete, remove<Target::View, View, ViewDelete>},
+        {Keyword::CurrencyDelete, remove<Target::Currency, Currency, CurrencyRemoveCurrency>},
+        {Keyword::CurrencyTableDelete, remove<Target::CurrencyTable, CurrencyTable, ApplicationRemoveCurrencyTable>},
         {Keyword::DeletionList, readDeletions, Section::Deletions},
         {Keyword::DeletionListUpdate, readDeletions},
         {Keyword::MeasureListUpdate, orderMeasures},

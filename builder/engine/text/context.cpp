@@ -140,7 +140,12 @@ const TargetRow Rows[] = {
     {ObjectType::CubeDefinition,
      [](const Context&, std::string_view name) -> Ref<Object> { return as<CubeGroup>(findCube({}, name)); },
      [](Ref<Object> object) { return bool(as<CubeGroup>(object)); }},
-    {ObjectType::Currency, [](const Context&, std::string_view name) { return named(modelCurrencies, model(), name); }},
+    {ObjectType::Currency,
+     [](const Context&, std::string_view name) -> Ref<Object> {
+         for (Ref<Currency> currency : modelCurrencies.of(model()))
+             if (currency->label.view() == name) return currency;
+         return {};
+     }},
     {ObjectType::CurrencyTable,
      [](const Context&, std::string_view name) -> Ref<Object> { return ApplicationFindCurrencyTableByName(name); }},
     {ObjectType::Dimension,

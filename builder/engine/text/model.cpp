@@ -204,6 +204,7 @@ void emptyModel(Reader& reader) {
     const Ref<Application> model = session().application;
     while (const Ref<CubeDefinition> cube = modelCubes.first(model)) reader.check(CubyDelete(cube));
     while (const Ref<UserClass> user = modelUserClasses.first(model)) reader.check(UserDelete(user));
+    reader.check(CurrencyDeleteAll());
     while (const Ref<Dimension> dimension = modelDimensions.first(model)) reader.check(DimensionDelete(dimension));
     // Those that others are worked out from go last.
     for (bool any = true; any && !modelMeasures.empty(model);) {
@@ -216,9 +217,14 @@ void emptyModel(Reader& reader) {
         if (!any) reader.refuse(session().error);
     }
     while (const Ref<Source> source = modelSources.first(model)) {
-        const Ref<Query> query = as<Query>(source);
-        if (!query) reader.refuse();
-        reader.check(QueryDelete(query));
+        if (const Ref<Query> query = as<Query>(source)) {
+            reader.check(QueryDelete(query));
+            continue;
+        }
+        while (const Ref<Query> query = as<Query>(packageQueries.first(as<PackageSource>(source))))
+            reader.check(QueryDelete(query));
+        modelSources.remove(model, source);
+        deleteObject(source);
     }
     for (Ref<SignOn> signOn : modelSignOns.of(model)) reader.check(DatabaseSetAliasId(signOn, {}));
     while (const Ref<SignOn> signOn = modelSignOns.first(model)) reader.check(DatabaseDelete(signOn));

@@ -103,6 +103,8 @@ bool isTold(const DatabaseText& text);
 // ---- Objects as statements
 
 void writeModel(Writer& writer, StatementForm form);
+void writePackageSource(Writer& writer, StatementForm form, Ref<PackageSource> source);
+void writeFilter(Writer& writer, StatementForm form, Ref<Filter> filter);
 void writeQuery(Writer& writer, StatementForm form, Ref<Query> query);
 void writeColumn(Writer& writer, StatementForm form, Ref<Column> column);
 void writeDimension(Writer& writer, StatementForm form, Ref<Dimension> dimension);
@@ -119,6 +121,8 @@ void writeUserClass(Writer& writer, StatementForm form, Ref<UserClass> user);
 void writeUserClassList(Writer& writer, StatementForm form, Ref<UserClass> user);
 void writeCube(Writer& writer, StatementForm form, Ref<CubeDefinition> cube);
 void writeAllocations(Writer& writer);
+void writeCurrencyTable(Writer& writer, StatementForm form, Ref<CurrencyTable> table);
+void writeCurrency(Writer& writer, StatementForm form, Ref<Currency> currency);
 // By its type; nothing for those that have no statement.
 void writeObject(Writer& writer, StatementForm form, Ref<Object> object);
 void writeMeasure(Writer& writer, StatementForm form, Ref<Measure> measure);

@@ -17,9 +17,10 @@ using StatementTable = std::array<const Statement*, static_cast<std::size_t>(Key
 const StatementTable& statements() {
     static const StatementTable table = [] {
         StatementTable rows{};
-        for (const auto& list : {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(),
-                                 viewStatements(), measureStatements(), cubeStatements(), calculationStatements(),
-                                 accessStatements(), changeStatements(), actionStatements()})
+        for (const auto& list :
+             {modelStatements(), sourceStatements(), dimensionStatements(), categoryStatements(), viewStatements(),
+              measureStatements(), cubeStatements(), calculationStatements(), accessStatements(), changeStatements(),
+              actionStatements(), currencyStatements(), packageStatements()})
             for (const Statement& statement : list)
                 rows[static_cast<std::size_t>(meaning(statement.keyword))] = &statement;
         return rows;

@@ -25,10 +25,7 @@ class Reader;
 enum class Section : std::uint8_t {
     Model,
     Package,
-    Columns,
-    PackageQueries,
-    Manager,
-    Queries,
+    Queries,  // with columns, filters and package managers
     Dimensions,
     Measures,
     Currencies,
@@ -167,5 +164,7 @@ std::span<const Statement> calculationStatements();
 std::span<const Statement> accessStatements();
 std::span<const Statement> changeStatements();
 std::span<const Statement> actionStatements();
+std::span<const Statement> currencyStatements();
+std::span<const Statement> packageStatements();
 
 }  // namespace engine

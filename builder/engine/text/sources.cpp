@@ -12,6 +12,7 @@ constexpr FormKeywords ColumnKeywords{Keyword::OrgName, Keyword::ColumnMake, Key
 
 struct ColumnText : ColumnSettings {
     std::string originalName, referenceName, description;
+    std::string typed;  // the expression of a package column
     ColumnOrigin origin = ColumnOrigin::Source;
     ExpressionText expression;
     bool named = false;
@@ -46,6 +47,9 @@ const PropertyTable<ColumnText>& columnProperties() {
         ColumnRow::number(Keyword::TimeArrayMonth, &ColumnText::timeArrayStartMonth),
         ColumnRow::text(Keyword::TimeArrayCol, &ColumnText::timeColumn),
         calculation<ColumnText>(),
+        {Keyword::ExpMark, [](Reader& reader, ColumnText& column) { column.typed = reader.verbatim(); },
+         [](Writer& writer, Keyword, const ColumnText& column) { writer.marked(column.typed); },
+         [](const ColumnText& column, const ColumnText&) { return column.typed.empty(); }},
         description<ColumnText>(Keyword::ColumnInfo),
     };
     return table;
@@ -56,6 +60,7 @@ ColumnText load(Ref<Column> column) {
     static_cast<ColumnSettings&>(text) = columnSettings(column);
     text.originalName = ColumnGetOrgName(column);
     text.referenceName = ColumnGetRefName(column);
+    text.typed = AttributeGetExp(column);
     text.origin = ColumnOriginOf(column);
     text.description = descriptionOf(column);
     text.expression = {.known = ColumnExpVal(column), .owner = ObjectType::Column};
@@ -72,6 +77,7 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     ColumnSetOrgName(column, text.originalName);
     change(column, &Column::origin, text.origin);
     ColumnSetRefName(column, text.referenceName);
+    AttributeSetExp(column, text.typed);
     // The other columns of a time array, and its date column, may come later.
     const bool array = text.timeArray > TimeArray::Off;
     ColumnSettings settings = text;
@@ -208,7 +214,8 @@ void readQuery(Reader& reader, StatementForm form) {
     if (reader.peekKeyword() != Keyword::OrgName) reader.complete();
     if (!query) {
         query = reader.made(QueryCreate(reader.newId(subject.head)));
-        const Ref<PackageSource> package = reader.find<PackageSource>(text.parent, Target::PackageSource);
+        Ref<PackageSource> package = reader.find<PackageSource>(text.parent, Target::PackageSource);
+        if (!package && text.ofPackage) package = reader.context.package;
         if (package) {
             QuerySetParent(query, package);
             packageQueries.addLast(package, query);

@@ -197,6 +197,7 @@ std::FILE* openScript(const char* name) {
 MessageId send(const char* script, const std::function<void(Writer& writer)>& write) {
     return guarded([&] {
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> echo(openScript(script), std::fclose);
+        if (const MessageId error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
         Writer writer(buildServer(), echo.get());
         try {
             write(writer);

@@ -158,11 +158,24 @@ void writeEach(const List<Head, Member>& list, Write write) {
     for (Ref<Member> member : list.of(session().application)) write(member);
 }
 
+void writeWithParts(Writer& writer, StatementForm form, Ref<Query> query) {
+    writeQuery(writer, form, query);
+    for (Ref<Column> column : columnsOf.of(query)) writeColumn(writer, form, column);
+    for (Ref<Filter> filter : filtersOf.of(query)) writeFilter(writer, form, filter);
+}
+
+// A package comes before the queries that are made from it, and both before all others.
 void writeSources(Writer& writer, StatementForm form) {
-    for (Ref<Query> query; (query = QueryNextQuery(query));) {
-        writeQuery(writer, form, query);
-        for (Ref<Column> column : columnsOf.of(query)) writeColumn(writer, form, column);
-    }
+    for (const SourceType type : {SourceType::Package, SourceType::PackageRecord})
+        writeEach(modelSources, [&](Ref<Source> source) {
+            const Ref<PackageSource> package = as<PackageSource>(source);
+            if (!package || package->sourceType != type) return;
+            writePackageSource(writer, form, package);
+            for (Ref<Source> query : packageQueries.of(package)) writeWithParts(writer, form, as<Query>(query));
+        });
+    writeEach(modelSources, [&](Ref<Source> source) {
+        if (const Ref<Query> query = as<Query>(source)) writeWithParts(writer, form, query);
+    });
 }
 
 void writeDimensions(Writer& writer, StatementForm form) {
@@ -171,6 +184,11 @@ void writeDimensions(Writer& writer, StatementForm form) {
         writeDimension(writer, form, dimension);
         writeDimensionParts(writer, form, dimension);
     });
+}
+
+void writeCurrencies(Writer& writer, StatementForm form) {
+    writeEach(modelCurrencyTables, [&](Ref<CurrencyTable> table) { writeCurrencyTable(writer, form, table); });
+    writeEach(modelCurrencies, [&](Ref<Currency> currency) { writeCurrency(writer, form, currency); });
 }
 
 void writeUserClasses(Writer& writer, StatementForm form) {
@@ -188,6 +206,7 @@ void MdlWritePlainModel(Writer& writer) {
     writeSources(writer, Form);
     writeDimensions(writer, Form);
     writeEach(modelMeasures, [&](Ref<Measure> measure) { writeMeasure(writer, Form, measure); });
+    writeCurrencies(writer, Form);
     writeUserClasses(writer, Form);
     writer.newLine();
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
@@ -203,6 +222,7 @@ void MdlWriteMakeModel(Writer& writer) {
     writeDimensions(writer, Form);
     writeEach(modelMeasures, [&](Ref<Measure> measure) { writeMeasure(writer, Form, measure); });
     writeUserClasses(writer, Form);
+    writeCurrencies(writer, Form);
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
     writeAllocations(writer);
@@ -222,9 +242,16 @@ void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
             return writeCategory(writer, form, as<Category>(object));
         case ObjectType::CubeDefinition:
             return writeCube(writer, form, as<CubeDefinition>(object));
+        case ObjectType::CurrencyTable:
+        case ObjectType::Currency:
+        case ObjectType::ConversionRate:
+            return writeCurrencies(writer, form);
         case ObjectType::Query:
-            if (const Ref<Query> query = as<Query>(object)) writeQuery(writer, form, query);
-            return;
+            if (const Ref<PackageSource> package = as<PackageSource>(object))
+                return writePackageSource(writer, form, package);
+            return writeQuery(writer, form, as<Query>(object));
+        case ObjectType::Filter:
+            return writeFilter(writer, form, as<Filter>(object));
         case ObjectType::SignOn:
             return writeSignOn(writer, form, as<SignOn>(object));
         case ObjectType::Dimension:
@@ -248,6 +275,7 @@ void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
 
 MessageId ApplicationExportModel(std::FILE* file) {
     return guarded([file] {
+        if (const MessageId error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
         Writer writer(file);
         writer.withIds = switches.ids || session().application->serverLinked;
         try {

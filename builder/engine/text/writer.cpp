@@ -12,13 +12,6 @@ namespace {
 
 constexpr std::size_t LastColumn = 70, LongestPiece = 71, BufferSize = 1 << 16;
 
-// As printf's %g writes it, in no locale.
-std::string formatted(double number, int digits) {
-    char text[64];
-    const auto end = std::to_chars(text, text + sizeof text, number, std::chars_format::general, digits).ptr;
-    return {text, end};
-}
-
 }  // namespace
 
 void Writer::put(std::string_view text) {
@@ -118,13 +111,8 @@ void Writer::signedNumber(std::int64_t number) {
     wrap();
 }
 void Writer::real(double number) {
-    constexpr int Exact = 20;
-    word(formatted(number, Exact));
-    wrap();
-}
-void Writer::shortReal(double number) {
-    constexpr int Short = 6;
-    word(formatted(number, Short));
+    char text[64];
+    word({text, static_cast<std::size_t>(std::to_chars(text, text + sizeof text, number).ptr - text)});
     wrap();
 }
 void Writer::flag(bool value) {
@@ -135,6 +123,13 @@ void Writer::verbatim(std::string_view text) {
     put(text);
     put(" ");
     if (const std::size_t end = text.rfind('\n'); end != std::string_view::npos) column_ = text.size() - end;
+}
+
+void Writer::marked(std::string_view text) {
+    word(language::LoadStringT(language::MessageId::KeywordExpressionBegin));
+    verbatim(text);
+    word(language::LoadStringT(language::MessageId::KeywordExpressionEnd));
+    wrap();
 }
 
 void Writer::reference(Ref<Object> object) {

@@ -51,11 +51,12 @@ class Writer {
     void longText(std::string_view text);
     void number(std::uint64_t number);
     void signedNumber(std::int64_t number);
+    // With as many digits as it takes to read the same number back.
     void real(double number);
-    void shortReal(double number);
     void flag(bool value);
     // As it stands, with line ends.
     void verbatim(std::string_view text);
+    void marked(std::string_view text);  // the same between its marks
 
     // By its id; without ids by its name, a level by the name it goes by.
     void reference(Ref<Object> object);

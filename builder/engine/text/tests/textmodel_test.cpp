@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <random>
 #include <sstream>
 
 #include "builder/engine/dimension/tests/testdimension.h"
@@ -134,6 +135,11 @@ std::string withoutMap(std::string text) {
 
 // Something of everything, with its places in disorder where the format allows it.
 constexpr std::string_view Everything = R"(Name "Everything" CharacterSet "nlsCSUnicode" AppInfo "Größe: 5"
+FramewellDataSource 181 "Warehouse package" FramewellModelName "repository" Package "sales" FramewellSpeed True
+DataSource 183 "From package" SourceType Framewell KelvaneParent 181
+  OrgName 185 "[Item]" Origin Source Offset 0 Column "Item" FramewellAttribute "Ref" ExpMark upper([Item]) ExpMarkEnd
+FilterName 187 "Only new" FramewellDataSource 183 ExpMark [Year] > 2000
+ and "x" = 'y' ExpMarkEnd FilterDescription "new"
 DataSource 201 "Sales" SourceType FlatFile Source "sales.csv" SourceInfo "a 'b'" ' and "c"'
   OrgName 203 "Day" Origin Source Offset 0 Class Date Format DMY
   OrgName 205 "Product" Origin Source Offset 1 Class Description
@@ -145,7 +151,7 @@ Dimension 301 "Dates" DimType Date EarliestDate 20240101 LatestDate 20241231 Ass
 Categories Root 303 "All dates"
 Drill 305 "By date" PrimaryDrill True WeekBegins Monday YearBegins 20240101
 Levels 307 "Year" DateFunction Year Generate Need Association "Day"
-Levels 309 "Month" DateFunction Month Generate Need Association "Day"
+Levels 309 "Month" UniqueCategories True DateFunction Month Generate Need Association "Day"
 Category 311 "Y2024" Levels 307 SourceValue "2024"
 Category 313 "Jan" Parent 311 Levels 309 SourceValue "202401" Label "January"
 Category 315 "Feb" Parent 311 Levels 309 SourceValue "202402" Current
@@ -178,6 +184,9 @@ Measure 503 "Revenue" Association "Price" Rollup Average Weight "Cost" Storage F
 Measure 505 "Cost" Label "What's it" Parent 507 ReverseSign True
 Measure 507 "Figures" IsFolder True MeasureInfo "folder"
 Measure 509 "Lines" Rollup CategoryCount ActivityMeasure "Cost" Dimension 401 Levels "Product"
+CurrencyTable 521 "Rates" CurrencyTableType BaseTable CurrencyRateColumn "Price"
+Currency 523 "Dollar" Dimension 301 Levels 309 CountryCode "USA" BaseCurrency CurrencyRateList EffectiveDate 0 ConversionRate 1 EndList
+Currency 525 "Franken" Dimension 301 Levels 309 CountryCode "CHE" CurrencySymbol "Fr." CurrencyDecimals 1 CurrencyRateList EffectiveDate 0 ConversionRate 1.23456789 EffectiveDate "Jan" ConversionRate 1.5 EndList
 UserClass 701 "Sellers" Id 17 DimensionView 401 446 MeasureInclude 505 No
 UserClass 703 "New sellers" UserClassDescription "they learn"
 UserClassList 701 StartList 703 EndList
@@ -194,6 +203,8 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
     const std::string first = exported();
+    EXPECT_THAT(first, HasSubstr("ConversionRate 1.23456789"));
+    EXPECT_THAT(first, HasSubstr("ExpMark [Year] > 2000\n and \"x\" = 'y' ExpMarkEnd"));
     for (const char* secret : {"tiger", "open", "host=db"}) EXPECT_THAT(first, Not(HasSubstr(secret)));
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
     EXPECT_EQ(exported("again.mdl"), first);
@@ -207,6 +218,42 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
             EXPECT_EQ(withoutMap(exported("remade.mdl")), withoutMap(first));
         }
     }
+}
+
+// Damaged files end with a message or give a model that can be written, whatever they hold.
+TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
+    std::minstd_rand random(7);
+    const auto below = [&random](std::size_t limit) { return random() % limit; };
+    const std::string sound(Everything);
+    const std::string statements = "NewModel" + sound.substr(sound.find(' '));
+    constexpr int Rounds = 250;
+    int refused = 0;
+    for (int round = 0; round < Rounds; ++round) {
+        ASSERT_EQ(CreateWorkRP(), MessageId::None);
+        std::string text = round % 2 == 0 ? sound : statements;
+        if (round % 5 == 0) text.resize(below(text.size()));
+        for (std::size_t changes = below(6); changes > 0 && !text.empty(); --changes) {
+            const std::size_t at = below(text.size()), size = std::min(below(40), text.size() - at);
+            switch (below(4)) {
+                case 0:
+                    text[at] = static_cast<char>(random());
+                    break;
+                case 1:
+                    text.erase(at, size);
+                    break;
+                case 2:
+                    text.insert(below(text.size()), text.substr(at, size));
+                    break;
+                default:
+                    // Another id or number in its place.
+                    if (const std::size_t digit = text.find_first_of("123456789", at); digit != std::string::npos)
+                        text[digit] = static_cast<char>('0' + below(10));
+            }
+        }
+        refused += ApplicationImportModelBuffer(text) != MessageId::None;
+        ASSERT_EQ(PromptForSavedQMDIL(model.file("damaged.mdl")), MessageId::None) << text;
+    }
+    EXPECT_GT(refused, Rounds / 2);
 }
 
 // ---- Statements

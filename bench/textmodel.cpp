@@ -1,0 +1,85 @@
+// Writes a model with many categories as text and reads it again, against making the same categories through the
+// engine's functions. Reading may take twice as long as making them, writing half as long as reading; ten times the
+// categories at most twelve times the time.
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "bench/measure.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/session/changescope.h"
+#include "builder/engine/testhost/testmodel.h"
+#include "builder/engine/text/textmodel.h"
+
+using namespace engine;
+
+namespace {
+
+constexpr int ChildrenOfGroup = 100;
+
+void require(MessageId error) {
+    if (error == MessageId::None) return;
+    std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::exit(1);
+}
+
+Ref<Category> makeCategory(Ref<Category> parent, Ref<Level> level, const std::string& name) {
+    const Ref<Category> category = CategoryCreate({.code = name, .parent = parent, .level = level});
+    if (!category) require(session().error);
+    CategorySettings settings = categorySettings(category);
+    settings.sourceValue = name;
+    settings.label = "The " + name;
+    require(CategoryOk(category, settings));
+    return category;
+}
+
+void makeCategories(int count) {
+    const Ref<Dimension> dimension = DimensionCreate();
+    DimensionSetName(dimension, "Products");
+    require(DimensionListLink(dimension));
+    const Ref<Category> path = RootPrimaryDrill(dimension->root);
+    std::array<Ref<Level>, 2> levels;
+    for (Ref<Level>& level : levels) {
+        level = LevelCreateAfterInDrill(0, path);
+        AssociationSetObjectReferenceName(AssociationCreate(0, level, AssociationType::Column, AssociationRole::Source),
+                                          "Product");
+    }
+    ChangeScope scope;
+    Ref<Category> group;
+    for (int i = 0; i < count; ++i)
+        if (i % (ChildrenOfGroup + 1) == 0)
+            group = makeCategory(path, levels[0], "Group " + std::to_string(i));
+        else
+            makeCategory(group, levels[1], "Product " + std::to_string(i));
+    require(scope.finish());
+}
+
+struct Times {
+    double make, write, read;
+};
+
+Times run(int count) {
+    const TestModel model;
+    Times times{};
+    times.make = bench::seconds([count] { makeCategories(count); });
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
+    times.write = bench::seconds([&file] { require(ApplicationExportModel(file.get())); });
+    require(CreateWorkRP());
+    times.read = bench::seconds([&file] { require(ApplicationImportModel(file.get(), "products.mdl")); });
+    std::printf("%d categories: made in %.3g s, written in %.3g s, read in %.3g s\n", count, times.make, times.write,
+                times.read);
+    return times;
+}
+
+}  // namespace
+
+int main() {
+    constexpr int Many = 1'000'000;
+    run(Many / 100);
+    const Times few = run(Many / 10), many = run(Many);
+    bench::printRatio("read", many.read, "made", many.make);
+    bench::printRatio("written", many.write, "read", many.read);
+    bench::printRatio("read", many.read, "a tenth", few.read);
+}
