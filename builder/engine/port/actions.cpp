@@ -179,6 +179,18 @@ MessageId ActPopulateFromQuery(Ref<Query> query) {
     return Build().populate(query);
 }
 
+MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata) {
+    const Ref<Cube> member = as<Cube>(cube);
+    if (member && member->group) return fail(MessageId::CannotUpdateChildCubeAlone);
+    return withCheckpoints("UPDATECUBE", [&] {
+        Build build;
+        MessageId error = MessageId::None;
+        if (!onlyMetadata && (parts.categories || parts.links)) error = build.populate({});
+        if (error == MessageId::None) error = build.update(cube, parts);
+        return error == MessageId::None ? compressBuilt() : error;
+    });
+}
+
 MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
     constexpr std::uint32_t FirstYear = 1990;
     const unsigned month = date / 100 % 100;

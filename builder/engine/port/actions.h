@@ -25,6 +25,11 @@ MessageId ActBuildCubes(std::string_view workPath = {}, BuildPlace place = Build
 MessageId ActPopulateAll();
 MessageId ActPopulateFromQuery(Ref<Query> query);
 
+// Writes the model's changes into a built cube, without rows: what `parts` says. With `onlyMetadata` the categories are
+// taken as they are; else the sources are read for new ones first.
+struct MetadataParts;
+MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata);
+
 // Deletes the categories of a dimension that no build has used since a date (YYYYMMDD).
 MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date);
 

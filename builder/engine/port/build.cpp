@@ -5,6 +5,7 @@
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"
 #include "builder/engine/port/categorymarking.h"
+#include "builder/engine/port/currencypopulation.h"
 #include "builder/engine/port/modelcheck.h"
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
@@ -33,6 +34,7 @@ MessageId Build::makeCubes(Ref<CubeDefinition> only) {
     if (error == MessageId::None) error = readSources(Phase::Categories);
     if (error == MessageId::None) error = readSources(Phase::Cubes);
     if (error == MessageId::None) error = markCategories();
+    if (error == MessageId::None) error = PopulateCurrency(CurrencyReport::Quiet);
     if (error == MessageId::None) error = makeAll();
     return error;
 }
@@ -46,7 +48,8 @@ MessageId Build::populate(Ref<Query> only) {
     for (Ref<Query> query; (query = QueryNextQuery(query));)
         if (only ? query == only : isPopulated(query))
             if (const MessageId error = readSource(query); error != MessageId::None) return error;
-    return markCategories();
+    const MessageId error = markCategories();
+    return error == MessageId::None ? PopulateCurrency(CurrencyReport::Overwrites) : error;
 }
 
 // ---- What is built

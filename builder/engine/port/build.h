@@ -8,7 +8,8 @@
 
 namespace engine {
 
-class CubeWriter;
+class CellSink;
+struct MetadataParts;
 
 class Build {
   public:
@@ -21,6 +22,9 @@ class Build {
     MessageId makeCubes(Ref<CubeDefinition> only);
     // Only categories, from all sources for null, or one.
     MessageId populate(Ref<Query> only);
+
+    // Writes changes of the model into the built file of a cube, or of each member of a group.
+    MessageId update(Ref<CubeDefinition> cube, const MetadataParts& parts);
 
     // What went wrong without ending the build.
     std::uint32_t conversionErrors() const { return state_.conversionErrors; }
@@ -39,7 +43,9 @@ class Build {
     MessageId makeGroup(CubeWork& work);
     MessageId makeControlCube(CubeWork& work);
     MessageId tryToMake(CubeWork& work, Ref<Cube> cube);
-    MessageId writeCells(CubeWork& work, CubeWriter& writer);
+    MessageId updateFile(Ref<Cube> cube, const MetadataParts& parts);
+    MessageId load(CubeWork& work);
+    MessageId writeCells(CubeWork& work, CellSink& sink);
     MessageId reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
 
     WorkRoom roomFor(const char* letter);

@@ -242,7 +242,9 @@ MessageId CubeWriter::writePassword() {
 }
 
 MessageId CubeWriter::writeMetadata(const MetadataParts& parts) {
-    return MetadataWriter(file_, plan_, parts).write() && prepareRows() ? MessageId::None : failure();
+    MetadataWriter writer(file_, plan_, parts);
+    if (writer.write() && prepareRows()) return MessageId::None;
+    return writer.error() == MessageId::None ? failure() : fail(writer.error());
 }
 
 // ---- Rows

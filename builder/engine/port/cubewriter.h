@@ -7,22 +7,24 @@
 
 #include <string>
 
+#include "builder/engine/port/cellsink.h"
 #include "builder/engine/port/metadatawriter.h"
 
 namespace engine {
 
-class CubeWriter {
+class CubeWriter : public CellSink {
   public:
     explicit CubeWriter(CubePlan& plan) : plan_(plan) {}
-    ~CubeWriter();  // drops what isn't finished
+    ~CubeWriter() override;  // drops what isn't finished
     CubeWriter(const CubeWriter&) = delete;
     CubeWriter& operator=(const CubeWriter&) = delete;
 
     enum class Way { New, Update };
     MessageId open(Way way);
     MessageId writeMetadata(const MetadataParts& parts = {});
-    // Writes a record as a row. In a new cube each partition comes in one stretch, those of pass 0 first.
-    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head);
+    // Only a new cube does: in one that has rows each finds its partition itself.
+    bool takesPartitions() const override { return isNew(); }
+    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) override;
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
     MessageId writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
     // Stamps the cube, commits, closes and puts the file in its place.

@@ -7,6 +7,7 @@
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"
 #include "builder/engine/port/cubewriter.h"
+#include "builder/engine/port/loaderfiles.h"
 #include "builder/engine/port/modelcheck.h"
 #include "builder/engine/port/partitionplan.h"
 #include "builder/engine/port/pendingprocess.h"
@@ -83,6 +84,7 @@ MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
 MessageId Build::make(CubeWork& work) {
     if (work.records->size() == 0) return MessageId::None;
     if (const MessageId error = includeSpecials(work.plan); error != MessageId::None) return error;
+    if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);
     CubeWriter writer(work.plan);
     const bool update =
@@ -100,10 +102,21 @@ MessageId Build::make(CubeWork& work) {
     return error;
 }
 
-MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
+// Leaves the cube to the bulk loader.
+MessageId Build::load(CubeWork& work) {
+    LoaderFiles files(work.plan, directories_);
+    MessageId error = files.open();
+    if (error == MessageId::None) error = writeCells(work, files);
+    if (error == MessageId::None) error = files.finish();
+    if (const Ref<Cube> cube = as<Cube>(work.plan.cube()); cube && error == MessageId::None)
+        CubeSetStatus(cube, CubeStatus::Ok);
+    return error;
+}
+
+MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
     const CubePlan& plan = work.plan;
     std::vector<PartitionPass> passes;
-    if (writer.isNew()) passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
+    if (sink.takesPartitions()) passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
     MergeRules rules = plan.rules();
     for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
         const bool last = pass == passes.size();
@@ -123,7 +136,7 @@ MessageId Build::writeCells(CubeWork& work, CubeWriter& writer) {
         merger.merge(*work.records, [&](std::byte* bytes) {
             const RecordView record(bytes, plan.layout());
             const CategoryNumber head = last ? NoCategory : heads[record.word(divided)];
-            error = writer.write(bytes, static_cast<std::uint16_t>(pass), last ? 0 : categories[head]->id);
+            error = sink.write(bytes, static_cast<std::uint16_t>(pass), last ? 0 : categories[head]->id);
             constexpr std::uint32_t BetweenPolls = 1 << 16;
             if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
             if (last || error != MessageId::None) return error == MessageId::None;
@@ -154,6 +167,35 @@ MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::ui
         return fail(MessageId::IntegerOverflows);
     }
     return MessageId::None;
+}
+
+// ---- Changes of the model alone
+
+MessageId Build::update(Ref<CubeDefinition> definition, const MetadataParts& parts) {
+    BuildListAdd(definition);
+    const Ref<CubeGroup> group = as<CubeGroup>(definition);
+    if (!group) return updateFile(as<Cube>(definition), parts);
+    constexpr std::uint8_t KeepsFile = 2;
+    for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
+        if (cube->updateLock != KeepsFile)
+            if (const MessageId error = updateFile(cube, parts); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+MessageId Build::updateFile(Ref<Cube> cube, const MetadataParts& parts) {
+    if (CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
+    if (!std::filesystem::exists(CubeGetOutputName(cube))) {
+        language::Message_SetSubstitutionParameters(CubyGetName(cube));
+        return fail(MessageId::CubeNotThere);
+    }
+    CubePlan plan;
+    MessageId error = ReserveCubeOutputFile(cube, true);
+    if (error == MessageId::None) error = plan.make(cube, state_.categories);
+    if (error == MessageId::None) error = includeSpecials(plan);
+    CubeWriter writer(plan);
+    if (error == MessageId::None) error = writer.open(CubeWriter::Way::Update);
+    if (error == MessageId::None) error = writer.writeMetadata(parts);
+    return error == MessageId::None ? writer.finish(cube->status) : error;
 }
 
 }  // namespace engine

@@ -66,7 +66,7 @@ bool MetadataWriter::write() {
         return false;
     for (const CubePlan::DimensionPlan& dimension : plan_.dimensions())
         if (!writeDimension(dimension)) return false;
-    if (!writeMeasureDimension() || !writeAllocations()) return false;
+    if (!writeMeasureDimension() || !writeAllocations() || !writeCurrencies()) return false;
     for (Class& one : classes_)
         if (!file_.setFilters(one.user->id, one.excluded)) return false;
     if (file_.isNew()) return true;
@@ -144,6 +144,7 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
     if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
     for (const Member& member : members_)
         if (!writeCategory(member)) return false;
+    if (DimensionTime(dimension)) findPeriods();
     return writeLinks();
 }
 
@@ -233,6 +234,16 @@ bool MetadataWriter::writeCategory(const Member& member) {
     }
     if (sideRecordOf<AllocationBlock>(id) || member.parents.empty()) allocated_.push_back(category);
     return writeCategoryAccess(category);
+}
+
+// The leaves that the cube has of its calendar.
+void MetadataWriter::findPeriods() {
+    std::unordered_set<QmdsId> parents;
+    for (const Member& member : members_)
+        for (const CubeFile::Link& parent : member.parents) parents.insert(parent.id);
+    for (const Member& member : members_)
+        if (CategoryPrimary(member.category) && !parents.contains(member.category->id))
+            periods_.push_back(member.category);
 }
 
 // After all categories are there.

@@ -4,12 +4,14 @@
 
 #include <map>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "builder/engine/port/cubefile.h"
 #include "builder/engine/port/cubeplan.h"
 
 namespace engine {
 
+struct Currency;
 struct UserClass;
 
 // What a cube calls a measure.
@@ -29,8 +31,9 @@ class MetadataWriter {
   public:
     MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts = {});
 
-    // False when the data server refuses something; it knows why.
+    // False when the data server refuses something, which it knows, or with an error of the model's own.
     bool write();
+    MessageId error() const { return error_; }
 
   private:
     struct Member {
@@ -50,6 +53,7 @@ class MetadataWriter {
     void collect(const CubePlan::DimensionPlan& dimension, Ref<Category> above, Ref<Category> parent, bool alternate);
     bool add(Ref<Category> category, Ref<Category> parent, bool alternate);
     bool writeCategory(const Member& member);
+    void findPeriods();
     bool writeLinks();
     bool writeAllocations();
     bool writeCategoryAccess(Ref<Category> category);
@@ -57,6 +61,8 @@ class MetadataWriter {
     bool writeMeasure(const CubePlan::MeasurePlan& plan);
     bool writeMeasureCalculation(const CubePlan::MeasurePlan& plan);
     bool writeFolders();
+    bool writeCurrencies();
+    bool writeCurrency(Ref<Currency> currency);
     bool writeReports(qmds::ObjectKind kind, Ref<Object> object, QmdsId id);
     bool text(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, const std::string& value);
     std::string calculationText(Ref<Calculation> calculation, ObjectType context) const;
@@ -69,7 +75,9 @@ class MetadataWriter {
     std::vector<Member> members_;
     std::unordered_map<Number, std::size_t> places_;  // in members_, by category
     std::vector<Ref<Category>> allocated_;            // categories that pass measures on
+    std::vector<Ref<Category>> periods_;              // of the time dimension, without others below them
     std::vector<Class> classes_;
+    MessageId error_ = MessageId::None;
 };
 
 }  // namespace engine

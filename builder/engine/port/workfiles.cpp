@@ -29,6 +29,7 @@ std::string headOf(const WorkFormat& format) {
 
 WorkDirectories::~WorkDirectories() {
     std::error_code ignored;
+    if (keep_) return;
     for (const std::string& folder : folders_) std::filesystem::remove_all(folder, ignored);
 }
 
@@ -45,6 +46,12 @@ MessageId WorkDirectories::load() {
         folders_.push_back(folder);
     }
     return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
+}
+
+MessageId WorkDirectories::folders(std::vector<std::string>& folders) {
+    const MessageId error = folders_.empty() ? load() : MessageId::None;
+    folders = folders_;
+    return error;
 }
 
 MessageId WorkDirectories::next(const std::string& name, std::string& path) {

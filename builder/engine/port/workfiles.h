@@ -28,6 +28,10 @@ class WorkDirectories {
     ~WorkDirectories();
     // A new path in the next directory. Makes the folders on first use.
     MessageId next(const std::string& name, std::string& path);
+    // The process's own folders, one for each directory.
+    MessageId folders(std::vector<std::string>& folders);
+    // Leaves what lies there for others.
+    void keep() { keep_ = true; }
     // Directories separated by ";". Without them those of the preferences.
     void use(std::string directories) { given_ = std::move(directories); }
 
@@ -37,6 +41,7 @@ class WorkDirectories {
     std::string given_;
     std::vector<std::string> folders_;
     std::size_t turn_ = 0;
+    bool keep_ = false;
 };
 
 class WorkPartWriter {

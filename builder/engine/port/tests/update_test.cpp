@@ -117,5 +117,49 @@ TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
     EXPECT_EQ(files(), std::vector<std::string>());
 }
 
+TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
+    ASSERT_EQ(made(), "");
+    const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
+    CategorySetLabel(tents, "All tents");
+    ASSERT_EQ(UpdateSingleCube(cube, {}, true), MessageId::None)
+        << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_EQ(cell("Tents"), "10");
+    BuiltCube open(build.cubePath());
+    char text[256] = "";
+    ASSERT_EQ(
+        qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text),
+        0);
+    EXPECT_STREQ(text, "All tents");
+}
+
+TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {
+    ASSERT_EQ(made(), "");
+    const Ref<Dimension> products = DimensionFindByName("Products");
+    EXPECT_EQ(ActHouseClean(products, 19891231), MessageId::DateInvalid);
+    EXPECT_EQ(ActHouseClean({}, 20240101), MessageId::None);
+    edit(category(products, "Lamps")).lastUse = edit(category(products, "Gas")).lastUse = 0;
+    ASSERT_EQ(ActHouseClean(products, 20240101), MessageId::None);
+    EXPECT_EQ(treeOf(RootPrimaryDrill(DimensionRoot(products))), "Tents(Dome)");
+}
+
+TEST_F(Updates, TheTraceShowsAllCalls) {
+    TurnMdcDebugOn(1);
+    TurnDatDebugOn();
+    ASSERT_EQ(made(), "");
+    turnCallTraceOff();
+    const auto read = [this](const char* name) {
+        std::stringstream text;
+        text << std::ifstream(build.model.file(name)).rdbuf();
+        return text.str();
+    };
+    const std::string calls = read("sales.sht"), measure = std::to_string(MeasureFindByRpName("Revenue")->id);
+    EXPECT_TRUE(calls.starts_with("CREATE 19 \""));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTDIMENSION 14 2 0 1 4\n"));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTMEASURE 16 " + measure + " 0 0 0 0 0 1 0 0 0 0 0 1 23\n"));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTPARTITIONDATA 46 0 0 "));
+    EXPECT_TRUE(calls.ends_with("\nCOMMIT 59\nCLOSEMDC 23\n"));
+    EXPECT_EQ(read("sales.dat"), "\"Dome\"  10 \n\"Gas\"  5 \n");
+}
+
 }  // namespace
 }  // namespace engine

@@ -1,0 +1,17 @@
+// Currencies and their rates from data sources.
+#pragma once
+
+#include "builder/engine/model/currency.h"
+#include "builder/engine/model/source.h"
+
+namespace engine {
+
+enum class CurrencyReport : std::uint8_t {
+    Quiet,       // no word of rates that were overwritten
+    Overwrites,  //
+    All,         // also rows without a date, and tables that no source feeds
+};
+// Loads each currency table whose columns a source has. After categories were made: rates belong to their dates.
+MessageId PopulateCurrency(CurrencyReport report);
+
+}  // namespace engine
