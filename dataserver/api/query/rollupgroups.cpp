@@ -30,12 +30,31 @@ Error RollupGroups::askDriver(const std::vector<QmdsId>& members, Group& group) 
         answer = connection_.offer(&QmdsDriverOps::ConvertRollupGroupIntoDynCategory, members.data(), count, &state,
                                    &ids, &dimensions, &hierarchies);
     const DriverList owners[] = {DriverList(ids), DriverList(dimensions), DriverList(hierarchies)};
-    if (!answer) return keepUpper(members, group);
+    if (!answer) return askForMembers(members, group) ? Error::None : keepUpper(members, group);
     if (*answer != StatusOk || (state != Converted && state != NotConvertible)) return Error::DriverFailed;
     if (state == NotConvertible) return Error::None;
     group.form = Form::Category;
     for (const QmdsId* id = ids; id != nullptr && *id != 0; ++id) group.ids.push_back(*id);
     return Error::None;
+}
+
+// Some drivers tell which of the members count: a list for each dimension.
+bool RollupGroups::askForMembers(std::vector<QmdsId> members, Group& group) {
+    QmdsId** lists = nullptr;
+    std::uint8_t state = 0;
+    const auto answer = connection_.offer(&QmdsDriverOps::ConvertRollupGroup, members.data(),
+                                          static_cast<std::uint16_t>(members.size()), &state, &lists);
+    const std::unique_ptr<QmdsId*, decltype(&std::free)> owner(lists, std::free);
+    for (; lists != nullptr && *lists != nullptr; ++lists) {
+        const DriverList list(*lists);
+        for (const QmdsId* id = *lists; *id != 0; ++id) group.ids.push_back(*id);
+    }
+    if (answer == StatusOk && state == Converted) {
+        group.form = Form::Members;
+        return true;
+    }
+    group.ids.clear();
+    return false;
 }
 
 Error RollupGroups::keepUpper(const std::vector<QmdsId>& members, Group& group) {

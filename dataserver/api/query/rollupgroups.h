@@ -31,6 +31,7 @@ class RollupGroups : public ConnectionState {
 
   private:
     Error askDriver(const std::vector<QmdsId>& members, Group& group);
+    bool askForMembers(std::vector<QmdsId> members, Group& group);
     Error keepUpper(const std::vector<QmdsId>& members, Group& group);
 
     Connection& connection_;

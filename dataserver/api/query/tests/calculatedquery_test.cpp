@@ -55,6 +55,18 @@ TEST_P(CalculatedQuery, AnswersRollupGroups) {
     EXPECT_EQ(run("rollup group Tea; rollup group Bread; domain Sales; query; push number 1; add"), "10");
 }
 
+// A driver that makes no category of a group, but tells which members count.
+TEST_F(QueryTest, AddsUpTheMembersThatTheDriverNames) {
+    setting("Quellmark Server - Testcubes", "Library", driverPath("te"));
+    const auto demo = open("Testcubes;demo");
+    ASSERT_NE(demo, 0) << explain(0);
+    const auto program = Assembler({{"Root", 11}, {"Tea", 12}, {"Ale", 13}, {"Sales", 22}})
+                             .assemble("rollup group Tea; rollup group Root; end rollup group; domain Sales; query");
+    QmdsValue value;
+    ASSERT_EQ(qmdsXQuery(demo, nullptr, program.data(), 1, 0, &value, nullptr, nullptr, nullptr), StatusOk);
+    EXPECT_EQ(describe(value), "7");
+}
+
 TEST_F(QueryTest, VectorQueriesNeedADriverThatHasThem) {
     const QmdsId products[] = {Tea, Ale, 0}, measures[] = {Sales, 0};
     const QmdsId* const lists[] = {products, measures, nullptr};

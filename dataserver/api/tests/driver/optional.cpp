@@ -1,4 +1,6 @@
 // Optional operations of the test driver: what the API otherwise works out itself.
+#include <cstdlib>
+
 #include "dataserver/api/tests/driver/state.h"
 
 using namespace qmds;
@@ -30,6 +32,23 @@ extern "C" QmdsStatus DRIVER_EXPORT(ZeroCheck)(void* driver, QmdsConnection numb
                 result->first[i] = 0;
                 result->second[j] = 0;
             }
+        return StatusOk;
+    });
+}
+
+// The members of one dimension; of related ones the upper one stays.
+extern "C" QmdsStatus DRIVER_EXPORT(ConvertRollupGroup)(void* driver, QmdsConnection number, QmdsId* group,
+                                                        std::uint16_t groupCount, std::uint8_t* state,
+                                                        QmdsId*** groups) {
+    return with(driver, number, [&](Connection& c) {
+        auto* list = static_cast<QmdsId*>(std::calloc(groupCount + 1u, sizeof(QmdsId)));
+        std::copy_if(group, group + groupCount, list, [&](QmdsId id) {
+            return std::none_of(group, group + groupCount,
+                                [&](QmdsId other) { return other != id && c.cube.isBelow(other, id); });
+        });
+        *groups = static_cast<QmdsId**>(std::calloc(2, sizeof(QmdsId*)));
+        **groups = list;
+        *state = 1;
         return StatusOk;
     });
 }
