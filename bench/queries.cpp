@@ -47,9 +47,8 @@ void setGroupAsContext(QmdsConnection cube) {
 
 // The ten best products, and the plain query of all their cells.
 void compareRanking(SalesCube& cube) {
-    // Each time another region, so that no cell is known already.
-    QmdsId region = 0, otherRegion = 0;
-    const auto next = [](QmdsId& region) { return FirstStore + region++; };
+    // Each time another store, so that nothing of it is known already.
+    auto nextStore = [store = QmdsId{FirstStore}]() mutable { return store++; };
     const auto best = [&] {
         constexpr std::uint8_t amount = 1;
         runSet(cube.connection,
@@ -57,7 +56,7 @@ void compareRanking(SalesCube& cube) {
                    .add(Opcode::PushNumber, QmdsValue::int32(10))
                    .add(Opcode::StoreValue, amount)
                    .add(Opcode::Progeny, QmdsId{AllProducts}, std::uint8_t{1}, std::uint8_t{2})
-                   .add(Opcode::Domain, next(region))
+                   .add(Opcode::Domain, nextStore())
                    .add(Opcode::Domain, QmdsId{Revenue})
                    .add(Opcode::Query)
                    .add(Opcode::TopCount, amount)
@@ -65,7 +64,7 @@ void compareRanking(SalesCube& cube) {
                10);
     };
     const Ids all = idsFrom(FirstProduct, products);
-    const auto cells = [&] { cube.crosstab(crosstabProgram(all, {next(otherRegion)}), products); };
+    const auto cells = [&] { cube.crosstab(crosstabProgram(all, {nextStore()}), products); };
     const auto [ranking, query] = medianSecondsOfBoth(best, cells);
     printRatio("top 10 of 1,000 products", ranking, "their cells", query);
 }
