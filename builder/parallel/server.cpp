@@ -134,6 +134,7 @@ Server::Next Server::openSource() {
         request_.arraySize == 12 || request_.arraySize == 4 ? static_cast<unsigned>(request_.arraySize) : 1;
     spec.arrayStartMonth = static_cast<unsigned>(std::clamp(request_.arrayStartMonth, 1, 12));
     spec.connections = connections_;
+    spec.tell = [this](const std::string& text) { messages_.add(text); };
     spec.isolationLevel = request_.isolationLevel;
     Texts texts(extra_);
     spec.sql = texts.next();

@@ -4,6 +4,7 @@
 
 #include "builder/engine/da/read/delimitedreader.h"
 #include "builder/engine/da/read/fixedreader.h"
+#include "builder/engine/da/read/sqlreader.h"
 
 namespace engine {
 namespace {
@@ -20,6 +21,8 @@ std::map<SourceType, ReaderMaker>& makers() {
         {SourceType::FixedText, makeOne<FixedLineReader>},
         {SourceType::FixedTextWithoutLineEnds, makeOne<FixedRecordReader>},
         {SourceType::PortableFile, makeOne<FixedRecordReader>},
+        {SourceType::DataSource, makeOne<SqlReader>},
+        {SourceType::KelvaneQuery, makeOne<SqlReader>},
     };
     return makers;
 }

@@ -57,7 +57,10 @@ struct SourceSpec {
     std::vector<Connection> connections{};
     std::string sql{};
     int isolationLevel = 0;
-    std::string userName{}, userClasses{};  // for SQL that asks for them
+    std::string userName{}, userClasses{};  // for SQL that asks for them, classes joined by ";"
+
+    // Takes what a database or a file format says about a failure, beside the message.
+    std::function<void(const std::string&)> tell{};
 };
 
 // What a database says that a column holds.

@@ -1,0 +1,117 @@
+#include "builder/engine/da/read/sqlreader.h"
+
+#include <gmock/gmock.h>
+
+#include "builder/engine/da/read/tests/sourcefiles.h"
+#include "platform/sql/tests/databases.h"
+
+namespace engine {
+namespace {
+
+using platform::sql::sqliteFile;
+using platform::sql::TestServer;
+using testing::ElementsAre;
+
+SourceSpec specOf(const std::string& connection, const std::string& sql) {
+    return {.kind = SourceType::DataSource, .path = "sales.rqd", .connections = {{"Sales", "X", connection}}, .sql = sql};
+}
+
+// The rows with each field as its column reads it, or "-" for null.
+std::vector<std::string> valuesOf(const SourceSpec& spec) {
+    SourceSession source;
+    MessageId error = source.open(spec, makeReader(spec.kind));
+    std::vector<std::string> rows;
+    while (error == MessageId::None && (error = source.nextBlock()) == MessageId::None && source.block().rows() > 0)
+        for (std::size_t row = 0; row < source.block().rows(); ++row) {
+            std::string& text = rows.emplace_back();
+            for (int slot = 0; slot < static_cast<int>(source.block().fields(row)); ++slot) {
+                const ColumnReader column(source, {.slot = slot});
+                Status status;
+                const std::string_view value = column.text(row, 0, status);
+                text.append(slot ? "|" : "").append(status == Status::Null ? "-" : value);
+            }
+        }
+    if (error != MessageId::None) rows.push_back(language::Message_SubstituteParameters(error).text);
+    return rows;
+}
+
+TEST(SqlReader, ReadsSqlite) {
+    const SourceFiles files;
+    const std::string sales = sqliteFile(files.path("sales.db"),
+                                         "create table sale (day date, name text, price real, quantity integer, big "
+                                         "bigint);"
+                                         "insert into sale values ('2003-12-01', 'Schräuble 😀', 12.5, -3, 9007199254740993),"
+                                         "(null, null, null, null, null)");
+    EXPECT_THAT(valuesOf(specOf(sales, "select * from sale")),
+                ElementsAre("20031201|Schräuble 😀|12.5|-3|9007199254740993", "-|-|-|-|-"));
+
+    // More rows than one fetch takes.
+    const auto many = valuesOf(specOf(sales,
+                                      "with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "
+                                      "select cast(i as integer) as i, 'x' || i as text from n"));
+    ASSERT_EQ(many.size(), 3000u);
+    EXPECT_EQ(many.back(), "3000|x3000");
+
+    SqlReader reader;
+    ASSERT_EQ(reader.open(specOf(sales, "select * from sale")), MessageId::None);
+    std::vector<FieldDescription> fields;
+    reader.describe(fields);
+    std::vector<SqlType> types;
+    for (const FieldDescription& field : fields) types.push_back(field.sqlType);
+    EXPECT_THAT(types,
+                ElementsAre(SqlType::Date, SqlType::LongText, SqlType::Float, SqlType::Integer, SqlType::BigInt));
+}
+
+TEST(SqlReader, SaysWhatFails) {
+    const SourceFiles files;
+    const std::string sales = sqliteFile(files.path("sales.db"), "create table sale (name text, picture blob)");
+    const auto open = [](SourceSpec spec, std::string* told = nullptr) {
+        if (told) spec.tell = [told](const std::string& text) { *told += text; };
+        return SqlReader().open(spec);
+    };
+    std::string told;
+    EXPECT_EQ(open(specOf(sales, "select nonsense"), &told), MessageId::CannotReadDatabaseOfFile);
+    EXPECT_THAT(told, testing::HasSubstr("nonsense"));
+    EXPECT_EQ(open(specOf("Driver=Missing", "select 1")), MessageId::CannotReadDatabaseOfFile);
+    EXPECT_EQ(open(specOf(sales, "select * from sale")), MessageId::QueryDefinitionHasBlobs);
+    EXPECT_EQ(open(specOf(sales, "select name from sale where name = ?")), MessageId::ProcedureParametersNotSupported);
+    EXPECT_EQ(open(specOf(sales, "delete from sale")), MessageId::DatabaseHasNoColumns);
+    SourceSpec two = specOf(sales, "select name from sale");
+    two.connections.push_back(two.connections.front());
+    EXPECT_EQ(open(two), MessageId::CannotReadDatabaseOfFile);
+}
+
+TEST(SqlReader, BindsTheUserOutsideQuotes) {
+    const BoundStatement bound =
+        bindUser("select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = :user_name and b "
+                 "in(:user_classes)",
+                 "it's me", "A;B");
+    EXPECT_EQ(bound.text,
+              "select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = ? and b in(?)");
+    EXPECT_THAT(bound.parameters, ElementsAre("it's me", "A;B"));
+
+    const SourceFiles files;
+    SourceSpec spec = specOf(sqliteFile(files.path("t.db"), "create table t (owner text); insert into t values ('it''s me'), ('you')"),
+                             "select owner from t where owner = :user_name");
+    spec.userName = "it's me";
+    EXPECT_THAT(valuesOf(spec), ElementsAre("it's me"));
+}
+
+TEST(SqlReader, ReadsAServer) {
+    const TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(TestServer::Password);
+    EXPECT_THAT(valuesOf(specOf(login,
+                                "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
+                                "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer")),
+                ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
+
+    SqlReader reader;
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=tester;PWD=wrong", "select 1")), MessageId::LoginInvalid);
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=nobody;PWD=wrong", "select 1")), MessageId::LoginInvalid);
+    EXPECT_EQ(reader.open(specOf("Driver=PostgreSQL Unicode;Servername=/nowhere;Database=x", "select 1")),
+              MessageId::CannotReadDatabaseOfFile);
+}
+
+}  // namespace
+}  // namespace engine

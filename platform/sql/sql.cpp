@@ -1,0 +1,344 @@
+#include "platform/sql/sql.h"
+
+#include <sql.h>
+#include <sqlext.h>
+#include <string.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace platform::sql {
+namespace {
+
+constexpr std::size_t BytesOfArray = 1 << 20;
+constexpr std::size_t MostRows = 512;
+constexpr std::size_t LongestDecimal = 130;
+
+bool succeeded(SQLRETURN result) {
+    return SQL_SUCCEEDED(result);
+}
+
+Failure failureOf(SQLSMALLINT kind, SQLHANDLE handle) {
+    Failure failure;
+    SQLCHAR state[6] = {}, text[1024];
+    SQLINTEGER number = 0;
+    SQLSMALLINT length = 0;
+    for (SQLSMALLINT i = 1; succeeded(SQLGetDiagRec(kind, handle, i, state, &number, text, sizeof text, &length)); ++i) {
+        if (failure.state.empty()) failure.state = reinterpret_cast<const char*>(state);
+        if (!failure.text.empty()) failure.text += '\n';
+        failure.text += reinterpret_cast<const char*>(text);
+    }
+    return failure;
+}
+
+// How a database's type is fetched.
+struct TypeRow {
+    SQLSMALLINT sqlType;
+    Type type;
+};
+constexpr TypeRow Types[] = {
+    {SQL_CHAR, Type::Char},
+    {SQL_WCHAR, Type::Char},
+    {SQL_GUID, Type::Char},
+    {SQL_VARCHAR, Type::VarChar},
+    {SQL_WVARCHAR, Type::VarChar},
+    {SQL_LONGVARCHAR, Type::LongText},
+    {SQL_WLONGVARCHAR, Type::LongText},
+    {SQL_BIT, Type::SmallInt},
+    {SQL_TINYINT, Type::SmallInt},
+    {SQL_SMALLINT, Type::SmallInt},
+    {SQL_INTEGER, Type::Integer},
+    {SQL_BIGINT, Type::BigInt},
+    {SQL_DECIMAL, Type::Decimal},
+    {SQL_NUMERIC, Type::Decimal},
+    {SQL_REAL, Type::Real},
+    {SQL_FLOAT, Type::Double},
+    {SQL_DOUBLE, Type::Double},
+    {SQL_TYPE_DATE, Type::Date},
+    {SQL_TYPE_TIME, Type::Time},
+    {SQL_TYPE_TIMESTAMP, Type::Timestamp},
+    {SQL_BINARY, Type::Binary},
+    {SQL_VARBINARY, Type::Binary},
+    {SQL_LONGVARBINARY, Type::Binary},
+};
+
+Type typeOf(SQLSMALLINT sqlType) {
+    const auto row = std::ranges::find(Types, sqlType, &TypeRow::sqlType);
+    if (row != std::end(Types)) return row->type;
+    const bool ofDays = sqlType >= SQL_INTERVAL_DAY && sqlType <= SQL_INTERVAL_MINUTE_TO_SECOND &&
+                        sqlType != SQL_INTERVAL_YEAR_TO_MONTH;
+    return ofDays ? Type::Interval : Type::Unknown;
+}
+
+struct Fetched {
+    SQLSMALLINT as;
+    std::size_t size;
+};
+Fetched fetched(Type type, std::size_t longestText) {
+    switch (type) {
+        case Type::SmallInt:
+        case Type::Integer:
+        case Type::BigInt:
+            return {SQL_C_SBIGINT, sizeof(SQLBIGINT)};
+        case Type::Real:
+        case Type::Double:
+            return {SQL_C_DOUBLE, sizeof(SQLDOUBLE)};
+        case Type::Date:
+            return {SQL_C_TYPE_DATE, sizeof(SQL_DATE_STRUCT)};
+        case Type::Time:
+        case Type::Timestamp:
+            return {SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)};
+        case Type::Interval:
+            return {SQL_C_INTERVAL_DAY_TO_SECOND, sizeof(SQL_INTERVAL_STRUCT)};
+        case Type::Decimal:
+            return {SQL_C_CHAR, LongestDecimal};
+        default:
+            return {SQL_C_CHAR, longestText};
+    }
+}
+
+template <class T>
+T read(const char* bytes) {
+    T value;
+    std::memcpy(&value, bytes, sizeof value);
+    return value;
+}
+
+template <class Date>
+std::int64_t dateNumber(const Date& date) {
+    return date.year * 10000LL + date.month * 100LL + date.day;
+}
+
+std::int64_t timeNumber(const SQL_TIMESTAMP_STRUCT& time) {
+    constexpr unsigned NanosecondsOfMillisecond = 1'000'000;
+    return (time.hour * 10000LL + time.minute * 100LL + time.second) * 1000 + time.fraction / NanosecondsOfMillisecond;
+}
+
+std::int64_t milliseconds(const SQL_INTERVAL_STRUCT& interval) {
+    constexpr unsigned MicrosecondsOfMillisecond = 1000;
+    const SQL_DAY_SECOND_STRUCT& time = interval.intval.day_second;
+    const std::int64_t seconds = ((time.day * 24LL + time.hour) * 60 + time.minute) * 60 + time.second;
+    const std::int64_t value = seconds * 1000 + time.fraction / MicrosecondsOfMillisecond;
+    return interval.interval_sign == SQL_TRUE ? -value : value;
+}
+
+SQLCHAR* text(const std::string& from) {
+    return reinterpret_cast<SQLCHAR*>(const_cast<char*>(from.c_str()));  // ODBC doesn't write there
+}
+
+}  // namespace
+
+bool Failure::isRefusedLogin() const {
+    if (state.starts_with("28")) return true;
+    // The PostgreSQL driver calls every failure to connect one of the connection.
+    return state.starts_with("08") && (text.find("authentication") != text.npos ||
+                                       text.find("password") != text.npos || text.find("role \"") != text.npos);
+}
+
+// ---- Connections
+
+struct Connection::State {
+    SQLHENV environment = SQL_NULL_HENV;
+    SQLHDBC connection = SQL_NULL_HDBC;
+    bool isConnected = false;
+
+    State() {
+        SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment);
+        SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+        SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+    }
+    State(const State&) = delete;
+    ~State() {
+        if (isConnected) {
+            SQLDisconnect(connection);
+        }
+        if (connection != SQL_NULL_HDBC) SQLFreeHandle(SQL_HANDLE_DBC, connection);
+        if (environment != SQL_NULL_HENV) SQLFreeHandle(SQL_HANDLE_ENV, environment);
+    }
+};
+
+Connection::Connection(std::shared_ptr<State> state) : state_(std::move(state)) {}
+Connection::Connection(Connection&&) noexcept = default;
+Connection& Connection::operator=(Connection&&) noexcept = default;
+Connection::~Connection() = default;
+
+Result<Connection> Connection::open(const std::string& connectionText, Isolation isolation) {
+    auto state = std::make_shared<State>();
+    if (state->connection == SQL_NULL_HDBC) return fail(Failure{"HY001", "ODBC can't be started."});
+    if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(connectionText), SQL_NTS, nullptr, 0, nullptr,
+                                    SQL_DRIVER_NOPROMPT)))
+        return fail(failureOf(SQL_HANDLE_DBC, state->connection));
+    state->isConnected = true;
+
+    constexpr SQLUINTEGER Levels[] = {0, SQL_TXN_READ_UNCOMMITTED, SQL_TXN_READ_COMMITTED, SQL_TXN_REPEATABLE_READ,
+                                      SQL_TXN_SERIALIZABLE};
+    if (isolation != Isolation::Default)  // a database without the level keeps its own
+        SQLSetConnectAttr(state->connection, SQL_ATTR_TXN_ISOLATION,
+                          reinterpret_cast<SQLPOINTER>(std::uintptr_t{Levels[static_cast<unsigned>(isolation)]}), 0);
+    return Connection(std::move(state));
+}
+
+// ---- Cursors
+
+struct Cursor::State {
+    struct Bound {
+        std::size_t size = 0;  // of a value
+        std::vector<char> values;
+        std::vector<SQLLEN> lengths;
+    };
+    std::shared_ptr<Connection::State> connection;
+    SQLHSTMT statement = SQL_NULL_HSTMT;
+    std::vector<std::string> parameters;
+    std::vector<Column> columns;
+    std::vector<Bound> bound;
+    std::vector<SQLUSMALLINT> statuses;
+    SQLULEN fetchedRows = 0;
+
+    ~State() {
+        if (statement != SQL_NULL_HSTMT) SQLFreeHandle(SQL_HANDLE_STMT, statement);
+    }
+    Failure failure() const { return failureOf(SQL_HANDLE_STMT, statement); }
+
+    bool bindParameters();
+    bool skipToColumns();
+    bool describe();
+    bool bind(std::size_t longestText);
+};
+
+bool Cursor::State::bindParameters() {
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        const std::string& value = parameters[i];
+        if (!succeeded(SQLBindParameter(statement, static_cast<SQLUSMALLINT>(i + 1), SQL_PARAM_INPUT, SQL_C_CHAR,
+                                        SQL_VARCHAR, std::max<std::size_t>(value.size(), 1), 0, text(value),
+                                        static_cast<SQLLEN>(value.size() + 1), nullptr)))
+            return false;
+    }
+    return true;
+}
+
+// A statement may count changed rows before it gives some.
+bool Cursor::State::skipToColumns() {
+    SQLSMALLINT count = 0;
+    while (succeeded(SQLNumResultCols(statement, &count))) {
+        if (count > 0) return true;
+        const SQLRETURN more = SQLMoreResults(statement);
+        if (more == SQL_NO_DATA) return true;
+        if (!succeeded(more)) return false;
+    }
+    return false;
+}
+
+bool Cursor::State::describe() {
+    SQLSMALLINT count = 0;
+    if (!succeeded(SQLNumResultCols(statement, &count))) return false;
+    for (SQLSMALLINT i = 1; i <= count; ++i) {
+        SQLCHAR name[256] = {};
+        SQLSMALLINT length = 0, type = 0, scale = 0, nullable = 0;
+        SQLULEN size = 0;
+        if (!succeeded(SQLDescribeCol(statement, static_cast<SQLUSMALLINT>(i), name, sizeof name, &length, &type, &size,
+                                      &scale, &nullable)))
+            return false;
+        columns.push_back({reinterpret_cast<const char*>(name), typeOf(type), size, scale, nullable != SQL_NO_NULLS});
+    }
+    return true;
+}
+
+bool Cursor::State::bind(std::size_t longestText) {
+    std::size_t bytes = 1;
+    for (const Column& column : columns) bytes += fetched(column.type, longestText).size;
+    SQLULEN rows = std::clamp<std::size_t>(BytesOfArray / bytes, 1, MostRows);
+    if (!succeeded(SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rows), 0))) rows = 1;
+    statuses.resize(rows);
+    SQLSetStmtAttr(statement, SQL_ATTR_ROW_STATUS_PTR, statuses.data(), 0);
+    SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetchedRows, 0);
+
+    for (const Column& column : columns) {
+        const auto [as, size] = fetched(column.type, longestText);
+        Bound& place = bound.emplace_back(Bound{size, std::vector<char>(size * rows), std::vector<SQLLEN>(rows)});
+        if (!succeeded(SQLBindCol(statement, static_cast<SQLUSMALLINT>(bound.size()), as, place.values.data(),
+                                  static_cast<SQLLEN>(size), place.lengths.data())))
+            return false;
+    }
+    return true;
+}
+
+Result<Cursor> Connection::run(const std::string& statement, std::vector<std::string> parameters,
+                               std::size_t longestText) {
+    auto state = std::make_unique<Cursor::State>();
+    state->connection = state_;
+    if (!succeeded(SQLAllocHandle(SQL_HANDLE_STMT, state_->connection, &state->statement)))
+        return fail(failureOf(SQL_HANDLE_DBC, state_->connection));
+    state->parameters = std::move(parameters);
+    SQLSMALLINT wanted = 0;
+    if (!succeeded(SQLPrepare(state->statement, text(statement), SQL_NTS))) return fail(state->failure());
+    if (succeeded(SQLNumParams(state->statement, &wanted)) &&
+        static_cast<std::size_t>(wanted) != state->parameters.size())
+        return fail(Failure{std::string(WrongParameters), "The statement has other parameters than it is given."});
+    if (!state->bindParameters()) return fail(state->failure());
+    const SQLRETURN result = SQLExecute(state->statement);
+    const bool runs = succeeded(result) || result == SQL_NO_DATA;  // a statement that changed no row
+    if (!runs || !state->skipToColumns() || !state->describe() || !state->bind(longestText))
+        return fail(state->failure());
+    return Cursor(std::move(state));
+}
+
+Cursor::Cursor(std::unique_ptr<State> state) : state_(std::move(state)) {}
+Cursor::Cursor(Cursor&&) noexcept = default;
+Cursor& Cursor::operator=(Cursor&&) noexcept = default;
+Cursor::~Cursor() = default;
+
+const std::vector<Column>& Cursor::columns() const {
+    return state_->columns;
+}
+
+Result<std::size_t> Cursor::fetch() {
+    if (state_->columns.empty()) return 0;
+    const SQLRETURN result = SQLFetch(state_->statement);
+    if (result == SQL_NO_DATA) return 0;
+    if (!succeeded(result)) return fail(state_->failure());
+    const auto rows = static_cast<std::size_t>(state_->fetchedRows);
+    // A row that can't be read isn't passed over.
+    if (std::ranges::count(state_->statuses.begin(), state_->statuses.begin() + rows, SQL_ROW_ERROR) > 0)
+        return fail(state_->failure());
+    return rows;
+}
+
+Value Cursor::value(std::size_t row, std::size_t column) const {
+    const State::Bound& bound = state_->bound[column];
+    const SQLLEN length = bound.lengths[row];
+    const char* const bytes = bound.values.data() + row * bound.size;
+    if (length == SQL_NULL_DATA) return {};
+    switch (state_->columns[column].type) {
+        case Type::SmallInt:
+        case Type::Integer:
+        case Type::BigInt:
+            return {.isNull = false, .integer = read<SQLBIGINT>(bytes)};
+        case Type::Real:
+        case Type::Double:
+            return {.isNull = false, .real = read<SQLDOUBLE>(bytes)};
+        case Type::Date:
+            return {.isNull = false, .integer = dateNumber(read<SQL_DATE_STRUCT>(bytes))};
+        case Type::Timestamp:
+            return {.isNull = false, .integer = dateNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
+        case Type::Time:
+            return {.isNull = false, .integer = timeNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
+        case Type::Interval:
+            return {.isNull = false, .integer = milliseconds(read<SQL_INTERVAL_STRUCT>(bytes))};
+        default:
+            break;
+    }
+    // Without a length, or with that of the whole text, it was cut and ends in a zero.
+    const bool whole = length >= 0 && static_cast<std::size_t>(length) < bound.size;
+    return {.isNull = false, .text = {bytes, whole ? static_cast<std::size_t>(length) : ::strnlen(bytes, bound.size - 1)}};
+}
+
+std::string quoted(std::string_view value) {
+    std::string text = "{";
+    for (const char byte : value) {
+        text += byte;
+        if (byte == '}') text += byte;
+    }
+    return text + "}";
+}
+
+}  // namespace platform::sql
