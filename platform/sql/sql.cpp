@@ -23,7 +23,8 @@ Failure failureOf(SQLSMALLINT kind, SQLHANDLE handle) {
     SQLCHAR state[6] = {}, text[1024];
     SQLINTEGER number = 0;
     SQLSMALLINT length = 0;
-    for (SQLSMALLINT i = 1; succeeded(SQLGetDiagRec(kind, handle, i, state, &number, text, sizeof text, &length)); ++i) {
+    for (SQLSMALLINT i = 1; succeeded(SQLGetDiagRec(kind, handle, i, state, &number, text, sizeof text, &length));
+         ++i) {
         if (failure.state.empty()) failure.state = reinterpret_cast<const char*>(state);
         if (!failure.text.empty()) failure.text += '\n';
         failure.text += reinterpret_cast<const char*>(text);
@@ -131,8 +132,8 @@ SQLCHAR* text(const std::string& from) {
 bool Failure::isRefusedLogin() const {
     if (state.starts_with("28")) return true;
     // The PostgreSQL driver calls every failure to connect one of the connection.
-    return state.starts_with("08") && (text.find("authentication") != text.npos ||
-                                       text.find("password") != text.npos || text.find("role \"") != text.npos);
+    return state.starts_with("08") && (text.find("authentication") != text.npos || text.find("password") != text.npos ||
+                                       text.find("role \"") != text.npos);
 }
 
 // ---- Connections
@@ -329,10 +330,14 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
     }
     // Without a length, or with that of the whole text, it was cut and ends in a zero.
     const bool whole = length >= 0 && static_cast<std::size_t>(length) < bound.size;
-    return {.isNull = false, .text = {bytes, whole ? static_cast<std::size_t>(length) : ::strnlen(bytes, bound.size - 1)}};
+    return {.isNull = false,
+            .text = {bytes, whole ? static_cast<std::size_t>(length) : ::strnlen(bytes, bound.size - 1)}};
 }
 
 std::string quoted(std::string_view value) {
+    // Some drivers take the braces for part of a value that needs none.
+    const bool plain = !value.empty() && value.find_first_of("[]{}(),;?*=!@ ") == value.npos;
+    if (plain) return std::string(value);
     std::string text = "{";
     for (const char byte : value) {
         text += byte;

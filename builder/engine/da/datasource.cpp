@@ -4,9 +4,12 @@
 #include <limits>
 #include <utility>
 
+#include "builder/engine/da/databasesource.h"
 #include "builder/engine/da/processreader.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/expr/calculatedcolumns.h"
+#include "builder/engine/session/batchlog.h"
+#include "builder/engine/session/engine.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
@@ -27,6 +30,8 @@ enum ProgramErrorCode {
     TextCode,
     CloseCode,
 };
+
+constexpr int ServiceDetailLevel = 2;
 
 bool changedQuotes = false;
 struct {
@@ -119,19 +124,27 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
         }
     spec.columnsRange = QueryGetColumnsRange(query);
     spec.dataRange = QueryGetDataRange(query);
+    spec.tell = [](const std::string& text) {
+        serviceMessages().push_back(text);
+        BatchLogFile_LogMessage(text, ServiceDetailLevel);
+    };
     return spec;
 }
 
 MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
     openSource().close();
-    const SourceSpec spec = sourceSpec(path, query, rows);
+    serviceMessages().clear();
+    SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
+    if (const MessageId error = addDatabase(query, spec); error != MessageId::None) return error;
 
     CalculatedColumns columns{calc::ColumnSet(calc::today()), {}};
     ColumnsOfSet ofSet;
     if (const MessageId error = columnSetOf(query, columns.set, ofSet); error != MessageId::None) return error;
     const bool byProcess = processes == Processes::AsQuerySays && SourceMultiProcess(query);
-    if (const MessageId error = openHere(spec, byProcess); error != MessageId::None) return error;
+    const MessageId error =
+        openSigningOn(query, spec, [=](const SourceSpec& spec) { return openHere(spec, byProcess); });
+    if (error != MessageId::None) return error;
     calculatedColumns = std::move(ofSet.calculated);
     if (calculatedColumns.empty()) return MessageId::None;
     for (Ref<Column> input : ofSet.inputs) columns.inputs.push_back(inputPlace(input));

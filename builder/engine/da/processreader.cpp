@@ -9,6 +9,7 @@
 #include <clocale>
 #include <csignal>
 
+#include "builder/engine/da/databasesource.h"
 #include "builder/engine/da/read/columnlist.h"
 #include "builder/engine/da/read/packedrows.h"
 #include "builder/engine/session/batchlog.h"
@@ -22,10 +23,6 @@ namespace {
 
 constexpr int DetailLevel = 2;
 constexpr int PatienceMilliseconds = 2000;
-
-bool isDatabase(SourceType kind) {
-    return kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
-}
 
 // The program for a kind of source; empty when there is none.
 std::string programFor(SourceType kind) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "builder/engine/da/databasesource.h"
 #include "builder/engine/da/read/portabledictionary.h"
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
@@ -56,6 +57,10 @@ MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_
                              : static_cast<DateInput>(language::GetPrefStructPtr()->dateOrder);
     if (const MessageId error = ColumnOk(column, settings); error != MessageId::None) return error;
     ColumnListLink(column, static_cast<unsigned>(position));
+    if (field.sqlType == SqlType::BigInt) {
+        language::Message_SetSubstitutionParameters(settings.name);
+        Message_PutMessage(MessageId::WideIntegersAsFloat, column);
+    }
     if (id) *id = ObjectUniqueId(column);
     return MessageId::None;
 }
@@ -64,11 +69,16 @@ MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_
 
 MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields) {
     openSource().close();
-    const SourceSpec spec = sourceSpec(path, query, RecordRows::TimeArray);
+    SourceSpec spec = sourceSpec(path, query, RecordRows::TimeArray);
     if (spec.kind == SourceType::PortableFile) return readPortableDictionary(dictionaryPath(spec.path), fields);
     const std::unique_ptr<SourceReader> reader = makeReader(spec.kind);
-    MessageId error = openAsking(spec.path, [&] { return reader->open(spec); });
+    MessageId error = addDatabase(query, spec);
+    if (error == MessageId::None)
+        error = openSigningOn(query, spec, [&reader](const SourceSpec& spec) {
+            return openAsking(spec.path, [&] { return reader->open(spec); });
+        });
     if (error == MessageId::None) error = reader->describe(fields);
+    if (error == MessageId::None) error = nameFields(query, spec.path, fields);
     const MessageId closed = reader->close();
     if (error == MessageId::None) error = closed;
     return error == MessageId::None && fields.empty() ? sourceIsEmpty(query) : error;
@@ -79,6 +89,7 @@ MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, Obje
     const Hourglass hourglass;
     std::vector<FieldDescription> fields;
     if (const MessageId error = describeSource({}, query, fields); error != MessageId::None) return error;
+    if (!agreesToColumns(query, fields.size())) return MessageId::None;
     return allOrNothing([&] {
         for (std::size_t position = 0; position < fields.size(); ++position) {
             if (which.value_or(position) != position) continue;

@@ -121,5 +121,7 @@ void DBPassErase();
 MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password);
 // What a driver that couldn't connect asks for. `retry`: what it had is wrong.
 MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry);
+// Tells that the database refused the sign-on, and asks for another. `refused` when the user wants none.
+MessageId signOnAgain(std::string_view name, std::string& user, ClearText& password, MessageId refused);
 
 }  // namespace engine

@@ -72,7 +72,10 @@ MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearTe
 MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry) {
     if (retry) DBPassDeleteEntry(name);
     const MessageId refused = GetRuntimeAccessKeys(name, user, password);
-    if (refused == MessageId::None) return refused;
+    return refused == MessageId::None ? refused : signOnAgain(name, user, password, refused);
+}
+
+MessageId signOnAgain(std::string_view name, std::string& user, ClearText& password, MessageId refused) {
     fromModel(name, user, password);
     language::Message_SetSubstitutionParameters(std::string(name), user);
     if (Message_PutMessage(MessageId::DatabaseAccessDenied, {}, Answer::Cancel) == Answer::Cancel) return refused;

@@ -44,10 +44,11 @@ class TestServer {
             run("chown -R postgres " + folder_.string());
         }
         const std::string data = " -D " + (folder_ / "data").string();
-        isRunning_ = runAsUser("initdb" + data + " -U tester -A scram-sha-256 --pwfile=" + (folder_ / "password").string() +
-                               " -E UTF8 --locale=C.UTF-8 --no-sync") &&
-                     runAsUser("pg_ctl" + data + " -w -l " + (folder_ / "log").string() +
-                               " -o \"-c listen_addresses= -c fsync=off -k " + folder_.string() + "\" start");
+        isRunning_ =
+            runAsUser("initdb" + data + " -U tester -A scram-sha-256 --pwfile=" + (folder_ / "password").string() +
+                      " -E UTF8 --locale=C.UTF-8 --no-sync") &&
+            runAsUser("pg_ctl" + data + " -w -l " + (folder_ / "log").string() +
+                      " -o \"-c listen_addresses= -c fsync=off -k " + folder_.string() + "\" start");
         if (!isRunning_) whyNot_ = "PostgreSQL doesn't start";
     }
     ~TestServer() {

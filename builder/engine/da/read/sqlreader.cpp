@@ -37,8 +37,8 @@ const TypeRow& rowOf(sql::Type type) {
 }
 
 sql::Isolation isolation(int level) {
-    constexpr sql::Isolation Levels[] = {sql::Isolation::Default,       sql::Isolation::ReadUncommitted,
-                                         sql::Isolation::ReadCommitted, sql::Isolation::ReadCommitted,
+    constexpr sql::Isolation Levels[] = {sql::Isolation::Default,        sql::Isolation::ReadUncommitted,
+                                         sql::Isolation::ReadCommitted,  sql::Isolation::ReadCommitted,
                                          sql::Isolation::RepeatableRead, sql::Isolation::Serializable};
     return Levels[std::clamp<std::size_t>(level > 0 ? static_cast<std::size_t>(level) : 0, 0, std::size(Levels) - 1)];
 }
@@ -103,8 +103,8 @@ MessageId SqlReader::open(const SourceSpec& spec) {
     tell_ = spec.tell;
     decoder_ = TextDecoder(spec.characters);
     if (spec.connections.size() != 1)
-        return cannotRead(spec, {{}, "A data source can read one database, not " +
-                                         std::to_string(spec.connections.size()) + "."});
+        return cannotRead(
+            spec, {{}, "A data source can read one database, not " + std::to_string(spec.connections.size()) + "."});
     auto connection = sql::Connection::open(spec.connections.front().text, isolation(spec.isolationLevel));
     if (!connection)
         return connection.error().isRefusedLogin() ? failed(MessageId::LoginInvalid, connection.error())

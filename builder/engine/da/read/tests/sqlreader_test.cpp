@@ -13,7 +13,8 @@ using platform::sql::TestServer;
 using testing::ElementsAre;
 
 SourceSpec specOf(const std::string& connection, const std::string& sql) {
-    return {.kind = SourceType::DataSource, .path = "sales.rqd", .connections = {{"Sales", "X", connection}}, .sql = sql};
+    return {
+        .kind = SourceType::DataSource, .path = "sales.rqd", .connections = {{"Sales", "X", connection}}, .sql = sql};
 }
 
 // The rows with each field as its column reads it, or "-" for null.
@@ -37,11 +38,12 @@ std::vector<std::string> valuesOf(const SourceSpec& spec) {
 
 TEST(SqlReader, ReadsSqlite) {
     const SourceFiles files;
-    const std::string sales = sqliteFile(files.path("sales.db"),
-                                         "create table sale (day date, name text, price real, quantity integer, big "
-                                         "bigint);"
-                                         "insert into sale values ('2003-12-01', 'Schräuble 😀', 12.5, -3, 9007199254740993),"
-                                         "(null, null, null, null, null)");
+    const std::string sales =
+        sqliteFile(files.path("sales.db"),
+                   "create table sale (day date, name text, price real, quantity integer, big "
+                   "bigint);"
+                   "insert into sale values ('2003-12-01', 'Schräuble 😀', 12.5, -3, 9007199254740993),"
+                   "(null, null, null, null, null)");
     EXPECT_THAT(valuesOf(specOf(sales, "select * from sale")),
                 ElementsAre("20031201|Schräuble 😀|12.5|-3|9007199254740993", "-|-|-|-|-"));
 
@@ -82,17 +84,18 @@ TEST(SqlReader, SaysWhatFails) {
 }
 
 TEST(SqlReader, BindsTheUserOutsideQuotes) {
-    const BoundStatement bound =
-        bindUser("select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = :user_name and b "
-                 "in(:user_classes)",
-                 "it's me", "A;B");
+    const BoundStatement bound = bindUser(
+        "select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = :user_name and b "
+        "in(:user_classes)",
+        "it's me", "A;B");
     EXPECT_EQ(bound.text,
               "select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = ? and b in(?)");
     EXPECT_THAT(bound.parameters, ElementsAre("it's me", "A;B"));
 
     const SourceFiles files;
-    SourceSpec spec = specOf(sqliteFile(files.path("t.db"), "create table t (owner text); insert into t values ('it''s me'), ('you')"),
-                             "select owner from t where owner = :user_name");
+    SourceSpec spec = specOf(
+        sqliteFile(files.path("t.db"), "create table t (owner text); insert into t values ('it''s me'), ('you')"),
+        "select owner from t where owner = :user_name");
     spec.userName = "it's me";
     EXPECT_THAT(valuesOf(spec), ElementsAre("it's me"));
 }
@@ -101,10 +104,11 @@ TEST(SqlReader, ReadsAServer) {
     const TestServer server;
     if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
     const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(TestServer::Password);
-    EXPECT_THAT(valuesOf(specOf(login,
-                                "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
-                                "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer")),
-                ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
+    EXPECT_THAT(
+        valuesOf(specOf(login,
+                        "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
+                        "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer")),
+        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
 
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(server.place() + "UID=tester;PWD=wrong", "select 1")), MessageId::LoginInvalid);

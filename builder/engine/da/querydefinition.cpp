@@ -1,0 +1,212 @@
+#include "builder/engine/da/querydefinition.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <sstream>
+
+#include "builder/engine/da/datasource.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
+#include "builder/language/installation.h"
+#include "platform/text/text.h"
+
+namespace engine {
+namespace {
+
+constexpr std::string_view Magic = "MIRVANE QUERY", Blanks = " \t\r\n\v\f";
+constexpr std::string_view SqlBegins = "BEGIN SQL", SqlEnds = "END SQL";
+constexpr int LayoutWithDatabaseLines = 3;
+
+std::string_view withoutLeading(std::string_view text) {
+    return text.substr(std::min(text.find_first_not_of(Blanks), text.size()));
+}
+
+int numberOf(std::string_view text) {
+    int number = 0;
+    text = withoutLeading(text);
+    std::from_chars(text.begin(), text.end(), number);
+    return number;
+}
+
+class Parser {
+  public:
+    Parser(std::string_view text, QueryDefinition& definition, std::string path, std::uint32_t isolationLevel,
+           std::string otherPath)
+        : rest_(withoutLeading(text)),
+          definition_(definition),
+          path_(std::move(path)),
+          otherPath_(std::move(otherPath)),
+          isolationLevel_(isolationLevel) {}
+
+    MessageId parse() {
+        if (!rest_.starts_with(Magic)) return MessageId::QueryDefinitionInvalid;
+        nextLine();
+        MessageId error = readStructure();
+        while (error == MessageId::None && !rest_.empty()) error = readLine(nextLine());
+        if (error != MessageId::None) return error;
+        const bool complete = hasDatabase_ && pendingDatabases_ == 0 && !withoutLeading(definition_.sql).empty();
+        return complete ? MessageId::None : MessageId::QueryDefinitionIncomplete;
+    }
+
+  private:
+    struct Keyword {
+        std::string_view word;
+        MessageId (Parser::*read)(std::string_view line);
+    };
+    static const Keyword Keywords[];
+
+    std::string_view nextLine() {
+        const std::size_t end = rest_.find('\n');
+        std::string_view line = rest_.substr(0, end);
+        rest_.remove_prefix(end == rest_.npos ? rest_.size() : end + 1);
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        return line;
+    }
+
+    // The text behind a line's first comma.
+    static bool valueOf(std::string_view line, std::string_view& value) {
+        const std::size_t comma = line.find(',');
+        value = comma == line.npos ? std::string_view() : line.substr(comma + 1);
+        return !value.empty();
+    }
+    static MessageId store(std::string_view line, std::string& text) {
+        std::string_view value;
+        if (!valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
+        text = value;
+        return MessageId::None;
+    }
+
+    MessageId readStructure() {
+        const std::string_view line = withoutLeading(nextLine());
+        std::string_view value;
+        if (!line.starts_with("STRUCTURE") || !valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
+        if (!value.starts_with("1,")) return MessageId::QueryDefinitionNotSupported;
+        hasDatabaseLines_ = numberOf(value.substr(2)) == LayoutWithDatabaseLines;
+        return MessageId::None;
+    }
+
+    MessageId readLine(std::string_view line);
+
+    MessageId registerDatabase(std::string_view name, std::string_view connection) {
+        while (!name.empty() && Blanks.find(name.back()) != Blanks.npos) name.remove_suffix(1);
+        if (name.empty()) return MessageId::QueryDefinitionSyntax;
+        definition_.databases.push_back({std::string(name), std::string(platform::trim(connection))});
+        return MessageId::None;
+    }
+    MessageId readDatabaseLine(std::string_view line) {
+        --pendingDatabases_;
+        const std::size_t equals = line.find('=');
+        return registerDatabase(line.substr(0, equals),
+                                equals == line.npos ? std::string_view() : line.substr(equals + 1));
+    }
+    MessageId readDatabase(std::string_view line) {
+        std::string_view value;
+        if (!valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
+        hasDatabase_ = true;
+        if (!hasDatabaseLines_) return registerDatabase(value, {});
+        pendingDatabases_ = std::max(numberOf(value), 0);
+        return MessageId::None;
+    }
+    MessageId readTitle(std::string_view line) { return store(line, definition_.title); }
+    MessageId readReport(std::string_view line) { return store(line, definition_.reportName); }
+    MessageId readMapFile(std::string_view) {
+        Message_PutMessage(MessageId::MapFileNotSupported);
+        return MessageId::None;
+    }
+    MessageId readIsolationLevel(std::string_view line) {
+        const MessageId error = store(line, definition_.isolationLevel);
+        if (error != MessageId::None || isolationLevel_ == 0 ||
+            numberOf(definition_.isolationLevel) == static_cast<int>(isolationLevel_))
+            return error;
+        language::Message_SetSubstitutionParameters(otherPath_, path_);
+        Message_PutMessage(MessageId::IsolationLevelsDiffer);
+        definition_.isolationLevel = std::to_string(isolationLevel_);
+        return MessageId::None;
+    }
+    // Whatever the statement's own lines begin with, they are no keywords.
+    MessageId readSql(std::string_view) {
+        const char* const begin = rest_.data();
+        while (!rest_.empty()) {
+            const std::string_view line = nextLine();
+            if (!withoutLeading(line).starts_with(SqlEnds)) continue;
+            definition_.sql = std::string_view(begin, static_cast<std::size_t>(line.data() - begin));
+            std::erase(definition_.sql, '\r');
+            return definition_.sql.empty() ? MessageId::QueryDefinitionSyntax : MessageId::None;
+        }
+        return MessageId::QueryDefinitionIncomplete;
+    }
+    MessageId refuseSqlEnd(std::string_view) { return MessageId::QueryDefinitionSyntax; }
+    MessageId readColumn(std::string_view line) {
+        std::string_view value, name;
+        if (!valueOf(line, value) || !valueOf(value, name)) return MessageId::QueryDefinitionSyntax;
+        definition_.columns.push_back({line[0] == 'A', std::string(name)});
+        return MessageId::None;
+    }
+
+    std::string_view rest_;
+    QueryDefinition& definition_;
+    std::string path_, otherPath_;
+    std::uint32_t isolationLevel_;
+    bool hasDatabaseLines_ = false, hasDatabase_ = false;
+    int pendingDatabases_ = 0;
+};
+
+const Parser::Keyword Parser::Keywords[] = {
+    {"TITLE", &Parser::readTitle},
+    {"MAPFILE", &Parser::readMapFile},
+    {"DATABASE", &Parser::readDatabase},
+    {"DATASOURCENAME", &Parser::readReport},
+    {"ISOLATIONLEVEL", &Parser::readIsolationLevel},
+    {SqlBegins, &Parser::readSql},
+    {SqlEnds, &Parser::refuseSqlEnd},
+    {"COLUMN", &Parser::readColumn},
+    {"AGGREGATE", &Parser::readColumn},
+};
+
+MessageId Parser::readLine(std::string_view line) {
+    line = withoutLeading(line);
+    if (pendingDatabases_ > 0) return readDatabaseLine(line);
+    for (const Keyword& keyword : Keywords)
+        if (line.starts_with(keyword.word)) return (this->*keyword.read)(line);
+    return MessageId::None;
+}
+
+}  // namespace
+
+MessageId parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
+                               const std::string& otherPath, QueryDefinition& definition) {
+    return Parser(text, definition, path, isolationLevel, otherPath).parse();
+}
+
+MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
+                                  QueryDefinition& definition) {
+    std::string full;
+    if (const MessageId error = expandPath(SetFullSourcePathName(path), full); error != MessageId::None) return error;
+    std::string text;
+    const MessageId error = openAsking(full, [&] {
+        std::ifstream file(full, std::ios::binary);
+        if (!file) return MessageId::CannotOpenFile;
+        std::ostringstream content;
+        content << file.rdbuf();
+        text = std::move(content).str();
+        return MessageId::None;
+    });
+    if (error != MessageId::None) return error;
+    if (text.empty()) return MessageId::CannotReadDataFile;
+    std::string buffer;
+    return parseQueryDefinition(TextDecoder(CharacterType::Default).decode(text, buffer), full, isolationLevel,
+                                otherPath, definition);
+}
+
+std::optional<std::string> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name) {
+    std::string text = language::GetMirvaneIniString(language::LoadStringT(MessageId::DatabasesSection), name, "");
+    if (!text.empty()) return text;
+    const auto database = std::ranges::find_if(definition.databases, [name](const QueryDefinition::Database& one) {
+        return platform::equalIgnoringCase(one.name, name);
+    });
+    if (database == definition.databases.end() || database->connection.empty()) return {};
+    return database->connection;
+}
+
+}  // namespace engine
