@@ -315,14 +315,14 @@ QmdsStatus qmdsCheckCubeMetaData(const char* cube) {
         cube);
 }
 
-QmdsStatus qmdsFetchCubeMetaData(const char* cube, QmdsCallback callback) {
+QmdsStatus qmdsFetchCubeMetaData(const char* cube, QmdsReport report) {
     return callProcess(
         Operation::FetchCubeMetaData, QmdsStatus{StatusFailed},
         [&](Process& process) -> QmdsStatus {
             if (process.anyOpen()) return process.fail(Error::ConnectionsOpen);
-            return askDefault(process, &QmdsDriverUpdateOps::FetchCubeMetaData, cube, callback);
+            return askDefault(process, &QmdsDriverUpdateOps::FetchCubeMetaData, cube, report);
         },
-        cube, callback == nullptr ? "No_Call_Back" : "Call_Back");
+        cube, report == nullptr ? "No_Call_Back" : "Call_Back");
 }
 
 QmdsStatus qmdsGetDrillTargets(const char* path, char* buffer, std::uint16_t* length) {

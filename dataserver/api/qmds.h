@@ -304,7 +304,7 @@ QmdsStatus qmdsGetMDCStatus(QmdsClient client, const char* path, const char* use
 QmdsStatus qmdsLockCube(QmdsClient client, const char* path, const char* source, const char* user, const char* password,
                         const char* text, std::uint8_t useOpenConnection, std::uint8_t lock, std::uint8_t* previous);
 QmdsStatus qmdsCheckCubeMetaData(const char* cube);
-QmdsStatus qmdsFetchCubeMetaData(const char* cube, QmdsCallback callback);
+QmdsStatus qmdsFetchCubeMetaData(const char* cube, QmdsReport report);
 QmdsStatus qmdsGetDrillTargets(const char* path, char* buffer, std::uint16_t* length);  // buffer null: the length only
 QmdsStatus qmdsUpdateDrillTargets(const char* path, const char* text, std::uint32_t length);
 QmdsStatus qmdsCreateVCD(QmdsConnection connection, const char* path);

@@ -19,6 +19,8 @@ using QmdsId = std::uint32_t;          // a dimension, level, category, measure,
 
 // Called again and again by long operations with a running count and null; 0 stops the work.
 using QmdsCallback = std::uint8_t (*)(std::uint32_t count, void* unused);
+// Gets the lines that a long operation reports, each with its line feed.
+using QmdsReport = void (*)(const char* line);
 // Asked before each step of some operations; anything but 0 stops the work.
 using QmdsCancelCallback = std::uint8_t (*)();
 

@@ -45,6 +45,11 @@ std::uint32_t orderOfKind(std::uint32_t kind) {
     }
 }
 
+// Without any rows a cube may have cells that were stored one by one.
+bool holdsSingleCells(const CubeConnection& cube) {
+    return cube.partitions.empty() && !cube.virtualCube;
+}
+
 // From the sums of values and squares. Integers are exact, so that equal values have no variance.
 Number variance(const Number& sum, const Number& count, const Number& squares, std::int64_t divisor) {
     if (divisor <= 0) return Number::absent(State::DivisionByZero);
@@ -76,7 +81,7 @@ Fold foldOf(const ValueColumn& column) {
 
 bool Dispatcher::isPlain(std::size_t place) const {
     const MeasureEntry& measure = cube_.measures[place];
-    if (isCalculatedFromTotals(measure) || rollupOf(measure) == RollupKind::CategoryCount ||
+    if (holdsSingleCells(cube_) || isCalculatedFromTotals(measure) || rollupOf(measure) == RollupKind::CategoryCount ||
         cube_.main.storedAllocations != 0 ||
         (measure.displayCurrency != 0 && measure.displayCurrency != cube_.main.defaultCurrency))
         return false;
@@ -188,6 +193,14 @@ Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
     const MeasureEntry& measure = measureOf(request);
     Parts parts;
     parts.fill(Number::absent(State::Missing));
+    if (holdsSingleCells(cube_) && !wanted_) {
+        std::vector<std::uint32_t> ids{measure.id};
+        for (const Coordinate& one : request.coordinates) ids.push_back(one.id());
+        auto cell = stored_.cell(std::move(ids));
+        if (!cell) return failed(cell);
+        parts = {*cell, Number::ofInteger(1), Number::absent(State::Missing)};
+        return parts;
+    }
     auto rows = rowsOf(request);
     if (!rows) return parts;
     RowQuery& query = *rows;

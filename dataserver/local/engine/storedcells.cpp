@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstring>
 
+#include "dataserver/cubestore/checksum.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
 #include "dataserver/local/virtual/virtualcube.h"
@@ -235,6 +237,24 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
     }
     for (std::size_t worker = 1; worker < found.size(); ++worker) found.front().merge(found[worker]);
     return Counted{std::move(found.front()), denies};
+}
+
+Result<qmds::Number> StoredCells::cell(std::vector<std::uint32_t> ids) {
+    const auto missing = qmds::Number::absent(qmds::State::Missing);
+    if (!cube_.file) return missing;
+    std::ranges::sort(ids);
+    const std::size_t length = ids.size() * sizeof ids[0];
+    std::uint32_t key = cubestore::checksum(nullptr, 0, ids.data(), length);
+    std::vector<std::uint8_t> stored(length + sizeof(QmdsValue));
+    const auto size = static_cast<std::uint32_t>(stored.size());
+    cubestore::StorageRecord record{&key, sizeof key, 0, stored.data(), size};
+    auto found = cube_.file.call(&cubestore::StorageOps::GetCell, Location::Query, &record, 1);
+    if (!found && (found.error().notFound() || found.error().number == Error::NotSupported)) return missing;
+    if (!found) return failed(found);
+    if (record.dataSize != size || std::memcmp(stored.data(), ids.data(), length) != 0) return missing;
+    QmdsValue value;
+    std::memcpy(&value, stored.data() + length, sizeof value);
+    return qmds::unpack(value);
 }
 
 Result<std::vector<std::uint32_t>> StoredCells::categoriesWithRows(std::uint32_t dimension) {

@@ -47,6 +47,12 @@ class StoredCells {
     };
     Result<Counted> countedCategories(const RowQuery& query);
 
+    // Cubes without partitions may hold single cells: one record for each, found by the ids of its measure and
+    // coordinates. Missing when there is none.
+    //
+    //   key 4, a checksum of the ids | ids, ascending, 4 each | value 14
+    Result<qmds::Number> cell(std::vector<std::uint32_t> ids);
+
     // The categories of a dimension at which rows are filed.
     Result<std::vector<std::uint32_t>> categoriesWithRows(std::uint32_t dimension);
 

@@ -346,8 +346,8 @@ QmdsStatus DRIVER_EXPORT(LockCube)(void* driver, QmdsClient, const char* path, c
 QmdsStatus DRIVER_EXPORT(CheckCubeMetaData)(void*, const char* cube) {
     return files.contains(cube) ? StatusOk : StatusNotFound;
 }
-QmdsStatus DRIVER_EXPORT(FetchCubeMetaData)(void* driver, const char* cube, QmdsCallback callback) {
-    if (callback != nullptr && callback(1, nullptr) == 0) return fail(driver, 123);
+QmdsStatus DRIVER_EXPORT(FetchCubeMetaData)(void* driver, const char* cube, QmdsReport report) {
+    if (report != nullptr) report("Processing\n");
     return DRIVER_EXPORT(CheckCubeMetaData)(driver, cube);
 }
 QmdsStatus DRIVER_EXPORT(AnalyseCube)(void* driver, QmdsConnection number, std::uint32_t, std::uint32_t) {

@@ -1,7 +1,9 @@
 // Cells of a built cube, read in another process, against a plain loop over the rows.
+#include <cstring>
 #include <fstream>
 
 #include "dataserver/api/qmds.h"
+#include "dataserver/cubestore/checksum.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "platform/tests/settingsfolder.h"
 
@@ -130,6 +132,36 @@ TEST(Query, GivesNoWrongValueFromADamagedCube) {
             if (qmdsmvQuery(driver, cube, ids.data(), &value) != 0 || value.state == State::Error) continue;
             expectSame(value, expected, "damaged file " + std::to_string(i));
         }
+    }
+}
+
+TEST(Query, FindsSingleCellsOfACubeWithoutRows) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(10, 100);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    for (const QmdsId id : {101, 102}) build.category(id, 10, 100);
+    build.measure(1101, qmds::RollupKind::Sum);
+    const std::uint32_t ids[] = {101, 1101};
+    std::uint32_t key = cubestore::checksum(nullptr, 0, ids, sizeof ids);
+    const QmdsValue value = QmdsValue::int32(7);
+    std::uint8_t data[sizeof ids + sizeof value];
+    std::memcpy(data, ids, sizeof ids);
+    std::memcpy(data + sizeof ids, &value, sizeof value);
+    cubestore::StorageRecord record{&key, sizeof key, sizeof data, data};
+    ASSERT_DONE(build.cube().file.call(&cubestore::StorageOps::InsertCell, Location::Query, &record, 1));
+    build.commit();
+    build.close();
+
+    ReadCube cube(*path);
+    for (const auto& [category, expected] : {std::pair{101u, 7}, {102u, 0}}) {
+        const QmdsId cell[] = {category, 1101, 0}, one[] = {category, 0}, measure[] = {1101, 0};
+        const QmdsId* const lists[] = {one, measure, nullptr};
+        QmdsValue found, same;
+        ASSERT_EQ(qmdsmvQuery(&(*cube).context, (*cube).number, cell, &found), 0);
+        ASSERT_EQ(qmdsmvVQuery(&(*cube).context, (*cube).number, lists, &same), 0);
+        EXPECT_EQ(qmds::unpack(found).toDouble(), expected);
+        EXPECT_EQ(std::memcmp(&found, &same, sizeof found), 0);
     }
 }
 

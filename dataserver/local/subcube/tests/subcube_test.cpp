@@ -4,6 +4,7 @@
 
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/tests/rowscube.h"
+#include "platform/stream/stream.h"
 
 namespace local::testing {
 namespace {
@@ -83,6 +84,155 @@ TEST(Subcube, RefusesWhatIsNoPartAndLeavesNoFile) {
     EXPECT_EQ((*cube).context.error.number, Error::CubeExists);
     expectSame(cellOf(*cube, {1101}), source.expected(source.measures[0], {}), "still there");
     EXPECT_EQ((*cube).context.cubes.size(), 1u);
+}
+
+// Products 100 > 110 (111, 112), 120 (121); 190 (special) holds 111 and 112, 150 and 160 are calculated; all three hang
+// on 110. Time 200 > 210 (211, 212).
+class BudgetCube {
+  public:
+    enum Measure : QmdsId { Sales = 1101, Pieces, Price, Budget, Plan };
+    enum Class : QmdsId { NoAle = 61, NoBread };
+
+    BudgetCube() {
+        CubeBuild build(*path_);
+        void* const driver = build.driver();
+        const QmdsConnection cube = build.connection();
+        build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        build.dimension(1, 100);
+        build.dimension(2, 200, qmds::FlagTimeDimension);
+        for (const auto& [id, parent] : {std::pair{110u, 100u}, {120, 100}, {111, 110}, {112, 110}, {121, 120}})
+            build.category(id, 1, parent);
+        for (const auto& [id, parent] : {std::pair{210u, 200u}, {211, 210}, {212, 210}}) build.category(id, 2, parent);
+        build.category(190, 1, 0);
+        for (const QmdsId member : {111, 112}) build.done(qmdsmvInsertDrill(driver, cube, 190, member, 0));
+        const std::pair<QmdsId, const char*> calculated[] = {{150, R"("111" / "110")"}, {160, R"("111" / "100")"}};
+        for (const auto& [id, text] : calculated) {
+            build.category(id, 1, 0);
+            build.done(qmdsmvSetCategoryCalculation(driver, cube, id, text));
+        }
+        for (const QmdsId id : {190, 150, 160}) build.done(qmdsmvInsertDrill(driver, cube, 110, id, 1));
+        for (const QmdsId id : {Sales, Pieces, Price, Budget, Plan})
+            build.measure(id, RollupKind::Sum, 0, 0, qmds::FlagMissing);
+        build.done(qmdsmvSetMeasureCalculation(driver, cube, Price, R"("1101" / "1102")"));
+        build.done(qmdsmvSetLeaf(driver, cube, Budget, 210, 3, Sales));
+        build.done(qmdsmvSetLeaf(driver, cube, Plan, 210, 2, 0));
+        const std::uint32_t open = qmds::RightOpen;
+        for (const auto& [id, filter] : {std::pair{NoAle, 112u}, {NoBread, 121u}}) {
+            build.done(qmdsmvInsertClass(driver, cube, id, &open));
+            const QmdsId filters[] = {filter, 0};
+            build.done(qmdsmvSetUserClassFilters(driver, cube, id, filters));
+        }
+        const QmdsValue none = QmdsValue::absent(State::Missing);
+        const struct {
+            QmdsId product, month;
+            int sales, pieces;
+        } rows[] = {{111, 211, 10, 2}, {111, 212, 30, 3}, {112, 211, 20, 5}, {112, 212, 60, 6}, {121, 211, 8, 4}};
+        for (const auto& [product, month, sales, pieces] : rows)
+            build.row({product, month}, {QmdsValue::int32(sales), QmdsValue::int32(pieces), none, none, none});
+        for (const auto& [product, amount] : {std::pair{111u, 80}, {112u, 160}, {121u, 10}})
+            build.row({product, 210}, {none, none, none, QmdsValue::int32(amount), QmdsValue::int32(amount)});
+        build.commit();
+        build.close();
+    }
+    const std::string& operator*() const { return *path_; }
+
+  private:
+    NewPath path_;
+};
+
+TEST(Subcube, TakesAlongWhatCalculationsAndAllocationsNeed) {
+    const BudgetCube source;
+    ReadCube whole(*source);
+    const struct {
+        Ids chosen;
+        std::vector<Ids> cells;
+    } cases[] = {
+        {{110, 211},
+         {{BudgetCube::Sales},
+          {BudgetCube::Price},
+          {BudgetCube::Budget},
+          {BudgetCube::Plan},
+          {111, BudgetCube::Plan},
+          {190, BudgetCube::Sales},
+          {150, BudgetCube::Sales},
+          {112, BudgetCube::Price}}},
+        {{111, BudgetCube::Price}, {{BudgetCube::Price}, {212, BudgetCube::Price}}},
+        {{BudgetCube::Budget}, {{BudgetCube::Budget}, {111, 212, BudgetCube::Budget}}},
+    };
+    for (const auto& [chosen, cells] : cases) {
+        NewPath path;
+        ASSERT_EQ(extract(*whole, chosen, *path), 0) << static_cast<int>((*whole).context.error.number);
+        expectSound(*path);
+        ReadCube part(*path);
+        for (const Ids& cell : cells) {
+            Ids inSource = cell;
+            for (const QmdsId id : chosen)
+                if (id < 1000) inSource.push_back(id);
+            // A share that was worked out once is an integer now.
+            const QmdsValue value = cellOf(*part, cell), expected = cellOf(*whole, inSource);
+            EXPECT_EQ(value.state, expected.state) << words(cell) << "of " << words(chosen);
+            EXPECT_EQ(qmds::unpack(value).toDouble(), qmds::unpack(expected).toDouble())
+                << words(cell) << "of " << words(chosen);
+        }
+        // Nobody sees the measures that were only needed.
+        const auto* sales = (*part).measures.find(BudgetCube::Sales);
+        ASSERT_NE(sales, nullptr);
+        EXPECT_EQ((sales->flags & qmds::FlagHidden) != 0, chosen.back() > 1000);
+        // A calculated category needs what it is calculated from.
+        EXPECT_EQ((*part).categories.get(160).has_value(), chosen.front() > 1000);
+    }
+}
+
+TEST(Subcube, HoldsNothingThatItsMakerMayNotSee) {
+    const BudgetCube source;
+    ReadCube whole(*source);
+    const auto use = [&](Ids classes) {
+        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+        EXPECT_EQ(qmdsmvSetUserClassUnion(&(*whole).context, (*whole).number, &inForce), 0);
+    };
+    const struct {
+        Ids classes;
+        double sales;
+    } cases[] = {{{BudgetCube::NoAle}, 40}, {{BudgetCube::NoAle, BudgetCube::NoBread}, 120}};
+    for (const auto& [classes, sales] : cases) {
+        use(classes);
+        NewPath path;
+        ASSERT_EQ(extract(*whole, {110}, *path), 0) << static_cast<int>((*whole).context.error.number);
+        expectSound(*path);
+        ReadCube part(*path);
+        EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Sales})).toDouble(), sales);
+        EXPECT_EQ((*part).classes.size(), classes.size());
+    }
+}
+
+TEST(Subcube, ReadsItsOptions) {
+    const BudgetCube source;
+    ReadCube whole(*source);
+    platform::SettingsFolder settings;
+    ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "DropEmptyCategoriesFromSubcube", "1"));
+    platform::StreamWriter options(4, 1), wrong(5, 1), unknown(4, 1);
+    for (const char* text : {"First", "Tea in March"}) {
+        options.putToken(1);
+        options.putString(text);
+    }
+    unknown.putToken(2);
+    for (platform::StreamWriter* one : {&options, &wrong, &unknown}) one->close();
+    NewPath path;
+    const QmdsId chosen[] = {120, 0};
+    const auto extractWith = [&](const platform::StreamWriter& message) {
+        const QmdsStatus status =
+            qmdsmvExtractSubcubeEx(&(*whole).context, (*whole).number, chosen, (*path).c_str(), message.bytes().data());
+        return status == 0 ? Error::None : (*whole).context.error.number;
+    };
+    EXPECT_EQ(extractWith(wrong), Error::OptionGrammarWrong);
+    EXPECT_EQ(extractWith(unknown), Error::OptionUnknown);
+    EXPECT_EQ(extractWith(options), Error::None);
+    ReadCube part(*path);
+    auto description = (*part).texts.get(CubeObject, TextKind::Format);
+    ASSERT_TRUE(description);
+    EXPECT_EQ(*description, "Tea in March");
+    EXPECT_TRUE((*part).categories.get(211));
+    EXPECT_FALSE((*part).categories.get(212)) << "a month without rows";
 }
 
 }  // namespace

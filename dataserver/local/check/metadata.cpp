@@ -1,0 +1,199 @@
+// The exported operations that make a cube's metadata tables and tell whether they still fit.
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "dataserver/local/check/metadatatables.h"
+#include "dataserver/local/operation.h"
+#include "dataserver/local/session/cubes.h"
+#include "platform/text/text.h"
+
+#define QMDS_DRIVER_PREFIX qmdsmv
+#include "dataserver/api/driverexports.h"
+
+namespace local {
+namespace {
+
+constexpr std::uint32_t OpenWhileUpdated = 0x8;  // an option of the driver
+
+// Cubes are named by their paths, with or without "Local;" before them.
+std::string pathOf(const char* cube) {
+    constexpr std::string_view Prefix = "local;";
+    const std::string_view name = cube ? cube : "";
+    const bool hasPrefix =
+        name.size() >= Prefix.size() && platform::equalIgnoringCase(name.substr(0, Prefix.size()), Prefix);
+    return std::string(hasPrefix ? name.substr(Prefix.size()) : name);
+}
+
+Login loginTo(const std::string& path) {
+    return {0, "Local;" + path, "", ""};
+}
+
+// Opens a cube for as long as the object lives.
+class OpenedCube {
+  public:
+    static Result<OpenedCube> open(DriverContext& context, const std::string& path, CubeMode mode) {
+        auto cube = openCube(context, loginTo(path), {.mode = mode});
+        if (!cube) return failed(cube);
+        return OpenedCube(**cube);
+    }
+    OpenedCube(OpenedCube&& other) noexcept : cube_(std::exchange(other.cube_, nullptr)) {}
+    OpenedCube& operator=(OpenedCube&&) = delete;
+    ~OpenedCube() {
+        if (cube_) (void)closeCube(*cube_);
+    }
+    CubeConnection& operator*() const { return *cube_; }
+    Result<> close() { return closeCube(*std::exchange(cube_, nullptr)); }
+
+  private:
+    explicit OpenedCube(CubeConnection& cube) : cube_(&cube) {}
+    CubeConnection* cube_;
+};
+
+// While it lives, the cube is marked as being updated; then it has its old mark again.
+class CubeLock {
+  public:
+    CubeLock(DriverContext& context, const std::string& path) : context_(context), path_(path) {
+        locked_ = set(1, &before_) == qmds::StatusOk;
+    }
+    CubeLock(const CubeLock&) = delete;
+    CubeLock& operator=(const CubeLock&) = delete;
+    ~CubeLock() {
+        if (!locked_) return;
+        const Failure error = context_.error;
+        (void)set(before_, nullptr);
+        context_.error = error;
+    }
+    bool isLocked() const { return locked_; }
+
+  private:
+    QmdsStatus set(std::uint8_t lock, std::uint8_t* before) {
+        return qmdsmvLockCube(&context_, 0, path_.c_str(), ("local;" + path_).c_str(), "", "", "", 0, lock, before);
+    }
+    DriverContext& context_;
+    const std::string path_;
+    std::uint8_t before_ = 0;
+    bool locked_ = false;
+};
+
+class OptionsForNow {
+  public:
+    OptionsForNow(DriverContext& context, std::uint32_t options) : context_(context), before_(context.options) {
+        context.options |= options;
+    }
+    OptionsForNow(const OptionsForNow&) = delete;
+    OptionsForNow& operator=(const OptionsForNow&) = delete;
+    ~OptionsForNow() { context_.options = before_; }
+
+  private:
+    DriverContext& context_;
+    const std::uint32_t before_;
+};
+
+class Report {
+  public:
+    explicit Report(QmdsReport function) : function_(function) {}
+    void line(const std::string& text) const {
+        if (function_) function_((text + "\n").c_str());
+    }
+    void line(const char* text, std::size_t number) const { line(text + std::to_string(number)); }
+
+  private:
+    QmdsReport function_;
+};
+
+Result<std::string> labelOf(CubeConnection& cube, std::uint32_t dimension) {
+    auto label = cube.texts.get(dimension, TextKind::Label);
+    if (!label && label.error().notFound()) return std::string("<Label not found>");
+    return label;
+}
+
+void reportTables(const Report& report, std::size_t number, const std::string& label, const MetadataTables& tables) {
+    report.line("Dimension #" + std::to_string(number) + " - " + label);
+    report.line("Extracted " + std::to_string(tables.categories()) + " Categories");
+    report.line("Category lookup table size is ", tables.table(2).size());
+    report.line("Category extract table size is ", tables.table(3).size());
+    if (tables.hasSecurity()) {
+        report.line("Security Header table size is ", tables.table(4).size() + tables.table(5).size());
+        report.line("Security bit maps size is ", tables.table(6).size());
+    } else {
+        report.line("No Security");
+    }
+    report.line("");
+}
+
+Result<> fetch(DriverContext& context, const std::string& path, const Report& report) {
+    report.line("Processing Cube " + path);
+    std::vector<MetadataTables> all;
+    std::vector<std::string> labels;
+    {
+        auto cube = OpenedCube::open(context, path, CubeMode::Query);
+        if (!cube) return failed(cube);
+        for (const DimensionEntry& dimension : (**cube).dimensions) {
+            auto tables = MetadataTables::make(**cube, dimension);
+            if (!tables) return failed(tables);
+            auto label = labelOf(**cube, dimension.id);
+            if (!label) return failed(label);
+            all.push_back(std::move(*tables));
+            labels.push_back(std::move(*label));
+        }
+        LOCAL_TRY(cube->close());
+    }
+    auto cube = OpenedCube::open(context, path, CubeMode::Update);
+    if (!cube) return failed(cube);
+    for (const MetadataTables& tables : all) LOCAL_TRY(tables.store(**cube));
+    LOCAL_TRY(commitStorage(**cube));
+    LOCAL_TRY(cube->close());
+    for (std::size_t i = 0; i < all.size(); ++i) reportTables(report, i + 1, labels[i], all[i]);
+    return {};
+}
+
+}  // namespace
+}  // namespace local
+
+using namespace local;
+
+extern "C" {
+
+// 2: some tables are missing or stale.
+QmdsStatus qmdsmvCheckCubeMetaData(void* driver, const char* name) {
+    bool fits = true;
+    const QmdsStatus status = driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<> {
+        auto cube = OpenedCube::open(context, pathOf(name), CubeMode::Query);
+        if (!cube) return failed(cube);
+        for (const DimensionEntry& dimension : (**cube).dimensions) {
+            if (!fits || (dimension.flags & qmds::FlagMeasure)) continue;
+            auto tables = MetadataTables::make(**cube, dimension);
+            if (!tables) return failed(tables);
+            auto stored = tables->areStored(**cube);
+            if (!stored) return failed(stored);
+            fits = *stored;
+        }
+        return cube->close();
+    });
+    if (status != qmds::StatusOk) return failedIfNotFound(status);
+    return fits ? qmds::StatusOk : qmds::StatusNotFound;
+}
+
+// 2: the cube can't be opened.
+QmdsStatus qmdsmvFetchCubeMetaData(void* driver, const char* name, QmdsReport function) {
+    const std::string path = pathOf(name);
+    return driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<qmds::Status> {
+        const OptionsForNow options(context, OpenWhileUpdated);
+        if (auto cube = OpenedCube::open(context, path, CubeMode::Query); !cube) {
+            context.error = cube.error();
+            return qmds::StatusNotFound;
+        }
+        const CubeLock lock(context, path);
+        if (!lock.isLocked()) return tl::unexpected(context.error);
+        auto fetched = fetch(context, path, Report(function));
+        if (!fetched) {
+            if (fetched.error().notFound()) fetched.error().number = Error::WrongRecord;
+            return failed(fetched);
+        }
+        return qmds::StatusOk;
+    });
+}
+
+}  // extern "C"
