@@ -79,7 +79,7 @@ void applySets(Reader& reader, Ref<CalculationDefinition> definition, const std:
 template <StatementForm Form>
 void readDefinition(Reader& reader) {
     const Reference head = reader.reference();
-    reader.readDimension();
+    if (Form != StatementForm::Plain) reader.readDimension();
     Ref<CalculationDefinition> definition =
         Form == StatementForm::Add ? Ref<CalculationDefinition>()
                                    : reader.find<CalculationDefinition>(head, Target::CalculationDefinition);

@@ -23,7 +23,8 @@ struct OrderValue {
 
 struct CategoryText : CategorySettings {
     CategoryKind kind = CategoryKind::Leaf;
-    bool dated = false;  // it lies on a date level
+    bool dated = false;    // it lies on a date level
+    bool inLevel = false;  // as roots of sub-dimensions do, too
     Reference shared, dateDrill;
     std::uint32_t lastUse = 0, date = 0;  // YYYYMMDD
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
@@ -53,10 +54,10 @@ bool isDrillPath(const CategoryText& category) {
     return category.kind == CategoryKind::Drill;
 }
 bool isInLevel(const CategoryText& category) {
-    return category.kind == CategoryKind::Leaf || category.kind == CategoryKind::Parent;
+    return category.inLevel;
 }
 bool isNoRoot(const CategoryText& category) {
-    return category.kind != CategoryKind::Root;
+    return category.kind != CategoryKind::Root || category.inLevel;
 }
 
 Property<CategoryText> inclusionFlag(Keyword keyword, Inclusion inclusion) {
@@ -234,6 +235,7 @@ CategoryText load(Ref<Category> category) {
     CategoryText text;
     const bool side = category->flags.hasSideData;
     text.kind = category->kind;
+    text.inLevel = bool(category->level);
     text.dated = LevelSpecialFunction(category->level) != DateFunction::None;
     text.code = category->name.str();
     text.label = category->label.str();
@@ -445,7 +447,7 @@ void readRoot(Reader& reader) {
 template <StatementForm Form>
 void readDrillPath(Reader& reader) {
     const Subject subject = readSubject(reader, Form, Target::DrillPath);
-    reader.readDimension();
+    if (Form != StatementForm::Plain) reader.readDimension();
     if (reader.take(Keyword::Root)) {
         reader.context.root = reader.need<Category>(reader.reference(), Target::Category);
         if (CategoryType(reader.context.root) != CategoryKind::Root) reader.refuse();
@@ -478,7 +480,9 @@ struct Place {
     Ref<Level> level;
 };
 
-Place readPlace(Reader& reader) {
+// In a plain model "Dimension" and "Drill" begin the next statement.
+Place readPlace(Reader& reader, StatementForm form) {
+    const bool plain = form == StatementForm::Plain;
     Place place;
     for (;;) {
         if (reader.take(Keyword::Parent)) {
@@ -486,9 +490,9 @@ Place readPlace(Reader& reader) {
         } else if (reader.take(Keyword::Levels)) {
             const Reference level = reader.reference();
             if (level) place.level = reader.need<Level>(level, Target::Level);
-        } else if (reader.peekKeyword() == Keyword::Dimension) {
+        } else if (!plain && reader.peekKeyword() == Keyword::Dimension) {
             reader.readDimension();
-        } else if (reader.peekKeyword() == Keyword::Drill) {
+        } else if (!plain && reader.peekKeyword() == Keyword::Drill) {
             reader.readDrillPath();
         } else {
             return place;
@@ -544,7 +548,7 @@ void readRegular(Reader& reader, StatementForm form, const Reference& head, Plac
 template <StatementForm Form>
 void readCategory(Reader& reader) {
     const Reference head = reader.reference();
-    const Place place = readPlace(reader);
+    const Place place = readPlace(reader, Form);
     readRegular(reader, Form, head, place);
 }
 
@@ -567,7 +571,7 @@ void readSpecialStatement(Reader& reader, StatementForm form, const Reference& h
 template <StatementForm Form>
 void readSpecial(Reader& reader) {
     const Reference head = reader.reference();
-    const Place place = readPlace(reader);
+    const Place place = readPlace(reader, Form);
     readSpecialStatement(reader, Form, head, place);
 }
 
@@ -612,15 +616,25 @@ void readSpecialCategories(Reader& reader) {
     }
 }
 
-void readSubDimension(Reader& reader) {
-    const Ref<Category> category = reader.need<Category>(reader.reference(), Target::Category);
-    reader.complete();
+// Makes a category the root of a sub-dimension, whose drill paths come next.
+void openSubDimension(Reader& reader, Ref<Category> category) {
+    if (!category->level) reader.refuse();
     if (category->kind != CategoryKind::Root) {
         reader.check(changeKind(category, CategoryKind::Root));
         rootsOf.addLast(category->dimension, rootPart(category));
     }
     reader.context.root = category;
     reader.context.drillPath = {};
+}
+void readSubDimension(Reader& reader) {
+    const Ref<Category> category = reader.need<Category>(reader.reference(), Target::Category);
+    reader.complete();
+    openSubDimension(reader, category);
+}
+template <StatementForm Form>
+void readSubDimensionRoot(Reader& reader) {
+    readCategory<Form>(reader);
+    openSubDimension(reader, reader.context.category);
 }
 
 }  // namespace
@@ -634,6 +648,8 @@ std::span<const Statement> categoryStatements() {
         {Keyword::Drill, readDrillPath<Plain>, Section::Dimensions},
         {Keyword::DrillCatMake, readDrillPath<Make>},
         {Keyword::SubDimCat, readSubDimension, Section::Dimensions},
+        {Keyword::SubDimRootMake, readSubDimensionRoot<Make>},
+        {Keyword::SubDimRootUpdate, readSubDimensionRoot<Update>},
         {CategoryKeywords.plain, readCategory<Plain>, Section::Dimensions},
         {CategoryKeywords.make, readCategory<Make>},
         {CategoryKeywords.update, readCategory<Update>},

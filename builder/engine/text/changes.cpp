@@ -58,18 +58,35 @@ MessageId deleteCategory(Ref<Category> category) {
     return category->kind == CategoryKind::Drill ? DrillDelete(category) : CategoryDelete(category);
 }
 
-// Entries for the build server: what was deleted since it last heard of the model.
+// Entries for the build server: what was deleted since it last heard of the model. The kinds are the update list's; of
+// several with the same word the first is the one that is read.
+struct DeletedKind {
+    Keyword keyword;
+    std::uint8_t kind;
+};
+constexpr DeletedKind Kinds[] = {
+    {Keyword::CalcDef, 17},
+    {Keyword::View, 14},
+    {Keyword::UserClass, 12},
+    {Keyword::DataSource, 3},
+    {Keyword::Measure, 13},
+    {Keyword::Levels, 8},
+    {Keyword::Dimension, 5},
+    {Keyword::Signon, 2},
+    {Keyword::Cube, 16},
+    {Keyword::Cube, 15},
+    {Keyword::Column, 4},
+    {Keyword::Category, 11},
+    {Keyword::Category, 6},
+    {Keyword::Category, 7},
+    {Keyword::Category, 9},
+    {Keyword::Category, 10},
+    {Keyword::AssociationDelete, 1},
+};
+
 void readDeletions(Reader& reader) {
-    constexpr struct {
-        Keyword keyword;
-        std::uint8_t kind;
-    } Kinds[] = {{Keyword::CalcDef, 17},   {Keyword::View, 14},     {Keyword::UserClass, 12},
-                 {Keyword::DataSource, 3}, {Keyword::Measure, 13},  {Keyword::Levels, 8},
-                 {Keyword::Dimension, 5},  {Keyword::Signon, 2},    {Keyword::Cube, 16},
-                 {Keyword::Column, 4},     {Keyword::Category, 11}, {Keyword::AssociationDelete, 1}};
     while (!reader.take(Keyword::EndList)) {
-        const auto* const kind =
-            std::ranges::find(Kinds, reader.peekKeyword(), &std::decay_t<decltype(Kinds[0])>::keyword);
+        const auto* const kind = std::ranges::find(Kinds, reader.peekKeyword(), &DeletedKind::keyword);
         if (kind == std::end(Kinds)) reader.syntaxError();
         reader.take();
         ApplicationCreateUpdate(static_cast<ObjectId>(reader.number()), ApplicationCycle(), kind->kind,
@@ -295,6 +312,9 @@ void readAllocation(Reader& reader) {
 
 std::span<const Statement> changeStatements() {
     static constexpr Statement Statements[] = {
+        {Keyword::AssociationMake, readAssociationStatement<StatementForm::Make>},
+        {Keyword::AssociationUpdate, readAssociationStatement<StatementForm::Update>},
+        {Keyword::AssociationAdd, readAssociationStatement<StatementForm::Add>},
         {Keyword::AssociationDelete, remove<Target::Association, Association, deleteAssociation>},
         {Keyword::CatDelete, remove<Target::Category, Category, deleteCategory>},
         {Keyword::SpecialCatDelete, remove<Target::Category, Category, SpecialDelete>},
@@ -342,7 +362,26 @@ std::span<const Statement> changeStatements() {
     return Statements;
 }
 
-// ---- Writing allocations
+// ---- Writing
+
+void writeDeletions(Writer& writer, StatementForm form) {
+    const Ref<Application> model = session().application;
+    std::vector<std::pair<Keyword, ObjectId>> deleted;
+    if (model->serverLink || model->serverLinked || model->serverStamp != 0)
+        for (Ref<Update> update : modelUpdates.of(model)) {
+            const auto* const kind = std::ranges::find(Kinds, update->kind, &DeletedKind::kind);
+            if (update->action == UpdateAction::Delete && kind != std::end(Kinds))
+                deleted.emplace_back(kind->keyword, update->object);
+        }
+    if (deleted.empty()) return;
+    writer.word(form == StatementForm::Plain ? Keyword::DeletionList : Keyword::DeletionListUpdate);
+    for (const auto& [keyword, id] : deleted) {
+        writer.word(keyword);
+        writer.number(id);
+    }
+    writer.word(Keyword::EndList);
+    writer.endStatement();
+}
 
 namespace {
 

@@ -108,7 +108,7 @@ Ref<Object> findSet(const Context& context, std::string_view name) {
 }
 
 struct TargetRow {
-    ObjectType type;
+    ObjectType type;  // None: of several types
     Ref<Object> (*byName)(const Context& context, std::string_view name);
     bool (*fits)(Ref<Object> object) = nullptr;  // beyond its type
 };
@@ -163,6 +163,12 @@ const TargetRow Rows[] = {
      [](Ref<Object> object) { return bool(as<PackageSource>(object)); }},
     {ObjectType::Query, [](const Context&, std::string_view name) -> Ref<Object> { return QueryGetQueryId(name); },
      [](Ref<Object> object) { return bool(as<Query>(object)); }},
+    {ObjectType::None,
+     [](const Context& context, std::string_view name) {
+         const Ref<Object> category = findCategory(context, name);
+         return category ? category : findLevel(context, name);
+     },
+     [](Ref<Object> object) { return object->type == ObjectType::Category || object->type == ObjectType::Level; }},
     {ObjectType::SignOn, [](const Context&, std::string_view name) { return named(modelSignOns, model(), name); }},
     {ObjectType::UserClass,
      [](const Context&, std::string_view name) { return named(modelUserClasses, model(), name); }},
@@ -177,7 +183,8 @@ Ref<Object> findReference(const Reference& reference, Target target, const Conte
     const TargetRow& row = Rows[static_cast<std::size_t>(target)];
     if (reference.id != 0) {
         const Ref<Object> found = UniqueObject(reference.id);
-        wrongType = found && (found->type != row.type || (row.fits && !row.fits(found)));
+        wrongType =
+            found && ((row.type != ObjectType::None && found->type != row.type) || (row.fits && !row.fits(found)));
         return wrongType ? Ref<Object>() : found;
     }
     return reference.name.empty() ? Ref<Object>() : row.byName(context, reference.name);

@@ -55,6 +55,7 @@ enum class Target : std::uint8_t {
     Measure,
     PackageSource,
     Query,
+    Shared,  // what a level can share: a category or a level
     SignOn,
     UserClass,
     View,

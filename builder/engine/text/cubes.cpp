@@ -324,6 +324,15 @@ void readMember(Reader& reader) {
     finish(reader, cube, text, scope, Form);
 }
 
+// DimvaultUserListUpdate Cube 601 StartList 701 EndList
+void readUserList(Reader& reader) {
+    reader.expect(Keyword::Cube);
+    const auto cube = reader.need<CubeDefinition>(reader.reference(), Target::Cube);
+    const std::vector<Reference> users = reader.references();
+    reader.complete();
+    applyUsers(reader, cube, users);
+}
+
 void writeMember(Writer& writer, StatementForm form, Ref<Cube> cube) {
     writer.word(MemberKeywords.of(form));
     writer.head(cube->id, cube->name.view());
@@ -359,6 +368,7 @@ std::span<const Statement> cubeStatements() {
         {MemberKeywords.make, readMember<Make>},
         {MemberKeywords.update, readMember<Update>},
         {MemberKeywords.add, readMember<Add>},
+        {Keyword::DimvaultUserListUpdate, readUserList},
     };
     return Statements;
 }

@@ -220,7 +220,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
     reader.check(LevelOk(level, text));
     setDescription(level, text.description);
     if (shared.id || !shared.name.empty())
-        reader.bind(shared, Target::Category, [level](Ref<Object> target) {
+        reader.bind(shared, Target::Shared, [level](Ref<Object> target) {
             LevelSettings settings = levelSettings(level);
             settings.share = ObjectUniqueId(target);
             return LevelOk(level, settings);
@@ -239,8 +239,11 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
 void readLevel(Reader& reader, StatementForm form) {
     Subject subject{form, {}, {}};
     if (reader.atText() || reader.atNumber()) subject.head = reader.reference();
-    reader.readDimension();
-    reader.readDrillPath();
+    // In a plain model these words begin the next statement.
+    if (form != StatementForm::Plain) {
+        reader.readDimension();
+        reader.readDrillPath();
+    }
     Ref<Level> parent;
     if (reader.take(Keyword::Parent)) parent = reader.need<Level>(reader.reference(), Target::Level);
     // A name is good for one level of a drill path; a new path has none yet.
@@ -266,9 +269,10 @@ void readMapDrills(Reader& reader) {
     std::vector<Reference> paths;
     while (reader.take(Keyword::MapDrill)) paths.push_back(reader.reference());
     reader.complete();
-    const Ref<Category> root = rootInHand(reader);
     std::vector<Ref<DrillPart>> order;
     for (const Reference& path : paths) order.push_back(drillPart(reader.need<Category>(path, Target::DrillPath)));
+    if (order.empty()) return;
+    const Ref<Category> root = CategoryParent(order.front()->category);
     for (Ref<DrillPart> part : drillPathsOf.of(rootPart(root)))
         if (std::ranges::find(order, part) == order.end()) order.push_back(part);
     for (Ref<DrillPart> part : order)

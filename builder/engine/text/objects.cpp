@@ -150,6 +150,54 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
     for (const Ref<Association> association : gone) reader.check(AssociationDelete(association, false));
 }
 
+template <StatementForm Form>
+void readAssociationStatement(Reader& reader) {
+    const Reference head = reader.reference();
+    Ref<Association> association =
+        Form == StatementForm::Add ? Ref<Association>() : reader.find<Association>(head, Target::Association);
+    Ref<Object> owner = AssociationOwner(association);
+    const TextContext before = reader.context;
+    for (bool any = true; any;) {
+        any = true;
+        if (reader.take(Keyword::AssociationDimension)) {
+            reader.context.dimension = reader.need<Dimension>(reader.singleReference(), Target::Dimension);
+            owner = reader.context.dimension;
+        } else if (reader.take(Keyword::AssociationDrill)) {
+            while (reader.atText() || reader.atNumber())
+                reader.context.drillPath = reader.need<Category>(reader.singleReference(), Target::DrillPath);
+        } else if (reader.take(Keyword::AssociationLevel)) {
+            owner = reader.need<Level>(reader.reference(), Target::Level);
+        } else if (reader.take(Keyword::AssociationMeasure)) {
+            owner = reader.need<Measure>(reader.reference(), Target::Measure);
+        } else if (reader.take(Keyword::AssociationCurrency)) {
+            owner = reader.need<CurrencyTable>(reader.reference(), Target::CurrencyTable);
+        } else {
+            any = false;
+        }
+    }
+    AssociationText text;
+    if (association) text = textOf(association);
+    readAssociation(reader, text);
+    reader.complete();
+    if (!owner || (Form == StatementForm::Update && !association)) reader.refuse();
+    // The others of the owner stay.
+    AssociationTexts all;
+    for (Ref<Association> other; (other = UniqueNextAssociationFiltered(owner->id, other));)
+        if (other != association) {
+            all.push_back(textOf(other));
+            all.back().head.id = other->id;
+            all.back().head.name = other->label.str();
+        }
+    text.head = head;
+    if (text.column.empty()) text.column = head.name;
+    all.push_back(std::move(text));
+    applyAssociations(reader, owner, all, Form);
+    reader.context = before;
+}
+template void readAssociationStatement<StatementForm::Make>(Reader&);
+template void readAssociationStatement<StatementForm::Update>(Reader&);
+template void readAssociationStatement<StatementForm::Add>(Reader&);
+
 // ---- Reports
 
 ReportTexts reportsOf(Ref<Object> owner, bool on) {

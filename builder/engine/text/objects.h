@@ -45,6 +45,9 @@ using AssociationTexts = std::vector<AssociationText>;
 void readAssociations(Reader& reader, AssociationTexts& into);
 void readAssociation(Reader& reader, AssociationText& association);
 void writeAssociations(Writer& writer, Ref<Object> owner);
+// "AssociationMake" and its like: one association, with the object that it belongs to.
+template <StatementForm Form>
+void readAssociationStatement(Reader& reader);
 // Gives an object these associations and no others; with none told, an updated one keeps those it has.
 void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form);
 
@@ -120,6 +123,8 @@ void writeUserClass(Writer& writer, StatementForm form, Ref<UserClass> user);
 // The classes below one; nothing when there are none.
 void writeUserClassList(Writer& writer, StatementForm form, Ref<UserClass> user);
 void writeCube(Writer& writer, StatementForm form, Ref<CubeDefinition> cube);
+// What the build server has yet to delete; nothing without one.
+void writeDeletions(Writer& writer, StatementForm form);
 void writeAllocations(Writer& writer);
 void writeCurrencyTable(Writer& writer, StatementForm form, Ref<CurrencyTable> table);
 void writeCurrency(Writer& writer, StatementForm form, Ref<Currency> currency);

@@ -123,7 +123,7 @@ std::vector<Reference> Reader::references() {
 void Reader::refuse(MessageId error) {
     session().lineNumber = statementLine_;
     const bool silent = error == MessageId::None || error == MessageId::SilentCancel;
-    std::string reason = silent ? std::string() : language::Message_SubstituteParameters(error).text;
+    std::string reason = silent ? " " : language::Message_SubstituteParameters(error).text;
     language::Message_SetSubstitutionParameters(scanner_.name(), static_cast<std::int64_t>(statementLine_),
                                                 std::move(reason));
     stopImport(MessageId::ImportModelError);

@@ -76,9 +76,9 @@ struct Scanner::Input {
     }
     Input(std::string title, std::FILE* stream, bool own) : name(std::move(title)), file(stream), owned(own) {}
 
-    // Adds a block of the file. False at its end.
-    bool fill() {
-        if (ended || !file) return false;
+    // Adds a block of the file, and gives its size; 0 at the end.
+    std::size_t fill() {
+        if (ended || !file) return 0;
         before += at;
         buffer.erase(0, at);
         at = 0;
@@ -94,8 +94,7 @@ struct Scanner::Input {
             ended = true;
             if (buffer.ends_with(EndOfFileMark)) buffer.pop_back();
         }
-        tellHost(host().errorBar, ErrorBarEvent::Step);
-        return read > 0;
+        return read;
     }
 };
 
@@ -133,8 +132,11 @@ void Scanner::setCharacterSet(std::string_view name) {
 
 int Scanner::look(std::size_t ahead) {
     Input& input = *inputs_.back();
-    while (input.at + ahead >= input.buffer.size())
-        if (!input.fill()) return -1;
+    while (input.at + ahead >= input.buffer.size()) {
+        const std::size_t read = input.fill();
+        if (read == 0) return -1;
+        if (tell_) tell_(read);
+    }
     return static_cast<unsigned char>(input.buffer[input.at + ahead]);
 }
 

@@ -10,7 +10,9 @@
 #pragma once
 
 #include <cstdio>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -54,6 +56,8 @@ class Scanner {
 
     // The next token, into a record that is used again and again.
     void read(TextToken& token);
+    // Called for each block that was read from a file.
+    void whenRead(std::function<void(std::size_t bytes)> tell) { tell_ = std::move(tell); }
     // In an expression, functions and operators are words too.
     void setInExpression(bool on) { inExpression_ = on; }
     // Texts that follow are in this character set, by its name in text models; an unknown one changes nothing.
@@ -82,6 +86,7 @@ class Scanner {
 
     std::vector<std::unique_ptr<Input>> inputs_;  // the including ones below
     std::optional<platform::CodePage> characterSet_;
+    std::function<void(std::size_t bytes)> tell_;
     bool inExpression_ = false, verbatim_ = false;
 };
 

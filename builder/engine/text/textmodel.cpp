@@ -10,6 +10,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/text/expressions.h"
 #include "builder/engine/text/objects.h"
+#include "builder/language/preferences.h"
 #include "platform/paths/paths.h"
 
 namespace engine {
@@ -66,9 +67,10 @@ MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
 MessageId ApplicationImportModel(std::FILE* file, const std::string& path) {
     const PackageQueriesStill still;
     std::fseek(file, 0, SEEK_END);
-    const ErrorBar bar(MessageId::OpeningModelFile, std::ftell(file));
+    ErrorBar bar(MessageId::OpeningModelFile, std::ftell(file));
     std::rewind(file);
     Scanner scanner(file, path);
+    scanner.whenRead([&bar](std::size_t bytes) { bar.step(static_cast<std::int64_t>(bytes)); });
     return import(scanner);
 }
 
@@ -211,6 +213,7 @@ void MdlWritePlainModel(Writer& writer) {
     writer.newLine();
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+    writeDeletions(writer, Form);
     writeAllocations(writer);
     writer.newLine();
 }
@@ -231,6 +234,7 @@ void MdlWriteMakeModel(Writer& writer) {
 void MdlWriteVerbModel(Writer& writer) {
     writeModel(writer, StatementForm::Make);
     MdlWriteMakeModel(writer);
+    writeDeletions(writer, StatementForm::Make);
 }
 
 void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
@@ -314,6 +318,13 @@ MessageId writeFile(const std::string& path) {
     if (const MessageId error = ApplicationExportModel(file.get()); error != MessageId::None) return error;
     return target->commit() ? MessageId::None : refuse(MessageId::CannotWriteToFile, path);
 }
+
+const FamilyRow Preferences{{.preferencesChanged = [] {
+    const language::PrefStruct& preferences = *language::GetPrefStructPtr();
+    if (preferences.modelTextVerbose != 0) TurnMdlVerbOutputOn(preferences.modelTextVerbose);
+    if (preferences.serverTextVerbose == 1) TurnServerVerbOutputOn();
+    if (preferences.uniqueIdOutput == 0) TurnUniqueIdOutputOff();
+}}};
 
 const ModelFormatRow TextModels({".mdl", readFile, writeFile});
 const ModelFormatRow Definitions({".def", [](const std::string& path) { return ApplicationImportDef(nullptr, path); }});

@@ -77,7 +77,8 @@ void writeDrillPath(Writer& writer, StatementForm form, Ref<Category> path, Ref<
 void writeRegular(Writer& writer, StatementForm form, Ref<Category> category, Ref<Category> parent,
                   Ref<Category> path) {
     const bool plain = form == StatementForm::Plain;
-    writer.word(plain ? Keyword::Category : Keyword::CatMake);
+    const Keyword make = category->kind == CategoryKind::Root ? Keyword::SubDimRootMake : Keyword::CatMake;
+    writer.word(plain ? Keyword::Category : make);
     writer.head(category->id, category->name.view());
     // With an id the parent tells all.
     if (!plain && !writer.withIds) {
@@ -145,8 +146,10 @@ class TreeWriter {
     }
 
     void writeSubDimension(Ref<Category> root) {
-        writePlace(writer_, Keyword::SubDimCat, root);
-        writer_.endStatement();
+        if (form_ == StatementForm::Plain) {
+            writePlace(writer_, Keyword::SubDimCat, root);
+            writer_.endStatement();
+        }
         writeBranches(root);
     }
 

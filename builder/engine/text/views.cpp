@@ -103,7 +103,7 @@ void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change)
 
 void readView(Reader& reader, StatementForm form) {
     const Reference head = reader.reference();
-    reader.readDimension();
+    if (form != StatementForm::Plain) reader.readDimension();
     ViewText text;
     text.name = head.name;
     properties().read(reader, text);

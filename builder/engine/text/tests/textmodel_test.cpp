@@ -111,6 +111,19 @@ TEST_F(TextModelTest, AFileWrittenByHandGivesItsModel) {
     EXPECT_EQ(UniqueDescription(BorgNextCube(group, {})->id), "One line\r\nand another");
 }
 
+TEST_F(TextModelTest, FilesOfOtherSystemsAndWithPartsAreRead) {
+    write(model.file("measures.mdl"),
+          "Measure \"Gr\xF6\xDF"
+          "e\" Label 'say \"yes\"'\r\n");
+    write(model.file("old.mdl"), "Name \"Old\" CharacterSet \"nlsCS8859_1\"\r\nUse \"" + model.file("measures.mdl") +
+                                     "\"\r\nMeasure \"Last\" Format \"0E+00~2\" MeasureInfo \"a\r\nb\"\r\n\x1A");
+    ASSERT_EQ(ModelFileOpenIL(model.file("old.mdl")), MessageId::None) << error(session().error);
+    EXPECT_EQ(MeasureGetLabel(ApplicationFindMeasureByName("Größe")), "say \"yes\"");
+    const Ref<Measure> last = ApplicationFindMeasureByName("Last");
+    EXPECT_EQ(MeasureGetFormat(last), "0.0E+00~2");
+    EXPECT_EQ(UniqueDescription(last->id), "a\r\nb");
+}
+
 TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
     write(model.file("shop.mdl"), Shop);
     ASSERT_EQ(ModelFileOpenIL(model.file("shop.mdl")), MessageId::None) << error(session().error);
@@ -156,6 +169,18 @@ Category 311 "Y2024" Levels 307 SourceValue "2024"
 Category 313 "Jan" Parent 311 Levels 309 SourceValue "202401" Label "January"
 Category 315 "Feb" Parent 311 Levels 309 SourceValue "202402" Current
 SpecialCategory 317 "Last month" Parent 303 Levels 0 TimeAggregate Single TargetOffset -1 TargetLevel "Month"
+Dimension 351 "Staff"
+Categories Root 353 "Staff"
+Drill 355 "By team" PrimaryDrill True
+Levels 357 "Team" Association "Product"
+Levels 359 "Person" Association "Product" Share 357
+Category 361 "Sales" Levels 357
+Category 363 "Ann" Parent 361 Levels 359
+Category 365 "Works" Levels 357
+SubDimCat 365
+Drill 367 "By shift" Root 365
+Levels 369 "Shift" Association "Day"
+Category 371 "Night" Parent 367 Levels 369
 Dimension 401 "Products" DimDefaultCategory "Tents"
 Categories Root 403 "All products"
 Drill 405 "By line" PrimaryDrill True
@@ -196,6 +221,8 @@ Cube 601 "All" Database 801 Password "open" MdcFile "all.mdc" Status OK CubeStam
   DimensionView 401 445 DimensionView 301 "Omit" MeasureInclude 505 No DimvaultUserList 703 EndList
 CubeGroup 603 "By line" SegmenterDimension "Products" SegmenterLevel "Line" Compress True
 CubeGroupCube 605 "Tents only" Code 411
+AllocationAdd Dimension 401 Levels 409 Measure 505 Type Constant
+AllocationAdd Dimension 401 Category 411 Measure 505 Type Allocate AllocationMeasure 503
 )";
 
 TEST_F(TextModelTest, EveryPropertyComesBack) {
@@ -203,6 +230,7 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
     const std::string first = exported();
+    EXPECT_THAT(first, HasSubstr("AllocationAdd Dimension 401 Category 411 Measure 505 Type Allocate"));
     EXPECT_THAT(first, HasSubstr("ConversionRate 1.23456789"));
     EXPECT_THAT(first, HasSubstr("ExpMark [Year] > 2000\n and \"x\" = 'y' ExpMarkEnd"));
     for (const char* secret : {"tiger", "open", "host=db"}) EXPECT_THAT(first, Not(HasSubstr(secret)));
@@ -256,6 +284,14 @@ TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
     EXPECT_GT(refused, Rounds / 2);
 }
 
+TEST_F(TextModelTest, AFullDiskIsReportedAndLeavesTheOldFile) {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> full(std::fopen("/dev/full", "w"), std::fclose);
+    EXPECT_EQ(ApplicationExportModel(full.get()), MessageId::CannotWriteFile);
+    write(model.file("old.def"), "anything");
+    EXPECT_EQ(ModelFileOpenIL(model.file("old.def")), MessageId::ImportTypeOrSyntaxError);
+    EXPECT_THAT(error(session().error), HasSubstr("line 1 in file " + model.file("old.def")));
+}
+
 // ---- Statements
 
 class StatementTest : public TextModelTest {
@@ -297,6 +333,9 @@ TEST_F(StatementTest, MoveCategoriesAndLevels) {
     EXPECT_EQ(treeOf(path), "FR(Bonn) DE(City of Ulm)");
     good(R"(ViewMake "Mine" Dimension "Places" Type Custom FilterCat "Mine" Dimension "Places" Category "FR")");
     EXPECT_EQ(ViewCategoryStatus(DimensionFindViewByIndex(places, 2), category(places, "FR")), ViewStatus::Filtered);
+    good(R"(AssociationAdd "Town" AssociationDimension "Places" AssociationLevel "City" AssociationRole Role_Label)");
+    EXPECT_TRUE(LevelNextAssociation(level(places, "City"), {}, AssociationType::Column, AssociationRole::Label));
+    EXPECT_TRUE(LevelNextAssociation(level(places, "City"), {}, AssociationType::Column, AssociationRole::Source));
     good(R"(CatDelete "DE" LevelMoveBefore "City" Dimension "Places" Child "Country")");
     EXPECT_EQ(DrillFirstLevel(path), level(places, "City"));
 }
