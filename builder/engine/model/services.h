@@ -39,6 +39,8 @@ struct CubeServices {
     std::function<MessageId(Ref<Cube> cube)> memberMade;
     std::function<void(Ref<Cube> cube)> memberGone;
     std::function<bool(Ref<Cube> cube)> excludedFromBuild;
+    // Whether a build of the open model was interrupted. Missing: none was.
+    std::function<bool()> buildPending;
 };
 CubeServices& cubeServices();
 

@@ -18,6 +18,17 @@ bool isBuilt(Ref<CubeDefinition> cube) {
     return !CubyServer(cube) && CubyMakeCube(cube) != MakeCube::Off;
 }
 
+// Warns of members whose category only collects what has no parent yet.
+void reportOrphanageCubes() {
+    for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
+        for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));) {
+            if (!CategoryIsKeyOrphanage(CubeCategory(cube))) continue;
+            language::Message_SetSubstitutionParameters(CubyGetName(group));
+            Message_PutMessage(MessageId::GroupUsesKeyOrphanages, group);
+            return;
+        }
+}
+
 // The files that a cube reads in place of a query's own.
 std::string alternatePath(Ref<CubeDefinition> cube, Ref<Query> query) {
     return CubyGetClientSourcePath(cube, query);
@@ -136,7 +147,9 @@ MessageId Build::markCategories() {
             if (const MessageId error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
                 return error;
         reportManyChildren();
-        return ApplicationUpdateBorgs();
+        const MessageId error = ApplicationUpdateBorgs();
+        if (error == MessageId::None) reportOrphanageCubes();
+        return error;
     });
 }
 

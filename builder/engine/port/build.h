@@ -38,6 +38,7 @@ class Build {
     MessageId readSource(Ref<Query> query);
     MessageId markCategories();
     MessageId makeAll();
+    MessageId fetchMetadata() const;
     // Writes one cube. Its failure doesn't end the build, but for the user's wish.
     MessageId make(CubeWork& work);
     MessageId makeGroup(CubeWork& work);

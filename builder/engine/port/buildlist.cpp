@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "builder/engine/model/services.h"
+#include "builder/engine/port/pendingprocess.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
@@ -64,6 +65,7 @@ const bool registered = [] {
         if (find(cube->group)) BuildListAdd(cube);
         return MessageId::None;
     };
+    cubeServices().buildPending = [] { return ActCheckPendingProcess(); };
     cubeServices().memberGone = [](Ref<Cube> cube) { BuildListRemove(cube); };
     return true;
 }();

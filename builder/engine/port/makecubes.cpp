@@ -59,6 +59,18 @@ MessageId Build::makeAll() {
         if (error != MessageId::None) return error;
         work.records->clear();
     }
+    return fetchMetadata();
+}
+
+// With the preference, the data server prepares what clients ask when they open a cube.
+MessageId Build::fetchMetadata() const {
+    if (GetPrefEnablePCOptimizer() == 0) return MessageId::None;
+    for (const CubeWork& work : state_.cubes) {
+        const std::string path = BuildListGetPath(work.plan.cube());
+        if (!std::filesystem::exists(path)) continue;
+        const QmdsStatus status = qmdsFetchCubeMetaData(("local;" + path).c_str(), nullptr);
+        if (status != qmds::StatusOk && status != qmds::StatusNotSupported) return dataServerFailure(0, path);
+    }
     return MessageId::None;
 }
 

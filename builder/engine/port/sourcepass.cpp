@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "builder/engine/da/extract.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/port/buildlog.h"
@@ -33,6 +34,7 @@ MessageId SourcePass::run() {
     logLine(test ? MessageId::LogTestStart : MessageId::LogSourceStart, name_);
     PGrssStepName(MessageId::ReadingSourceData);
     const StepTimer timer;
+    StartSourceExtract(query_);
     MessageId error = OpenDataSource(path_, query_, Processes::AsQuerySays);
     const bool opened = error == MessageId::None;
     if (opened) {

@@ -12,6 +12,7 @@
 
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/services.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/family.h"
@@ -459,7 +460,7 @@ MessageId LoadBackupModel(const std::string& workCopy, bool& processPending) {
         files.workLock = {};
         return error;
     }
-    processPending = false;
+    processPending = cubeServices().buildPending && cubeServices().buildPending();
     session().modelFile = ApplicationGetClientPath();
     session().modelFileExists = !session().modelFile.empty();
     return MessageId::None;

@@ -79,8 +79,9 @@ TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
     text << definition.rdbuf();
     EXPECT_THAT(text.str(), testing::HasSubstr("cube \"2023\" ./"));
     BuiltCube all(path);
-    QmdsDimension dates;
-    EXPECT_EQ(qmdsFindDimension(all.connection(), "Dates", &dates), 0);
+    EXPECT_EQ(all.cell("Revenue"), "42");
+    EXPECT_EQ(all.cell("Revenue", {{"Dates", "202401"}}), "5");
+    EXPECT_EQ(all.cell("Revenue", {{"Dates", "2024"}}), "12");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "builder/engine/port/tests/buildmodel.h"
+#include "builder/engine/session/filelock.h"
 
 namespace engine {
 namespace {
@@ -130,6 +131,32 @@ TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
         qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text),
         0);
     EXPECT_STREQ(text, "All tents");
+}
+
+TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {
+    CubeSettings settings = cubeSettings(cube);
+    settings.compress = true;
+    ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    for (const char* total : {"15", "15"}) {
+        ASSERT_EQ(made(), "");
+        EXPECT_EQ(cell(), total);
+    }
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(build.model.host.shown.size(), 0u);
+}
+
+TEST_F(Updates, AFileThatSomebodyElseBuildsIsLeftAlone) {
+    ASSERT_EQ(made(), "");
+    const FileLock other = FileLock::beside(build.cubePath() + ".lock");
+    ASSERT_TRUE(other);
+    build.model.host.answer(MessageId::CubeLockedRetry, {Answer::Cancel});
+    EXPECT_THAT(made(), HasSubstr("cancelled"));
+    build.model.host.answer(MessageId::CubeLockedRetry, {Answer::No});
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubeUsesTemporaryName), HasSubstr("sales_1.mdc"));
+    EXPECT_EQ(BuiltCube(build.model.file("sales_1.mdc")).cell("Revenue"), "15");
 }
 
 TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {
