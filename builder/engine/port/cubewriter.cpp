@@ -339,9 +339,11 @@ MessageId CubeWriter::finish(CubeStatus state) {
 // The files beside the cube's own come first: a reader finds them when it opens the cube.
 MessageId CubeWriter::moveIntoPlace() const {
     std::error_code error;
+    std::vector<fs::path> beside;  // listed before the first one leaves
     for (const fs::directory_entry& file : fs::directory_iterator(folder_, error))
-        if (file.path() != newPath_ && !error)
-            fs::rename(file.path(), fs::path(path_).parent_path() / file.path().filename(), error);
+        if (file.path() != newPath_) beside.push_back(file.path());
+    for (const fs::path& file : beside)
+        if (!error) fs::rename(file, fs::path(path_).parent_path() / file.filename(), error);
     if (!error) fs::rename(newPath_, path_, error);
     if (!error) return MessageId::None;
     language::Message_SetSubstitutionParameters(path_);

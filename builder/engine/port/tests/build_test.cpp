@@ -1,3 +1,4 @@
+#include <filesystem>
 #include <map>
 
 #include "builder/engine/port/tests/buildmodel.h"
@@ -46,10 +47,23 @@ struct Sales {
         makeDimension("Products", {"Line", "Product"});
         makeDimension("Stores", {"Store"});
         makeMeasure("Revenue", "Revenue");
-        makeCube("Sales", build.cubePath());
+        cube = makeCube("Sales", build.cubePath());
+    }
+    // All sums, after the rows came so often.
+    void expectTimes(unsigned times) const {
+        BuiltCube open(build.cubePath());
+        for (const auto& [place, sum] : sums) {
+            const auto& [time, what, where] = place;
+            std::vector<std::pair<const char*, const char*>> at;
+            if (!time.empty()) at.emplace_back("Times", time.c_str());
+            if (!what.empty()) at.emplace_back("Products", what.c_str());
+            if (!where.empty()) at.emplace_back("Stores", where.c_str());
+            ASSERT_EQ(open.cell("Revenue", at), std::to_string(times * sum)) << time << what << where;
+        }
     }
 
     BuildModel build;
+    Ref<Cube> cube;
     std::map<std::tuple<std::string, std::string, std::string>, unsigned> sums;
 };
 
@@ -63,19 +77,52 @@ TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
         ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
         language::GetPrefStructPtr()->partitionSizeOverride = 0;
         local::testing::expectSound(sales.build.cubePath());
-        BuiltCube cube(sales.build.cubePath());
-        QmdsCubeInfo info;
-        ASSERT_EQ(qmdsGetInfo(cube.connection(), &info), 0);
-        EXPECT_EQ(info.partitions > 1, partitionSize != 0) << info.partitions;
-        for (const auto& [place, sum] : sales.sums) {
-            const auto& [time, what, where] = place;
-            std::vector<std::pair<const char*, const char*>> at;
-            if (!time.empty()) at.emplace_back("Times", time.c_str());
-            if (!what.empty()) at.emplace_back("Products", what.c_str());
-            if (!where.empty()) at.emplace_back("Stores", where.c_str());
-            ASSERT_EQ(cube.cell("Revenue", at), std::to_string(sum)) << time << what << where;
+        {
+            const BuiltCube cube(sales.build.cubePath());
+            QmdsCubeInfo info;
+            ASSERT_EQ(qmdsGetInfo(cube.connection(), &info), 0);
+            EXPECT_EQ(info.partitions > 1, partitionSize != 0) << info.partitions;
         }
+        sales.expectTimes(1);
+        // Further rows find their partitions, too.
+        CubeSettings settings = cubeSettings(sales.cube);
+        settings.incrementalUpdate = true;
+        ASSERT_EQ(CubeOk(sales.cube, settings), MessageId::None);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        sales.expectTimes(2);
     }
+}
+
+TEST(Build, SpreadsLargeCubesOverFiles) {
+    const Sales sales;
+    const Switched<int> small(language::GetPrefStructPtr()->multiFileCubeThreshold, 4'000'000);
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    std::size_t files = 0;
+    for (const auto& file : std::filesystem::directory_iterator(sales.build.model.file("")))
+        files += file.path().filename().string().starts_with("sales");
+    EXPECT_GE(files, 2u);
+    sales.expectTimes(1);
+}
+
+// Such a source has totals of its own, filed by category codes at any level.
+TEST(Build, TakesTotalsFromSummarizedSources) {
+    const BuildModel build;
+    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nTents,Tunnel\n");
+    const Ref<Query> totals =
+        build.source("Totals", {"Code", "Revenue"}, "Code,Revenue\nTents,100\nDome,60\nLamps,5\n");
+    edit(totals).preSummarized = true;
+    const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
+    AssociationSetObjectReferenceName(AssociationCreate(0, products, AssociationType::Column, AssociationRole::Source),
+                                      "Code");
+    MeasureSettings settings;
+    settings.rollup = Rollup::External;
+    makeMeasure("Revenue", "Revenue", settings);
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_TRUE(build.model.host.saw(MessageId::RecordsDiscarded));
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "100");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Dome"}}), "60");
 }
 
 }  // namespace
