@@ -3,6 +3,7 @@
 #include <set>
 
 #include "dataserver/local/build/ancestorunion.h"
+#include "dataserver/local/build/dynamiccube.h"
 #include "dataserver/local/build/insertion.h"
 #include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/build/treepass.h"
@@ -65,6 +66,11 @@ Result<> checkExchangeRates(CubeConnection& cube) {
 Result<> writeRecords(CubeConnection& cube) {
     return cube.writeRecords();
 }
+Result<> makePermanent(CubeConnection& cube) {
+    return cube.isDynamic() ? commitDynamicCube(cube) : commitStorage(cube);
+}
+
+constexpr std::uint32_t ChangedTree = Pending::DrillStructure | Pending::Periods;
 
 struct Step {
     std::uint32_t pending;  // done when one of these bits is set, and clears them; 0: always
@@ -78,12 +84,12 @@ constexpr Step Steps[] = {
     {Pending::CalculatedMeasures, checkCalculations},
     {0, layOutColumns},
     {0, finishInsertion},
-    {Pending::DrillStructure | Pending::Periods, placeCategories},
+    {ChangedTree, placeCategories},
     {0, spreadAllocations},
     {0, finishRows},
     {0, checkExchangeRates},
     {0, writeRecords},
-    {0, commitStorage},
+    {0, makePermanent},
 };
 
 // The rows that user classes leave out are those of their filters' categories.
@@ -113,15 +119,23 @@ Result<> addClassFilters(CubeConnection& cube, AncestorUnion& rows) {
 
 }  // namespace
 
+Result<> prepareCells(CubeConnection& cube) {
+    LOCAL_TRY(finishInsertion(cube));
+    if (cube.pending & ChangedTree) LOCAL_TRY(placeCategories(cube));
+    cube.pending &= ~ChangedTree;
+    return finishRows(cube);
+}
+
 Result<> finishRows(CubeConnection& cube) {
     LOCAL_TRY(finishInsertion(cube));
     AncestorUnion rows(cube);
     const Insertion* insertion = cube.findState<Insertion>();
-    if (insertion && std::ranges::any_of(cube.partitions, hasNewRows))
+    const bool grown = std::ranges::any_of(cube.partitions, hasNewRows);
+    if (insertion && grown)
         for (const std::uint32_t category : insertion->categories()) LOCAL_TRY(rows.markRows(category));
     if (ChangedParents* changed = cube.findState<ChangedParents>())
         for (const std::uint32_t category : changed->ids) LOCAL_TRY(rows.markChildren(category));
-    if (!rows.empty() || (cube.pending & Pending::Classes)) LOCAL_TRY(addClassFilters(cube, rows));
+    if (grown || !rows.empty() || (cube.pending & Pending::Classes)) LOCAL_TRY(addClassFilters(cube, rows));
     LOCAL_TRY(rows.run());
     cube.dropState<ChangedParents>();
     return {};
@@ -155,10 +169,9 @@ Result<> passRowsOn(CubeConnection& cube, std::uint32_t category) {
 }
 
 Result<> commitBuild(CubeConnection& cube) {
-    if (cube.mode != CubeMode::Update && !cube.isDynamic()) return {};
+    if (!cube.isUpdatable()) return {};
     for (const Step& step : Steps) {
         if (step.pending != 0 && !(cube.pending & step.pending)) continue;
-        if (cube.isDynamic() && step.run == commitStorage) continue;
         auto done = step.run(cube);
         if (!done && done.error().number == Error::Interrupted) LOCAL_TRY(rollbackBuild(cube));
         if (!done) return done;
@@ -169,12 +182,12 @@ Result<> commitBuild(CubeConnection& cube) {
 }
 
 Result<> rollbackBuild(CubeConnection& cube) {
-    if (cube.mode != CubeMode::Update) return {};
+    if (!cube.isUpdatable()) return {};
     cube.dropState<Insertion>();
     cube.dropState<ChangedParents>();
     dropCalculations(cube);
     cube.pending = 0;
-    return rollbackStorage(cube);
+    return cube.isDynamic() ? rollbackDynamicCube(cube) : rollbackStorage(cube);
 }
 
 }  // namespace local

@@ -17,6 +17,9 @@ Result<> rollbackBuild(CubeConnection& cube);
 // Brings all rows that were inserted to storage and to the categories above them.
 Result<> finishRows(CubeConnection& cube);
 
+// Makes the cells of a cube that is being built those of its rows and tree as they are now.
+Result<> prepareCells(CubeConnection& cube);
+
 // To be called before a main link between the two is added or removed: what rows are filed at the parent itself can't
 // be told afterwards. A child without rows makes no difference.
 Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::uint32_t child);

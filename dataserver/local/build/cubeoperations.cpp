@@ -157,11 +157,10 @@ QmdsStatus qmdsmvLockCube(void* driver, QmdsClient client, const char* path, con
     };
     // In an open cube the next commit writes it.
     if (connection != 0) {
-        const QmdsStatus status =
-            operation(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
-                change(cube);
-                return {};
-            });
+        const QmdsStatus status = update(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
+            change(cube);
+            return {};
+        });
         if (status == qmds::StatusOk && previous) *previous = before;
         return status;
     }

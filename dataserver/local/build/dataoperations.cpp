@@ -57,6 +57,7 @@ QmdsStatus qmdsmvCommit(void* driver, QmdsConnection connection) {
 // Storage alone would make half a build permanent: a local cube waits for its commit.
 QmdsStatus qmdsmvCommitRDBMSOnly(void* driver, QmdsConnection connection) {
     return operation(driver, connection, Location::Commit, [](CubeConnection& cube) -> Result<> {
+        if (cube.isDynamic()) return {};
         const std::string& type = cube.file.session()->typeName;
         const qmds::SourceType* known = qmds::findBuiltinType(type);
         if (type.empty() || (known && known->isLocalFile())) return {};

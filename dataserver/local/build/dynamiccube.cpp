@@ -67,7 +67,7 @@ class Writer {
     }
 
     bool fits() const { return fits_; }
-    const std::vector<std::uint8_t>& bytes() const { return bytes_; }
+    std::vector<std::uint8_t> take() { return std::move(bytes_); }
 
   private:
     std::vector<std::uint8_t> bytes_;
@@ -139,10 +139,13 @@ Result<bool> read(CubeConnection& cube, std::uint16_t tag, std::span<const std::
     }
 }
 
-Result<> load(CubeConnection& cube, const std::string& path) {
-    const auto file = platform::readFile(path);
-    if (!file) return fail(Error::FileFailed, Location::DynamicCube, 0, path);
-    std::span<const std::uint8_t> rest(reinterpret_cast<const std::uint8_t*>(file->data()), file->size());
+// The cube's last commit, in the form of its file.
+struct CommittedCube {
+    std::vector<std::uint8_t> bytes;
+};
+
+// Fills an empty cube.
+Result<> load(CubeConnection& cube, std::span<const std::uint8_t> rest, const std::string& path) {
     for (bool first = true; first || !rest.empty(); first = false) {
         RecordHead head{};
         if (rest.size() >= sizeof head) std::memcpy(&head, rest.data(), sizeof head);
@@ -169,19 +172,21 @@ Result<> load(CubeConnection& cube, const std::string& path) {
 Result<CubeConnection*> openDynamicCube(DriverContext& context, const std::string& path, CubeMode mode) {
     auto cube = std::make_unique<CubeConnection>(context, context.nextCube(), mode);
     cube->main.format = Format::Dynamic | Format::Always;
-    if (mode == CubeMode::Update && ::access(path.c_str(), F_OK) != 0)
+    if (mode == CubeMode::Update && ::access(path.c_str(), F_OK) != 0) {
         LOCAL_TRY(cube->texts.set(CubeObject, TextKind::Label, path));
-    else
-        LOCAL_TRY(load(*cube, path));
+        LOCAL_TRY(commitDynamicCube(*cube));
+    } else {
+        const auto file = platform::readFile(path);
+        if (!file) return fail(Error::FileFailed, Location::DynamicCube, 0, path);
+        auto& bytes = cube->state<CommittedCube>().bytes;
+        bytes.assign(file->begin(), file->end());
+        LOCAL_TRY(load(*cube, bytes, path));
+    }
     context.cubes.push_back(std::move(cube));
     return context.cubes.back().get();
 }
 
-Result<> saveDynamicCube(CubeConnection& cube) {
-    if (cube.mode != CubeMode::Update) return {};
-    LOCAL_TRY(commitBuild(cube));
-    const auto path = cube.texts.get(CubeObject, TextKind::Label);
-    if (!path) return fail(Error::FileFailed, Location::DynamicCube);
+Result<> commitDynamicCube(CubeConnection& cube) {
     Writer writer;
     writer.add(FileVersion, FormatVersion);
     writer.add(Main, cube.main);
@@ -195,6 +200,27 @@ Result<> saveDynamicCube(CubeConnection& cube) {
         if (isKept(kind)) writer.add(static_cast<std::uint16_t>(CachedRecords + static_cast<int>(kind)), record, data);
     });
     if (!writer.fits()) return fail(Error::InvalidArgument, Location::DynamicCube);
+    cube.state<CommittedCube>().bytes = writer.take();
+    return {};
+}
+
+Result<> rollbackDynamicCube(CubeConnection& cube) {
+    cube.discardRecords();
+    cube.dimensions = {};
+    cube.measures = {};
+    cube.partitions = {};
+    cube.classes = {};
+    cube.currencies.table().clear();
+    cube.levels = {};
+    return load(cube, cube.state<CommittedCube>().bytes, {});
+}
+
+Result<> saveDynamicCube(CubeConnection& cube) {
+    if (cube.mode != CubeMode::Update) return {};
+    LOCAL_TRY(commitBuild(cube));
+    const auto path = cube.texts.get(CubeObject, TextKind::Label);
+    if (!path) return fail(Error::FileFailed, Location::DynamicCube);
+    const auto& bytes = cube.state<CommittedCube>().bytes;
 
     const auto failure = [&](const platform::Failure& why) {
         return fail(Error::FileFailed, Location::DynamicCube, static_cast<std::uint32_t>(why.number), why.text);
@@ -203,8 +229,7 @@ Result<> saveDynamicCube(CubeConnection& cube) {
     auto file = platform::SafeFile::create(*path);
     if (!file) return failure(file.error());
     if (isNew) ::fchmod(file->descriptor(), S_IRUSR | S_IWUSR);
-    if (auto written = file->write(writer.bytes().data(), writer.bytes().size()); !written)
-        return failure(written.error());
+    if (auto written = file->write(bytes.data(), bytes.size()); !written) return failure(written.error());
     if (auto done = file->commit(); !done) return failure(done.error());
     return {};
 }

@@ -13,7 +13,12 @@ namespace local {
 // The cube at `path`. Opened for update it may be new, and is saved when it is closed.
 Result<CubeConnection*> openDynamicCube(DriverContext& context, const std::string& path, CubeMode mode);
 
-// Writes the file that the cube's own label names. It replaces the old one as a whole, or not at all.
+// A commit keeps the cube as it is, in memory; a rollback brings back the last one, or what was opened.
+Result<> commitDynamicCube(CubeConnection& cube);
+Result<> rollbackDynamicCube(CubeConnection& cube);
+
+// Commits the cube and writes the file that the cube's own label names. It replaces the old one as a whole, or not at
+// all.
 Result<> saveDynamicCube(CubeConnection& cube);
 
 }  // namespace local

@@ -136,15 +136,17 @@ Result<> Insertion::append(Target& target) {
 }
 
 // A row goes to the finest partition that its categories have, and with the partition's head in place of the category
-// to the coarser ones, down to that of the whole cube.
+// to the coarser ones, down to that of the whole cube. What is filed at a head itself takes the same way: readers of
+// single rows take all that a coarser partition has at a head for copies.
 Result<> Insertion::findRoute() {
     route_.clear();
     routed_ = numbers_;
+    leftPartition_.assign(categories_.size(), false);
     while (true) {
         PartitionHead head;
         std::size_t dimension = 0;
         for (std::size_t i = 0; i < categories_.size(); ++i) {
-            auto one = categories_[i].head(routed_[i]);
+            auto one = categories_[i].head(routed_[i], !leftPartition_[i]);
             if (!one) return failed(one);
             if (one->level <= head.level) continue;
             head = *one;
@@ -158,6 +160,7 @@ Result<> Insertion::findRoute() {
         auto above = categories_[dimension].number(head.category);
         if (!above) return failed(above);
         route_.back().above = routed_[dimension] = *above;
+        leftPartition_[dimension] = true;
     }
 }
 
@@ -185,6 +188,7 @@ Result<> Insertion::appendDetail() {
     for (const Stop& stop : route_) {
         LOCAL_TRY(append(*stop.target));
         if (&stop == &route_.back()) break;
+        if (numbers_[stop.dimension] == stop.above) continue;  // the same row still
         numbers_[stop.dimension] = stop.above;
         for (std::size_t column = 0; column < row_.size(); ++column)
             if (plan_.columns()[column].detailOnly) row_[column] = {};

@@ -96,6 +96,7 @@ class Insertion {
 
     // The row at hand.
     std::vector<std::uint32_t> numbers_, routed_;
+    std::vector<bool> leftPartition_;  // by dimension: the row has been to the nearest head's
     std::vector<StoredValue> row_;
     std::vector<Stop> route_;
 };

@@ -53,17 +53,26 @@ Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wan
     return CategoryRecord{};
 }
 
-Result<PartitionHead> RowCategories::head(std::uint32_t number) {
-    Head& known = heads_[number];
-    if (known.version == version_) return known;
-    // Most cubes have no heads, and then none is searched for.
-    const bool hasHeads = (cube_->options & Option::PartitionHeads) != 0 || cube_->partitions.size() > 1;
-    auto head = hasHeads ? nearest(ids_[number], false, partitionLevel) : Result<CategoryRecord>(CategoryRecord{});
-    if (!head) return failed(head);
-    if (known.version != 0 && known.category != head->id)
-        return fail(Error::PartitionsOverlap, Location::InsertData, ids_[number]);
-    known = {{head->id, partitionLevel(*head)}, version_};
-    return known;
+Result<PartitionHead> RowCategories::head(std::uint32_t number, bool itself) {
+    Heads& known = heads_[number];
+    if (known.version != version_) {
+        Heads now{{}, {}, version_};
+        // Most cubes have no heads, and then none is searched for.
+        if ((cube_->options & Option::PartitionHeads) != 0 || cube_->partitions.size() > 1) {
+            const std::uint32_t id = ids_[number];
+            const auto category = cube_->categories.get(id);
+            if (!category) return tl::unexpected(category.error());
+            auto above = nearest(id, false, partitionLevel);
+            if (!above) return failed(above);
+            now.above = {above->id, partitionLevel(*above)};
+            const std::uint16_t level = partitionLevel(*category);
+            now.nearest = level > 0 ? PartitionHead{id, level} : now.above;
+        }
+        if (known.version != 0 && !(known.above == now.above && known.nearest == now.nearest))
+            return fail(Error::PartitionsOverlap, Location::InsertData, ids_[number]);
+        known = now;
+    }
+    return itself ? known.nearest : known.above;
 }
 
 Result<std::uint32_t> RowCategories::onLevel(std::uint32_t number, std::uint32_t level) {

@@ -20,6 +20,8 @@ class CubeConnection;
 struct PartitionHead {
     std::uint32_t category = 0;  // 0: none
     std::uint16_t level = 0;     // 1 and more: the finer the partition, the higher
+
+    bool operator==(const PartitionHead&) const = default;
 };
 
 inline std::uint16_t partitionLevel(const CategoryRecord& category) {
@@ -67,9 +69,9 @@ class RowCategories {
     std::uint32_t dimension() const { return dimension_; }
     bool isSpecial(std::uint32_t number) const { return special_[number]; }
 
-    // The nearest head above the category; the category itself doesn't count. Rows that were filed there before the
-    // tree changed need the same head as later ones: else PartitionsOverlap.
-    Result<PartitionHead> head(std::uint32_t number);
+    // The nearest head above the category, or, with `itself`, at or above it. Rows that were filed there before the
+    // tree changed need the same heads as later ones: else PartitionsOverlap.
+    Result<PartitionHead> head(std::uint32_t number, bool itself = false);
     // The category of the level at or above this one; 0: none.
     Result<std::uint32_t> onLevel(std::uint32_t number, std::uint32_t level);
 
@@ -87,11 +89,12 @@ class RowCategories {
     IdNumbers numbers_;
     std::vector<std::uint32_t> ids_;
     std::vector<bool> special_;
-    struct Head : PartitionHead {
-        std::uint32_t version = 0;  // of the tree in which it was looked up; 0: not yet
+    struct Heads {
+        PartitionHead above, nearest;  // nearest: the category itself if it is a head
+        std::uint32_t version = 0;     // of the tree in which they were looked up; 0: not yet
     };
     std::uint32_t version_ = 1;
-    std::vector<Head> heads_;
+    std::vector<Heads> heads_;
     std::unordered_map<std::uint64_t, std::pair<std::uint32_t, std::uint32_t>> onLevel_;  // version, category
     std::uint32_t lastId_ = 0, last_ = 0;
 };

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "dataserver/local/build/insertion.h"
+#include "dataserver/local/build/updates/objects.h"
 
 namespace local {
 namespace {
@@ -211,6 +212,10 @@ Result<std::uint16_t> TreePass::partitionOf(const Node& head) {
     dimension = head.record.dimension;
     const auto known = std::ranges::find(cube_.partitions, head.record.id, &PartitionEntry::head);
     if (known != cube_.partitions.end()) return known->number;
+    // Rows that came before it lie elsewhere.
+    auto filled = hasRows(cube_, head.record.id);
+    if (!filled) return failed(filled);
+    if (*filled) return fail(Error::PartitionsOverlap, Location::InsertData, head.record.id);
     if (cube_.partitions.empty()) cube_.partitions.append({});
     PartitionEntry partition;
     partition.number = static_cast<std::uint16_t>(cube_.partitions.size());

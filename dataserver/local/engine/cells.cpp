@@ -63,7 +63,7 @@ Result<> Cells::begin() {
     stored_.trim();
     if (!cube_.isUpdatable()) return {};
     forget();
-    return finishRows(cube_);
+    return prepareCells(cube_);
 }
 
 Result<> Cells::add(std::uint32_t id, std::size_t& measure, std::vector<Coordinate>& coordinates) {

@@ -160,6 +160,14 @@ void insert(CubeBuild& build, const std::vector<Row>& rows) {
     for (const Row& row : rows) build.row({row.product, row.date}, row.values);
 }
 
+// What a reader gets.
+double cell(CubeBuild& build, std::vector<QmdsId> ids) {
+    ids.push_back(0);
+    QmdsValue value;
+    build.done(qmdsmvQuery(build.driver(), build.connection(), ids.data(), &value));
+    return qmds::unpack(value).toDouble();
+}
+
 // Moves a category below another parent.
 void move(CubeBuild& build, Tree& parents, QmdsId category, QmdsId to) {
     CubeConnection& cube = build.cube();
@@ -217,6 +225,36 @@ TEST_P(Partitions, HoldTheRowsOfTheirCategories) {
     ReadCube cube(*path);
     EXPECT_EQ((*cube).partitions.size(), 5u);
     expectTotals(*cube, parents, rows);
+}
+
+// Averages are read from single rows, and each counts once, wherever it is filed.
+TEST(Build, PartitionsTakeRowsAtTheirHeads) {
+    constexpr QmdsId Average = 1400, Plain = 1401;
+    NewPath path;
+    CubeBuild build(*path);
+    build.dimension(Products, AllProducts);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.category(101, Products, AllProducts, 1 << 2);
+    build.category(1010, Products, 101);
+    build.measure(Average, RollupKind::Average);
+    build.measure(Plain, RollupKind::None);
+    for (const auto& [product, value] : std::map<QmdsId, int>{{AllProducts, 60}, {101, 20}, {1010, 10}})
+        build.row({product}, {QmdsValue::int32(value), QmdsValue::int32(value)});
+    for (const bool committed : {false, true}) {
+        if (committed) build.commit();
+        EXPECT_EQ(cell(build, {AllProducts, Average}), 30);
+        EXPECT_EQ(cell(build, {101, Average}), 15);
+        EXPECT_EQ(cell(build, {1010, Average}), 10);
+        EXPECT_EQ(cell(build, {101, Plain}), 20);
+    }
+    // A head that comes later would find its rows in the wrong partition.
+    build.category(102, Products, AllProducts);
+    build.row({102}, {QmdsValue::int32(1), QmdsValue::int32(1)});
+    build.commit();
+    const QmdsCategory head{102, 0, Products, 1 << 2, 0, 0, 0, 0, 0};
+    build.done(qmdsmvUpdateCategory(build.driver(), build.connection(), &head));
+    EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::PartitionsOverlap);
 }
 
 TEST(Build, FilledCubesTakeRowsMovesAndMeasures) {
@@ -314,12 +352,7 @@ TEST(Build, StoresWhatOtherRollupsNeed) {
     EXPECT_EQ(cells.value(Scaled, {AllProducts}), 11000);
 
     // The rows know their lines by id; when products move, the lines are counted by their rows.
-    const auto countLines = [&] {
-        const QmdsId cell[] = {AllProducts, Lines, 0};
-        QmdsValue value;
-        build.done(qmdsmvQuery(build.driver(), build.connection(), cell, &value));
-        return qmds::unpack(value).toDouble();
-    };
+    const auto countLines = [&] { return cell(build, {AllProducts, Lines}); };
     EXPECT_EQ(countLines(), 2);
     const QmdsMeasure late{1305, 0, 0, 0, static_cast<std::uint16_t>(RollupKind::CategoryCount), 23, Line};
     EXPECT_EQ(qmdsmvInsertMeasure(build.driver(), build.connection(), &late), qmds::StatusFailed);
@@ -387,6 +420,48 @@ TEST(Build, UnitesTheRowsOfMembersAndFilters) {
         EXPECT_EQ(stored.bits(Special), uniteAll({1011, 1022, 1033}));
         EXPECT_EQ(stored.bits(Rights::filterOwner(cube.classes[0].number)), uniteAll({101, 201}));
     }
+}
+
+// The only row has nothing above it.
+TEST(Build, FiltersLeaveOutTheRowsOfRoots) {
+    NewPath path;
+    CubeBuild build(*path);
+    build.dimension(Products, AllProducts);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.measure(FirstMeasure, RollupKind::Sum);
+    const std::uint32_t rights = qmds::RightOpen;
+    build.done(qmdsmvInsertClass(build.driver(), build.connection(), 2000, &rights));
+    const QmdsId filter[] = {AllProducts, 0};
+    build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), 2000, filter));
+    build.commit();
+    build.row({AllProducts}, {QmdsValue::int32(5)});
+    build.commit();
+    const std::uint32_t owner = Rights::filterOwner(build.cube().classes[0].number);
+    EXPECT_EQ(StoredRows(build.cube(), 0).bits(owner), std::vector<bool>{true});
+}
+
+TEST(DynamicCube, RollsBackToItsLastCommit) {
+    const Tree parents = makeTree();
+    auto rows = randomRows(parents, 100, 13);
+    NewPath path;
+    {
+        CubeBuild build(CubeBuild::Dynamic(), *path);
+        addStructure(build, parents);
+        insert(build, rows);
+        build.commit();
+        insert(build, randomRows(parents, 100, 14));
+        build.done(qmdsmvDeleteCategory(build.driver(), build.connection(), 1010));
+        build.done(qmdsmvCommitRDBMSOnly(build.driver(), build.connection()));
+        build.done(qmdsmvRollback(build.driver(), build.connection()));
+        const auto more = randomRows(parents, 100, 15);
+        insert(build, more);
+        rows.insert(rows.end(), more.begin(), more.end());
+        build.close();
+    }
+    CubeBuild build(CubeBuild::Dynamic(), *path);
+    build.done(qmdsmvDeleteCategory(build.driver(), build.connection(), 1010));
+    build.done(qmdsmvRollback(build.driver(), build.connection()));
+    expectTotals(build.cube(), parents, rows);
 }
 
 TEST(DynamicCube, LivesInItsFile) {

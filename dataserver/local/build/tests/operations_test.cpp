@@ -89,6 +89,10 @@ TEST(LockCube, LocksThatOutliveTheirProcess) {
     EXPECT_EQ(previous, 1);
     EXPECT_NE(qmdsmvOpen(driver, nullptr, 1, source.c_str(), "", "", "", "", "", nullptr, nullptr, 0), 0);
     EXPECT_EQ(lock(1, &previous), Error::CubeLocked);  // somebody reads it
+    const auto reader = driver.context().cubes.front()->number;
+    EXPECT_EQ(qmdsmvLockCube(driver, 1, (*path).c_str(), source.c_str(), "", "", "", reader, 1, &previous),
+              qmds::StatusFailed);
+    EXPECT_EQ(driver.errorNumber(), Error::NotOpenForUpdate);
 }
 
 TEST(InsertData, RefusesWholeRows) {

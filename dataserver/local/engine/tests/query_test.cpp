@@ -86,7 +86,7 @@ void checkOpenBuild(CubeBuild& build) {
     EXPECT_EQ(total(110), 6);
     EXPECT_EQ(total(100), 13);
     build.done(qmdsmvRollback(build.driver(), build.connection()));
-    EXPECT_EQ(total(100), build.cube().isDynamic() ? 13 : 12) << "what is in memory only can't be taken back";
+    EXPECT_EQ(total(100), 12);
 }
 
 }  // namespace
