@@ -130,6 +130,16 @@ TEST_F(DirectoryTest, ALogOnIsAskedForAsOftenAsTheUserWants) {
     EXPECT_EQ(logOnUserName(), "ann");
     ApplicationTurnOffSecurity();
     EXPECT_FALSE(GetAppSecurityKnob());
+
+    // A host that is logged on lends its session for as long as it likes.
+    platform::SecurityDirectory session;
+    EXPECT_EQ(InheritSecurity(session), MessageId::DirectoryLogonFailed);
+    ASSERT_TRUE(session.signOn("ann", "anns"));
+    EXPECT_EQ(InheritSecurity(session), MessageId::None);
+    ApplicationTurnOffSecurity();
+    EXPECT_EQ(logOnUserClasses(), std::vector<std::string>{"Managers"});
+    TerminateSecurity();
+    EXPECT_FALSE(GetAppSecurityKnob());
 }
 
 TEST_F(DirectoryTest, AModelOpensWithoutItsDirectory) {
