@@ -138,13 +138,15 @@ QmdsConnection qmdsmvAlter(void* driver, void*, QmdsClient client, const char* s
 
 QmdsStatus qmdsmvDrop(void* driver, QmdsClient client, const char* source, const char* user, const char* password,
                       const char*, const char*, const char*) {
-    return driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<qmds::Status> {
-        // A cube that has lost a partition file can still be removed.
-        auto cube = openCube(context, {client, textOf(source), textOf(user), textOf(password)}, {.onlyCheck = true});
-        if (!cube) return failed(cube);
-        LOCAL_TRY(destroyCube(**cube));
-        return qmds::StatusOk;
-    });
+    return failedIfNotFound(
+        driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<qmds::Status> {
+            // A cube that has lost a partition file can still be removed.
+            auto cube =
+                openCube(context, {client, textOf(source), textOf(user), textOf(password)}, {.onlyCheck = true});
+            if (!cube) return failed(cube);
+            LOCAL_TRY(destroyCube(**cube));
+            return qmds::StatusOk;
+        }));
 }
 
 QmdsStatus qmdsmvLockCube(void* driver, QmdsClient client, const char* path, const char* source, const char* user,

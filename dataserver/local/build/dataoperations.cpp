@@ -19,11 +19,6 @@ namespace {
 constexpr std::size_t PasswordBytes = 255;
 constexpr std::uint32_t HasPassword = qmds::textFlag(static_cast<unsigned>(TextKind::Password));
 
-// A row whose category doesn't exist is a failure, not the end of a list.
-QmdsStatus insertionStatus(QmdsStatus status) {
-    return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
-}
-
 }  // namespace
 }  // namespace local
 
@@ -35,7 +30,7 @@ extern "C" {
 
 QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsId* categories,
                             const QmdsValue* values) {
-    return insertionStatus(update(driver, connection, Location::InsertData, [&](CubeConnection& cube) {
+    return failedIfNotFound(update(driver, connection, Location::InsertData, [&](CubeConnection& cube) {
         return cube.state<Insertion>().insert(categories, values);
     }));
 }
@@ -43,7 +38,7 @@ QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsI
 QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, std::uint16_t partition,
                                      QmdsId partitionCategory, const QmdsId* categories, const QmdsValue* values) {
     // Callers know the refusal of a cube that isn't open for changes by this place.
-    return insertionStatus(update(driver, connection, Location::Text, [&](CubeConnection& cube) {
+    return failedIfNotFound(update(driver, connection, Location::Text, [&](CubeConnection& cube) {
         return cube.state<Insertion>().insert(partition, partitionCategory, categories, values);
     }));
 }
@@ -51,7 +46,7 @@ QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, st
 // ---- The end of a build
 
 QmdsStatus qmdsmvCommit(void* driver, QmdsConnection connection) {
-    return operation(driver, connection, Location::General, commitBuild);
+    return failedIfNotFound(operation(driver, connection, Location::General, commitBuild));
 }
 
 // Storage alone would make half a build permanent: a local cube waits for its commit.
@@ -66,7 +61,7 @@ QmdsStatus qmdsmvCommitRDBMSOnly(void* driver, QmdsConnection connection) {
 }
 
 QmdsStatus qmdsmvRollback(void* driver, QmdsConnection connection) {
-    return operation(driver, connection, Location::General, rollbackBuild);
+    return failedIfNotFound(operation(driver, connection, Location::General, rollbackBuild));
 }
 
 // ---- Status and password

@@ -127,7 +127,7 @@ Result<Insertion::Target*> Insertion::target(std::uint32_t head, std::uint16_t l
         cube_.partitions.append(entry);
         cube_.pending |= Pending::Partitions | Pending::DrillStructure;
     }
-    return &targets_.emplace(head, Target{number, RowBuffer(numbers_.size(), row_.size()), false}).first->second;
+    return &targets_.emplace(head, Target{number, RowBuffer(numbers_.size(), row_.size()), false, {}}).first->second;
 }
 
 Result<> Insertion::append(Target& target) {
@@ -201,6 +201,13 @@ Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::
     LOCAL_TRY(begin(Way::ByPartition));
     if (!current_ || currentHead_ != head) {
         if (heights_.contains(head)) return fail(Error::PartitionAgain, Location::InsertData, head);
+        if (head != 0) {
+            const auto category = cube_.categories.get(head);
+            if (!category) return tl::unexpected(category.error());
+            const auto own = std::ranges::find(categories_, category->dimension, &RowCategories::dimension);
+            if (own == categories_.end()) return fail(Error::InvalidArgument, Location::InsertData, head);
+            headDimension_ = static_cast<std::size_t>(own - categories_.begin());
+        }
         if (current_) LOCAL_TRY(write(*current_, true));
         auto to = target(head, 0);
         if (!to) return failed(to);
@@ -212,6 +219,12 @@ Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::
     LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, height == 0, row_));
     LOCAL_TRY(countCategories());
     LOCAL_TRY(checkSpecials());
+    if (head != 0) {
+        std::vector<bool>& filed = current_->filed;
+        const std::uint32_t category = numbers_[headDimension_];
+        if (category >= filed.size()) filed.resize(category + std::size_t{1});
+        filed[category] = true;
+    }
     return append(*current_);
 }
 
@@ -350,6 +363,26 @@ Result<> Insertion::setLevels() {
     return {};
 }
 
+// Readers look for a category's rows in the partition of the head above it, so rows that came with another head would
+// be missing from its cells.
+Result<> Insertion::checkHeads() {
+    for (auto& [head, target] : targets_) {
+        if (target.filed.empty()) continue;
+        const auto category = cube_.categories.get(head);
+        if (!category) return tl::unexpected(category.error());
+        const auto own = std::ranges::find(categories_, category->dimension, &RowCategories::dimension);
+        for (std::size_t number = 0; number < target.filed.size(); ++number) {
+            if (!target.filed[number]) continue;
+            const std::uint32_t id = own->ids()[number];
+            auto below = cube_.links.isBelow(head, id);
+            if (!below) return failed(below);
+            if (!*below) return fail(Error::PartitionsOverlap, Location::InsertData, id);
+        }
+        target.filed.clear();
+    }
+    return {};
+}
+
 Result<> Insertion::finish() {
     if (broken_) return tl::unexpected(*broken_);
     if (way_ == Way::Single)
@@ -358,6 +391,7 @@ Result<> Insertion::finish() {
                 auto head = categories.head(number);
                 if (!head) return failed(head);
             }
+    LOCAL_TRY(checkHeads());
     LOCAL_TRY(setLevels());
     for (auto& [head, target] : targets_) LOCAL_TRY(write(target, true));
     return endLoad();

@@ -53,7 +53,8 @@ class Insertion {
     struct Target {
         std::uint16_t partition;
         RowBuffer rows;
-        bool summedUp;  // rows of equal categories may become one
+        bool summedUp;            // rows of equal categories may become one
+        std::vector<bool> filed;  // by partition: the categories of the head's dimension that came, by number
     };
 
     // A partition that gets the row; the next one gets it with `above` as category of the dimension.
@@ -78,6 +79,7 @@ class Insertion {
     Result<> load(std::vector<PackedBlocks>& blocks, std::uint16_t partition);
     Result<> endLoad();
     Result<> setLevels();
+    Result<> checkHeads();
 
     CubeConnection& cube_;
     Way way_ = Way::None;
@@ -93,6 +95,7 @@ class Insertion {
     std::map<std::uint32_t, std::uint16_t> heights_;  // of each partition that came, by head
     Target* current_ = nullptr;
     std::uint32_t currentHead_ = 0;
+    std::size_t headDimension_ = 0;  // its place among those of a row
 
     // The row at hand.
     std::vector<std::uint32_t> numbers_, routed_;

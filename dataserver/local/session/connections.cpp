@@ -136,7 +136,7 @@ QmdsConnection qmdsmvCheckMDCStatus(void* driver, QmdsClient client, void*, cons
 }
 
 QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
-    return operation(driver, connection, Location::CloseCube, [](CubeConnection& cube) -> Result<> {
+    return failedIfNotFound(operation(driver, connection, Location::CloseCube, [](CubeConnection& cube) -> Result<> {
         if (cube.isStored()) {
             // When this fails the cube stays open, to be committed again or rolled back.
             LOCAL_TRY(commitBuild(cube));
@@ -144,7 +144,7 @@ QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
         }
         if (cube.isDynamic()) LOCAL_TRY(saveDynamicCube(cube));
         return closeCube(cube);
-    });
+    }));
 }
 
 // ---- What a cube is

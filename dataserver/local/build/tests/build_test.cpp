@@ -313,6 +313,20 @@ TEST(Build, TakesPartitionsAsTheyWereDivided) {
     expectTotals(build.cube(), parents, rows);
 }
 
+TEST(Build, RefusesRowsThatCameWithAnotherHead) {
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build, makeTree());
+    const auto row = randomRows(makeTree(), 1, 16)[0];
+    for (const auto& [height, head] : std::map<std::uint16_t, QmdsId>{{0, 101}, {1, 0}}) {
+        const QmdsId categories[] = {1020, row.date};
+        build.done(
+            qmdsmvInsertPartitionData(build.driver(), build.connection(), height, head, categories, row.values.data()));
+    }
+    EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+    EXPECT_EQ(build.driver().errorNumber(), Error::PartitionsOverlap);
+}
+
 // Values that a total needs beside the sum, worked out by hand.
 TEST(Build, StoresWhatOtherRollupsNeed) {
     constexpr QmdsId Weight = 1300, Weighted = 1301, Lines = 1302, Any = 1303, Scaled = 1304;

@@ -81,7 +81,7 @@ using namespace local;
 
 extern "C" QmdsStatus qmdsmvSetLeaf(void* driver, QmdsConnection connection, QmdsId one, QmdsId other,
                                     std::uint32_t leafKind, QmdsId allocationMeasure) {
-    return update(driver, connection, Location::Allocation, [&](CubeConnection& cube) -> Result<> {
+    return failedIfNotFound(update(driver, connection, Location::Allocation, [&](CubeConnection& cube) -> Result<> {
         const QmdsId measure = cube.measures.find(one) ? one : other;
         auto record = cube.categories.get(measure);
         if (!record || !cube.measures.find(measure)) return fail(Error::NotFound, Location::Allocation, measure);
@@ -104,5 +104,5 @@ extern "C" QmdsStatus qmdsmvSetLeaf(void* driver, QmdsConnection connection, Qmd
         LOCAL_TRY(cube.categories.update(*record));
         treeChanged(cube, category->dimension);
         return {};
-    });
+    }));
 }

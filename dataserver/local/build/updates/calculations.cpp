@@ -113,7 +113,7 @@ using namespace local;
 extern "C" {
 
 QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, QmdsId measure, const char* text) {
-    return update(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
+    return failedIfNotFound(update(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
         MeasureEntry* entry = cube.measures.find(measure);
         if (!entry) return fail(Error::NotFound, Location::Object, measure);
         if ((entry->flags & qmds::FlagRollupBefore) && holdsRows(cube))
@@ -154,11 +154,11 @@ QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, 
         entry->rollup = rollup;
         entry->weight = calculation.weight;
         return {};
-    });
+    }));
 }
 
 QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection, QmdsId id, const char* text) {
-    return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+    return failedIfNotFound(update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         auto category = cube.categories.get(id);
         if (!category) return failed(category);
         LOCAL_TRY(checkCalculable(cube, *category));
@@ -180,7 +180,7 @@ QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection,
         LOCAL_TRY(cube.categories.update(*category));
         treeChanged(cube, category->dimension);
         return {};
-    });
+    }));
 }
 
 }  // extern "C"
