@@ -2,11 +2,13 @@
 // channels; quantity and revenue. Built through the data-server API, as any program does.
 #pragma once
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <numeric>
+#include <ranges>
 #include <string>
 #include <vector>
 
@@ -91,14 +93,16 @@ inline void addStructure(QmdsConnection cube) {
     }
 }
 
-inline void buildSalesCube(const std::string& path, Insertion way = Insertion::Single, std::size_t count = allRows) {
+// Of a run of `count` rows the first ones; they are in order of date.
+inline void buildSalesCube(const std::string& path, Insertion way = Insertion::Single, std::size_t count = allRows,
+                           std::size_t first = allRows) {
     must(qmdsProcessInitialize("bench"), "start");
     const QmdsClient client = qmdsInitial();
     const auto cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "", nullptr, qmds::CreateSubcube,
                                  nullptr, nullptr, nullptr, nullptr);
     must(cube == 0, "create");
     addStructure(cube);
-    for (const Row& row : rows(count)) {
+    for (const Row& row : rows(count) | std::views::take(std::min(first, count))) {
         const QmdsId categories[] = {FirstDay + row.day, FirstProduct + row.product, FirstStore + row.store,
                                      QmdsId{FirstChannel} + row.channel, 0};
         const QmdsValue values[] = {QmdsValue::int32(row.quantity), QmdsValue::int32(row.cents, 2)};

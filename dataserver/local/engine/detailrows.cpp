@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 
@@ -23,9 +24,54 @@ void RowStream::select(unsigned block, RowSet& rows) const {
     rows.trim();
 }
 
+namespace {
+
+// Member by member, each with the queries as it understands them.
+Result<> forEachPieceOfMembers(CubeConnection& cube, std::span<const DetailQuery> queries,
+                               std::span<const std::uint32_t> dimensions,
+                               const std::function<Result<>(const DetailPiece& piece)>& use) {
+    struct Place {
+        std::size_t query, column;
+    };
+    std::vector<Place> places;
+    std::vector<RowQuery> rows;
+    for (std::size_t query = 0; query < queries.size(); ++query)
+        for (std::size_t column = 0; column < queries[query].columns.size(); ++column) {
+            places.push_back({query, column});
+            RowQuery& one = rows.emplace_back();
+            one.column = queries[query].columns[column].stored.owner;
+            one.categories = queries[query].categories;
+        }
+    Members& members = cube.virtualCube->members;
+    return cube.virtualCube->cells.forEachMember(
+        rows, [&](std::size_t number, CubeConnection& member, std::span<const MemberCells::Asked> asked) -> Result<> {
+            std::vector<DetailQuery> mine(queries.size());
+            for (const MemberCells::Asked& one : asked) {
+                if (!one.agrees) return fail(Error::MeasureColumnsWrong, Location::Query, one.rows.column);
+                const auto [query, place] = places[one.query];
+                DetailColumn column = queries[query].columns[place];
+                column.stored.owner = one.rows.column;
+                mine[query].categories = one.rows.categories;
+                mine[query].columns.push_back(column);
+            }
+            DetailPiece::Joint joint;
+            for (std::size_t i = 0; i < dimensions.size(); ++i)
+                if (members.isTime(dimensions[i]))
+                    joint = {i, members[number].anchor, members[number].head, members[number].above};
+            return forEachPiece(member, mine, dimensions, [&](const DetailPiece& piece) {
+                DetailPiece joined = piece;
+                joined.joint = joint;
+                return use(joined);
+            });
+        });
+}
+
+}  // namespace
+
 Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries,
                       std::span<const std::uint32_t> dimensions,
                       const std::function<Result<>(const DetailPiece& piece)>& use) {
+    if (cube.virtualCube) return forEachPieceOfMembers(cube, queries, dimensions, use);
     StoredCells& stored = cellsOf(cube).stored();
     // What each column needs of each piece. All columns have the same pieces.
     struct Wanted {

@@ -66,6 +66,24 @@ struct DetailPiece {
     std::vector<std::shared_ptr<const RowOwners>> owners;  // for each dimension that was named
     std::vector<RowStream> streams;
 
+    // In a member of a virtual cube the time dimension goes on above the member's own top.
+    struct Joint {
+        std::size_t dimension = SIZE_MAX;
+        std::uint32_t top = 0, head = 0;       // one category, in the member and in the virtual cube
+        std::span<const std::uint32_t> above;  // the head and what it counts into
+    } joint;
+
+    // The category of an owner, and all that have its rows.
+    std::uint32_t category(std::size_t dimension, std::size_t owner) const {
+        const std::uint32_t id = owners[dimension]->category(owner);
+        return dimension == joint.dimension && id == joint.top ? joint.head : id;
+    }
+    std::vector<std::uint32_t> above(std::size_t dimension, std::size_t owner) const {
+        const auto mine = owners[dimension]->above(owner);
+        std::vector<std::uint32_t> all(mine.begin(), mine.end());
+        if (dimension == joint.dimension) all.insert(all.end(), joint.above.begin(), joint.above.end());
+        return all;
+    }
     std::size_t ownerOf(std::size_t dimension, unsigned block, unsigned word, unsigned bit) const {
         return owners[dimension]->owner(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
     }

@@ -113,8 +113,8 @@ class ChildrenData {
     Result<> addColumns();
     Result<> goOn() { return cube_.goesOn(++steps_) ? Result<>() : fail(Error::Interrupted, Location::Query); }
     // For each owner of a dimension what a row that it owns shows there; None: the row isn't shown.
-    std::vector<std::uint32_t> childrenOf(const RowOwners& owners, const Listed& listed) const;
-    std::vector<std::uint32_t> leavesOf(const RowOwners& owners, const Listed& listed) const;
+    std::vector<std::uint32_t> childrenOf(const DetailPiece& piece, std::size_t number) const;
+    std::vector<std::uint32_t> leavesOf(const DetailPiece& piece, std::size_t number) const;
     template <class Shown, class Use>
     Result<> forEachShownRow(Shown shown, Use use);
     Result<> tellCells(const Combinations& combinations, const Counted& counted);
@@ -188,11 +188,12 @@ Result<> ChildrenData::addColumns() {
     return {};
 }
 
-std::vector<std::uint32_t> ChildrenData::childrenOf(const RowOwners& owners, const Listed& listed) const {
-    std::vector<std::uint32_t> shown(owners.owners(), listed.children.empty() ? listed.id : None);
+std::vector<std::uint32_t> ChildrenData::childrenOf(const DetailPiece& piece, std::size_t number) const {
+    const Listed& listed = listed_[number];
+    std::vector<std::uint32_t> shown(piece.owners[number]->owners(), listed.children.empty() ? listed.id : None);
     for (std::size_t owner = 1; !listed.children.empty() && owner < shown.size(); ++owner) {
         std::size_t first = listed.children.size();
-        for (const std::uint32_t id : owners.above(owner))
+        for (const std::uint32_t id : piece.above(number, owner))
             if (const auto child = listed.children.find(id); child != listed.children.end() && child->second < first) {
                 first = child->second;
                 shown[owner] = id;
@@ -201,20 +202,21 @@ std::vector<std::uint32_t> ChildrenData::childrenOf(const RowOwners& owners, con
     return shown;
 }
 
-std::vector<std::uint32_t> ChildrenData::leavesOf(const RowOwners& owners, const Listed& listed) const {
-    std::vector<std::uint32_t> shown(owners.owners(), None);
+std::vector<std::uint32_t> ChildrenData::leavesOf(const DetailPiece& piece, std::size_t number) const {
+    std::vector<std::uint32_t> shown(piece.owners[number]->owners(), None);
     for (std::size_t owner = 1; owner < shown.size(); ++owner)
-        if (listed.below.contains(owners.category(owner))) shown[owner] = owners.category(owner);
+        if (const std::uint32_t id = piece.category(number, owner); listed_[number].below.contains(id))
+            shown[owner] = id;
     return shown;
 }
 
-// Calls use(ids, readers, bit) with what shown(owners, listed) makes of each row.
+// Calls use(ids, readers, word, bit) with what shown(piece, number of a listed category) makes of each row.
 template <class Shown, class Use>
 Result<> ChildrenData::forEachShownRow(Shown shown, Use use) {
     std::vector<std::uint32_t> ids(listed_.size());
     return forEachPiece(cube_, std::span(&query_, 1), dimensions_, [&](const DetailPiece& piece) -> Result<> {
         std::vector<std::vector<std::uint32_t>> ofOwner;
-        for (std::size_t i = 0; i < listed_.size(); ++i) ofOwner.push_back(shown(*piece.owners[i], listed_[i]));
+        for (std::size_t i = 0; i < listed_.size(); ++i) ofOwner.push_back(shown(piece, i));
         std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
         for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
             LOCAL_TRY(goOn());
@@ -246,7 +248,7 @@ void ChildrenData::Combinations::add(const std::vector<std::uint32_t>& ids) {
 Result<> ChildrenData::tellCombinations(const Counted& counted) {
     Combinations combinations(listed_.size());
     LOCAL_TRY(forEachShownRow(
-        [this](const RowOwners& owners, const Listed& listed) { return childrenOf(owners, listed); },
+        [this](const DetailPiece& piece, std::size_t number) { return childrenOf(piece, number); },
         [&](const std::vector<std::uint32_t>& ids, auto&, unsigned, unsigned) { combinations.add(ids); }));
     return tellCells(combinations, counted);
 }
@@ -288,7 +290,7 @@ Result<> ChildrenData::tellCells(const Combinations& combinations, const Counted
 Result<> ChildrenData::tellRows() {
     std::vector<StoredValue> columns(query_.columns.size());
     return forEachShownRow(
-        [this](const RowOwners& owners, const Listed& listed) { return leavesOf(owners, listed); },
+        [this](const DetailPiece& piece, std::size_t number) { return leavesOf(piece, number); },
         [&](const std::vector<std::uint32_t>& ids, std::vector<DetailReader>& readers, unsigned word, unsigned bit) {
             std::ranges::fill(columns, StoredValue{});
             for (const DetailReader& reader : readers) {

@@ -1,5 +1,11 @@
 // The exported operations that take a part of an open cube away as a cube of its own.
+#include <algorithm>
+#include <cstdio>
+#include <optional>
+#include <span>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "dataserver/local/build/buildcommit.h"
 #include "dataserver/local/engine/cells.h"
@@ -7,7 +13,10 @@
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
+#include "dataserver/local/virtual/virtualcube.h"
+#include "platform/paths/paths.h"
 #include "platform/stream/stream.h"
+#include "platform/text/text.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
 #include "dataserver/api/driverexports.h"
@@ -42,34 +51,126 @@ Result<std::string> descriptionIn(const std::uint8_t* options) {
     return description;
 }
 
+struct Target {
+    std::string path, description;
+    bool mayBeWhole = false;
+    bool isControl = false;  // only what a virtual cube has beside its members
+};
+
 // A cube that isn't complete is no cube: its files go.
-Result<> extract(CubeConnection& source, const QmdsId* categories, const char* path, const std::uint8_t* options) {
-    if (!path || *path == '\0') return fail(Error::InvalidArgument, Location::Subcube);
-    auto description = descriptionIn(options);
-    if (!description) return failed(description);
+Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, const Target& target) {
     LOCAL_TRY(cellsOf(source).begin());
-    auto plan = SubcubePlan::make(source, idList(categories));
+    auto plan = SubcubePlan::make(source, categories, target.mayBeWhole);
     if (!plan) return failed(plan);
+    if (target.isControl) LOCAL_TRY(plan->keepControl());
 
     const auto client = static_cast<QmdsClient>(source.file ? source.file.session()->client : 0);
-    auto target = createCube(source.context, {client, std::string("Local;") + path, "", ""});
-    if (!target) return failed(target);
+    auto cube = createCube(source.context, {client, "Local;" + target.path, "", ""});
+    if (!cube) return failed(cube);
     const auto fill = [&]() -> Result<> {
         try {
-            SubcubeWriter writer(source, *plan, **target);
-            LOCAL_TRY(writer.writeRecords(path, *description));
-            LOCAL_TRY(writer.writeRows());
-            return commitBuild(**target);
+            SubcubeWriter writer(source, *plan, **cube);
+            LOCAL_TRY(writer.writeRecords(target.path, target.description));
+            if (target.isControl)
+                (**cube).main.format |= qmds::CreateVirtualControl;
+            else
+                LOCAL_TRY(writer.writeRows());
+            return commitBuild(**cube);
         } catch (const std::bad_alloc&) {
             return fail(Error::OutOfMemory, Location::Subcube);
         }
     };
     if (auto filled = fill(); !filled) {
-        (void)destroyCube(**target);
+        (void)destroyCube(**cube);
         return filled;
     }
-    LOCAL_TRY(closeCube(**target));
+    LOCAL_TRY(closeCube(**cube));
     return plan->replacedSpecial() ? fail(Error::SpecialReplaced, Location::Subcube) : Result<>();
+}
+
+// ---- Virtual cubes
+
+// What was chosen, as a member knows it; nothing: it has no part in the subcube.
+Result<std::optional<std::vector<QmdsId>>> chosenIn(CubeConnection& cube, std::size_t number,
+                                                    std::span<const QmdsId> categories) {
+    const Member& member = cube.virtualCube->members[number];
+    std::vector<QmdsId> its;
+    for (const QmdsId id : categories) {
+        auto known = cube.virtualCube->categories.find(id);
+        if (!known) return failed(known);
+        if (!*known) return fail(Error::SubcubeCategories, Location::Subcube, id);
+        const std::uint32_t dimension = (*known)->record.dimension;
+        const DimensionEntry* entry = cube.dimensions.find(dimension);
+        if (cube.virtualCube->members.isTime(dimension) && member.isWithin(id)) {
+            its.push_back(member.anchor);
+            continue;
+        }
+        if (cube.virtualCube->members.isShared(dimension) && entry && entry->root == id) continue;
+        const bool holds = std::ranges::binary_search((*known)->members, number);
+        if (!holds && dimension != cube.main.measureDimension) return std::nullopt;
+        if (holds) its.push_back(id);
+    }
+    return its;
+}
+
+// sales.mdc and its member 2024.mdc -> sales2024.mdc
+std::string memberPath(const std::string& path, const std::string& source) {
+    const auto whole = platform::splitPath(path), member = platform::splitPath(Source::of(source).path);
+    return platform::joinPath(whole.folder, whole.name + member.name + member.extension);
+}
+
+// A part within one member is a plain cube. Else each member that has a part gets a file of its own beside the new
+// control cube, with a definition that names them.
+Result<> extractVirtual(CubeConnection& cube, std::span<const QmdsId> categories, const Target& target) {
+    VirtualCube& whole = *cube.virtualCube;
+    std::vector<std::pair<std::size_t, std::vector<QmdsId>>> parts;
+    for (std::size_t number = 0; number < whole.members.size(); ++number) {
+        auto chosen = chosenIn(cube, number, categories);
+        if (!chosen) return failed(chosen);
+        if (*chosen) parts.emplace_back(number, std::move(**chosen));
+    }
+    if (parts.empty()) return fail(Error::SubcubeCategories, Location::Subcube);
+    LOCAL_TRY(SubcubePlan::make(cube, categories));  // refuses what is no part
+    const auto extractMember = [&](std::size_t number, std::span<const QmdsId> chosen, const std::string& path) {
+        auto member = whole.members.open(number);
+        if (!member) return Result<>(failed(member));
+        return extract(**member, chosen, {path, target.description, true, false});
+    };
+    if (parts.size() == 1) return extractMember(parts[0].first, parts[0].second, target.path);
+
+    const auto parted = platform::splitPath(target.path);
+    if (!platform::equalIgnoringCase(parted.extension, ".mdc"))
+        return fail(Error::PathUnusable, Location::Subcube, 0, target.path);
+    const std::string definition = platform::joinPath(parted.folder, parted.name + ".vcd");
+    std::vector<std::string> made;
+    const auto extractAll = [&]() -> Result<> {
+        for (const auto& [number, chosen] : parts) {
+            const std::string path = memberPath(target.path, whole.members[number].source);
+            LOCAL_TRY(extractMember(number, chosen, path));
+            made.push_back(path);
+        }
+        Target control = target;
+        control.mayBeWhole = control.isControl = true;
+        LOCAL_TRY(extract(cube, categories, control));
+        made.push_back(target.path);
+        made.push_back(definition);
+        const auto call = [&](QmdsStatus status) {
+            return status == qmds::StatusOk ? Result<>() : tl::unexpected(cube.context.error);
+        };
+        LOCAL_TRY(call(qmdsmvCreateVCD(&cube.context, definition.c_str())));
+        for (const auto& [number, chosen] : parts) {
+            auto name = cube.texts.get(whole.members[number].head, TextKind::Code);
+            if (!name) return failed(name);
+            const auto file = platform::splitPath(memberPath(target.path, whole.members[number].source));
+            const std::string path = "./" + file.name + file.extension;
+            LOCAL_TRY(call(qmdsmvInsertCubeRecordToVCD(&cube.context, name->c_str(), path.c_str())));
+        }
+        return call(qmdsmvCloseVCD(&cube.context));
+    };
+    auto done = extractAll();
+    if (!done)
+        for (const std::string& path : made) std::remove(path.c_str());
+    return done;
 }
 
 }  // namespace
@@ -81,8 +182,14 @@ extern "C" {
 
 QmdsStatus qmdsmvExtractSubcubeEx(void* driver, QmdsConnection connection, const QmdsId* categories, const char* path,
                                   const std::uint8_t* options) {
-    return failedIfNotFound(operation(driver, connection, Location::Subcube,
-                                      [&](CubeConnection& cube) { return extract(cube, categories, path, options); }));
+    return failedIfNotFound(operation(driver, connection, Location::Subcube, [&](CubeConnection& cube) -> Result<> {
+        if (!path || *path == '\0') return fail(Error::InvalidArgument, Location::Subcube);
+        auto description = descriptionIn(options);
+        if (!description) return failed(description);
+        const Target target{path, std::move(*description), false, false};
+        const auto chosen = idList(categories);
+        return cube.virtualCube ? extractVirtual(cube, chosen, target) : extract(cube, chosen, target);
+    }));
 }
 
 QmdsStatus qmdsmvExtractSubcube(void* driver, QmdsConnection connection, const QmdsId* categories, const char* path) {

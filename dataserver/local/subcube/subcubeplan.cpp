@@ -9,6 +9,7 @@
 #include "dataserver/local/read/tree.h"
 #include "dataserver/local/read/visibility.h"
 #include "dataserver/local/subcube/lanes.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
 
 namespace local {
@@ -28,10 +29,10 @@ bool dropsEmptyCategories() {
 
 }  // namespace
 
-Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std::uint32_t> chosen) {
+Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std::uint32_t> chosen, bool mayBeWhole) {
     SubcubePlan plan(cube);
     LOCAL_TRY(plan.checkClasses());
-    LOCAL_TRY(plan.choose(chosen));
+    LOCAL_TRY(plan.choose(chosen, mayBeWhole));
     for (Dimension& dimension : plan.dimensions_) LOCAL_TRY(plan.keepCategories(dimension, nullptr));
     LOCAL_TRY(plan.chooseMeasures());
     if (dropsEmptyCategories()) LOCAL_TRY(plan.dropEmptyCategories());
@@ -50,7 +51,7 @@ Result<> SubcubePlan::checkClasses() {
     return {};
 }
 
-Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen) {
+Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWhole) {
     std::vector<std::uint32_t> roots(cube_->dimensions.size());
     for (const std::uint32_t id : chosen) {
         auto category = cube_->categories.get(id);
@@ -77,7 +78,7 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen) {
         else
             dimensions_.push_back(std::move(dimension));
     }
-    return isWhole ? fail(Error::WholeCube, Location::Subcube) : Result<>();
+    return isWhole && !mayBeWhole ? fail(Error::WholeCube, Location::Subcube) : Result<>();
 }
 
 // A special category whose members lie in several partitions can't be a root; what it hangs on takes its place.
@@ -188,6 +189,24 @@ Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
         if (!operands) return failed(operands);
         for (const std::uint32_t operand : *operands)
             if (cube_->measures.find(operand)) neededByCategories_.push_back(operand);
+    }
+    return {};
+}
+
+Result<> SubcubePlan::keepControl() {
+    CubeConnection& control = cube_->virtualCube->members.control();
+    for (Dimension& dimension : dimensions_) {
+        std::vector<std::uint32_t> own;
+        for (const std::uint32_t id : dimension.categories) {
+            auto category = control.categories.get(id);
+            if (!category && !category.error().notFound()) return failed(category);
+            if (category || id == dimension.root) own.push_back(id);
+        }
+        dimension.categories = std::move(own);
+        dimension.kept = Ids(dimension.categories.begin(), dimension.categories.end());
+        std::erase_if(leaves_, [&](const Leaf& leaf) {
+            return dimension.regular.contains(leaf.category) && !dimension.kept.contains(leaf.category);
+        });
     }
     return {};
 }

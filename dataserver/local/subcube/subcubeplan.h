@@ -42,7 +42,11 @@ class SubcubePlan {
     };
 
     // At most one category of each dimension; a dimension that isn't named is kept whole.
-    static Result<SubcubePlan> make(CubeConnection& cube, std::span<const std::uint32_t> chosen);
+    // `mayBeWhole`: choosing everything isn't refused.
+    static Result<SubcubePlan> make(CubeConnection& cube, std::span<const std::uint32_t> chosen,
+                                    bool mayBeWhole = false);
+    // Of a virtual cube's categories only those of its control cube stay; the others come from the members.
+    Result<> keepControl();
 
     const std::vector<Dimension>& dimensions() const { return dimensions_; }  // but that of the measures
     const Dimension& measureDimension() const { return measureDimension_; }
@@ -59,7 +63,7 @@ class SubcubePlan {
     explicit SubcubePlan(CubeConnection& cube) : cube_(&cube) {}
 
     Result<> checkClasses();
-    Result<> choose(std::span<const std::uint32_t> chosen);
+    Result<> choose(std::span<const std::uint32_t> chosen, bool mayBeWhole);
     Result<std::uint32_t> rootFor(std::uint32_t chosen);
 
     Result<> chooseMeasures();

@@ -68,10 +68,7 @@ class LanePlaces {
 class RowJoiner {
   public:
     RowJoiner(CubeConnection& target, std::size_t dimensions, std::size_t columns, bool countedIds)
-        : insertion_(target.state<Insertion>()),
-          categories_(dimensions),
-          values_(columns),
-          countedIds_(countedIds) {}
+        : insertion_(target.state<Insertion>()), categories_(dimensions), values_(columns), countedIds_(countedIds) {}
 
     // The values of a row that goes to these categories.
     Result<> add(const std::vector<std::uint32_t>& categories, const DetailReader& reader, unsigned bit, double ratio) {

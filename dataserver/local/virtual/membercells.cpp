@@ -202,6 +202,25 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
     return totals;
 }
 
+Result<> MemberCells::forEachMember(std::span<const RowQuery> queries, const UseMember& use) {
+    LOCAL_TRY(learnAll(queries));
+    for (std::size_t number = 0; number < members_.size(); ++number) {
+        CubeConnection* member = nullptr;
+        std::vector<Asked> asked;
+        LOCAL_TRY(inMember(number, queries,
+                           [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
+                               member = &cube;
+                               mine.partition = RowQuery::AllDetails;
+                               asked.push_back({query, std::move(mine), agrees});
+                               return {};
+                           }));
+        if (!member) continue;
+        LOCAL_TRY(use(number, *member, asked));
+        members_.keepWithinCache();
+    }
+    return {};
+}
+
 Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& query) {
     LOCAL_TRY(learnAll({&query, 1}));
     StoredCells::Counted all;

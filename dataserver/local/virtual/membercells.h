@@ -25,6 +25,16 @@ class MemberCells {
     Result<StoredCells::Counted> countedCategories(const RowQuery& query);
     Result<std::vector<std::uint32_t>> categoriesWithRows(std::uint32_t dimension);
 
+    // Calls use() for each member that may have rows for some of the queries, with these in its own terms, for the rows
+    // as they came.
+    struct Asked {
+        std::size_t query;
+        RowQuery rows;
+        bool agrees;  // the member's column is like the virtual cube's
+    };
+    using UseMember = std::function<Result<>(std::size_t member, CubeConnection& cube, std::span<const Asked> asked)>;
+    Result<> forEachMember(std::span<const RowQuery> queries, const UseMember& use);
+
     void forget() {
         meanings_.clear();
         columns_.clear();

@@ -4,7 +4,7 @@
 #include <map>
 #include <set>
 
-#include "dataserver/local/engine/tests/rowscube.h"
+#include "dataserver/local/virtual/tests/splitcube.h"
 
 namespace local::testing {
 namespace {
@@ -97,6 +97,26 @@ TEST(ChildrenData, TellsEachDetailRowOnce) {
             EXPECT_EQ(rows.size(), expected.size());
             EXPECT_TRUE(rows == expected) << capacity << (partitioned ? " in parts" : "");
         }
+    }
+}
+
+TEST(ChildrenData, IsTheSameOfAVirtualCube) {
+    const SplitCube split(false, 500);
+    ReadCube whole(split.wholePath()), parts(split.path());
+    for (const std::uint16_t mode : {0, 1}) {
+        std::multiset<std::vector<double>> rows[2];
+        for (const bool isVirtual : {false, true}) {
+            Received received(64);
+            ASSERT_EQ(ask(isVirtual ? *parts : *whole, received, {100, 300, 0}, mode), 0);
+            for (const auto& [ids, values] : received.rows) {
+                std::vector<double> all(ids.begin(), ids.end());
+                for (const QmdsValue& value : values)
+                    all.push_back(qmds::isPresent(value.state) ? qmds::unpack(value).toDouble() : 0.5);
+                rows[isVirtual].insert(std::move(all));
+            }
+        }
+        EXPECT_FALSE(rows[0].empty());
+        EXPECT_TRUE(rows[0] == rows[1]) << mode;
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/tests/rowscube.h"
+#include "dataserver/local/virtual/tests/splitcube.h"
 #include "platform/stream/stream.h"
 
 namespace local::testing {
@@ -202,6 +203,34 @@ TEST(Subcube, HoldsNothingThatItsMakerMayNotSee) {
         ReadCube part(*path);
         EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Sales})).toDouble(), sales);
         EXPECT_EQ((*part).classes.size(), classes.size());
+    }
+}
+
+TEST(Subcube, OfAVirtualCubeIsVirtualUnlessOneMemberWillDo) {
+    const SplitCube split(false, 3000);
+    ReadCube whole(split.path());
+    const struct {
+        Ids chosen;
+        bool isVirtual;
+        std::vector<Ids> cells;
+    } cases[] = {{{110}, true, {{}, {111}, {310}, {115, 321}, {204, 322}}},
+                 {{201, 310}, false, {{}, {111}, {120, 312}}}};
+    for (const auto& [chosen, isVirtual, cells] : cases) {
+        NewPath path;
+        ASSERT_EQ(extract(*whole, chosen, *path), 0) << static_cast<int>((*whole).context.error.number);
+        ReadCube part(*path);
+        EXPECT_EQ((*part).virtualCube != nullptr, isVirtual);
+        for (const Ids& cell : cells)
+            for (const MeasureUnderTest& measure : split.whole.measures) {
+                if (measure.rollup == RollupKind::None) continue;
+                Ids inSource = cell, asked = cell;
+                for (const QmdsId id : chosen)
+                    if (std::ranges::none_of(cell, [&](QmdsId other) { return other / 100 == id / 100; }))
+                        inSource.push_back(id);
+                asked.push_back(measure.id);
+                expectSame(cellOf(*part, asked), split.whole.expected(measure, inSource),
+                           words(asked) + "of " + words(chosen));
+            }
     }
 }
 
