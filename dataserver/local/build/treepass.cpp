@@ -236,8 +236,10 @@ Result<> TreePass::placeSpecial(Node& special) {
         special.record.partition = SpecialFolder;
         return {};
     }
-    const auto alike = [&](const CategoryRecord* member) { return member->partition == members.front()->partition; };
-    if (std::ranges::all_of(members, alike) && members.front()->partitionList == 0) {
+    const auto alike = [&](const CategoryRecord* member) {
+        return member->partition == members.front()->partition && member->partitionList == 0;
+    };
+    if (std::ranges::all_of(members, alike)) {
         special.record.partition = members.front()->partition;
         special.record.partitionLevel = members.front()->partitionLevel;
         return {};
