@@ -198,7 +198,10 @@ Result<Dispatcher::Parts> Dispatcher::fromRows(const CellRequest& request) {
         for (const Coordinate& one : request.coordinates) ids.push_back(one.id());
         auto cell = stored_.cell(std::move(ids));
         if (!cell) return failed(cell);
-        parts = {*cell, Number::ofInteger(1), Number::absent(State::Missing)};
+        parts[0] = *cell;
+        // Where nothing is, there are no categories to count.
+        if (rollupOf(measure) == RollupKind::CategoryCount && cell->state == State::Missing)
+            parts[0] = Number::ofInteger(0);
         return parts;
     }
     auto rows = rowsOf(request);
@@ -242,6 +245,7 @@ Number Dispatcher::finish(const MeasureRecord& measure, const Parts& parts) cons
     const RollupKind rollup = rollupOf(measure);
     const auto& [value, count, squares] = parts;
     if (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation || !value.present()) return value;
+    if (holdsSingleCells(cube_)) return value;  // it was stored as a whole
     if (!count.present()) return Number::absent(count.state);
     if (!isVariance(rollup)) return qmds::divide(value, count);
     if (!squares.present()) return Number::absent(squares.state);

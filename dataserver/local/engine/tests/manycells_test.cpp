@@ -14,7 +14,7 @@ namespace {
 
 const std::vector<std::vector<QmdsId>> Axes = {
     // Overlapping categories, a special one, the root, and one that isn't there.
-    {100, 110, 111, 112, 121, 122, 127, RowsCube::Special, 199},
+    {100, 110, 111, 112, 121, 122, 127, RowsCube::Special, RowsCube::SpecialOfSpecials, 199},
     {200, 201, 202, 206},
     {310, 311, 312, 321, 324}};
 

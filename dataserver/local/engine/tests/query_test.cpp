@@ -15,7 +15,9 @@ namespace {
 // Random cells: any category of a dimension, or none.
 std::vector<QmdsId> randomCell(std::mt19937& random) {
     const std::vector<std::vector<QmdsId>> choices = {
-        {0, 100, 110, 120, 111, 115, 121, 127, RowsCube::Special}, {0, 200, 201, 206}, {0, 300, 310, 320, 311, 324}};
+        {0, 100, 110, 120, 111, 115, 121, 127, RowsCube::Special, RowsCube::SpecialOfSpecials},
+        {0, 200, 201, 206},
+        {0, 300, 310, 320, 311, 324}};
     std::vector<QmdsId> cell;
     for (const auto& ids : choices)
         if (const QmdsId id = ids[random() % ids.size()]; id != 0) cell.push_back(id);
@@ -163,6 +165,16 @@ TEST(Query, FindsSingleCellsOfACubeWithoutRows) {
         EXPECT_EQ(qmds::unpack(found).toDouble(), expected);
         EXPECT_EQ(std::memcmp(&found, &same, sizeof found), 0);
     }
+}
+
+TEST(Query, CountsNoCategoriesInACubeWithoutRows) {
+    const NewPath path;
+    const RowsCube rows(*path, false, 0, {1114});
+    ReadCube cube(*path);
+    const QmdsId cell[] = {1114, 0};
+    QmdsValue value;
+    ASSERT_EQ(qmdsmvQuery(&(*cube).context, (*cube).number, cell, &value), 0);
+    expectSame(value, rows.expected(rows.measures.front(), {}), "no rows");
 }
 
 TEST(Query, ReadsPartitionsAsOneCube) {

@@ -1,7 +1,8 @@
 // A cube with rows of many kinds, and what its cells must be: worked out by a plain loop over the rows that were sent.
 //
-//   Products  100 > 110, 120 > 111 ... ; 111 and 121 lie below the special category 190, too; some rows are filed at
-//   110 Places    200 > 201 ... 206        Time  300 > 310, 320 > 311, 312 ...
+//   Products  100 > 110, 120 > 111 ... ; 111 and 121 lie below the special category 190, too; the special category 192
+//             holds two others, 191 with 110, and 190; some rows are filed at 110
+//   Places    200 > 201 ... 206        Time  300 > 310, 320 > 311, 312 ...
 #pragma once
 
 #include <algorithm>
@@ -30,7 +31,8 @@ struct MeasureUnderTest {
 
 class RowsCube {
   public:
-    static constexpr QmdsId Products = 1, Places = 2, Time = 3, Special = 190, Level = 50;
+    static constexpr QmdsId Products = 1, Places = 2, Time = 3, Special = 190, SpecialOfGroup = 191,
+                            SpecialOfSpecials = 192, Level = 50;
 
     struct Row {
         std::vector<QmdsId> categories;  // products, places, time
@@ -93,13 +95,19 @@ class RowsCube {
                 onLevel.insert(product);
             }
         }
-        const bool hasSpecial = share.has(Special);
-        if (hasSpecial) build.category(Special, Products, 0);
-        if (hasSpecial) build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 100, Special, 1));
-        for (const QmdsId member : {111, 121}) {
-            if (hasSpecial) build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Special, member, 0));
-            parents[member].insert(Special);
+        const std::pair<QmdsId, std::vector<QmdsId>> specials[] = {
+            {Special, {111, 121}}, {SpecialOfGroup, {110}}, {SpecialOfSpecials, {SpecialOfGroup, Special}}};
+        for (const auto& [special, members] : specials) {
+            const bool has = share.has(Special);
+            if (has) build.category(special, Products, 0);
+            for (const QmdsId member : members) {
+                if (has) build.done(qmdsmvInsertDrill(build.driver(), build.connection(), special, member, 0));
+                parents[member].insert(special);
+            }
         }
+        if (share.has(Special))
+            for (const QmdsId special : {Special, SpecialOfSpecials})
+                build.done(qmdsmvInsertDrill(build.driver(), build.connection(), 100, special, 1));
         for (QmdsId place = 201; place <= 206; ++place) add(build, place, Places, 200);
         for (const QmdsId year : {310, 320}) {
             add(build, year, Time, 300);
