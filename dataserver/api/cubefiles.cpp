@@ -8,7 +8,7 @@
 #include "dataserver/api/call.h"
 #include "dataserver/api/opening.h"
 #include "dataserver/api/qmds.h"
-#include "dataserver/api/securedopen.h"
+#include "dataserver/api/secured/cubepassword.h"
 #include "dataserver/util/configuration.h"
 #include "dataserver/util/value.h"
 #include "platform/paths/paths.h"

@@ -13,6 +13,7 @@
 #include "dataserver/util/objectcache.h"
 #include "dataserver/util/sourcetype.h"
 #include "dataserver/util/textcache.h"
+#include "platform/directory/directory.h"
 
 namespace qmds::api {
 
@@ -63,6 +64,8 @@ class Process {
     Trace trace;
     std::unique_ptr<ObjectCache> cache = ObjectCache::forDataServer();
     SignOn signOn;
+    std::unique_ptr<platform::SecurityDirectory> directory;  // see secured/directorysession.h
+    std::string directoryNamespace;
     unsigned depth = 0;  // of calls within calls
     std::uint32_t opens = 0;
 

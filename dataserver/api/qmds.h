@@ -79,6 +79,15 @@ QmdsStatus qmdsAuthenticateUserWithSignon(QmdsClient client, const char* user, c
 QmdsStatus qmdsAuthenticateUserWithTicket(QmdsClient client, const char* ticket);
 QmdsStatus qmdsSetSecurityConfig(const char* text);
 QmdsStatus qmdsGetSecurityConfig(const char** text);  // null when there is none
+// Whether a user is signed on to the security directory, and his end.
+QmdsStatus qmdsIsAuthenticated(QmdsClient client, std::uint8_t* answer);
+QmdsStatus qmdsAuthenticateLogout(QmdsClient client);
+// The servers that the directory knows: by name, each behind a tab; or as records. count: of all.
+QmdsStatus qmdsGetHostList(QmdsClient client, char* buffer, std::uint16_t size);
+QmdsStatus qmdsGetQuellmarkServerList(QmdsClient client, QmdsServerEntry* entries, std::uint32_t capacity,
+                                      std::uint32_t* count);
+QmdsStatus qmdsAuthDecryptText(QmdsClient client, std::uint32_t key, std::uint32_t capacity, const char* enciphered,
+                               std::uint32_t* length, char* buffer);
 
 // ---- Reading objects
 QmdsStatus qmdsGetInfo(QmdsConnection connection, QmdsCubeInfo* info);

@@ -141,6 +141,14 @@ struct QmdsOpenInfo {
     QmdsCubeStatus* status;
 };
 
+// A server of cubes that the security directory knows.
+struct __attribute__((packed)) QmdsServerEntry {
+    char name[255];
+    char location[255];
+    std::uint32_t numbers[2];  // port and time limit
+};
+static_assert(sizeof(QmdsServerEntry) == 518);
+
 // Several user classes that are in force together.
 struct QmdsClassUnion {
     std::uint16_t count;
