@@ -13,6 +13,7 @@ namespace {
 
 constexpr int MostJumpsBack = 100000;
 constexpr std::size_t MostValues = 65520;
+constexpr std::size_t MostTextBytes = std::size_t{1} << 26;  // copied out of registers
 
 // Writes a number as whole words. One that is written field by field and soon read as a whole makes the machine wait.
 inline void put(Number& place, const Number& number) {
@@ -77,6 +78,7 @@ struct Evaluator::Machine {
     std::vector<std::uint32_t> counters;  // places of the counters opened; some are gone
     std::vector<std::uint32_t> lists;     // where the lists begin that are open
     std::deque<std::string> texts;        // out of registers, which may change
+    std::size_t textBytes = 0;
     Registers ownRegisters;
 
     const Program::Code* code = nullptr;
@@ -121,6 +123,7 @@ inline void Evaluator::Machine::begin(const Program::Code& program, const Inputs
     counters.clear();
     lists.clear();
     texts.clear();
+    textBytes = 0;
     if (registers != nullptr) return;
     ownRegisters.clear();
     registers = &ownRegisters;
@@ -281,6 +284,7 @@ Number* Evaluator::Machine::perform(const Step& step, Number* top) {
         case Opcode::ZeroCounter:
             return useCounter(opcode, top);
         case Opcode::ArgumentsBegin:
+            if (lists.size() == MostValues) return fail(Error::OutOfMemory);
             lists.push_back(static_cast<std::uint32_t>(top - stack.data()));
             return top;
         case Opcode::ListMin:
@@ -340,8 +344,14 @@ Number* Evaluator::Machine::useRegister(Opcode opcode, std::uint8_t number, Numb
     }
     if (!registers->written(number)) return fail(Error::ValueNotStored);
     const QmdsValue value = registers->value(number);
-    const bool text = value.type == ValueType::Text && value.state == State::Number;
-    *top = text ? Number::ofText(texts.emplace_back(registers->text(number)).c_str()) : unpack(value);
+    if (value.type == ValueType::Text && value.state == State::Number) {
+        const std::string_view text = registers->text(number);
+        textBytes += sizeof(std::string) + text.size();
+        if (textBytes > MostTextBytes) return fail(Error::OutOfMemory);
+        *top = Number::ofText(texts.emplace_back(text).c_str());
+    } else {
+        *top = unpack(value);
+    }
     return top + 1;
 }
 

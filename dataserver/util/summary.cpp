@@ -39,7 +39,7 @@ bool Summary::add(const Number& value) {
         next = total_;
     // A total that holds a missing value counted as zero says so.
     next.flags = (total_.flags | value.flags) & ValueFromMissing;
-    const bool changed = compare(next, total_) != 0;
+    const bool changed = compare(next, total_) != 0 || next.flags != total_.flags;
     total_ = next;
     return changed;
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
 #include "platform/settings/settings.h"
 #include "platform/tests/settingsfolder.h"
 
@@ -23,11 +25,13 @@ TEST(Multibyte, CountsAndComparesWholeCharacters) {
     EXPECT_EQ(lowerLetters("ÖL"), "Öl");
 }
 
+// A process asks for the setting once, so this takes one of its own, which runs the test from its start.
 TEST(Multibyte, CountsBytesWhenSwitchedOff) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const platform::SettingsFolder settings;
     ASSERT_TRUE(platform::IniFile("MBX.INI").set("NLS INFO", "MULTIBYTE", "off"));
-    EXPECT_EQ(countCharacters("Käse"), 5u);
-    EXPECT_NE(compareTextsIgnoringCase("ÖL", "öl"), 0);
+    const auto bytesCount = [] { return countCharacters("Käse") == 5 && compareTextsIgnoringCase("ÖL", "öl") != 0; };
+    EXPECT_EXIT(std::_Exit(bytesCount() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(Multibyte, KnowsEscapedCharacters) {

@@ -179,6 +179,11 @@ TEST(Evaluator, JumpsToPositionsCountedFromOne) {
         {"into an operand", code(jump(Jump, 3)), "error 54"},
         {"for ever", code(jump(Jump, 1)), "error 48"},
         {"for ever, with a growing stack", code(1, jump(Jump, 1)), "error 83"},
+        {"for ever, with lists that nobody ends", code(ArgumentsBegin, jump(Jump, 1)), "error 83"},
+        {"for ever, with copies of a text",
+         code(std::string(2000, 'a').c_str(), with(StoreValue, std::uint8_t{1}), with(LoadValue, std::uint8_t{1}),
+              with(StoreValue, std::uint8_t{1}), jump(Jump, 2005)),
+         "error 83"},
     });
 }
 

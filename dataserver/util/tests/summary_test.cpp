@@ -48,6 +48,9 @@ TEST(Summary, FoldsValuesByKind) {
     EXPECT_EQ(qmeIncrementSummaryValue(nullptr, &total, &missing, 1), 4);
     EXPECT_EQ(qmeIncrementSummaryValue(nullptr, &total, &total, 1), 1);
     EXPECT_EQ(total.asInt32(), 10);
+    const QmdsValue missingAsZero{State::Number, ValueFromMissing, ValueType::Int32, 0, 0};
+    EXPECT_EQ(qmeIncrementSummaryValue(nullptr, &total, &missingAsZero, 1), 1);
+    EXPECT_EQ(total.flags, ValueFromMissing) << "a total tells that it lacks a value, even if its number is the same";
 }
 
 TEST(Rollups, CombineWithTime) {
