@@ -40,7 +40,7 @@ int main() {
     if (!program) return EXIT_FAILURE;
 
     std::int64_t expected = 0;
-    const double loop = bench::medianSeconds([&] {
+    const double loop = bench::medianThreadSeconds([&] {
         std::int64_t sum = 0;
         for (std::size_t at = 0; at < values.size(); at += Columns)
             sum += values[at].asInt32() * values[at + 1].asInt32() - values[at + 2].asInt32();
@@ -48,7 +48,7 @@ int main() {
     });
     std::int64_t computed = 0;
     Evaluator evaluator;
-    const double evaluated = bench::medianSeconds([&] {
+    const double evaluated = bench::medianThreadSeconds([&] {
         std::int64_t sum = 0;
         for (std::size_t at = 0; at < values.size(); at += Columns)
             sum += evaluator.run(*program, {.measures = {&values[at], Columns}}).value.asInt32();

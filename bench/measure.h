@@ -4,25 +4,43 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <utility>
 #include <vector>
 
 namespace bench {
 
-template <class Work>
-double seconds(Work&& work) {
-    auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+using Clock = double (*)();  // in seconds
+
+inline double wallClock() {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+// What this thread computed, for works of one thread: a busy machine that lets them wait doesn't count.
+inline double threadClock() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + 1e-9 * static_cast<double>(time.tv_nsec);
 }
 
 template <class Work>
-double medianSeconds(Work&& work, std::size_t runs = 15) {
+double seconds(Work&& work, Clock clock = wallClock) {
+    const double start = clock();
+    work();
+    return clock() - start;
+}
+
+template <class Work>
+double medianSeconds(Work&& work, std::size_t runs = 15, Clock clock = wallClock) {
     work();
     std::vector<double> times(runs);
-    for (double& time : times) time = seconds(work);
+    for (double& time : times) time = seconds(work, clock);
     std::nth_element(times.begin(), times.begin() + static_cast<std::ptrdiff_t>(runs / 2), times.end());
     return times[runs / 2];
+}
+
+template <class Work>
+double medianThreadSeconds(Work&& work) {
+    return medianSeconds(work, 15, threadClock);
 }
 
 // The medians of two works that take turns, so that a busy machine slows both.

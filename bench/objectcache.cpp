@@ -39,13 +39,13 @@ int main() {
     for (std::uint32_t& id : ids) id = random() % Records + 1;
 
     std::uint64_t fromMap = 0;
-    const double mapTime = bench::medianSeconds([&] {
+    const double mapTime = bench::medianThreadSeconds([&] {
         std::uint64_t sum = 0;
         for (const std::uint32_t id : ids) sum += map.find(id)->second[1];
         fromMap = sum;
     });
     std::uint64_t fromCache = 0;
-    const double cacheTime = bench::medianSeconds([&] {
+    const double cacheTime = bench::medianThreadSeconds([&] {
         std::uint64_t sum = 0;
         for (const std::uint32_t& id : ids) {
             auto* const entry = cache.find(qmds::ObjectCache::Category, Owner, bytes(&id, sizeof id));
