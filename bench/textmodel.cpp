@@ -60,7 +60,7 @@ struct Times {
     double make, write, read;
 };
 
-Times run(int count) {
+Times runOnce(int count) {
     const TestModel model;
     Times times{};
     times.make = bench::seconds([count] { makeCategories(count); });
@@ -68,16 +68,27 @@ Times run(int count) {
     times.write = bench::seconds([&file] { require(ApplicationExportModel(file.get())); });
     require(CreateWorkRP());
     times.read = bench::seconds([&file] { require(ApplicationImportModel(file.get(), "products.mdl")); });
-    std::printf("%d categories: made in %.3g s, written in %.3g s, read in %.3g s\n", count, times.make, times.write,
-                times.read);
     return times;
+}
+
+// The best of several runs: other programs only ever slow one down.
+Times run(int count) {
+    constexpr int Runs = 3;
+    Times best = runOnce(count);
+    for (int i = 1; i < Runs; ++i) {
+        const Times next = runOnce(count);
+        for (const auto step : {&Times::make, &Times::write, &Times::read})
+            best.*step = std::min(best.*step, next.*step);
+    }
+    std::printf("%d categories: made in %.3g s, written in %.3g s, read in %.3g s\n", count, best.make, best.write,
+                best.read);
+    return best;
 }
 
 }  // namespace
 
 int main() {
     constexpr int Many = 1'000'000;
-    run(Many / 100);
     const Times few = run(Many / 10), many = run(Many);
     bench::printRatio("read", many.read, "made", many.make);
     bench::printRatio("written", many.write, "read", many.read);

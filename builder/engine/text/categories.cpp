@@ -341,8 +341,11 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
 void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text) {
     for (const Reference& member : text.members)
         if (!member.object)
-            reader.bind(member, Target::Category,
-                        [special](Ref<Object> found) { return SpecialLinkPrimary(special, as<Category>(found)); });
+            reader.bind(member, Target::Category, [special](Ref<Object> found) {
+                const Ref<Category> category = as<Category>(found);
+                const bool fits = category && category->dimension == special->dimension;
+                return fits ? SpecialLinkPrimary(special, category) : MessageId::SilentCancel;
+            });
 }
 
 void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text) {
@@ -457,6 +460,7 @@ void readDrillPath(Reader& reader) {
     if (reader.take(Keyword::JoiningLevel)) {
         const Reference level = reader.reference();
         if (level) joining = reader.need<Level>(level, Target::Level);
+        if (joining && joining->dimension != reader.context.dimension) reader.refuse();
     }
     CategoryText text;
     text.kind = CategoryKind::Drill;

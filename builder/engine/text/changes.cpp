@@ -169,6 +169,8 @@ void moveVertical(Reader& reader) {
     const Ref<Category> parent = readOptional<Category>(reader, Keyword::Parent, Target::Category);
     const Ref<Category> sibling = readOptional<Category>(reader, Keyword::Sibling, Target::Category);
     reader.complete();
+    if (parent && (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category)))
+        reader.refuse();
     reader.check(CategoryMoveWithinLevel(category, parent ? parent : CategoryParent(category), sibling));
 }
 void moveInLevel(Reader& reader) {
@@ -229,6 +231,8 @@ LevelMove readLevelMove(Reader& reader) {
     reader.context.drillPath = {};
     move.level = reader.need<Level>(head, Target::Level);
     move.target = readOptional<Level>(reader, Keyword::Child, Target::Level);
+    if (move.target && (move.target == move.level || move.target->dimension != move.level->dimension)) reader.refuse();
+    if (move.drillPath && move.drillPath->dimension != move.level->dimension) reader.refuse();
     reader.context = before;
     reader.complete();
     return move;
@@ -258,7 +262,9 @@ void changeCategory(Reader& reader) {
     const Reference category = reader.reference();
     reader.complete();
     const Ref<View> view = reader.need<View>(head, Target::View);
-    reader.check(Change(view, reader.need<Category>(category, Target::Category)));
+    const Ref<Category> changed = reader.need<Category>(category, Target::Category);
+    if (changed->dimension != view->dimension) reader.refuse();
+    reader.check(Change(view, changed));
 }
 template <MessageId (*Change)(Ref<View>, Ref<Level>)>
 void changeLevel(Reader& reader) {
@@ -269,7 +275,9 @@ void changeLevel(Reader& reader) {
     if (reader.take(Keyword::Levels)) level = reader.need<Level>(reader.singleReference(), Target::Level);
     reader.complete();
     if (!level) reader.refuse();
-    reader.check(Change(reader.need<View>(head, Target::View), level));
+    const Ref<View> view = reader.need<View>(head, Target::View);
+    if (level->dimension != view->dimension) reader.refuse();
+    reader.check(Change(view, level));
 }
 
 // ---- Allocations of measures

@@ -205,6 +205,7 @@ LevelText freshLevel() {
 // Below the level named as parent, else before the level at which the drill path meets others, else last.
 Ref<Level> makeLevel(Reader& reader, ObjectId id, Ref<Level> parent) {
     const Ref<Category> path = drillPathInHand(reader);
+    if (parent && !LevelOnDrill(parent, path)) reader.refuse();
     if (parent) return LevelCreateAfterInDrill(id, path, parent);
     const Ref<Level> joining = DrillJoiningLevel(path);
     const bool meets = joining && LevelDrill(joining) != path;
@@ -232,7 +233,8 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
     for (const Reference& drillPath : text.drillPaths)
         reader.bind(drillPath, Target::DrillPath, [level](Ref<Object> found) {
             const Ref<Category> path = as<Category>(found);
-            return !path || LevelOnDrill(level, path) ? MessageId::None : LevelAddToDrill(level, path);
+            if (!path || LevelOnDrill(level, path)) return MessageId::None;
+            return path->dimension == level->dimension ? LevelAddToDrill(level, path) : MessageId::SilentCancel;
         });
 }
 
@@ -270,7 +272,10 @@ void readMapDrills(Reader& reader) {
     while (reader.take(Keyword::MapDrill)) paths.push_back(reader.reference());
     reader.complete();
     std::vector<Ref<DrillPart>> order;
-    for (const Reference& path : paths) order.push_back(drillPart(reader.need<Category>(path, Target::DrillPath)));
+    for (const Reference& path : paths) {
+        const Ref<DrillPart> part = drillPart(reader.need<Category>(path, Target::DrillPath));
+        if (std::ranges::find(order, part) == order.end()) order.push_back(part);
+    }
     if (order.empty()) return;
     const Ref<Category> root = CategoryParent(order.front()->category);
     for (Ref<DrillPart> part : drillPathsOf.of(rootPart(root)))

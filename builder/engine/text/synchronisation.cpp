@@ -1,5 +1,6 @@
 #include "builder/engine/text/synchronisation.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -183,9 +184,9 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
 std::FILE* openScript(const char* name) {
     if (!serverEcho()) return nullptr;
     const std::string path = MakeFullyQualifiedName(name);
-    std::FILE* const file = std::fopen(path.c_str(), "abe");
+    const int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    std::FILE* const file = descriptor < 0 ? nullptr : ::fdopen(descriptor, "ab");
     if (!file) return nullptr;
-    ::fchmod(fileno(file), S_IRUSR | S_IWUSR);
     const std::time_t now = std::time(nullptr);
     std::tm local{};
     char text[64];

@@ -9,7 +9,8 @@ namespace engine {
 
 MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
     if (findLink(parent, category)) return MessageId::None;
-    if (CategoryIsDescendentOf(parent, category)) return fail(MessageId::SilentCancel);
+    if (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category))
+        return fail(MessageId::SilentCancel);
     if (parent->kind == CategoryKind::Leaf)
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     return ParentLinkCategory(parent, category);

@@ -89,12 +89,14 @@ void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change)
     if (change.ofLevel)
         reader.bind(change.object, Target::Level, [view, change](Ref<Object> found) {
             const Ref<Level> level = as<Level>(found);
+            if (!level || level->dimension != view->dimension) return MessageId::SilentCancel;
             const bool there = ViewLevelStatus(view, level) == change.words->status;
             return there ? MessageId::None : change.words->changeLevel(view, level);
         });
     else
         reader.bind(change.object, Target::Category, [view, change](Ref<Object> found) {
             const Ref<Category> category = as<Category>(found);
+            if (!category || category->dimension != view->dimension) return MessageId::SilentCancel;
             const bool there = ViewCategoryStatus(view, category) == change.words->status;
             return there == change.given ? MessageId::None : change.words->change(view, category);
         });

@@ -253,12 +253,13 @@ TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
     std::minstd_rand random(7);
     const auto below = [&random](std::size_t limit) { return random() % limit; };
     const std::string sound(Everything);
-    const std::string statements = "NewModel" + sound.substr(sound.find(' '));
+    ASSERT_EQ(ApplicationImportModelBuffer(sound), MessageId::None);
+    const std::string made = statements(true);
     constexpr int Rounds = 250;
     int refused = 0;
     for (int round = 0; round < Rounds; ++round) {
         ASSERT_EQ(CreateWorkRP(), MessageId::None);
-        std::string text = round % 2 == 0 ? sound : statements;
+        std::string text = round % 2 == 0 ? sound : made;
         if (round % 5 == 0) text.resize(below(text.size()));
         for (std::size_t changes = below(6); changes > 0 && !text.empty(); --changes) {
             const std::size_t at = below(text.size()), size = std::min(below(40), text.size() - at);
