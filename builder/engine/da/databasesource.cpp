@@ -4,6 +4,7 @@
 
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/model/directory.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/port/buildlog.h"
@@ -159,6 +160,8 @@ MessageId addDatabase(Ref<Query> query, SourceSpec& spec) {
     spec.sql = definition->sql.str();
     if (spec.sql.empty() && spec.kind == SourceType::KelvaneQuery) spec.sql = QueryGetName(query);
     spec.isolationLevel = static_cast<int>(DmsIsolationLevel(definition));
+    spec.userName = logOnUserName();
+    for (const std::string& name : logOnUserClasses()) spec.userClasses += (spec.userClasses.empty() ? "" : ";") + name;
     const MessageId error = addConnections(query, definition, spec);
     if (!DmsOwner(definition)) deleteDatabaseDefinition(definition);
     return error;

@@ -6,9 +6,11 @@
 #include <sstream>
 
 #include "builder/engine/da/datasource.h"
+#include "builder/engine/model/directory.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/installation.h"
+#include "platform/directory/directory.h"
 #include "platform/text/text.h"
 
 namespace engine {
@@ -205,8 +207,19 @@ std::optional<std::string> GetDatabaseConnectInfo(const QueryDefinition& definit
     const auto database = std::ranges::find_if(definition.databases, [name](const QueryDefinition::Database& one) {
         return platform::equalIgnoringCase(one.name, name);
     });
-    if (database == definition.databases.end() || database->connection.empty()) return {};
-    return database->connection;
+    if (database != definition.databases.end()) {
+        if (database->connection.empty()) return {};
+        return database->connection;
+    }
+    if (!GetAppSecurityKnob()) {
+        language::Message_SetSubstitutionParameters(std::string(name));
+        const bool looks = session().interactive &&
+                           Message_PutMessage(MessageId::LookForSignOnInDirectory, {}, Answer::No) == Answer::Yes;
+        if (!looks || ApplicationTurnOnSecurity(true) != MessageId::None) return {};
+    }
+    const auto known = GetAppSecurityKnob()->database(name);
+    if (!known || known->connection.empty()) return {};
+    return known->connection;
 }
 
 }  // namespace engine

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "builder/engine/da/sourcelists.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/application.h"
@@ -137,15 +138,23 @@ MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
 }  // namespace
 
 MessageId ILActBuildCubes(Ref<CubeDefinition> cube) {
-    return withCheckpoints("CREATEFILES",
-                           [cube] { return ActBuildCubes(GetDataWorkDefaultPath(), BuildPlace::Here, cube); });
+    return withCheckpoints("CREATEFILES", [cube] {
+        const MessageId refused = LoadPasswordsForCreate();
+        return refused == MessageId::None ? ActBuildCubes(GetDataWorkDefaultPath(), BuildPlace::Here, cube) : refused;
+    });
 }
 MessageId ILActPopulateAll() {
-    return withCheckpoints("POPULATEMODEL", [] { return ActPopulateAll(); });
+    return withCheckpoints("POPULATEMODEL", [] {
+        const MessageId refused = LoadQueryPasswords();
+        return refused == MessageId::None ? ActPopulateAll() : refused;
+    });
 }
 MessageId ILActPopulateFromQuery(Ref<Query> query) {
     if (!query) return MessageId::None;
-    return withCheckpoints("POPULATEFROMQUERIES", [query] { return ActPopulateFromQuery(query); });
+    return withCheckpoints("POPULATEFROMQUERIES", [query] {
+        const MessageId refused = LoadQueryPasswords(query);
+        return refused == MessageId::None ? ActPopulateFromQuery(query) : refused;
+    });
 }
 
 MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {

@@ -1,0 +1,32 @@
+// The SQL of queries that an Access database keeps, as SQLite understands it.
+#pragma once
+
+#include "builder/access/tablefile.h"
+
+namespace tables {
+
+// A query is kept in rows, each with a part of the statement.
+struct QueryRow {
+    int part = 0, flag = 0;
+    std::string expression, name1, name2;
+};
+
+struct SelectStatement {
+    std::string sql;
+    // Result columns behind the query's own: what it is ordered by, to tell which rows share the last place.
+    std::size_t orderColumns = 0;
+    std::size_t top = 0;  // so many rows, and all that are equal to the last one; 0: all
+};
+
+// Fails for queries that change data, ask for parameters or are written in a way that isn't read.
+Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows);
+
+// An expression or a whole statement. "a" & b, #12/1/2003#, [t]![x], True, Mod and x / y are written anew; functions
+// keep their names.
+std::string translate(std::string_view accessSql);
+
+// A date as databases count it: days since 30 December 1899.
+std::int64_t dayOf(const Date& date);
+Date dateOfAccess(double day);
+
+}  // namespace tables

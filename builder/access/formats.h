@@ -1,0 +1,21 @@
+// The formats behind openTableFile().
+#pragma once
+
+#include "builder/access/tablefile.h"
+
+namespace tables {
+
+using RowsResult = Result<std::unique_ptr<TableRows>>;
+using FileResult = Result<std::unique_ptr<TableFile>>;
+
+// One table a file: its neighbours of the same kind are the other tables.
+RowsResult openDbf(const std::string& path);
+RowsResult openParadox(const std::string& path);
+FileResult openFolder(const std::string& path, RowsResult (*open)(const std::string& path));
+
+FileResult openAccess(const std::string& path);
+FileResult openAccessQueries(const std::string& path);
+FileResult openExcel(const std::string& path);
+FileResult openLotus(const std::string& path);
+
+}  // namespace tables

@@ -1,0 +1,159 @@
+#include "builder/access/testfiles/tablefiles.h"
+
+#include <cstdlib>
+#include <fstream>
+
+#include "builder/access/accesssql.h"
+#include "builder/access/testfiles/bytewriter.h"
+#include "platform/text/text.h"
+
+namespace tables {
+namespace {
+
+using Type = TestTable::Type;
+
+std::string ansi(const std::string& text) {
+    return platform::CodePage::open(1252)->fromUtf8(text);
+}
+const Date* dateIn(const Value& value) {
+    return std::get_if<Date>(&value);
+}
+double numberIn(const Value& value) {
+    const auto* const date = dateIn(value);
+    return date ? static_cast<double>(dayOf(*date)) : std::strtod(textOf(value).c_str(), nullptr);
+}
+bool isNull(const Value& value) {
+    return std::holds_alternative<std::monostate>(value);
+}
+
+}  // namespace
+
+TestTable salesTable() {
+    return {"Sales",
+            {{"Day", Type::Date}, {"Name", Type::Text}, {"Price", Type::Number}},
+            {{dateOf(2003, 12, 1), "Schräuble", 12.5}, {{}, "Bolts", -3.0}, {dateOf(1999, 2, 28), {}, {}}}};
+}
+
+void writeDbf(const std::string& path, const TestTable& table) {
+    constexpr struct {
+        Type type;
+        char letter;
+        std::uint8_t width, decimals;
+    } Types[] = {
+        {Type::Date, 'D', 8, 0}, {Type::Text, 'C', 20, 0}, {Type::Number, 'N', 10, 2}, {Type::Truth, 'L', 1, 0}};
+    constexpr std::uint8_t Windows = 3;
+    ByteWriter fields, records;
+    std::uint16_t width = 1;
+    for (const TestTable::Column& column : table.columns)
+        for (const auto& type : Types)
+            if (type.type == column.type) {
+                fields.text(column.name, 11).put(type.letter).put(0).put(type.width).put(type.decimals).text("", 14);
+                width = static_cast<std::uint16_t>(width + type.width);
+            }
+    for (const auto& row : table.rows) {
+        records.put(' ');
+        for (std::size_t i = 0; i < row.size(); ++i)
+            for (const auto& type : Types)
+                if (type.type == table.columns[i].type) {
+                    const bool isNumber = type.type == Type::Number;
+                    std::string text = ansi(textOf(row[i]));
+                    if (isNumber) text.insert(0, type.width - text.size(), ' ');
+                    records.text(text, type.width, ' ');
+                }
+    }
+    records.put('*').text("", width - 1u, '?');  // one that was deleted
+    ByteWriter file;
+    file.put('\x03').text("\x67\x01\x01").put(static_cast<std::uint32_t>(table.rows.size() + 1));
+    file.put(static_cast<std::uint16_t>(32 + fields.size() + 1)).put(width).pad(29).put(Windows).pad(32);
+    writeFile(path, file.text(fields.bytes()).put('\r').text(records.bytes()).put('\x1A').bytes());
+}
+
+void writeLotus(const std::string& path, LotusVersion version, const TestTable& table) {
+    const bool isWk3 = version == LotusVersion::Wk3;
+    constexpr std::uint8_t ShowsDate = 0x72, General = 0x71;
+    ByteWriter file;
+    const auto record = [&file](std::uint16_t type, const ByteWriter& content) {
+        file.put(type).put(static_cast<std::uint16_t>(content.size())).text(content.bytes());
+    };
+    const auto rows = static_cast<std::uint16_t>(table.rows.size()),
+               last = static_cast<std::uint16_t>(table.columns.size() - 1);
+    record(0, isWk3 ? ByteWriter().put(std::uint16_t{0x1000}).put(std::uint16_t{4}).pad(16).put('\x01').pad(26)
+                    : ByteWriter().put(std::uint16_t{0x406}));
+    if (isWk3)
+        record(9, ByteWriter().text(table.name, 16).put(0).put(rows).put('\0').put(static_cast<char>(last)));
+    else
+        record(11, ByteWriter().text(table.name, 16).put(0).put(last).put(rows).put('\0'));
+
+    const auto cell = [&](std::uint16_t row, std::uint16_t column, const Value& value) {
+        const bool isDate = dateIn(value);
+        ByteWriter place;
+        if (isWk3)
+            place.put(row).put('\0').put(static_cast<char>(column));
+        else
+            place.put(isDate ? ShowsDate : General).put(column).put(row);
+        const auto* const text = std::get_if<std::string>(&value);
+        if (text) {
+            record(isWk3 ? 0x16 : 0x0F, place.put('\'').text(platform::CodePage::open(850)->fromUtf8(*text)).put('\0'));
+        } else if (!isNull(value)) {
+            record(isWk3 ? 0x27 : 0x0E, place.put(numberIn(value)));
+        }
+        if (isWk3 && isDate) {
+            ByteWriter formats;
+            formats.put('\0').put('\0').put(row);
+            for (std::uint16_t i = 0; i <= column; ++i) formats.put(std::uint32_t{i == column ? ShowsDate : General});
+            record(0x13, formats);
+        }
+    };
+    for (std::uint16_t column = 0; column <= last; ++column) cell(0, column, table.columns[column].name);
+    for (std::uint16_t row = 0; row < rows; ++row)
+        for (std::uint16_t column = 0; column <= last; ++column) cell(row + 1, column, table.rows[row][column]);
+    record(1, {});
+    writeFile(path, file.bytes());
+}
+
+bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names) {
+    const std::string source = path + ".gnumeric";
+    std::ofstream file(source);
+    file << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<g:Workbook xmlns:g=\"http://www.gnumeric.org/v10.dtd\">"
+            "<g:SheetNameIndex>";
+    for (const TestTable& sheet : sheets) file << "<g:SheetName>" << sheet.name << "</g:SheetName>";
+    file << "</g:SheetNameIndex><g:Names>";
+    for (const TestName& name : names)
+        file << "<g:Name><g:name>" << name.name << "</g:name><g:value>" << name.range << "</g:value></g:Name>";
+    file << "</g:Names><g:Sheets>";
+    for (const TestTable& sheet : sheets) {
+        file << "<g:Sheet><g:Name>" << sheet.name << "</g:Name><g:Cells>";
+        std::size_t row = 0;
+        const auto cell = [&](std::size_t column, const Value& value) {
+            if (isNull(value)) return;
+            file << "<g:Cell Row=\"" << row << "\" Col=\"" << column << '"';
+            const auto* const text = std::get_if<std::string>(&value);
+            if (text && text->starts_with('='))
+                file << '>' << *text;
+            else if (text)
+                file << " ValueType=\"60\">" << *text;
+            else
+                file << " ValueType=\"40\"" << (dateIn(value) ? " ValueFormat=\"yyyy-mm-dd\">" : ">")
+                     << numberIn(value);
+            file << "</g:Cell>";
+        };
+        for (std::size_t i = 0; i < sheet.columns.size(); ++i) cell(i, sheet.columns[i].name);
+        if (!sheet.columns.empty()) ++row;
+        for (const auto& values : sheet.rows) {
+            for (std::size_t i = 0; i < values.size(); ++i) cell(i, values[i]);
+            ++row;
+        }
+        file << "</g:Cells></g:Sheet>";
+    }
+    file << "</g:Sheets></g:Workbook>";
+    file.close();
+    return std::system(
+               ("ssconvert -T Gnumeric_Excel:excel_biff8 '" + source + "' '" + path + "' >/dev/null 2>&1").c_str()) ==
+           0;
+}
+
+bool writeExcel(const std::string& path) {
+    return writeExcel(path, {salesTable()}, {{"Sales", "Sales!$A$1:$C$4"}});
+}
+
+}  // namespace tables

@@ -1,0 +1,205 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <random>
+
+#include "builder/access/bytes.h"
+#include "builder/access/lwado.h"
+#include "builder/access/testfiles/bytewriter.h"
+#include "builder/access/testfiles/tablefiles.h"
+
+namespace tables {
+namespace {
+
+using testing::ElementsAre;
+
+class TableFiles : public testing::Test {
+  protected:
+    TableFiles() { std::filesystem::create_directories(folder_); }
+    ~TableFiles() override { std::filesystem::remove_all(folder_); }
+    std::string path(const std::string& name) const { return folder_ / name; }
+
+    // The names of the fields, then the rows; "-" stands for null.
+    static std::vector<std::string> read(TableFormat format, const std::string& path,
+                                         const std::string& table = "Sales", Headings headings = Headings::InFile) {
+        const auto file = openTableFile(format, path);
+        if (!file) return {"can't open: " + file.error()};
+        const auto rows = (*file)->open(table, headings);
+        if (!rows) return {rows.error()};
+        std::vector<std::string> lines(1);
+        for (const std::string& field : (*rows)->fields()) lines[0] += (lines[0].empty() ? "" : "|") + field;
+        for (auto more = (*rows)->next(); !more || *more; more = (*rows)->next()) {
+            if (!more) return {more.error()};
+            std::string& line = lines.emplace_back();
+            for (std::size_t i = 0; i < (*rows)->fields().size(); ++i) {
+                const Value value = (*rows)->value(i);
+                line += (i ? "|" : "") + (std::holds_alternative<std::monostate>(value) ? "-" : textOf(value));
+            }
+        }
+        return lines;
+    }
+
+  private:
+    std::filesystem::path folder_ = std::filesystem::temp_directory_path() / ("tables" + std::to_string(getpid()));
+};
+
+TEST_F(TableFiles, HaveTheSameTableInEveryFormat) {
+    writeDbf(path("Sales.dbf"));
+    writeParadox(path("Sales.db"));
+    writeLotus(path("sales.wk1"), LotusVersion::Wk1);
+    writeLotus(path("sales.wk3"), LotusVersion::Wk3);
+    writeAccess(path("sales.mdb"));
+    const auto isSales = ElementsAre("Day|Name|Price", "20031201|Schräuble|12.5", "-|Bolts|-3", "19990228|-|-");
+    EXPECT_THAT(read(TableFormat::Dbf, path("Sales.dbf")), isSales);
+    EXPECT_THAT(read(TableFormat::Paradox, path("Sales.db")), isSales);
+    EXPECT_THAT(read(TableFormat::Lotus, path("sales.wk1")), isSales);
+    EXPECT_THAT(read(TableFormat::Lotus, path("sales.wk3")), isSales);
+    EXPECT_THAT(read(TableFormat::Access, path("sales.mdb")), isSales);
+    if (!writeExcel(path("sales.xls"))) GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+    EXPECT_THAT(read(TableFormat::Excel, path("sales.xls")), isSales);
+}
+
+TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
+    using enum TestTable::Type;
+    const TestTable mixed{"More data", {}, {{1.0, "x"}, {"two", "=A1*2.5"}}};
+    if (!writeExcel(path("book.xls"), {salesTable(), mixed},
+                    {{"Zone", "'More data'!$A$1:$B$2"}, {"cell", "Sales!$B$2"}}))
+        GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+    EXPECT_THAT((*openTableFile(TableFormat::Excel, path("book.xls")))->names().value(),
+                ElementsAre("cell", "More data$", "Sales$", "Zone"));
+    const auto excel = [this](const std::string& table, Headings headings) {
+        return read(TableFormat::Excel, path("book.xls"), table, headings);
+    };
+    // A column with texts and numbers has texts; a formula has its result.
+    EXPECT_THAT(excel("'More data$'", Headings::None), ElementsAre("F1|F2", "1|x", "two|2.5"));
+    EXPECT_THAT(excel("[Sales$B2:C3]", Headings::None), ElementsAre("F1|F2", "Schräuble|12.5", "Bolts|-3"));
+    EXPECT_THAT(excel("cell", Headings::None), ElementsAre("F1", "Schräuble"));
+    EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(testing::HasSubstr("nothing")));
+}
+
+TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
+    using enum TestTable::Type;
+    const TestTable makers{"Makers", {{"Product", Text}, {"Maker", Text}}, {{"bolts", "Ann"}, {"Screws", "Bob"}}};
+    enum Part { Type = 1, Parameter, Options, Source = 5, Column, Join, Where, Group, Having, Order };
+    const std::vector<TestQuery> queries = {
+        {"Cheap",
+         {{Source, 0, "", "Sales"},
+          {Column, 0, "Sales.Day"},
+          {Column, 0, "\"No \"\"1\"\": \" & [Name] & \"!\"", "Title"},
+          {Where, 0, "[Price]<#12/1/2003# And [Name] Like \"b*\""}}},
+        {"Made",
+         {{Source, 0, "", "Sales"},
+          {Source, 0, "", "Makers"},
+          {Column, 0, "Sales.Name"},
+          {Column, 0, "Makers.Maker"},
+          {Join, 2, "Sales.Name=Makers.Product", "Sales", "Makers"},
+          {Order, 0, "Sales.Name", "D"}}},
+        {"Sums", {{Source, 0, "", "Made"}, {Column, 0, "Count(*)/2", "Half"}}},
+        {"First", {{Options, 16, "", "1"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Len(\"x\")"}}},
+        {"Both", {{Type, 9}, {Source, 0, "SELECT Name FROM Sales;"}, {Source, 0, "SELECT Maker FROM Makers;"}}},
+        {"Remove", {{Type, 5}, {Source, 0, "", "Sales"}}},
+        {"Asks", {{Parameter, 0, "", "Which?"}, {Source, 0, "", "Sales"}}},
+    };
+    writeAccess(path("sales.mdb"), {salesTable(), makers}, queries);
+    const auto query = [this](const std::string& name) {
+        return read(TableFormat::AccessQueries, path("sales.mdb"), name);
+    };
+    EXPECT_THAT(query("Cheap"), ElementsAre("Day|Title", "-|No \"1\": Bolts!"));
+    EXPECT_THAT(query("Made"), ElementsAre("Name|Maker", "Schräuble|-", "Bolts|Ann", "-|-"));
+    EXPECT_THAT(query("Sums"), ElementsAre("Half", "1.5"));
+    EXPECT_THAT(query("First"), ElementsAre("Name", "Schräuble", "Bolts", "-"));  // all share the first place
+    EXPECT_THAT(query("Both"), ElementsAre("Name", "Schräuble", "Bolts", "-", "Ann", "Bob"));
+    EXPECT_THAT(query("Remove"), ElementsAre(testing::HasSubstr("changes data")));
+    EXPECT_THAT(query("Asks"), ElementsAre(testing::HasSubstr("parameters")));
+    EXPECT_THAT((*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
+                ElementsAre("Asks", "Both", "Cheap", "First", "Made", "Remove", "Sums"));
+}
+
+TEST_F(TableFiles, AreReadByDrivers) {
+    writeDbf(path("Sales.dbf"));
+    char text[NameSize];
+    std::int32_t status = 0, isText = 0, truncated = 0;
+    LwAdoDriver* const driver = DoDAOInitialize(DBase);
+    ASSERT_EQ(OpenDataSourceDBaseDAO(driver, path("Sales.dbf").c_str()), 0);
+    EXPECT_EQ(GetTableFieldCount(driver), 3);
+    EXPECT_EQ(GetTableFieldName(driver, text, 1), 0);
+    EXPECT_STREQ(text, "Name");
+    EXPECT_EQ(GetNumRecordsTable(driver), 2);
+    ASSERT_EQ(MoveToNextDAORecordRow(driver, &status), 0);
+    EXPECT_EQ(GetRecordsetFieldDateValue(driver, text, 0, &status, &isText), 20031201);
+    EXPECT_EQ(GetRecordsetFieldFloatValue(driver, text, 1, &status, &isText), 0);
+    EXPECT_EQ(status, FieldNull);
+    EXPECT_EQ(isText, 1);
+    EXPECT_STREQ(text, "Schräuble");
+    EXPECT_EQ(GetRecordsetFieldAsciiValue(driver, text, 6, 1, &truncated), 0);
+    EXPECT_STREQ(text, "Schr");  // no half of a character
+    EXPECT_EQ(truncated, 1);
+    EXPECT_EQ(GetRecordsetFieldIntegerValue(driver, text, 2, &status, &isText), 12);
+    EXPECT_EQ(status, FieldOk);
+    ASSERT_EQ(MoveToNextDAORecordRow(driver, &status), 0);
+    EXPECT_EQ(GetRecordsetFieldAsciiValue(driver, text, NameSize, 0, &truncated), -1);
+    CloseDataSourceDAO(driver);
+
+    EXPECT_EQ(OpenDataSourceDBaseDAO(driver, path("missing.dbf").c_str()), -1);
+    EXPECT_EQ(GetTableInfoFromDatabase(driver, text, 0), -1);
+    DoDAOExit(driver);
+    EXPECT_EQ(DoDAOInitialize(9), nullptr);
+}
+
+TEST_F(TableFiles, CrosstabsTakeACellFromEveryRange) {
+    const TestTable sheet{"S", {}, {{{}, "Jan", "Feb"}, {"East", 1.0, 2.0}, {"West", 3.0, 4.0}}};
+    if (!writeExcel(path("cross.xls"), {sheet},
+                    {{"Months", "S!$B$1:$C$1"}, {"Places", "S!$A$2:$A$3"}, {"Sales", "S!$B$2:$C$3"}}))
+        GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+    LwAdoDriver* const driver = DoDAOInitialize(ExcelCrosstab);
+    ASSERT_EQ(OpenDataSourceXtabDAO(driver, path("cross.xls").c_str()), 0);
+    EXPECT_EQ(GetRealNumTables(driver), 3);
+    std::vector<std::string> rows;
+    std::int32_t status = 0, truncated = 0;
+    while (MoveToNextDAORecordRow(driver, &status) == 0 && status == 0) {
+        std::string& row = rows.emplace_back();
+        for (std::int32_t field = 0; field < 3; ++field) {
+            char text[NameSize];
+            GetRecordsetFieldAsciiValue(driver, text, NameSize, field, &truncated);
+            row.append(field ? " " : "").append(text);
+        }
+    }
+    EXPECT_THAT(rows, ElementsAre("Jan East 1", "Feb East 2", "Jan West 3", "Feb West 4"));
+    DoDAOExit(driver);
+}
+
+// Whatever a file holds, reading it ends: with rows or with a failure.
+TEST_F(TableFiles, MayHoldAnything) {
+    writeDbf(path("Sales.dbf"));
+    writeParadox(path("Sales.db"));
+    writeLotus(path("sales.wk1"), LotusVersion::Wk1);
+    writeLotus(path("sales.wk3"), LotusVersion::Wk3);
+    writeAccess(path("sales.mdb"), {salesTable()}, {{"Query", {{5, 0, "", "Sales"}}}});
+    writeExcel(path("sales.xls"));
+    constexpr int Rounds = 300;
+    std::mt19937 random(7);
+    for (const auto& [format, name] :
+         {std::pair(TableFormat::Dbf, "Sales.dbf"), std::pair(TableFormat::Paradox, "Sales.db"),
+          std::pair(TableFormat::Lotus, "sales.wk1"), std::pair(TableFormat::Lotus, "sales.wk3"),
+          std::pair(TableFormat::Access, "sales.mdb"), std::pair(TableFormat::Excel, "sales.xls")}) {
+        std::string bytes;
+        if (!readFile(path(name), bytes)) continue;
+        const std::string extension = std::filesystem::path(name).extension();
+        for (int round = 0; round < Rounds; ++round) {
+            std::string damaged = bytes;
+            for (unsigned changes = 1 + random() % 8; changes > 0; --changes)
+                damaged[random() % damaged.size()] = static_cast<char>(random());
+            if (round % 10 == 0) damaged.resize(random() % damaged.size());
+            if (round % 25 == 0) std::ranges::generate(damaged, [&random] { return static_cast<char>(random()); });
+            writeFile(path("damaged" + extension), damaged);
+            const auto file = openTableFile(format, path("damaged" + extension));
+            if (!file) continue;
+            for (const std::string table : {"Sales", "Query", "damaged"})
+                read(format, path("damaged" + extension), table);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tables

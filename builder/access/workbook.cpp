@@ -1,0 +1,170 @@
+#include "builder/access/workbook.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+#include <set>
+
+#include "platform/text/text.h"
+
+namespace tables {
+
+const Value& Sheet::cell(std::uint32_t row, std::uint32_t column) const {
+    static const Value Nothing;
+    return row < rows_.size() && column < rows_[row].size() ? rows_[row][column] : Nothing;
+}
+
+void Sheet::set(std::uint32_t row, std::uint32_t column, Value value) {
+    if (row >= MostRows || column >= MostColumns || std::holds_alternative<std::monostate>(value)) return;
+    if (row >= rows_.size()) rows_.resize(row + 1);
+    if (column >= rows_[row].size()) rows_[row].resize(column + 1);
+    rows_[row][column] = std::move(value);
+    columns_ = std::max(columns_, column + 1);
+}
+
+namespace {
+
+// A cell as people write it, "B7" or "$B$7"; without a row the whole column.
+struct Place {
+    std::uint32_t row = 0, column = 0;
+    bool hasRow = false;
+};
+
+std::optional<Place> readPlace(std::string_view& text) {
+    Place place;
+    std::uint32_t column = 0;
+    if (text.starts_with('$')) text.remove_prefix(1);
+    while (!text.empty() && std::isalpha(static_cast<unsigned char>(text[0])) && column < 1000) {
+        column = column * 26 + static_cast<std::uint32_t>(std::toupper(text[0]) - 'A' + 1);
+        text.remove_prefix(1);
+    }
+    if (column == 0) return {};
+    place.column = column - 1;
+    if (text.starts_with('$')) text.remove_prefix(1);
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), place.row);
+    if (error == std::errc{} && place.row > 0) {
+        --place.row;
+        place.hasRow = true;
+        text.remove_prefix(static_cast<std::size_t>(end - text.begin()));
+    }
+    return place;
+}
+
+std::string_view withoutFrame(std::string_view name, char first, char last) {
+    return name.size() > 2 && name.front() == first && name.back() == last ? name.substr(1, name.size() - 2) : name;
+}
+
+class SheetTable : public TableRows {
+  public:
+    SheetTable(std::shared_ptr<const Workbook> workbook, const Range& range, Headings headings)
+        : workbook_(std::move(workbook)), sheet_(workbook_->sheets[range.sheet]), range_(range), row_(range.firstRow) {
+        readFields(headings);
+        for (std::uint32_t column = range_.firstColumn; column <= range_.lastColumn; ++column)
+            isMixed_.push_back(hasSeveralKinds(column));
+    }
+
+    Result<bool> next() override {
+        if (row_ > range_.lastRow) return false;
+        current_ = row_++;
+        return true;
+    }
+    Value value(std::size_t field) override {
+        const Value& value = sheet_.cell(current_, range_.firstColumn + static_cast<std::uint32_t>(field));
+        return isMixed_[field] && !std::holds_alternative<std::monostate>(value) ? Value(textOf(value)) : value;
+    }
+    Result<bool> hasSeveralRows() override { return range_.lastRow > range_.firstRow; }
+
+  private:
+    void readFields(Headings headings) {
+        std::set<std::string> known;
+        for (std::uint32_t column = range_.firstColumn; column <= range_.lastColumn; ++column) {
+            const std::string number = std::to_string(column - range_.firstColumn + 1);
+            std::string name = headings == Headings::InFile ? textOf(sheet_.cell(row_, column)) : std::string();
+            if (name.empty()) name = "F" + number;
+            if (!known.insert(name).second) known.insert(name += number);
+            fields_.push_back(std::move(name));
+        }
+        if (headings == Headings::InFile) ++row_;
+    }
+    bool hasSeveralKinds(std::uint32_t column) const {
+        std::size_t kind = 0;
+        for (std::uint32_t row = row_; row <= std::min(range_.lastRow, sheet_.rows()); ++row) {
+            const std::size_t found = sheet_.cell(row, column).index();
+            if (found && kind && found != kind) return true;
+            if (found) kind = found;
+        }
+        return false;
+    }
+
+    std::shared_ptr<const Workbook> workbook_;
+    const Sheet& sheet_;
+    Range range_;
+    std::vector<bool> isMixed_;
+    std::uint32_t row_, current_ = 0;
+};
+
+class Tables : public TableFile {
+  public:
+    explicit Tables(Workbook workbook) : workbook_(std::make_shared<Workbook>(std::move(workbook))) {}
+
+    Result<std::vector<std::string>> names() override {
+        std::vector<std::string> names;
+        for (const Sheet& sheet : workbook_->sheets)
+            if (sheet.rows() > 0) names.push_back(sheet.name() + workbook_->sheetMark);
+        for (const Range& range : workbook_->ranges) names.push_back(range.name);
+        std::ranges::sort(names, [](const std::string& a, const std::string& b) {
+            const int order = platform::compareIgnoringCase(a, b);
+            return order != 0 ? order < 0 : a < b;
+        });
+        return names;
+    }
+
+    Result<std::unique_ptr<TableRows>> open(const std::string& name, Headings headings) override {
+        auto range = find(withoutFrame(withoutFrame(name, '[', ']'), '\'', '\''));
+        if (!range) return platform::fail("There is no table \"" + name + "\" in the spreadsheet.");
+        // Whole rows and columns end with the sheet.
+        const Sheet& sheet = workbook_->sheets[range->sheet];
+        if (sheet.rows() == 0 || sheet.columns() == 0) return platform::fail("The sheet is empty.");
+        range->lastRow = std::min(range->lastRow, std::max(sheet.rows() - 1, range->firstRow));
+        range->lastColumn = std::min(range->lastColumn, std::max(sheet.columns() - 1, range->firstColumn));
+        return std::make_unique<SheetTable>(workbook_, *range, headings);
+    }
+
+  private:
+    std::optional<Range> find(std::string_view name) const {
+        for (const Range& range : workbook_->ranges)
+            if (platform::equalIgnoringCase(range.name, name) && range.sheet < workbook_->sheets.size() &&
+                range.firstRow <= range.lastRow && range.firstColumn <= range.lastColumn)
+                return range;
+        for (std::size_t i = 0; i < workbook_->sheets.size(); ++i) {
+            const std::string start = workbook_->sheets[i].name() + workbook_->sheetMark;
+            if (platform::equalIgnoringCase(name.substr(0, start.size()), start))
+                return partOf(i, name.substr(start.size()));
+        }
+        return {};
+    }
+    static std::optional<Range> partOf(std::size_t sheet, std::string_view cells) {
+        constexpr std::uint32_t Last = 0xFFFFFF;
+        Range range{{}, sheet, 0, 0, Last, Last};
+        if (cells.empty()) return range;
+        const auto first = readPlace(cells);
+        while (!cells.empty() && (cells[0] == ':' || cells[0] == '.')) cells.remove_prefix(1);
+        const auto last = readPlace(cells);
+        if (!first || !last || !cells.empty()) return {};
+        range.firstRow = std::min(first->row, last->row);
+        range.lastRow = last->hasRow ? std::max(first->row, last->row) : Last;
+        range.firstColumn = std::min(first->column, last->column);
+        range.lastColumn = std::max(first->column, last->column);
+        return range;
+    }
+
+    std::shared_ptr<const Workbook> workbook_;
+};
+
+}  // namespace
+
+std::unique_ptr<TableFile> tablesOf(Workbook workbook) {
+    return std::make_unique<Tables>(std::move(workbook));
+}
+
+}  // namespace tables

@@ -1,0 +1,44 @@
+// A spreadsheet in memory: cells of its sheets and named ranges. Each format fills one; it is read as tables.
+//
+// A table is a named range, a sheet ("Sheet$", "A:") or a part of one ("Sheet$A1:C9", "A:A1..C9"). A column with cells
+// of several kinds has texts.
+#pragma once
+
+#include "builder/access/tablefile.h"
+
+namespace tables {
+
+struct Range {
+    std::string name;
+    std::size_t sheet = 0;
+    std::uint32_t firstRow = 0, firstColumn = 0, lastRow = 0, lastColumn = 0;
+};
+
+class Sheet {
+  public:
+    explicit Sheet(std::string name) : name_(std::move(name)) {}
+
+    const std::string& name() const { return name_; }
+    std::uint32_t rows() const { return static_cast<std::uint32_t>(rows_.size()); }
+    std::uint32_t columns() const { return columns_; }
+    const Value& cell(std::uint32_t row, std::uint32_t column) const;
+    // Cells outside a spreadsheet's bounds are left out.
+    void set(std::uint32_t row, std::uint32_t column, Value value);
+
+  private:
+    static constexpr std::uint32_t MostRows = 65536, MostColumns = 256;
+
+    std::string name_;
+    std::vector<std::vector<Value>> rows_;
+    std::uint32_t columns_ = 0;
+};
+
+struct Workbook {
+    std::vector<Sheet> sheets;
+    std::vector<Range> ranges;
+    char sheetMark = '$';  // behind a sheet's name
+};
+
+std::unique_ptr<TableFile> tablesOf(Workbook workbook);
+
+}  // namespace tables
