@@ -1,0 +1,63 @@
+// Package sources: a metadata package, from which the engine makes ordinary queries of databases, one for the levels of
+// each dimension, one for each group of measures and one for each currency table. What the package denies a user class
+// goes into the class's views.
+#pragma once
+
+#include "builder/engine/da/packagehost.h"
+#include "builder/engine/model/source.h"
+
+namespace engine {
+
+// ---- The record
+
+Ref<PackageSource> FlarelCreate(std::string_view name);  // in no list yet
+void FlarelListLink(Ref<PackageSource> source, unsigned position = LastPosition);
+MessageId FlarelDelete(Ref<PackageSource> source);  // with its queries
+
+struct PackageSettings {
+    std::string name, repository, package, description;
+    SourceStatus status = SourceStatus::PopulateCreateDefault;
+    bool deepDrillDown = false;
+    bool setsCurrentPeriod = true;
+    bool onServer = false;
+    bool multiProcess = false;
+    bool remote = false;
+};
+PackageSettings packageSettings(Ref<PackageSource> source);
+MessageId FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSettings& settings);
+MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings);
+
+bool FlarelOpen(Ref<PackageSource> source);
+bool FlarelRemote(Ref<PackageSource> source);
+bool FlarelServer(Ref<PackageSource> source);
+std::string FlarelGetRepository(Ref<PackageSource> source);
+std::string FlarelGetPackage(Ref<PackageSource> source);
+Ref<Query> FlarelNextQuery(Ref<PackageSource> source, Ref<Query> previous);
+
+// ---- The service
+
+MessageId FlarelOpenRepository(Ref<PackageSource> source);
+int GetFlarelRepositoryCount();
+std::string GetFlarelRepositoryName(int index);
+MessageId GetFlarelPackageCount(std::string_view repository, std::uint32_t id, int& count);
+MessageId GetFlarelPackageName(std::string_view repository, std::uint32_t id, int index, std::string& name);
+void RefreshFlarel();  // stops the service
+// The folder that shows the package's content. It fills itself when it is opened.
+Ref<Folder> FlarelGetEffectiveRootFolder(Ref<PackageSource> source);
+
+// ---- Its queries
+
+// Whether something in the model takes its values from a package.
+bool FlarelCanHaveQueries(Ref<PackageSource> source);
+bool FlarelIsAttributeInMeasureQuery(Ref<Column> column);
+enum class RemotePackages : bool { Stay, Too };
+// `ask`: the user may go without.
+MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool ask = false,
+                                RemotePackages remote = RemotePackages::Stay);
+MessageId FlarelResetQueries(Ref<PackageSource> source);  // all anew
+// Whether all package sources have the queries that the model needs.
+bool ApplicationCheckFlarelDataSourceValid();
+
+MessageId FlarelGenerateSecurityViews(Ref<PackageSource> source);
+
+}  // namespace engine

@@ -1,0 +1,153 @@
+#include "builder/engine/da/packages.h"
+
+#include <gmock/gmock.h>
+
+#include "builder/engine/da/datasource.h"
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/directory.h"
+#include "builder/engine/model/subset.h"
+#include "builder/engine/model/tests/testsource.h"
+#include "builder/engine/model/userclass.h"
+#include "platform/directory/directoryfile.h"
+#include "platform/sql/tests/databases.h"
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+
+// A package service that writes "select <items>" over an SQLite file, whose columns are called like the items.
+class PackagesTest : public testing::Test {
+  protected:
+    PackagesTest() {
+        platform::DirectoryNamespace sales;
+        sales.name = "Sales";
+        sales.classes = {{1, "Everybody", "", 0}};
+        sales.users = {{1, "ann", platform::hashPassword("anns").value(), "", false, {1}}};
+        EXPECT_TRUE(platform::changeDirectory([&](platform::DirectoryContent& content) {
+            content = {"Sales", {}, {sales}};
+        }));
+        platform::SecurityDirectory directory;
+        EXPECT_TRUE(directory.signOn("ann", "anns"));
+        EXPECT_EQ(InheritSecurity(directory), MessageId::None);
+        registerService();
+
+        dimension = makeDimension("Products", {"Product"});
+        addItem(level(dimension, "Product"), AssociationRole::Source, "product");
+        addItem(level(dimension, "Product"), AssociationRole::Label, "title");
+        measure = makeMeasure("Revenue");
+        const Ref<Association> item =
+            AssociationCreate(0, measure, AssociationType::PackageItem, AssociationRole::Source);
+        AssociationSetObjectReferenceName(item, "revenue");
+        MeasureAddSourceAssociation(measure, item, AssociationType::PackageItem);
+        source = FlarelCreate("Shop");
+        FlarelListLink(source);
+    }
+    ~PackagesTest() override { packageHost() = {}; }
+
+    static void addItem(Ref<Level> level, AssociationRole role, const char* object) {
+        const Ref<Association> item = AssociationCreate(0, level, AssociationType::PackageItem, role);
+        AssociationSetObjectReferenceName(item, object);
+        LevelAddAssociation(level, item, AssociationType::PackageItem, role);
+    }
+
+    void registerService() {
+        connection = platform::sql::sqliteFile(model.file("shop.db"),
+                                               "create table t (product text, title text, revenue double);"
+                                               "insert into t values ('nut', 'Nuts', 12.5)");
+        const auto add = [this](std::string_view object) {
+            items.emplace_back(object);
+            return true;
+        };
+        SetCallBack_IsFlarelOnLine([] { return true; });
+        SetCallBack_IsFlarelAlive([] { return true; });
+        SetCallBack_ModelOpen([](auto...) { return true; });
+        SetCallBack_selectPackage([this](auto) { return selects; });
+        SetCallBack_getFlarelError([] { return std::string("no such package"); });
+        SetCallBack_initializeQuerySpecification([this] { items.clear(); });
+        SetCallBack_addLeveltoQuerySpecification(add);
+        SetCallBack_addMeasuretoQuerySpecification(add);
+        SetCallBack_addPropertytoQuerySpecification(
+            [add](std::string_view item, std::string_view) { return add(item); });
+        SetCallBack_isQuerySpecificationValid([] { return true; });
+        SetCallBack_generateQuerySpecificationSQL([] { return true; });
+        SetCallBack_getQuerySpecificationSQL([this] {
+            std::string sql;
+            for (const std::string& item : items) sql += (sql.empty() ? "select " : ", ") + item;
+            return sql + " from t";
+        });
+        SetCallBack_getQuerySpecificationConnectionCount([] { return 1; });
+        SetCallBack_getQuerySpecificationConnectionLogicalName([](int) { return std::string("ShopData"); });
+        SetCallBack_getQuerySpecificationConnectionString([this](int) { return ClearText(connection); });
+        SetCallBack_getQuerySpecificationConnectionDatabaseType([](int) { return std::string("ODBC"); });
+        SetCallBack_getQuerySpecificationColumnCount([this] { return static_cast<int>(items.size()); });
+        SetCallBack_getQuerySpecificationColumnName(
+            [this](int i) { return "The " + items[static_cast<std::size_t>(i)]; });
+        SetCallBack_getQuerySpecificationColumnRefName([this](int i) { return items[static_cast<std::size_t>(i)]; });
+    }
+    std::vector<std::string> queries() const {
+        std::vector<std::string> names;
+        for (Ref<Query> query; (query = FlarelNextQuery(source, query));)
+            names.push_back(QueryGetName(query) + ": " + QueryGetSql(query));
+        return names;
+    }
+
+    TestModel model;
+    std::string connection;
+    std::vector<std::string> items;
+    bool selects = true;
+    Ref<Dimension> dimension;
+    Ref<Measure> measure;
+    Ref<PackageSource> source;
+};
+
+TEST_F(PackagesTest, MakeQueriesThatAreReadLikeOthers) {
+    EXPECT_FALSE(ApplicationCheckFlarelDataSourceValid());
+    ASSERT_EQ(FlarelGenerateQueries(source), MessageId::None);
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title from t", "Revenue: select revenue from t"));
+    EXPECT_TRUE(ApplicationCheckFlarelDataSourceValid());
+
+    const Ref<Query> products = FlarelNextQuery(source, {});
+    ASSERT_EQ(OpenDataSource({}, products), MessageId::None);
+    bool newRecord;
+    MessageId error;
+    Status status;
+    ASSERT_TRUE(GetSourceRow(products, newRecord, error));
+    EXPECT_EQ(columnReader(QueryFindColumnByName(products, "The title")).text(status), "Nuts");
+    CloseDataSource(products);
+
+    // What the model no longer asks for goes, and all else is made anew.
+    while (const Ref<Association> item = MeasureNextAssociation(measure, {}))
+        ASSERT_EQ(AssociationDelete(item, false), MessageId::None);
+    ASSERT_EQ(FlarelResetQueries(source), MessageId::None);
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title from t"));
+    EXPECT_EQ(FlarelDelete(source), MessageId::None);
+    EXPECT_FALSE(ApplicationUsesFlarel());
+}
+
+TEST_F(PackagesTest, SayWhyTheyCannotBeOpened) {
+    selects = false;
+    EXPECT_EQ(FlarelGenerateQueries(source), MessageId::PackageServiceError);
+    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::PackageServiceError).text,
+                testing::HasSubstr("no such package"));
+    EXPECT_THAT(queries(), ElementsAre());
+    packageHost() = {};
+    EXPECT_EQ(FlarelOpenRepository(source), MessageId::PackageServiceOffline);
+}
+
+TEST_F(PackagesTest, DenyUserClassesWhatThePackageDenies) {
+    const Ref<UserClass> clerks = UserCreate();
+    UserSetUserName(clerks, "Clerks");
+    UserListLink(clerks);
+    SetCallBack_SecurityhasAccess([](std::uint32_t, std::string_view) { return false; });
+    ASSERT_EQ(FlarelGenerateSecurityViews(source), MessageId::None);
+    ASSERT_TRUE(clerks->scope);
+    EXPECT_EQ(SubsetMeasureInclude(clerks->scope, measure), MeasureInclusion::No);
+    const Ref<View> view = SubsetView(clerks->scope, dimension);
+    ASSERT_TRUE(view);
+    EXPECT_EQ(ViewLevelStatus(view, level(dimension, "Product")), ViewStatus::Filtered);
+}
+
+}  // namespace
+}  // namespace engine
