@@ -302,6 +302,16 @@ bool ApplicationCheckFlarelDataSourceValid() {
     return true;
 }
 
+MessageId completePackageQueries() {
+    if (!ApplicationUsesFlarel() || !ask(packageHost().IsFlarelOnLine, false) ||
+        ApplicationCheckFlarelDataSourceValid())
+        return MessageId::None;
+    for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
+        if (const MessageId error = FlarelResetQueries(as<PackageSource>(source)); error != MessageId::None)
+            return error;
+    return MessageId::None;
+}
+
 // ---- Security
 
 namespace {

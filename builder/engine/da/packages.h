@@ -57,6 +57,8 @@ MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool ask = false,
 MessageId FlarelResetQueries(Ref<PackageSource> source);  // all anew
 // Whether all package sources have the queries that the model needs.
 bool ApplicationCheckFlarelDataSourceValid();
+// Makes what is missing there before a model is written. Without the service the model is written as it is.
+MessageId completePackageQueries();
 
 MessageId FlarelGenerateSecurityViews(Ref<PackageSource> source);
 

@@ -107,7 +107,7 @@ std::vector<Ref<Query>> queriesOf(Ref<Measure> measure) {
 }
 
 void refreshPackageQueries(Ref<Measure> measure) {
-    if (!MeasureIsFlarelMeasure(measure)) return;
+    if (!MeasureIsFlarelMeasure(measure) || !generatesPackageQueries()) return;
     const std::vector<Ref<Query>> queries = queriesOf(measure);
     for (Ref<Query> query : queries) QuerySetSQLneedsSynch(query, true);
     if (!queries.empty() || !sourceServices().resetQueries) return;

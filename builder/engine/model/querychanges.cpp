@@ -105,7 +105,7 @@ MessageId update(Ref<Query> query, const QuerySettings& settings) {
     const bool ofPackage = QueryIsFlarelQuery(query);
     if ((ofPackage && oldDeep != settings.deepDrillDown) || oldPreAggregate != settings.preAggregate)
         QuerySetSQLneedsSynch(query, true);
-    if (ofPackage && !query->columnsLoaded && sourceServices().generateQueries)
+    if (ofPackage && !query->columnsLoaded && generatesPackageQueries() && sourceServices().generateQueries)
         return sourceServices().generateQueries(query->parent);
 
     if (!hasDefinitionFile(settings.sourceType))
@@ -246,6 +246,9 @@ MessageId QueryDelete(Ref<Query> query) {
 
 bool SetGenerateFlarelQuery(bool on) {
     return std::exchange(generatePackageQueries, on);
+}
+bool generatesPackageQueries() {
+    return generatePackageQueries;
 }
 
 bool QuerySetSQLneedsSynch(Ref<Query> query, bool force) {

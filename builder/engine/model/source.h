@@ -192,6 +192,7 @@ bool QuerySetSQLneedsSynch(Ref<Query> query, bool force);
 MessageId QueryKelvaneSyncDms(Ref<Query> query, bool force);
 // Whether package queries are made at all; gives what it was.
 bool SetGenerateFlarelQuery(bool on);
+bool generatesPackageQueries();
 
 // Its columns. By index: one past the end gives the last.
 Ref<Column> QueryNextColumn(Ref<Query> query, Ref<Column> previous);

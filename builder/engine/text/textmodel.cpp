@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/currency.h"
 #include "builder/engine/session/family.h"
@@ -279,6 +280,7 @@ void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
 
 MessageId ApplicationExportModel(std::FILE* file) {
     return guarded([file] {
+        if (const MessageId error = completePackageQueries(); error != MessageId::None) return error;
         if (const MessageId error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
         Writer writer(file);
         writer.withIds = switches.ids || session().application->serverLinked;

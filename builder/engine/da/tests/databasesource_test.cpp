@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <random>
 
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/model/tests/testsource.h"
@@ -62,6 +63,21 @@ TEST(QueryDefinition, SaysWhatIsWrong) {
     for (const auto& [text, error] : cases) {
         QueryDefinition file;
         EXPECT_EQ(parse(text, file), error) << text;
+    }
+}
+
+TEST(QueryDefinition, MayHoldAnything) {
+    const TestModel model;  // hears of isolation levels and map files
+    const std::string good = std::string(Head) +
+                             "TITLE,a\nDATABASE,2\nA=b\nC\nISOLATIONLEVEL,2\nMAPFILE,x\nBEGIN SQL\nx\nEND "
+                             "SQL\nCOLUMN,a,b\n";
+    std::mt19937 random(3);
+    for (int round = 0; round < 2000; ++round) {
+        std::string text = good;
+        for (int changes = 0; changes < 4; ++changes) text[random() % text.size()] = "\n,=1\0S"[random() % 6];
+        text.resize(random() % text.size());
+        QueryDefinition file;
+        parse(text, file, 1);
     }
 }
 

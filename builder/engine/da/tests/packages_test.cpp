@@ -44,7 +44,10 @@ class PackagesTest : public testing::Test {
         source = FlarelCreate("Shop");
         FlarelListLink(source);
     }
-    ~PackagesTest() override { packageHost() = {}; }
+    ~PackagesTest() override {
+        packageHost() = {};
+        TerminateSecurity();
+    }
 
     static void addItem(Ref<Level> level, AssociationRole role, const char* object) {
         const Ref<Association> item = AssociationCreate(0, level, AssociationType::PackageItem, role);
