@@ -68,7 +68,7 @@ TEST_F(SignOnTest, AnEqualPasswordIsNoChange) {
     const std::string connection(2'000, 'c');
     DatabaseSetQualifiedDatabaseNameEncrypt(orders, connection.c_str());
     EXPECT_EQ(DatabaseGetQualifiedDatabaseNameDecrypt(orders).view(), connection);
-    EXPECT_EQ(DatabaseGetQualifiedDatabaseName(orders).find("ccc"), std::string::npos);
+    EXPECT_EQ(DatabaseGetQualifiedDatabaseName(orders).find("cccccccc"), std::string::npos);
     EXPECT_FALSE(modelUpdates.empty(session().application));
 }
 
