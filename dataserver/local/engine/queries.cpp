@@ -45,6 +45,16 @@ QmdsStatus qmdsmvGetCellFormatID(void* driver, QmdsConnection connection, const 
         *format = 0;
         QmdsId measure = 0;
         CellRequest request;
+        // Of a virtual cube the query context counts when nothing is named.
+        std::vector<QmdsId> categories;
+        QmdsId itsMeasure[] = {0, 0};
+        if (cube.virtualCube && !context && !cell) {
+            categories = cellsOf(cube).context().categories;
+            categories.push_back(0);
+            itsMeasure[0] = cellsOf(cube).context().measure;
+            context = categories.data();
+            cell = itsMeasure;
+        }
         for (const QmdsId* list : {context, cell})
             for (const QmdsId id : idList(list)) {
                 if (cube.measures.find(id)) {
@@ -52,6 +62,7 @@ QmdsStatus qmdsmvGetCellFormatID(void* driver, QmdsConnection connection, const 
                     continue;
                 }
                 auto coordinate = coordinateOf(cube, id);
+                if (!coordinate && cube.virtualCube && coordinate.error().notFound()) continue;
                 if (!coordinate) return failed(coordinate);
                 request.coordinates.push_back(std::move(*coordinate));
             }

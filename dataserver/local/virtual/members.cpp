@@ -130,6 +130,9 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
     member.hasExchangeRates = cube.main.storedExchangeRates != 0;
     member.stamp = stampOf(cube);
 
+    // A class that filters rows of one member filters those of the whole.
+    for (ClassEntry& one : cube_.classes)
+        if (const ClassEntry* same = cube.classes.find(one.id)) one.rights |= same->rights & qmds::RightFilter;
     cube_.main.content |= cube.main.content & Content::CalculatedCategories;
     cube_.main.storedAllocations += cube.main.storedAllocations;
     cube_.main.storedExchangeRates += cube.main.storedExchangeRates;

@@ -47,14 +47,13 @@ Result<> VirtualCube::open() {
     };
     readAnew();
     // Calculations may name categories of later lines.
-    std::vector<std::uint32_t> added;
     for (const VcdFile::Category& line : file->categories) {
         auto id = addCategory(line);
         if (!id) return failed(id);
-        added.push_back(*id);
+        added_.push_back(*id);
     }
     readAnew();
-    for (std::size_t i = 0; i < added.size(); ++i) LOCAL_TRY(addCalculation(added[i], file->categories[i]));
+    for (std::size_t i = 0; i < added_.size(); ++i) LOCAL_TRY(addCalculation(added_[i], file->categories[i]));
     readAnew();
     for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
     LOCAL_TRY(members.findAbove());
@@ -128,6 +127,13 @@ Result<std::uint32_t> VirtualCube::findByName(std::uint32_t dimension, const std
                                id = one.id;
                                return Next::Stop;
                            }));
+    // Those of the definition file may not hang anywhere yet.
+    for (std::size_t i = 0; i < added_.size() && id == 0; ++i) {
+        auto category = cube_.categories.get(added_[i]);
+        if (!category) return failed(category);
+        auto label = cube_.texts.get(added_[i], TextKind::Label);
+        if (label && *label == name && category->dimension == dimension) id = added_[i];
+    }
     return id;
 }
 

@@ -46,6 +46,7 @@ class VirtualCube {
     Result<Answer> orOfMember(Result<Answer> own, std::uint32_t category, bool Member::*has, Ask ask);
 
     CubeConnection& cube_;
+    std::vector<std::uint32_t> added_;  // categories of the definition file
 
   public:
     Members members;

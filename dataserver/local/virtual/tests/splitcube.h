@@ -12,18 +12,23 @@ namespace local::testing {
 // The cube of RowsCube in one file and split along time: by years, or by months in partitioned members.
 class SplitCube {
   public:
-    explicit SplitCube(bool byMonths, std::size_t rows = 8000)
-        : whole(*wholePath_, byMonths, rows), heads_(byMonths ? months() : std::vector<QmdsId>{310, 320}) {
+    // `more` adds to each file what a test needs; the control cube is told apart.
+    using More = std::function<void(CubeBuild&, bool isControl)>;
+    explicit SplitCube(
+        bool byMonths, std::size_t rows = 8000, const More& more = [](CubeBuild&, bool) {})
+        : whole(*wholePath_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, false); }),
+          heads_(byMonths ? months() : std::vector<QmdsId>{310, 320}) {
         const auto isInControl = [&](QmdsId id) {
             return id / 100 == 3 && (byMonths || id % 10 == 0) && id != RowsCube::Special;
         };
-        RowsCube(*path_, byMonths, rows, {}, nullptr,
+        RowsCube(*path_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, true); },
                  {isInControl, [](const auto&) { return false; }, qmds::CreateVirtualControl});
         std::ofstream definition(path().substr(0, path().size() - 3) + "vcd");
         for (const QmdsId head : heads_) {
             const auto name = std::to_string(head) + ".mdc";
             const auto isMine = [&](const RowsCube::Row& row) { return whole.isBelow(head, row.categories[2]); };
-            RowsCube(platform::joinPath(folder(), name), byMonths, rows, {}, nullptr, {nullptr, isMine, 0});
+            RowsCube(platform::joinPath(folder(), name), byMonths, rows, {},
+                     [&](CubeBuild& build) { more(build, false); }, {nullptr, isMine, 0});
             definition << "cube \"" << head << "\" ./" << name << '\n';
         }
     }

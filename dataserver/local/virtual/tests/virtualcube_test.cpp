@@ -154,3 +154,45 @@ TEST(VirtualCube, HasTheCrosstabsOfOneCube) {
         different += std::memcmp(&values[0][i], &values[1][i], sizeof(QmdsValue)) != 0;
     EXPECT_EQ(different, 0u) << "of " << values[0].size();
 }
+
+namespace {
+
+enum Class : QmdsId { NoFirstMonths = 1901, NoGroup };
+
+void addClasses(CubeBuild& build, bool isControl) {
+    const std::uint32_t rights = qmds::RightOpen;
+    for (const QmdsId id : {NoFirstMonths, NoGroup})
+        build.done(qmdsmvInsertClass(build.driver(), build.connection(), id, &rights));
+    if (isControl) return;
+    const QmdsId months[] = {311, 321, 205, 0}, group[] = {120, 201, 0};
+    build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), NoFirstMonths, months));
+    build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), NoGroup, group));
+    build.done(qmdsmvRevokeAccess(build.driver(), build.connection(), NoGroup, 115,
+                                  static_cast<std::uint16_t>(qmds::ObjectKind::Category)));
+}
+
+}  // namespace
+
+TEST(VirtualCube, ShowsClassesWhatOneCubeShows) {
+    const platform::SettingsFolder settings;
+    limitOpenMembers(1);
+    const SplitCube split(false, 3000, addClasses);
+    ReadCube whole(split.wholePath()), joined(split.path());
+    for (const Ids& classes : {Ids{NoFirstMonths}, Ids{NoGroup}, Ids{NoFirstMonths, NoGroup}, Ids{}, Ids{NoGroup}}) {
+        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+        for (CubeConnection* cube : {&*whole, &*joined})
+            ASSERT_EQ(qmdsmvSetUserClassUnion(&cube->context, cube->number, &inForce), 0);
+        EXPECT_EQ(structureOf(*joined), structureOf(*whole));
+        std::mt19937 random(3);
+        for (int i = 0; i < 40; ++i) {
+            Ids ids = randomCell(random);
+            ids.insert(ids.begin(), split.whole.measures[random() % split.whole.measures.size()].id);
+            const auto expected = cellsOf(*whole).value(ids), value = cellsOf(*joined).value(ids);
+            ASSERT_TRUE(expected && value);
+            std::string name = std::to_string(classes.size()) + " classes, cell";
+            for (const QmdsId id : ids) name += " " + std::to_string(id);
+            expectSame(*value, *expected, name);
+            EXPECT_EQ(value->flags, expected->flags) << name;
+        }
+    }
+}
