@@ -12,6 +12,7 @@ namespace qmds {
 namespace {
 
 constexpr int MostJumpsBack = 100000;
+constexpr std::ptrdiff_t MostStepsBack = 1 << 25;  // of all jumps together: long loops must end soon, too
 constexpr std::size_t MostValues = 65520;
 constexpr std::size_t MostTextBytes = std::size_t{1} << 26;  // copied out of registers
 
@@ -177,6 +178,7 @@ __attribute__((always_inline)) inline Number* Evaluator::Machine::run() {
     Number* bottom = stack.data();
     Number* top = bottom;
     int jumpsBack = 0;
+    std::ptrdiff_t stepsBack = 0;
     const Step* const steps = code->steps.data();
     const QmdsValue* const measures = inputs->measures.data();
     for (const Step* step = steps; top != nullptr; ++step) {
@@ -215,7 +217,9 @@ __attribute__((always_inline)) inline Number* Evaluator::Machine::run() {
             case Way::Jump: {
                 const Step* const target = steps + step->index;
                 if (target <= step) {
-                    if (++jumpsBack > MostJumpsBack) return fail(Error::InvalidInstruction);
+                    stepsBack += step - target;
+                    if (++jumpsBack > MostJumpsBack || stepsBack > MostStepsBack)
+                        return fail(Error::InvalidInstruction);
                     top = makeRoom(top);
                     bottom = stack.data();
                 }

@@ -168,6 +168,9 @@ TEST(Evaluator, JumpsToPositionsCountedFromOne) {
     const auto jump = [](Opcode opcode, std::int16_t target) { return with(opcode, target); };
     // A pushed number takes 15 bytes, a jump 3: the 8 lies at 37, the end at 52.
     const auto either = [&](auto condition) { return code(condition, jump(JumpUnless, 37), 7, jump(Jump, 52), 8); };
+    // Thirty thousand steps a hundred thousand times would take 20 seconds for one cell.
+    Bytes longLoop = part(OpenCounter);
+    longLoop.resize(30000, static_cast<std::uint8_t>(IncrementCounter));
     const Bytes countToFive = code(OpenCounter, IncrementCounter, LoadCounter, 5, GreaterOrEqual, jump(JumpUnless, 2));
     check({
         {"true goes on", either(1), "7"},
@@ -179,6 +182,7 @@ TEST(Evaluator, JumpsToPositionsCountedFromOne) {
         {"into an operand", code(jump(Jump, 3)), "error 54"},
         {"for ever", code(jump(Jump, 1)), "error 48"},
         {"for ever, with a growing stack", code(1, jump(Jump, 1)), "error 83"},
+        {"for ever, in a long loop", code(longLoop, jump(Jump, 2)), "error 48"},
         {"for ever, with lists that nobody ends", code(ArgumentsBegin, jump(Jump, 1)), "error 83"},
         {"for ever, with copies of a text",
          code(std::string(2000, 'a').c_str(), with(StoreValue, std::uint8_t{1}), with(LoadValue, std::uint8_t{1}),
