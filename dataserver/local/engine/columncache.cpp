@@ -84,7 +84,19 @@ Result<std::shared_ptr<const MeasureColumns>> ColumnCache::values(std::uint32_t 
 }
 
 Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimension, const Piece& piece) {
-    return get<RowOwners>(Kind::Owners, dimension, piece, [&] { return RowOwners::make(cube_, dimension, piece); });
+    return get<RowOwners>(Kind::Owners, dimension, piece, [&] {
+        return RowOwners::make(cube_, dimension, piece, {0, piece.blocks()});
+    });
+}
+
+Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimension, const Piece& piece,
+                                                             RowOwners::Blocks blocks) {
+    const bool areAll = blocks.first == 0 && blocks.last == piece.blocks();
+    if (areAll || places_.contains({Kind::Owners, dimension, piece.partition, piece.number}))
+        return owners(dimension, piece);
+    auto some = RowOwners::make(cube_, dimension, piece, blocks);
+    if (!some) return failed(some);
+    return std::make_shared<const RowOwners>(std::move(*some));
 }
 
 void ColumnCache::clear() {

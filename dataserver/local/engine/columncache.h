@@ -24,6 +24,9 @@ class ColumnCache {
     Result<Rows> rows(std::uint32_t category, bool own, const Piece& piece);
     Result<std::shared_ptr<const MeasureColumns>> values(std::uint32_t owner, const Piece& piece);
     Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece);
+    // Those of some blocks only, which aren't kept; all, when they are at hand.
+    Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece,
+                                                    RowOwners::Blocks blocks);
 
     void clear();
     std::size_t bytes() const { return bytes_; }

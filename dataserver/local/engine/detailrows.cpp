@@ -109,9 +109,13 @@ Result<> forEachPiece(CubeConnection& cube, std::span<const DetailQuery> queries
             }
             stream->add({wanted.column, std::move(*values)});
         }
-        if (piece.streams.empty()) continue;
+        RowOwners::Blocks used{piece.piece.blocks(), 0};
+        for (const RowStream& stream : piece.streams)
+            for (const std::uint32_t block : stream.blocks())
+                used = {std::min(used.first, block), std::max(used.last, block + 1)};
+        if (used.last == 0) continue;
         for (const std::uint32_t dimension : dimensions) {
-            auto owners = stored.columns().owners(dimension, piece.piece);
+            auto owners = stored.columns().owners(dimension, piece.piece, used);
             if (!owners) return failed(owners);
             piece.owners.push_back(std::move(*owners));
         }

@@ -52,6 +52,9 @@ class RowStream {
     }
     void add(Column column) { columns_.push_back(std::move(column)); }
 
+    // The blocks that may have rows.
+    std::vector<std::uint16_t> blocks() const { return rows_.blocks(); }
+
     void select(unsigned block, RowSet& rows) const;
 
   private:

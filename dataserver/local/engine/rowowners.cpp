@@ -22,7 +22,7 @@ void fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owners) {
 
 }  // namespace
 
-Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece) {
+Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted) {
     const DimensionEntry* entry = cube.dimensions.find(dimension);
     if (!entry) return fail(Error::NotFound, Location::Dimension, dimension);
     auto categories = categoriesOf(cube, *entry);
@@ -44,8 +44,9 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
         const std::size_t end = std::min(begin + CategoriesAtOnce, categories->size());
         for (std::size_t i = begin; i < end; ++i) {
             PackedRun& run = runs[i - begin];
-            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition, piece.firstBlock(), Plane::Rows},
-                                        piece.blocks(), run));
+            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition,
+                                         static_cast<std::uint16_t>(piece.firstBlock() + wanted.first), Plane::Rows},
+                                        wanted.last - wanted.first, run));
             for (const PackedBlock& block : run)
                 sources[block.head.block - piece.firstBlock()].push_back({static_cast<std::uint32_t>(i + 1), &block});
         }

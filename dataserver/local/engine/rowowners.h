@@ -16,7 +16,12 @@ class CubeConnection;
 
 class RowOwners {
   public:
-    static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece);
+    // Some blocks of a piece.
+    struct Blocks {
+        std::uint32_t first, last;  // the last one isn't among them
+    };
+    // Rows of other blocks have no owner.
+    static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted);
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
     std::size_t owners() const { return categories_.size(); }
