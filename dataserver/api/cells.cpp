@@ -76,6 +76,17 @@ QmdsStatus qmdsQuery(QmdsConnection number, const QmdsId* categories, QmdsValue*
         IdList{categories});
 }
 
+QmdsStatus qmdsGetCellFormatID(QmdsConnection number, const QmdsId* context, const QmdsId* cell, QmdsId* format) {
+    return call(
+        Operation::GetCellFormatID, number,
+        [&](Connection& connection) {
+            if (connection.extension)
+                if (const auto answer = connection.extension->getCellFormat(context, cell, format)) return *answer;
+            return connection.forward(&QmdsDriverOps::GetCellFormatID, context, cell, format);
+        },
+        IdList{context}, IdList{cell});
+}
+
 QmdsStatus qmdsGetRankedDescendants(QmdsConnection number, std::uint16_t count, const QmdsId* categories,
                                     const std::uint16_t* depths, std::int32_t ranking, std::uint8_t skipMissing,
                                     const QmdsValue* threshold, std::uint8_t percent, QmdsId* tuples, QmdsValue* values,

@@ -35,6 +35,7 @@ class ReadExtension {
     virtual Answer getParents(QmdsId, QmdsId* /*ids*/, std::uint16_t /*capacity*/, Link, std::uint16_t&) { return {}; }
     virtual Answer setQueryContext(const QmdsId* /*categories*/) { return {}; }
     virtual Answer query(const QmdsId* /*categories*/, QmdsValue&) { return {}; }
+    virtual Answer getCellFormat(const QmdsId* /*context*/, const QmdsId* /*cell*/, QmdsId* /*format*/) { return {}; }
     // While it holds objects, records of categories change under the cache and aren't kept there.
     virtual bool changesCategories() const { return false; }
 };

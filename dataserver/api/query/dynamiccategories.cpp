@@ -371,6 +371,18 @@ ReadExtension::Answer DynamicCategories::query(const QmdsId* categories, QmdsVal
     return connection_.forward(&QmdsDriverOps::Query, ids.data(), &value);
 }
 
+ReadExtension::Answer DynamicCategories::getCellFormat(const QmdsId* context, const QmdsId* cell, QmdsId* format) {
+    std::vector<QmdsId> contextIds, cellIds;
+    State state = State::Number;  // a cell without a value has a format, too
+    for (const auto& [categories, ids] : {std::pair(context, &contextIds), std::pair(cell, &cellIds)}) {
+        if (const Error error = translate(categories, *ids, state); error != Error::None)
+            return connection_.fail(error);
+        ids->push_back(0);
+    }
+    return connection_.forward(&QmdsDriverOps::GetCellFormatID, context ? contextIds.data() : nullptr,
+                               cell ? cellIds.data() : nullptr, format);
+}
+
 }  // namespace qmds::api
 
 // ---- What callers see

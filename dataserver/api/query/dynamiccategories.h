@@ -63,6 +63,7 @@ class DynamicCategories : public ReadExtension {
     Answer getParents(QmdsId id, QmdsId* ids, std::uint16_t capacity, Link link, std::uint16_t& count) override;
     Answer setQueryContext(const QmdsId* categories) override;
     Answer query(const QmdsId* categories, QmdsValue& value) override;
+    Answer getCellFormat(const QmdsId* context, const QmdsId* cell, QmdsId* format) override;
     bool changesCategories() const override { return !entries_.empty(); }
 
   private:

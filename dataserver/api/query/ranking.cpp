@@ -80,7 +80,7 @@ Places ranked(std::span<const Number> values, Opcode operation, double amount, b
 std::vector<std::uint32_t> rankPositions(std::span<const Number> values, const Places& places) {
     std::vector<std::uint32_t> positions(places.size());
     for (std::uint32_t i = 0; i < places.size(); ++i) {
-        const bool shared = i > 0 && compare(values[places[i - 1]], values[places[i]]) == 0;
+        const bool shared = i > 0 && isTie(values[places[i - 1]], values[places[i]]);
         positions[i] = shared ? positions[i - 1] : i + 1;
     }
     return positions;

@@ -120,6 +120,11 @@ TEST_P(DynamicCategories, StandInQueriesLikeOthers) {
         std::string found;
         for (const auto& value : values) found += describe(value) + " ";
         EXPECT_EQ(found, "26 12 10 2 - - ");
+
+        const QmdsId context[] = {mix, 0}, cell[] = {Sales, 0};
+        QmdsId format = 0;
+        EXPECT_EQ(qmdsGetCellFormatID(cube, context, cell, &format), StatusOk) << explain(cube);
+        EXPECT_EQ(format, Sales);
     }
 
     const auto context = [&](QmdsId id) {

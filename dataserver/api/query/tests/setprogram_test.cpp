@@ -94,6 +94,9 @@ TEST_P(SetProgram, ComparesAndRanksMembers) {
         {"push number 2; store value 1; " ITEMS "; top count 1", "Tea=9#1 Ale=7#2 Cola=7#2", Values | Ranks | Ties},
         {"push number 4; store value 1; " ITEMS "; top count 1", "Tea#1 Ale#2 Cola#2 Cheese#4", Ranks},
         {"push number 5; store value 1; " ITEMS "; top count 1", "Tea Ale Cola Cheese Bread", Ties},
+        {"push number 3; store value 1; set member Salt; set member Salt; set member Tea; union; union" SALES
+         "; top count 1",
+         "Tea#1 Salt#2 Salt#3", Ranks},  // members without a value share no rank
         {"push number 0; store value 1; " ITEMS "; top count 1", "Tea Ale Cola Cheese Bread Salt"},
         {"push number 2.9; store value 1; " ITEMS "; bottom count 1", "Bread Cheese"},
         {"push number 99; store value 1; " ITEMS "; bottom count 1", "Bread Cheese Ale Cola Tea Salt"},
