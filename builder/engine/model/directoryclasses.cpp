@@ -161,7 +161,8 @@ MessageId followDirectory() {
 
     const Ref<UserClass> root = ApplicationWDRootUser();
     if (root && root->directoryClass != top->id) {
-        if (!userAgrees(MessageId::RebuildUserClasses)) {
+        // Throws away what each class may see, so nobody's silence is a yes.
+        if (!userAgrees(MessageId::RebuildUserClasses, {}, Answer::No)) {
             ApplicationTurnOffSecurity();
             return MessageId::None;
         }

@@ -24,15 +24,23 @@ void dropOwnViews(Ref<UserClass> user) {
         if (ViewUser(entry->view) == user) ViewRemove(entry->view);
 }
 
+// A cube that names no class is open to everybody: one that was only for this class is not made any more.
+MessageId leaveCube(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+    CubyCollapseUser(cube, user);
+    if (!CubyFindUserRefByUser(cube, user)) return MessageId::None;
+    if (const MessageId error = CubyRemoveUser(cube, user); error != MessageId::None) return error;
+    if (CubyNextUserRef(cube, {}) || CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
+    CubySetMakeCube(cube, MakeCube::Off);
+    refuse(MessageId::CubeLostItsUserClasses, CubyGetName(cube), user->name.str());
+    Message_PutMessage(MessageId::CubeLostItsUserClasses, cube);
+    return MessageId::None;
+}
+
 MessageId leaveCubes(Ref<UserClass> user) {
-    const auto leave = [user](Ref<CubeDefinition> cube) {
-        CubyCollapseUser(cube, user);
-        return CubyFindUserRefByUser(cube, user) ? CubyRemoveUser(cube, user) : MessageId::None;
-    };
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
-        if (const MessageId error = leave(cube); error != MessageId::None) return error;
+        if (const MessageId error = leaveCube(cube, user); error != MessageId::None) return error;
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
-        if (const MessageId error = leave(group); error != MessageId::None) return error;
+        if (const MessageId error = leaveCube(group, user); error != MessageId::None) return error;
     return MessageId::None;
 }
 

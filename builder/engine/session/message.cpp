@@ -15,8 +15,8 @@ Answer Message_PutMessage(MessageId id, Ref<Object> about, Answer standard) {
     return standard;
 }
 
-bool userAgrees(MessageId question, Ref<Object> about) {
-    const Answer answer = Message_PutMessage(question, about, Answer::Yes);
+bool userAgrees(MessageId question, Ref<Object> about, Answer standard) {
+    const Answer answer = Message_PutMessage(question, about, standard);
     return answer == Answer::Yes || answer == Answer::Ok;
 }
 

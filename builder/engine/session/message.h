@@ -13,8 +13,9 @@ namespace engine {
 // batch log, as far as the levels of message, user and log allow, and `standard` is the answer.
 Answer Message_PutMessage(MessageId id, Ref<Object> about = {}, Answer standard = Answer::Ok);
 
-// Asks a question that can be answered with yes or no, or with OK or cancel. Without anybody to ask it is a yes.
-bool userAgrees(MessageId question, Ref<Object> about = {});
+// Asks a question that can be answered with yes or no, or with OK or cancel. Without anybody to ask, `standard` is
+// the answer.
+bool userAgrees(MessageId question, Ref<Object> about = {}, Answer standard = Answer::Yes);
 
 // A message as the answer of an operation, with its parameters.
 template <class... Parameters>

@@ -68,6 +68,15 @@ TEST_F(DirectoryTest, ClassesFollowTheDirectory) {
     ASSERT_EQ(UILoadUserClasses(false), MessageId::None);
     EXPECT_EQ(tree(), "Everybody(Managers(Temps))");
     EXPECT_FALSE(UserFindByUserName("Sellers"));
+
+    // Another root throws all classes away: only when somebody says so.
+    change([](DirectoryNamespace& sales) { sales.classes = {{9, "Others", "", 0}, {2, "Managers", "", 9}}; });
+    ASSERT_EQ(UILoadUserClasses(false), MessageId::None);
+    EXPECT_TRUE(model.host.saw(MessageId::RebuildUserClasses));
+    EXPECT_EQ(tree(), "Everybody(Managers(Temps))");
+    model.host.answer(MessageId::RebuildUserClasses, {Answer::Yes});
+    ASSERT_EQ(UILoadUserClasses(false), MessageId::None);
+    EXPECT_EQ(tree(), "Others(Managers)");
 }
 
 TEST_F(DirectoryTest, SignOnsAndCubesTakeItsSettings) {

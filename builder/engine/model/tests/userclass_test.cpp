@@ -50,6 +50,9 @@ TEST_F(UserClassTest, ClassesFormATreeWithoutCircles) {
     EXPECT_EQ(UserDelete(staff), MessageId::None);
     EXPECT_EQ(below(all), "Guests Clerks Drivers ");
     EXPECT_FALSE(CubyNextUserRef(cube, {}));
+    // Without a class it would be open to everybody.
+    EXPECT_EQ(CubyMakeCube(cube), MakeCube::Off);
+    EXPECT_TRUE(model.host.saw(MessageId::CubeLostItsUserClasses));
     EXPECT_FALSE(UserFindByUserName("Staff"));
     EXPECT_EQ(UserGetUserByIndex(all, 2), UserFindByUserName("Drivers"));
     EXPECT_FALSE(UserGetUserByIndex(all, 3));
