@@ -41,6 +41,8 @@ struct CubeServices {
     std::function<bool(Ref<Cube> cube)> excludedFromBuild;
     // Whether a build of the open model was interrupted. Missing: none was.
     std::function<bool()> buildPending;
+    // Gives up what an interrupted build could go on with.
+    std::function<void()> forgetPending;
 };
 CubeServices& cubeServices();
 

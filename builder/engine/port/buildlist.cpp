@@ -66,6 +66,7 @@ const bool registered = [] {
         return MessageId::None;
     };
     cubeServices().buildPending = [] { return ActCheckPendingProcess(); };
+    cubeServices().forgetPending = ActCleanPendingProcess;
     cubeServices().memberGone = [](Ref<Cube> cube) { BuildListRemove(cube); };
     return true;
 }();

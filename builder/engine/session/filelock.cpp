@@ -37,12 +37,15 @@ FileLock FileLock::take(const std::string& path, int flags) {
             return {};
         }
         // The file may have been replaced or removed between opening and locking.
-        struct stat locked, named;
-        if (::fstat(lock.descriptor_, &locked) == 0 && ::stat(path.c_str(), &named) == 0 &&
-            locked.st_ino == named.st_ino && locked.st_dev == named.st_dev)
-            return lock;
+        if (lock.holds(path)) return lock;
         if (!(flags & O_CREAT) && ::access(path.c_str(), F_OK) != 0) return {};
     }
+}
+
+bool FileLock::holds(const std::string& path) const {
+    struct stat locked, named;
+    return descriptor_ >= 0 && ::fstat(descriptor_, &locked) == 0 && ::stat(path.c_str(), &named) == 0 &&
+           locked.st_ino == named.st_ino && locked.st_dev == named.st_dev;
 }
 
 FileLock FileLock::existing(const std::string& path) {

@@ -21,6 +21,7 @@ class FileLock {
 
     explicit operator bool() const { return descriptor_ >= 0; }
     int descriptor() const { return descriptor_; }
+    bool holds(const std::string& path) const;  // under whatever name
 
   private:
     static FileLock take(const std::string& path, int flags);

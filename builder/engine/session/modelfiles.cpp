@@ -114,6 +114,14 @@ MessageId openWorkCopy(const std::string& shown) {
     return ApplicationUpgradeVersion();
 }
 
+MessageId cannotOpen(const std::string& path) {
+    const int error = errno;
+    const std::string shown = HandleLongPathName(path);
+    return failWith(MessageId::CannotOpenFileForReading,
+                    error == EWOULDBLOCK ? shown + ", which another session has open" : shown,
+                    Message_errno_Text(error));
+}
+
 void keepLogin(const ModelLogin& login) {
     if (!session().skipAuthentication) authenticator() = {login.login, login.password, login.userClass};
 }
@@ -189,8 +197,14 @@ MessageId writeModelFile(const std::string& path, FileLock* lock) {
     return MessageId::None;
 }
 
-bool readOnly(const std::string& path) {
-    return ::access(path.c_str(), F_OK) == 0 && ::access(path.c_str(), W_OK) != 0;
+// Why a model file may not be replaced; 0 when it may. `held` then keeps others from opening it meanwhile.
+int obstacle(const std::string& path, FileLock& held) {
+    if (::access(path.c_str(), F_OK) != 0) return 0;
+    if (::access(path.c_str(), W_OK) != 0) return EACCES;
+    if (files.modelLock.holds(path)) return 0;
+    held = FileLock::existing(path);
+    // Whoever has it open would write over this model with his next save.
+    return !held && errno == EWOULDBLOCK ? EBUSY : 0;
 }
 
 // Brings the model back to where it was before a failed save.
@@ -210,9 +224,7 @@ class SavedState {
 
 MessageId importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
     if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
-    if (::access(path.c_str(), R_OK) != 0)
-        return cleanedUp(
-            failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(path), Message_errno_Text(errno)));
+    if (::access(path.c_str(), R_OK) != 0) return cleanedUp(cannotOpen(path));
     openBatchLog(path);
     if (authenticator().login.empty()) keepLogin(login);
     MessageId error = MessageId::None;
@@ -255,8 +267,7 @@ std::string HandleLongPathName(const std::string& path) {
 
 MessageId CopyModelFile(const std::string& target, const std::string& source, bool overwrite) {
     const FileLock from = FileLock::existing(source);
-    if (!from)
-        return failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(source), Message_errno_Text(errno));
+    if (!from) return cannotOpen(source);
     if (!overwrite && language::FileExists(target)) {
         setParameters(HandleLongPathName(target));
         if (Message_PutMessage(MessageId::ReplaceFile, {}, Answer::No) != Answer::Yes)
@@ -300,8 +311,7 @@ MessageId LoadApplication(const std::string& path, const ModelLogin& login) {
     if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
     // The lock comes first: who can't have the model leaves no work copy.
     FileLock lock = FileLock::existing(path);
-    if (!lock)
-        return failWith(MessageId::CannotOpenFileForReading, HandleLongPathName(path), Message_errno_Text(errno));
+    if (!lock) return cannotOpen(path);
     return cleanedUp(guarded([&] {
         if (const MessageId error = reserveWorkCopy(); error != MessageId::None) return error;
         const int copy = ::open(session().workFile.c_str(), O_WRONLY | O_CLOEXEC);
@@ -350,8 +360,9 @@ MessageId SaveDocument(const std::string& path) {
         ApplicationSetClientPath(path);
         session().modified = false;
         if (files.store && !files.store->commit()) return before.restore(MessageId::CannotWriteTemporaryModel);
-        if (readOnly(path)) {
-            setParameters(path, Message_errno_Text(EACCES));
+        FileLock replaced;
+        if (const int reason = obstacle(path, replaced); reason != 0) {
+            setParameters(path, Message_errno_Text(reason));
             return before.restore(MessageId::CannotSaveReadOnly);
         }
         FileLock lock;
@@ -369,8 +380,9 @@ MessageId BatchSaveDocument(const std::string& path) {
         ApplicationSetClientPath(path);
         session().modified = false;
         if (files.store && !files.store->commit()) return before.restore(MessageId::SaveFailed);
-        if (readOnly(path)) {
-            setParameters(path, Message_errno_Text(EACCES));
+        FileLock replaced;
+        if (const int reason = obstacle(path, replaced); reason != 0) {
+            setParameters(path, Message_errno_Text(reason));
             return before.restore(MessageId::CannotSaveReadOnly);
         }
         const MessageId written = writeModelFile(path, nullptr);
@@ -428,6 +440,7 @@ MessageId DoBackout() {
         // An id is never drawn twice, whatever became of its object.
         if (session().application->highestId < highest) edit(session().application).highestId = highest;
         deleteDiagrams();
+        if (cubeServices().forgetPending) cubeServices().forgetPending();
         for (const Family& family : families())
             if (family.afterBackOut) family.afterBackOut();
         ApplicationCleanRunTimeTables();
@@ -540,7 +553,10 @@ bool CanChangeModel() {
 bool IsModelChangedIL() {
     const bool unfinished = session().restart;
     if (!CanChangeModel()) return false;
-    if (unfinished) Checkpoint();
+    if (unfinished) {
+        if (cubeServices().forgetPending) cubeServices().forgetPending();
+        Checkpoint();
+    }
     return true;
 }
 

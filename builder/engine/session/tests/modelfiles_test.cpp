@@ -12,6 +12,7 @@
 #include <fstream>
 
 #include "builder/engine/model/change.h"
+#include "builder/engine/session/filelock.h"
 #include "builder/engine/testhost/testmodel.h"
 
 namespace engine {
@@ -87,9 +88,29 @@ TEST_F(ModelFilesTest, AModelInUseIsLeftAlone) {
     const std::string list = platform::programDirectory() + "/model list " + path + " >" + output + " 2>&1";
     EXPECT_NE(std::system(list.c_str()), 0);
     EXPECT_THAT(*platform::readFile(output), testing::HasSubstr("Loomwright couldn't open the file"));
+    EXPECT_THAT(*platform::readFile(output), testing::HasSubstr("another session has open"));
     EXPECT_EQ(filesLeft(), before);
     EXPECT_FALSE(DeleteSuspendedModelFile(session().workFile));
     EXPECT_EQ(FindFirstSuspendedModel(), "");
+}
+
+TEST_F(ModelFilesTest, NobodySavesOverAModelInUse) {
+    const std::string own = model.file("own.lmi"), others = model.file("others.lmi"), link = model.file("link.lmi");
+    ASSERT_EQ(CreateQMDIL(""), MessageId::None);
+    ASSERT_EQ(SaveDocument(others), MessageId::None);
+    ASSERT_EQ(SaveDocument(own), MessageId::None);
+    const std::string saved = *platform::readFile(others);
+    addMeasure("new");
+    {
+        const FileLock other = FileLock::existing(others);
+        EXPECT_EQ(SaveDocument(others), MessageId::CannotSaveReadOnly);
+        EXPECT_EQ(BatchSaveDocument(others), MessageId::CannotSaveReadOnly);
+    }
+    EXPECT_EQ(*platform::readFile(others), saved);
+    EXPECT_EQ(ApplicationGetClientPath(), own);
+    std::filesystem::create_hard_link(own, link);
+    EXPECT_EQ(SaveDocument(link), MessageId::None);
+    EXPECT_EQ(BatchSaveDocument(others), MessageId::None);
 }
 
 TEST_F(ModelFilesTest, AKilledProcessIsResumed) {
