@@ -160,17 +160,19 @@ MessageId followDirectory() {
     if (!generation) return directoryError(generation);
 
     const Ref<UserClass> root = ApplicationWDRootUser();
-    if (root && root->directoryClass != top->id) {
-        // Throws away what each class may see, so nobody's silence is a yes.
-        if (!userAgrees(MessageId::RebuildUserClasses, {}, Answer::No)) {
+    const bool otherRoot = root && root->directoryClass != top->id;
+    if (!root || otherRoot) {
+        // Throws away what the model's own classes may see, so nobody's silence is a yes.
+        if (UserNextUser({}) && !userAgrees(MessageId::RebuildUserClasses, {}, Answer::No)) {
             ApplicationTurnOffSecurity();
             return MessageId::None;
         }
-        if (const MessageId error = DeleteAllUserClasses(); error != MessageId::None) return error;
-    }
-    if (!ApplicationWDRootUser()) {
-        if (const MessageId error = makeRoot(*top); error != MessageId::None) return error;
-        return reload(directory, *top, *generation);
+        return allOrNothing([&] {
+            if (otherRoot)
+                if (const MessageId error = DeleteAllUserClasses(); error != MessageId::None) return error;
+            if (const MessageId error = makeRoot(*top); error != MessageId::None) return error;
+            return reload(directory, *top, *generation);
+        });
     }
     const std::uint32_t own = ApplicationWdGeneration();
     if (own == *generation) return MessageId::None;

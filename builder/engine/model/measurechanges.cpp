@@ -375,13 +375,16 @@ MessageId removeAllocations(Ref<Measure> measure) {
             if (allocation->measure == measure->id || allocation->by == measure->id)
                 found.emplace_back(block, allocation);
     });
-    if (found.empty()) return MessageId::None;
+    const bool allocates = bool(findOther(measure, [=](Ref<Measure> other) { return other->allocateBy == measure; }));
+    if (found.empty() && !allocates) return MessageId::None;
     if (!userAgrees(MessageId::RemoveInvalidAllocations, measure)) return MessageId::Cancelled;
     for (const auto& [block, allocation] : found) {
         allocationsOf.remove(block, allocation);
         drop(allocation);
         if (allocationsOf.empty(block)) dropSideRecord<AllocationBlock>(block->object);
     }
+    for (Ref<Measure> other : modelMeasures.of(session().application))
+        if (other->allocateBy == measure) change(other, &Measure::allocateBy, Ref<Measure>());
     return MessageId::None;
 }
 

@@ -36,8 +36,8 @@ class Needs {
     Needs() {
         for (Ref<Measure> measure : modelMeasures.of(root())) {
             places_[measure.number] = places_.size();
-            for (const Ref<Measure> needed :
-                 {measure->weight, measure->timeWeight, measure->duplicatesWeight, measure->parent})
+            for (const Ref<Measure> needed : {measure->weight, measure->timeWeight, measure->duplicatesWeight,
+                                              measure->allocateBy, measure->parent})
                 add(measure, needed);
             anyOperand(measure->calculation, [this, measure](Ref<Object> operand) {
                 add(measure, as<Measure>(operand));

@@ -148,7 +148,8 @@ bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
         !writeReports(ObjectKind::Measure, measure, id))
         return false;
     return std::ranges::all_of(classes_, [&](const Class& one) {
-        const bool visible = SubsetMeasureInclude(one.user->scope, measure) != MeasureInclusion::No;
+        // What is only needed by another measure stays hidden from the class.
+        const bool visible = SubsetMeasureInclude(one.user->scope, measure) == MeasureInclusion::Yes;
         return (visible && file_.isNew()) || file_.setAccess(one.user->id, ObjectKind::Measure, id, visible);
     });
 }

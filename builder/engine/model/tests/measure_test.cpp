@@ -230,5 +230,17 @@ TEST_F(MeasureTest, SubsetsIncludeWhatIncludedMeasuresNeed) {
         EXPECT_TRUE(entry->measure == units || entry->measure == other);
 }
 
+TEST_F(MeasureTest, AnAllocationNeedsItsMeasureAndGoesWithIt) {
+    const Ref<Measure> units = makeMeasure("Units"), cost = makeMeasure("Cost");
+    edit(cost).allocateBy = units;
+    const Ref<Subset> subset = makeSubset(cost);
+    SubsetSetMeasureInclude(subset, units, MeasureInclusion::No);
+    SubsetSetReferencedMeasures(subset);
+    EXPECT_EQ(SubsetMeasureInclude(subset, units), MeasureInclusion::Indirect);
+    EXPECT_EQ(MeasureDelete(units), MessageId::None);
+    EXPECT_TRUE(model.host.saw(MessageId::RemoveInvalidAllocations));
+    EXPECT_FALSE(cost->allocateBy);
+}
+
 }  // namespace
 }  // namespace engine

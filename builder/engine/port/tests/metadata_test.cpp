@@ -53,7 +53,7 @@ Measure 503 "Cost" Association "Cost" Parent 507
 Measure 505 "Profit" Calc "Revenue" - "Cost" Timing After_Rollup
 Measure 507 "Figures" IsFolder True
 Measure 509 "Stock" Association "Stock" TimeStateRollup Last
-UserClass 701 "Sellers" Id 17 DimensionView 401 448 MeasureInclude 509 No
+UserClass 701 "Sellers" Id 17 DimensionView 401 448 MeasureInclude 509 No MeasureInclude 503 No
 )";
 
 class Metadata : public testing::Test {
@@ -123,6 +123,9 @@ TEST_F(Metadata, ShowsUserClassesTheirPart) {
     EXPECT_EQ(shop.cell("Revenue"), "60");
     QmdsMeasure stock;
     EXPECT_NE(qmdsGetMeasure(shop.connection(), 509, &stock), 0);
+    // The profit is worked out from costs that the class doesn't see.
+    EXPECT_EQ(shop.cell("Profit"), "45");
+    EXPECT_NE(qmdsGetMeasure(shop.connection(), 503, &stock), 0);
     QmdsCategory lamps;
     EXPECT_NE(qmdsGetCategory(shop.connection(), 415, &lamps), 0);
 }
