@@ -27,8 +27,14 @@ Failure damaged(const std::string& path, const std::string& what) {
     return {0, path + " is damaged (" + what + "). Open a copy of it."};
 }
 
-std::uint64_t digest(std::int64_t number, std::uint64_t live, std::span<const std::uint8_t> records) {
-    return XXH3_64bits_withSeed(records.data(), records.size(), live ^ static_cast<std::uint64_t>(number));
+std::uint64_t digest(std::int64_t number, std::uint64_t type, std::int64_t size, std::uint64_t live,
+                     std::span<const std::uint8_t> records) {
+    const std::uint64_t row[] = {static_cast<std::uint64_t>(number), type, static_cast<std::uint64_t>(size), live};
+    return XXH3_64bits_withSeed(records.data(), records.size(), XXH3_64bits(row, sizeof row));
+}
+std::uint64_t typeDigest(const std::string& name, std::int64_t size, const std::string& fields) {
+    const std::string text = name + '\n' + fields;
+    return XXH3_64bits_withSeed(text.data(), text.size(), static_cast<std::uint64_t>(size));
 }
 
 std::string describe(const std::vector<Field>& fields) {
@@ -106,6 +112,7 @@ Result<void> StoreFile::readTypes() {
         const std::string name(rows->text(1)), fields(rows->text(3));
         Plan plan;
         plan.storedSize = static_cast<std::uint32_t>(rows->integer(2));
+        plan.digest = typeDigest(name, rows->integer(2), fields);
         const RecordType* known = nullptr;
         for (TypeId id = TextType + 1; const RecordType* type = recordType(id); ++id)
             if (type->name == name) known = type;
@@ -146,11 +153,12 @@ Result<void> StoreFile::read(StoreData& store) {
         const auto live = static_cast<std::uint64_t>(rows->integer(3));
         const auto records = rows->blob(5);
         const auto refuse = [&] { return fail(damaged(database_.path(), "page " + std::to_string(number))); };
-        if (digest(number, live, records) != static_cast<std::uint64_t>(rows->integer(4))) return refuse();
-
         const bool text = rows->integer(1) == 0;
         const auto plan = plans_.find(rows->integer(1));
         if (!text && plan == plans_.end()) return refuse();
+        const std::uint64_t described = text ? 0 : plan->second.digest;
+        if (digest(number, described, size, live, records) != static_cast<std::uint64_t>(rows->integer(4)))
+            return refuse();
         if (!text && plan->second.type == 0) continue;  // of a newer version
         const auto used = static_cast<std::uint64_t>(64 - std::countl_zero(live));
         if (number <= 0 || number > std::numeric_limits<Number>::max() >> detail::SlotBits || live == 0 || size <= 0 ||
@@ -199,7 +207,7 @@ Result<void> StoreFile::writeTypes() {
         insert->bind(1, ++last).bind(2, std::string_view(type->name)).bind(3, std::int64_t{type->size});
         insert->bind(4, std::string_view(fields));
         if (auto done = insert->run(); !done) return done;
-        plans_[last] = {id, type->size, true, {}};
+        plans_[last] = {id, type->size, true, {}, typeDigest(type->name, type->size, fields)};
         storedTypes_[id] = last;
     }
     return {};
@@ -237,9 +245,11 @@ Result<void> StoreFile::write(StoreData& store) {
         for (unsigned slot = 0; slot < used; ++slot)
             if (!(live >> slot & 1)) std::memset(records.data() + slot * page.recordSize, 0, page.recordSize);
         const TypeId type = typeOf(page);
-        put->bind(1, std::int64_t{number}).bind(2, type == TextType ? 0 : storedTypes_[type]);
+        const std::int64_t stored = type == TextType ? 0 : storedTypes_[type];
+        const std::uint64_t described = type == TextType ? 0 : plans_[stored].digest;
+        put->bind(1, std::int64_t{number}).bind(2, stored);
         put->bind(3, std::int64_t{page.recordSize}).bind(4, static_cast<std::int64_t>(live));
-        put->bind(5, static_cast<std::int64_t>(digest(number, live, records)))
+        put->bind(5, static_cast<std::int64_t>(digest(number, described, page.recordSize, live, records)))
             .bind(6, std::span<const std::uint8_t>(records));
         if (auto done = put->run(); !done) return undo(done.error());
     }

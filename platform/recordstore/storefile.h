@@ -4,7 +4,8 @@
 //   page        number, type, size,        up to 64 records of one type, in the layout that `recordtype` tells; `type`
 //               live, digest, records      0 are texts. Bit n of `live`: record n is there. What lies between is zero
 //
-// `fields` has one line for each field: name, kind, offset, size of an element, number of elements.
+// `fields` has one line for each field: name, kind, offset, size of an element, number of elements. A page's digest
+// covers its row and the one of its type.
 #pragma once
 
 #include <map>
@@ -31,6 +32,7 @@ class StoreFile {
         std::uint32_t storedSize = 0;
         bool same = false;                            // nothing changed since
         std::vector<std::pair<Field, Field>> copies;  // from, to
+        std::uint64_t digest = 0;                     // of how the file describes the type
     };
 
     platform::Result<void> readTypes();

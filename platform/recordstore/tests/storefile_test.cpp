@@ -183,6 +183,12 @@ struct Setting {
     ROOT_RECORD(Setting, added, name, offset, marks)
 };
 }  // namespace second
+namespace early {
+struct Setting {
+    std::int16_t offset = 0;
+    ROOT_RECORD(Setting, offset)
+};
+}  // namespace early
 
 TEST_F(StoreFileTest, RecordsOfOtherVersionsOpen) {
     registerType<first::Setting>();
@@ -210,18 +216,28 @@ TEST_F(StoreFileTest, RecordsOfOtherVersionsOpen) {
 }
 
 TEST_F(StoreFileTest, ANewerVersionIsSeen) {
+    registerType<second::Setting>();
     {
         const auto store = Store::create(path);
-        make<Account>();
+        make<second::Setting>();
         ASSERT_TRUE((*store)->commit());
     }
-    auto database = platform::Database::open(path, OpenMode::Write);
-    ASSERT_TRUE(database->execute(
-        "UPDATE recordtype SET fields = fields || 'interest 1 0 4 1' || char(10) WHERE name = 'Account'"));
-    ASSERT_TRUE(database->close());
+    registerType<early::Setting>();
     const auto store = Store::open(path, OpenMode::Write);
     ASSERT_TRUE(store) << store.error().text;
     EXPECT_TRUE((*store)->fromNewerVersion());
+}
+
+// Pages say nothing without their type's row: a changed one would put values into other fields.
+TEST_F(StoreFileTest, ATypesDamagedFieldsAreFound) {
+    makeBank(3);
+    for (const char* change : {"UPDATE recordtype SET fields = replace(fields, 'balance', 'balanca')",
+                               "UPDATE recordtype SET fields = replace(fields, ' 8 ', ' 4 ')"}) {
+        auto database = platform::Database::open(path, OpenMode::Write);
+        ASSERT_TRUE(database->execute(change));
+        ASSERT_TRUE(database->close());
+        EXPECT_FALSE(Store::open(path, OpenMode::Read)) << change;
+    }
 }
 
 }  // namespace
