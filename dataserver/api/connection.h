@@ -83,7 +83,7 @@ class Connection {
 
     // Calls the driver's operation with its context and connection number in front. The driver's own status comes back;
     // an operation that it lacks gives StatusNotSupported. Updates of a driver that doesn't write cubes fail like a bad
-    // connection.
+    // connection. Records and values to be written can't be null; texts and lists can.
     template <class Table, class... Parameters, class... Arguments>
     QmdsStatus ask(QmdsStatus (*Table::*operation)(void*, QmdsConnection, Parameters...), Arguments&&... arguments) {
         const auto function = table<Table>().*operation;
@@ -92,6 +92,8 @@ class Connection {
             error = Error::NotSupported;
             return StatusNotSupported;
         }
+        if constexpr (std::is_same_v<Table, QmdsDriverUpdateOps>)
+            if ((lacksRecord<Parameters>(arguments) || ...)) return fail(Error::InvalidArgument);
         const DriverClock clock(process);
         const QmdsStatus status = function(driver->context, driverNumber, std::forward<Arguments>(arguments)...);
         if (status != StatusOk) error = Error::DriverFailed;
@@ -126,6 +128,15 @@ class Connection {
     void forget(Feature feature) { states_[static_cast<std::size_t>(feature)].reset(); }
 
   private:
+    template <class Parameter, class Argument>
+    static bool lacksRecord([[maybe_unused]] const Argument& argument) {
+        using Target = std::remove_pointer_t<Parameter>;
+        if constexpr (std::is_pointer_v<Parameter> && std::is_const_v<Target> && std::is_class_v<Target>)
+            return argument == nullptr;
+        else
+            return false;
+    }
+
     template <class Table>
     const Table& table() const {
         if constexpr (std::is_same_v<Table, QmdsDriverUpdateOps>)

@@ -125,6 +125,20 @@ void discard(Process& process, Connection& connection, QmdsClient client, const 
         unlink(path);
 }
 
+// Who may not open a cube may not remove it either.
+Result<void, Failure> checkPasswordOf(Process& process, const WritableCube& cube, QmdsClient client, const char* user,
+                                      const char* password) {
+    auto& driver = *cube.driver;
+    const auto number =
+        driver.update.CheckMDCStatus(driver.context, client, nullptr, cube.header.source.c_str(), user, password);
+    if (number == 0) return fail(Failure::of(driver));
+    Connection connection(process, driver, number);
+    connection.error = checkCubePassword(connection, password);
+    const auto failure = connection.failure();
+    driver.query.Close(driver.context, number);
+    return connection.error == Error::None ? Result<void, Failure>() : fail(failure);
+}
+
 }  // namespace
 
 extern "C" {
@@ -215,6 +229,8 @@ QmdsStatus qmdsDrop(QmdsClient client, const char* path, const char* user, const
             if (!cube) return process.fail(cube.error());
             auto& driver = *cube->driver;
             setOptions(process, driver, client, nullptr);
+            if (const auto allowed = checkPasswordOf(process, *cube, client, user, password); !allowed)
+                return process.fail(allowed.error());
             const auto status = driver.update.Drop(driver.context, client, cube->header.source.c_str(), user, password,
                                                    text1, text2, text3);
             return status == StatusOk ? status : process.fail(Failure::of(driver));

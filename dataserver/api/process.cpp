@@ -108,7 +108,12 @@ QmdsStatus Process::close(Connection& connection) {
     auto& driver = *connection.driver;
     if (driver.query.DeleteFQCache != nullptr) driver.query.DeleteFQCache(driver.context, connection.driverNumber);
     const QmdsStatus status = driver.query.Close(driver.context, connection.driverNumber);
-    if (status != StatusOk) fail(Failure::of(driver, connection.driverNumber));
+    if (status != StatusOk) {
+        fail(Failure::of(driver, connection.driverNumber));
+        // Nobody can reach the cube any more: what couldn't be stored is given up, and its file is free again. Beside a
+        // cube that is open for update the client has no other.
+        if (connection.exclusive) driver.query.TerminateClient(driver.context, connection.client);
+    }
     connections_[connection.number - 1].reset();
     return status == StatusOk ? StatusOk : StatusFailed;
 }

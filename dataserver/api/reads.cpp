@@ -36,7 +36,7 @@ QmdsStatus keepFound(Connection& connection, QmdsStatus status, const Record& re
     return status;
 }
 
-// The names of the dimensions, for drivers that can't find one. Emptied whenever a dimension changes.
+// The names of the dimensions, for drivers that can't find one. Where they can change they are read each time.
 struct DimensionNames : ConnectionState {
     static constexpr Feature feature = Feature::DimensionNames;
     std::vector<std::pair<std::string, QmdsId>> names;
@@ -69,6 +69,7 @@ QmdsStatus readNames(Connection& connection, DimensionNames& names) {
 
 QmdsStatus findAmongNames(Connection& connection, const char* name, QmdsDimension* record) {
     auto& names = connection.state<DimensionNames>();
+    if (connection.exclusive) names.names.clear();
     if (names.names.empty())
         if (const auto status = readNames(connection, names)) return status;
     for (const auto& [each, id] : names.names)

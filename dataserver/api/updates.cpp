@@ -22,19 +22,6 @@ QmdsStatus writeText(Operation operation, DriverOperation driverOperation, QmdsC
         objectKind, object, kind, secret ? "*****" : text);
 }
 
-// The connection's own list of dimension names is read anew after each change of a dimension.
-template <class DriverOperation, class... Arguments>
-QmdsStatus changeDimension(Operation operation, DriverOperation driverOperation, QmdsConnection number,
-                           Arguments... arguments) {
-    return call(
-        operation, number,
-        [&](Connection& connection) {
-            connection.forget(Feature::DimensionNames);
-            return connection.forward(driverOperation, arguments...);
-        },
-        arguments...);
-}
-
 // Driver operations on the one definition file that a driver can have open.
 template <class... Parameters, class... Arguments>
 QmdsStatus askForDefinition(Operation operation, QmdsStatus (*QmdsDriverOps::*driverOperation)(void*, Parameters...),
@@ -64,23 +51,6 @@ QmdsStatus askUntraced(DriverOperation operation, QmdsConnection number, std::ui
 }  // namespace
 
 extern "C" {
-
-QmdsStatus qmdsInsertDimension(QmdsConnection number, const QmdsDimension* record) {
-    return changeDimension(Operation::InsertDimension, &QmdsDriverUpdateOps::InsertDimension, number, record);
-}
-
-QmdsStatus qmdsUpdateDimension(QmdsConnection number, const QmdsDimension* record) {
-    return changeDimension(Operation::UpdateDimension, &QmdsDriverUpdateOps::UpdateDimension, number, record);
-}
-
-QmdsStatus qmdsDeleteDimension(QmdsConnection number, QmdsId id) {
-    return changeDimension(Operation::DeleteDimension, &QmdsDriverUpdateOps::DeleteDimension, number, id);
-}
-
-QmdsStatus qmdsUpdateDimensionList(QmdsConnection number, QmdsId dimension, QmdsId next) {
-    return changeDimension(Operation::UpdateDimensionList, &QmdsDriverUpdateOps::UpdateDimensionList, number, dimension,
-                           next);
-}
 
 QmdsStatus qmdsInsertText(QmdsConnection number, std::uint16_t objectKind, QmdsId object, std::uint16_t kind,
                           const char* text) {

@@ -310,8 +310,10 @@ Result<> Links::addPartition(std::uint32_t special, std::uint16_t partition) {
 
 namespace {
 
+enum class Way { Main, MainFirst, All };  // MainFirst: alternate links where there is no main one
+
 // Goes up from `lower`, each category once.
-Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lower, bool byAnyLink) {
+Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lower, Way way) {
     std::vector<std::uint32_t> open{lower};
     std::unordered_set<std::uint32_t> seen;
     while (!open.empty()) {
@@ -321,10 +323,13 @@ Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lo
         if (!seen.insert(id).second) continue;
         auto category = id == lower ? cube.categories.get(id) : existing(cube.categories.get(id));
         if (!category) return failed(category);
-        const bool alternate = byAnyLink && category->parents == 0;
-        auto parents = cube.links.parents(*category, alternate ? Link::Alternate : Link::Main);
-        if (!parents) return failed(parents);
-        open.insert(open.end(), parents->begin(), parents->end());
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            if (link == Link::Alternate && (way == Way::Main || (way == Way::MainFirst && category->parents > 0)))
+                continue;
+            auto parents = cube.links.parents(*category, link);
+            if (!parents) return failed(parents);
+            open.insert(open.end(), parents->begin(), parents->end());
+        }
     }
     return false;
 }
@@ -332,11 +337,15 @@ Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lo
 }  // namespace
 
 Result<bool> Links::isBelow(std::uint32_t upper, std::uint32_t lower) {
-    return reaches(cube_, upper, lower, false);
+    return reaches(cube_, upper, lower, Way::Main);
+}
+
+Result<bool> Links::leadsTo(std::uint32_t upper, std::uint32_t lower) {
+    return reaches(cube_, upper, lower, Way::All);
 }
 
 Result<bool> Links::isBelowByAnyLink(std::uint32_t upper, std::uint32_t lower) {
-    return reaches(cube_, upper, lower, true);
+    return reaches(cube_, upper, lower, Way::MainFirst);
 }
 
 Result<bool> Links::overlap(std::uint32_t one, std::uint32_t other) {

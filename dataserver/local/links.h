@@ -43,7 +43,9 @@ class Links {
 
     // Whether `lower` is `upper` or hangs below it by main links.
     Result<bool> isBelow(std::uint32_t upper, std::uint32_t lower);
-    // As above; a category without main parents is followed up its alternate ones.
+    // Whether main and alternate links lead from `upper` to `lower`, in whatever mixture.
+    Result<bool> leadsTo(std::uint32_t upper, std::uint32_t lower);
+    // As isBelow; a category without main parents is followed up its alternate ones.
     Result<bool> isBelowByAnyLink(std::uint32_t upper, std::uint32_t lower);
     // Whether something hangs below both by main links, the two themselves included.
     Result<bool> overlap(std::uint32_t one, std::uint32_t other);

@@ -1,3 +1,7 @@
+#include <sys/resource.h>
+
+#include <csignal>
+
 #include "dataserver/api/tests/apifixture.h"
 #include "dataserver/api/tests/salescube.h"
 #include "platform/stream/stream.h"
@@ -28,6 +32,39 @@ TEST_F(ApiTest, BuildsALocalCubeAndReadsItsCells) {
     ASSERT_EQ(cube, 1) << explain(0);
     salescube::checkStructure(cube);
     salescube::checkCells(cube);
+    EXPECT_EQ(qmdsClose(cube), StatusOk);
+}
+
+// A cube that can't be stored is as it was before, and the caller may try again at once.
+TEST_F(ApiTest, FreesACubeWhoseCloseFails) {
+    using namespace salescube;
+    setting("Quellmark Server - Dimvault", "Library", "");
+    start();
+    const auto path = settings.file("sales.mdc");
+    build(client, path);
+    const auto alter = [&] {
+        return qmdsAlter(client, path.c_str(), nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    };
+    auto cube = alter();
+    ASSERT_EQ(cube, 1) << explain(0);
+    const auto kind = static_cast<std::uint16_t>(ObjectKind::Category);
+    EXPECT_EQ(qmdsInsertCategory(cube, nullptr), StatusFailed);
+    EXPECT_EQ(error(cube), Error::InvalidArgument);
+    EXPECT_EQ(qmdsUpdateText(cube, kind, Tea, 0, std::string(60000, 't').c_str()), StatusOk) << explain(cube);
+
+    ::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &limit), 0);
+    const rlimit fullDisk{1000, limit.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &fullDisk), 0);
+    EXPECT_EQ(qmdsClose(cube), StatusFailed);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &limit), 0);
+    EXPECT_NE(explain(0).find(path), std::string::npos);
+
+    cube = alter();
+    ASSERT_EQ(cube, 1) << explain(0);
+    checkStructure(cube);
+    checkCells(cube);
     EXPECT_EQ(qmdsClose(cube), StatusOk);
 }
 

@@ -94,6 +94,11 @@ TEST_F(OpenTest, TellsPasswordsApart) {
     EXPECT_EQ(open(path, "open barley"), 0);
     EXPECT_EQ(error(0), Error::CubePasswordWrong);
     EXPECT_EQ(qmdsAlter(client, path.c_str(), nullptr, 0, nullptr, nullptr, "barley", nullptr, nullptr, nullptr), 0);
+    const auto drop = [&](const char* password) {
+        return qmdsDrop(client, path.c_str(), nullptr, password, nullptr, nullptr, nullptr);
+    };
+    EXPECT_EQ(drop("barley"), StatusFailed);
+    EXPECT_EQ(error(0), Error::CubePasswordWrong);
     const auto cube = open(path, "open sesame");
     EXPECT_EQ(cube, 1) << explain(0);
     qmdsClose(cube);
@@ -105,6 +110,8 @@ TEST_F(OpenTest, TellsPasswordsApart) {
     EXPECT_EQ(report.getToken(), 62u);  // the cube's password was refused
     EXPECT_EQ(qmdsDestroyAllocatedObject(0, 7, &result), StatusOk);
     EXPECT_EQ(result, nullptr);
+    EXPECT_EQ(drop("open sesame"), StatusOk) << explain(0);
+    EXPECT_EQ(open(path, "open sesame"), 0);
 }
 
 TEST_F(OpenTest, OpensACubeWithClassesOnlyWithoutThem) {

@@ -30,7 +30,8 @@ extern "C" {
 
 QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsId* categories,
                             const QmdsValue* values) {
-    return failedIfNotFound(update(driver, connection, Location::InsertData, [&](CubeConnection& cube) {
+    return failedIfNotFound(update(driver, connection, Location::InsertData, [&](CubeConnection& cube) -> Result<> {
+        if (!categories) return fail(Error::InvalidArgument, Location::InsertData);
         return cube.state<Insertion>().insert(categories, values);
     }));
 }
@@ -38,7 +39,8 @@ QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsI
 QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, std::uint16_t partition,
                                      QmdsId partitionCategory, const QmdsId* categories, const QmdsValue* values) {
     // Callers know the refusal of a cube that isn't open for changes by this place.
-    return failedIfNotFound(update(driver, connection, Location::Text, [&](CubeConnection& cube) {
+    return failedIfNotFound(update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
+        if (!categories) return fail(Error::InvalidArgument, Location::InsertData);
         return cube.state<Insertion>().insert(partition, partitionCategory, categories, values);
     }));
 }
@@ -83,6 +85,7 @@ QmdsStatus qmdsmvSetStatus(void* driver, QmdsConnection connection, const QmdsCu
 
 QmdsStatus qmdsmvGetPassword(void* driver, QmdsConnection connection, char* buffer) {
     return operation(driver, connection, Location::UserClass, [&](CubeConnection& cube) -> Result<> {
+        if (!buffer) return fail(Error::InvalidArgument, Location::UserClass);
         std::fill_n(buffer, PasswordBytes, '\0');
         const auto text = cube.texts.get(CubeObject, TextKind::Password);
         if (!text) return text.error().notFound() ? Result<>() : tl::unexpected(text.error());

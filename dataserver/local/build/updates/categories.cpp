@@ -125,6 +125,7 @@ QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId 
 
 QmdsStatus qmdsmvCategoryHasData(void* driver, QmdsConnection connection, QmdsId id, std::uint8_t* answer) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
+        if (!answer) return fail(Error::InvalidArgument, Location::Category);
         const auto category = cube.categories.get(id);
         if (!category) return tl::unexpected(category.error());
         auto filled = hasRows(cube, id);

@@ -113,7 +113,7 @@ QmdsStatus qmdsmvGetClass(void* driver, QmdsConnection connection, QmdsId userCl
 QmdsStatus qmdsmvGetClassList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
                               std::uint16_t* count) {
     return operation(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
-        *count = static_cast<std::uint16_t>(cube.classes.size());
+        if (count) *count = static_cast<std::uint16_t>(cube.classes.size());
         if (!ids) return {};
         for (std::size_t i = 0; i < std::min<std::size_t>(capacity, cube.classes.size()); ++i)
             ids[i] = cube.classes[i].id;
@@ -124,6 +124,7 @@ QmdsStatus qmdsmvGetClassList(void* driver, QmdsConnection connection, QmdsId* i
 
 QmdsStatus qmdsmvInsertClass(void* driver, QmdsConnection connection, QmdsId userClass, const std::uint32_t* rights) {
     return update(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
+        if (!rights) return fail(Error::InvalidArgument, Location::Class, userClass);
         if (cube.classes.find(userClass)) return fail(Error::AlreadyPresent, Location::Class, userClass);
         if (cube.main.lastClassNumber >= MostObjects) return fail(Error::InvalidArgument, Location::Class, userClass);
         ClassEntry entry;
@@ -138,6 +139,7 @@ QmdsStatus qmdsmvInsertClass(void* driver, QmdsConnection connection, QmdsId use
 
 QmdsStatus qmdsmvUpdateClass(void* driver, QmdsConnection connection, QmdsId userClass, const std::uint32_t* rights) {
     return update(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
+        if (!rights) return fail(Error::InvalidArgument, Location::Class, userClass);
         auto entry = classOf(cube, userClass);
         if (!entry) return failed(entry);
         (*entry)->rights = ((*entry)->rights & ~GivenRights) | (*rights & GivenRights);

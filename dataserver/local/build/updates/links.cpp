@@ -16,7 +16,7 @@ Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint
     if (!child) return child.error().notFound() ? Result<>() : tl::unexpected(child.error());
     bool refused = child->dimension != 0 && parent.dimension != 0 && child->dimension != parent.dimension;
     if (!refused && child->children + child->alternateChildren > 0) {
-        auto loops = cube.links.isBelowByAnyLink(childId, parent.id);
+        auto loops = cube.links.leadsTo(childId, parent.id);
         if (!loops) return failed(loops);
         refused = *loops;
     }

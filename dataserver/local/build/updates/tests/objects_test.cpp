@@ -439,6 +439,7 @@ TEST_F(ObjectsTest, RefuseWhatDoesntFit) {
         {[&] { return qmdsSetCategoryCalculation(cube_, Tea, "1"); }, Error::CategoryNotCalculable, Location::Category},
         {[&] { return qmdsInsertDrill(cube_, Drinks, Tea, 0); }, Error::AlreadyPresent, Location::Drill},
         {[&] { return qmdsInsertDrill(cube_, Tea, AllProducts, 0); }, Error::SpecialCategoryRefused, Location::Drill},
+        {[&] { return qmdsInsertDrill(cube_, Tea, Favourites, 1); }, Error::SpecialCategoryRefused, Location::Drill},
         {[&] { return qmdsInsertDrill(cube_, Drinks, Year2024, 0); }, Error::SpecialCategoryRefused, Location::Drill},
         {[&] { return qmdsDeleteDrill(cube_, Food, Tea, 0); }, Error::NotFound, Location::Category},
         {[&] { return qmdsInsertText(cube_, CategoryKind, Tea, 0, "T"); }, Error::AlreadyPresent, Location::Text},
