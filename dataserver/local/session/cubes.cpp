@@ -103,6 +103,18 @@ Result<> openPartitionFiles(CubeConnection& cube) {
     return {};
 }
 
+// A commit that failed between two files leaves states that don't belong together, and nothing brings back the older
+// one. Such a cube must not be committed again: its files would look alike.
+Result<> checkPartitionFiles(const CubeConnection& cube) {
+    for (const auto& file : cube.partitionFiles) {
+        PartitionFilesRecord files;
+        LOCAL_TRY(file.call(&StorageOps::GetApplication60, Location::Header, files));
+        if (files.buildStamp != cube.files.buildStamp || files.commit != cube.files.commit)
+            return fail(Error::PartitionFileForeign, Location::Commit, 0, file.session()->path);
+    }
+    return {};
+}
+
 // ---- Settings
 
 void readOptions(CubeConnection& cube, std::uint32_t cacheKilobytes) {
@@ -255,14 +267,18 @@ Result<> destroyCube(CubeConnection& cube) {
 
 Result<> commitStorage(CubeConnection& cube) {
     if (!cube.isStored()) return {};
+    LOCAL_TRY(checkPartitionFiles(cube));
+    auto files = cube.files;
+    if (files.files > 1) ++files.commit;
     const auto commit = [&](const CubeFile& file) -> Result<> {
         LOCAL_TRY(writeMainRecord(file, cube.main));
-        if (cube.files.files > 1) LOCAL_TRY(writeMainRecord(file, cube.files));
+        if (files.files > 1) LOCAL_TRY(writeMainRecord(file, files));
         return file.call(&StorageOps::Commit, Location::Commit);
     };
-    if (cube.files.files > 1) ++cube.files.commit;
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(commit(file));
-    return commit(cube.file);
+    LOCAL_TRY(commit(cube.file));
+    cube.files = files;
+    return {};
 }
 
 Result<> rollbackStorage(CubeConnection& cube) {
@@ -271,6 +287,7 @@ Result<> rollbackStorage(CubeConnection& cube) {
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
     LOCAL_TRY(cube.file.call(&StorageOps::Rollback, Location::Rollback));
     LOCAL_TRY(readMainRecords(cube));
+    LOCAL_TRY(checkPartitionFiles(cube));
     return cube.loadTables();
 }
 

@@ -33,7 +33,7 @@ Result<> destroyCube(CubeConnection& cube);
 
 // Makes the storage's changes permanent, with the main record as it is now: partition files first, the main file last.
 Result<> commitStorage(CubeConnection& cube);
-// Brings back the last commit, in memory too.
+// Brings back the last commit, in memory too. Fails for good when a commit has failed between two files.
 Result<> rollbackStorage(CubeConnection& cube);
 // Gives up partition files that no partition uses.
 Result<> removeSurplusFiles(CubeConnection& cube);

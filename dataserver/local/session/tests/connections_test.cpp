@@ -225,6 +225,24 @@ TEST(PartitionFiles, AreNeverMixed) {
     expectRefusal(144);
 }
 
+// The disk was full when the second file should be committed.
+TEST(PartitionFiles, OfAHalfCommitNeverBecomeACubeAgain) {
+    Driver driver;
+    driver.create(3);
+    auto cube = openCube(driver.context(), driver.login(), {.mode = CubeMode::Update});
+    ASSERT_TRUE(cube);
+    const auto& first = (*cube)->partitionFiles[0];
+    auto ahead = (*cube)->files;
+    ++ahead.commit;
+    ASSERT_TRUE(first.call(&cubestore::StorageOps::UpdateApplication60, Location::Header, ahead));
+    ASSERT_TRUE(first.call(&cubestore::StorageOps::Commit, Location::Commit));
+    for (const auto& ended : {commitStorage(**cube), rollbackStorage(**cube), commitStorage(**cube)}) {
+        ASSERT_FALSE(ended);
+        EXPECT_EQ(ended.error().number, Error::PartitionFileForeign);
+        EXPECT_EQ(ended.error().text, driver.settings.file("sales1.mdp"));
+    }
+}
+
 TEST(PartitionFiles, AreUnpackedWhenNeeded) {
     Driver driver;
     driver.create(2);
