@@ -96,8 +96,8 @@ const bool registered = [] {
 
 // ---- The record
 
-Ref<PackageSource> FlarelCreate(std::string_view name) {
-    const Ref<PackageSource> source = createObject<PackageSource>(ObjectType::Query, 0);
+Ref<PackageSource> FlarelCreate(std::string_view name, ObjectId id) {
+    const Ref<PackageSource> source = createObject<PackageSource>(ObjectType::Query, id);
     if (!source) return {};
     PackageSource& fields = edit(source);
     fields.kind = SourceKind::Package;

@@ -10,7 +10,7 @@ namespace engine {
 
 // ---- The record
 
-Ref<PackageSource> FlarelCreate(std::string_view name);  // in no list yet
+Ref<PackageSource> FlarelCreate(std::string_view name, ObjectId id = 0);  // in no list yet; 0: the next free id
 void FlarelListLink(Ref<PackageSource> source, unsigned position = LastPosition);
 MessageId FlarelDelete(Ref<PackageSource> source);  // with its queries
 

@@ -8,6 +8,7 @@
 #include "builder/engine/model/autodesign.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/port/actions.h"
+#include "builder/engine/port/metadatawriter.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/trees.h"
@@ -87,13 +88,14 @@ void testBuild(Reader& reader) {
 void updateCubes(Reader& reader) {
     Reference cube;
     if (reader.atText() || reader.atNumber()) cube = reader.reference();
-    // What of a cube is brought up to date follows from the model's changes.
+    // All parts are brought up to date together: a category without its user classes' limits would be open to
+    // everybody.
     while (reader.take(Keyword::CurrencyConversion) || reader.take(Keyword::UserClasses) ||
            reader.take(Keyword::Objects) || reader.take(Keyword::DrillThrough))
         reader.flag();
     reader.complete();
-    const Ref<CubeDefinition> one = cube ? reader.need<CubeDefinition>(cube, Target::Cube) : Ref<CubeDefinition>();
-    reader.check(ActBuildCubes({}, BuildPlace::Here, one));
+    if (cube) return reader.check(UpdateSingleCube(reader.need<CubeDefinition>(cube, Target::Cube), {}, false));
+    for (Ref<CubeDefinition> each; (each = CubyNextCuby(each));) reader.check(UpdateSingleCube(each, {}, false));
 }
 
 void cleanHouse(Reader& reader) {

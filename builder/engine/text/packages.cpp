@@ -1,4 +1,5 @@
 // Sources that others are made from: packages and package managers; and the filters of queries.
+#include "builder/engine/da/packages.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/text/objects.h"
 
@@ -10,10 +11,8 @@ constexpr FormKeywords PackageKeywords{Keyword::FramewellDataSource, Keyword::Fr
 constexpr FormKeywords ManagerKeywords{Keyword::KelvaneManager, Keyword::KelvaneManagerMake,
                                        Keyword::KelvaneManagerUpdate, Keyword::KelvaneManagerAdd};
 
-struct PackageText {
-    std::string repository, package, path, description;
-    SourceStatus status = SourceStatus::PopulateCreateDefault;
-    bool setsCurrentPeriod = true, deepDrillDown = false, multiProcess = false, remote = false, onServer = false;
+struct PackageText : PackageSettings {
+    std::string path;  // of a manager
 };
 
 using Row = Rows<PackageText>;
@@ -42,16 +41,9 @@ const PropertyTable<PackageText>& managerProperties() {
 }
 
 PackageText load(Ref<PackageSource> source) {
-    return {.repository = source->repository.str(),
-            .package = source->package.str(),
-            .path = source->clientPath.str(),
-            .description = descriptionOf(source),
-            .status = source->status,
-            .setsCurrentPeriod = source->setsCurrentPeriod,
-            .deepDrillDown = source->deepDrillDown,
-            .multiProcess = source->multiProcess,
-            .remote = source->remote,
-            .onServer = source->onServer};
+    PackageText text{packageSettings(source), source->clientPath.str()};
+    std::erase(text.description, '\r');
+    return text;
 }
 
 template <StatementForm Form, SourceType Type>
@@ -60,26 +52,19 @@ void readPackage(Reader& reader) {
     Ref<PackageSource> source = subject.as<PackageSource>();
     PackageText text;
     if (Form == StatementForm::Update) text = load(source);
+    if (source) text.name = source->name.str();
+    if (!subject.head.name.empty()) text.name = subject.head.name;
     (Type == SourceType::Package ? packageProperties() : managerProperties()).read(reader, text);
     reader.complete();
-    if (!source) {
-        source = reader.made(createObject<PackageSource>(ObjectType::Query, reader.newId(subject.head)));
-        edit(source).kind = SourceKind::Package;
+    const bool isNew = !source;
+    if (isNew) {
+        source = reader.made(FlarelCreate(text.name, reader.newId(subject.head)));
         edit(source).sourceType = Type;
-        modelSources.addLast(session().application, source);
     }
-    if (!subject.head.name.empty()) changeName(source, &PackageSource::name, subject.head.name);
-    changeName(source, &PackageSource::repository, text.repository);
-    changeName(source, &PackageSource::package, text.package);
+    reader.check(FlarelVerify(source, Type, text));
+    reader.check(FlarelUpdate(source, text));
     changeName(source, &PackageSource::clientPath, text.path);
-    change(source, &PackageSource::status, text.status);
-    change(source, &PackageSource::setsCurrentPeriod, text.setsCurrentPeriod);
-    change(source, &PackageSource::deepDrillDown, text.deepDrillDown);
-    change(source, &PackageSource::multiProcess, text.multiProcess);
-    change(source, &PackageSource::remote, text.remote);
-    change(source, &PackageSource::onServer, text.onServer);
-    setDescription(source, text.description);
-    noteChanged(source);
+    if (isNew) FlarelListLink(source);
     reader.context.package = source;
 }
 
@@ -93,10 +78,7 @@ void deleteManager(Reader& reader) {
         if (head.id == 0) reader.refuse();
         return;
     }
-    while (const Ref<Query> query = as<Query>(packageQueries.first(source))) reader.check(QueryDelete(query));
-    modelSources.remove(session().application, source);
-    ObjectNoteUpdate(source, UpdateAction::Delete);
-    deleteObject(source);
+    reader.check(FlarelDelete(source));
     reader.context.forget();
 }
 

@@ -216,12 +216,8 @@ void readQuery(Reader& reader, StatementForm form) {
         query = reader.made(QueryCreate(reader.newId(subject.head)));
         Ref<PackageSource> package = reader.find<PackageSource>(text.parent, Target::PackageSource);
         if (!package && text.ofPackage) package = reader.context.package;
-        if (package) {
-            QuerySetParent(query, package);
-            packageQueries.addLast(package, query);
-        } else {
-            QueryListLink(query);
-        }
+        QuerySetParent(query, package);
+        QueryListLink(query);
     }
     reader.context.query = query;
     reader.check(QueryOk(query, text));

@@ -5,6 +5,7 @@
 
 #include "builder/engine/port/tests/buildmodel.h"
 #include "builder/engine/session/filelock.h"
+#include "builder/engine/text/textmodel.h"
 
 namespace engine {
 namespace {
@@ -131,6 +132,22 @@ TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
         qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text),
         0);
     EXPECT_STREQ(text, "All tents");
+}
+
+TEST_F(Updates, AStatementUpdatesABuiltCubeAndKeepsItsRows) {
+    for (const char* statement : {"updateDimvaults \"Sales\"", "updateDimvaults"}) {
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+        ASSERT_EQ(made(), "");
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,70\nTents,Tunnel,7\n");
+        const MessageId error = ApplicationImportModelBuffer(statement);
+        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        EXPECT_EQ(cell(), "15") << statement;
+        BuiltCube open(build.cubePath());
+        QmdsDimension products;
+        QmdsCategory tunnel;
+        ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
+        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Tunnel", &tunnel), 0) << statement;
+    }
 }
 
 TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {

@@ -3,10 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <random>
 #include <sstream>
 
+#include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/association.h"
@@ -148,7 +151,8 @@ std::string withoutMap(std::string text) {
 
 // Something of everything, with its places in disorder where the format allows it.
 constexpr std::string_view Everything = R"(Name "Everything" CharacterSet "nlsCSUnicode" AppInfo "Größe: 5"
-FramewellDataSource 181 "Warehouse package" FramewellModelName "repository" Package "sales" FramewellSpeed True
+FramewellDataSource 181 "Warehouse package" FramewellModelName "repository" Package "sales" FramewellSpeed True FramewellInfo "sales of
+all shops"
 DataSource 183 "From package" SourceType Framewell KelvaneParent 181
   OrgName 185 "[Item]" Origin Source Offset 0 Column "Item" FramewellAttribute "Ref" ExpMark upper([Item]) ExpMarkEnd
 FilterName 187 "Only new" FramewellDataSource 183 ExpMark [Year] > 2000
@@ -229,6 +233,8 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     write(model.file("all.mdl"), Everything);
     ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
+    EXPECT_EQ(packageSettings(as<PackageSource>(UniqueObject(181))).description, "sales of\nall shops");
+    EXPECT_EQ(QueryGetQueryId("From package"), as<Query>(UniqueObject(183)));
     const std::string first = exported();
     EXPECT_THAT(first, HasSubstr("AllocationAdd Dimension 401 Category 411 Measure 505 Type Allocate"));
     EXPECT_THAT(first, HasSubstr("ConversionRate 1.23456789"));
@@ -246,6 +252,33 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
             EXPECT_EQ(withoutMap(exported("remade.mdl")), withoutMap(first));
         }
     }
+}
+
+// The other process runs this test too. Nothing is left there of the model but its files.
+TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
+    constexpr const char* Folder = "TEXTMODEL_TEST_FOLDER";
+    if (const char* given = std::getenv(Folder)) {
+        const std::string folder(given);
+        ASSERT_EQ(ModelFileOpenIL(folder + "plain.mdl"), MessageId::None) << error(session().error);
+        ASSERT_EQ(PromptForSavedQMDIL(folder + "plain.mdl.again.mdl"), MessageId::None);
+        for (const bool ids : {true, false}) {
+            const std::string file = folder + (ids ? "ids.mdl" : "names.mdl");
+            ASSERT_EQ(ApplicationImportModelBuffer(read(file)), MessageId::None) << error(session().error);
+            write(file + ".again.mdl", statements(ids));
+        }
+        return;
+    }
+    write(model.file("all.mdl"), Everything);
+    ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
+    exported("plain.mdl");
+    write(model.file("ids.mdl"), statements(true));
+    write(model.file("names.mdl"), statements(false));
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
+    const std::string command = std::string(Folder) + "='" + model.file("") + "' '" + program +
+                                "' --gtest_filter=TextModelTest.AnotherProcessExportsTheSame";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    for (const char* name : {"plain.mdl", "ids.mdl", "names.mdl"})
+        EXPECT_EQ(read(model.file(name) + ".again.mdl"), read(model.file(name))) << name;
 }
 
 // Damaged files end with a message or give a model that can be written, whatever they hold.
