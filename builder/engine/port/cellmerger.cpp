@@ -34,12 +34,26 @@ CellMerger::CellMerger(const RecordLayout& layout, const MergeRules& rules)
             needed_[Duplicates] = true;
         if (rule.keepsApart) apart_.push_back(i);
     }
+    weighing_.resize(rules.measures.size());
+    for (const std::size_t i : apart_) {
+        weighing_[i] = true;
+        weighing_[static_cast<std::size_t>(rules.measures[i].weights[Rows])] = true;
+    }
+    for (std::size_t i = 0; i < rules.measures.size(); ++i)
+        for (std::size_t step = 0; step < MergeSteps; ++step) {
+            const int weight = rules.measures[i].weights[step];
+            if (!weighing_[i] && rules.measures[i].ways[step] == MergeWay::Average && weight >= 0 &&
+                weighing_[static_cast<std::size_t>(weight)])
+                weighsOthers_ = true;
+        }
     needed_[static_cast<std::size_t>(MergeStep::Periods)] = layout.time > 0;
     first_ = needed_[Duplicates] ? MergeStep::Duplicates : MergeStep::Rows;
     for (Group& group : groups_) {
         group.record.resize(layout.size());
         group.weights.resize(rules.measures.size());
     }
+    aside_ = groups_.front();
+    split_.resize(layout.size());
 }
 
 std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
@@ -54,20 +68,34 @@ std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
 }
 
 // Where one record has a value and the other only its weight, their weights can't become one.
-bool CellMerger::fits(const std::byte* next) const {
+bool CellMerger::fits(const Group& group, const std::byte* next) const {
+    if (!group.used) return true;
+    const RecordView last(const_cast<std::byte*>(group.record.data()), layout_);
     const RecordView other(const_cast<std::byte*>(next), layout_);
-    return std::ranges::none_of(groups_, [&](const Group& group) {
-        const RecordView last(const_cast<std::byte*>(group.record.data()), layout_);
-        return group.used && std::ranges::any_of(apart_, [&](std::size_t i) {
-                   const bool here = !std::isnan(last.value(i)), there = !std::isnan(other.value(i));
-                   const int weight = rules_.measures[i].weights[static_cast<std::size_t>(MergeStep::Rows)];
-                   return here != there && weightOf(here ? other : last, weight) != 0;
-               });
+    return std::ranges::none_of(apart_, [&](std::size_t i) {
+        const bool here = !std::isnan(last.value(i)), there = !std::isnan(other.value(i));
+        const int weight = rules_.measures[i].weights[static_cast<std::size_t>(MergeStep::Rows)];
+        return here != there && weightOf(here ? other : last, weight) != 0;
     });
 }
 
-void CellMerger::join(MergeStep step, const std::byte* next) {
-    Group& group = groups_[static_cast<std::size_t>(step)];
+// A copy of the record with nothing but its weighted averages and their weights, or with all but them.
+const std::byte* CellMerger::part(const std::byte* record, bool weighing) {
+    std::memcpy(split_.data(), record, layout_.size());
+    const RecordView copy(split_.data(), layout_);
+    for (std::size_t i = 0; i < weighing_.size(); ++i)
+        if (weighing_[i] != weighing) copy.value(i) = NoValue;
+    return split_.data();
+}
+
+bool CellMerger::writeAside(const Cell& cell) {
+    if (!aside_.used) return true;
+    close(aside_, MergeStep::Rows);
+    aside_.used = false;
+    return cell(aside_.record.data());
+}
+
+void CellMerger::join(Group& group, MergeStep step, const std::byte* next) {
     if (!group.used) {
         std::memcpy(group.record.data(), next, layout_.size());
         group.used = true;
@@ -132,8 +160,7 @@ void CellMerger::join(MergeStep step, const std::byte* next) {
 }
 
 // Divides the averages of a group.
-void CellMerger::close(MergeStep step) {
-    Group& group = groups_[static_cast<std::size_t>(step)];
+void CellMerger::close(Group& group, MergeStep step) {
     if (!group.open) return;
     group.open = false;
     const RecordView record(group.record.data(), layout_);
@@ -155,11 +182,11 @@ bool CellMerger::passOn(MergeStep upTo, const Cell& cell) {
     std::byte* last = nullptr;
     for (MergeStep step = first_; static_cast<std::size_t>(step) < MergeSteps; step = after(step)) {
         if (!needed_[static_cast<std::size_t>(step)]) continue;
-        if (last) join(step, last);
-        if (step == upTo) return true;
         Group& group = groups_[static_cast<std::size_t>(step)];
+        if (last) join(group, step, last);
+        if (step == upTo) return true;
         if (!group.used) return true;
-        close(step);
+        close(group, step);
         group.used = false;
         last = group.record.data();
     }
@@ -168,16 +195,27 @@ bool CellMerger::passOn(MergeStep upTo, const Cell& cell) {
 
 bool CellMerger::merge(WorkSet& records, const Cell& cell) {
     constexpr auto NewCell = static_cast<MergeStep>(MergeSteps);
-    const Group& first = groups_[static_cast<std::size_t>(first_)];
-    while (const std::byte* const next = records.next()) {
+    Group& first = groups_[static_cast<std::size_t>(first_)];
+    while (const std::byte* next = records.next()) {
         if (first.used) {
             std::optional<MergeStep> step = stepOf(next);
-            if (step && !apart_.empty() && !fits(next)) step.reset();
+            if (step && !std::ranges::all_of(groups_, [&](const Group& group) { return fits(group, next); })) {
+                if (weighsOthers_) {
+                    step.reset();
+                } else {
+                    // Only the weights need a cell of their own: all other values are merged as if there were none.
+                    const std::byte* const weighing = part(next, true);
+                    if (!fits(aside_, weighing) && !writeAside(cell)) return false;
+                    join(aside_, MergeStep::Rows, weighing);
+                    next = part(next, false);
+                }
+            }
+            if (!step && !writeAside(cell)) return false;
             if (!passOn(step.value_or(NewCell), cell)) return false;
         }
-        join(first_, next);
+        join(first, first_, next);
     }
-    return !first.used || passOn(NewCell, cell);
+    return !first.used || (writeAside(cell) && passOn(NewCell, cell));
 }
 
 }  // namespace engine

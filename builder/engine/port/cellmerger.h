@@ -49,9 +49,11 @@ class CellMerger {
 
     // The step at which the next record joins the last one; none for a new cell.
     std::optional<MergeStep> stepOf(const std::byte* next) const;
-    bool fits(const std::byte* next) const;
-    void join(MergeStep step, const std::byte* next);
-    void close(MergeStep step);
+    bool fits(const Group& group, const std::byte* next) const;
+    const std::byte* part(const std::byte* record, bool weighing);
+    bool writeAside(const Cell& cell);
+    void join(Group& group, MergeStep step, const std::byte* next);
+    void close(Group& group, MergeStep step);
     bool passOn(MergeStep upTo, const Cell& cell);
 
     RecordLayout layout_;
@@ -59,6 +61,10 @@ class CellMerger {
     std::array<bool, MergeSteps> needed_{false, true, false};
     MergeStep first_;
     std::vector<std::size_t> apart_;  // values whose rule keeps them apart
+    std::vector<bool> weighing_;      // by value: those and their weights
+    bool weighsOthers_ = false;       // such a weight is needed by an average that isn't kept apart
+    Group aside_;                     // weighted averages that don't fit the record of their cell
+    std::vector<std::byte> split_;
     std::array<Group, MergeSteps> groups_;
     std::vector<std::uint32_t> overflows_;
 };

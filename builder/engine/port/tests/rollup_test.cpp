@@ -10,8 +10,9 @@ struct Case {
     const char *a, *b, *all;  // products A and B, and their total
 };
 
-// A has the values 1, 4, none, 1; B has 10; their weights are 1, 2, 5, 1 and 3.
-constexpr const char* Rows = "Product,Month,Value,Weight\nA,1,1,1\nA,1,4,2\nA,2,,5\nA,2,1,1\nB,2,10,3\n";
+// A has the values 1, 4, none, 1; B has 10, none, 4; their weights are 1, 2, 5, 1 and 3, 2, 1.
+constexpr const char* Rows =
+    "Product,Month,Value,Weight\nA,1,1,1\nA,1,4,2\nA,2,,5\nA,2,1,1\nB,2,10,3\nB,2,,2\nB,2,4,1\n";
 
 MeasureSettings rolledUp(Rollup rollup) {
     MeasureSettings settings;
@@ -34,17 +35,17 @@ MeasureSettings weighted() {
 
 TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
     const Case cases[] = {
-        {"Sum", rolledUp(Rollup::Sum), "6", "10", "16"},
-        {"Minimum", rolledUp(Rollup::Minimum), "1", "10", "1"},
+        {"Sum", rolledUp(Rollup::Sum), "6", "14", "20"},
+        {"Minimum", rolledUp(Rollup::Minimum), "1", "4", "1"},
         {"Maximum", rolledUp(Rollup::Maximum), "4", "10", "10"},
-        {"Average", rolledUp(Rollup::Average), "2", "10", "4"},
-        {"WeightedAverage", weighted(), "2.5", "10", "5.714285714"},
-        {"Count", rolledUp(Rollup::Count), "3", "1", "4"},
-        {"CountAll", rolledUp(Rollup::CountAll), "4", "1", "5"},
+        {"Average", rolledUp(Rollup::Average), "2", "7", "4"},
+        {"WeightedAverage", weighted(), "2.5", "8.5", "5.5"},
+        {"Count", rolledUp(Rollup::Count), "3", "2", "5"},
+        {"CountAll", rolledUp(Rollup::CountAll), "4", "3", "7"},
         {"Any", rolledUp(Rollup::Any), "1", "1", "1"},
         {"LargestDuplicate", duplicates(DuplicatesRollup::Maximum), "5", "10", "15"},
-        {"LastDuplicate", duplicates(DuplicatesRollup::Last), "5", "10", "15"},
-        {"AverageDuplicate", duplicates(DuplicatesRollup::Average), "3.5", "10", "13.5"},
+        {"LastDuplicate", duplicates(DuplicatesRollup::Last), "5", "4", "9"},
+        {"AverageDuplicate", duplicates(DuplicatesRollup::Average), "3.5", "7", "10.5"},
     };
     const BuildModel build;
     build.source("Sales", {"Product", "Month", "Value", "Weight"}, Rows);
@@ -58,7 +59,7 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
     ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
     EXPECT_TRUE(build.model.host.shown.empty()) << build.model.host.shown.front().text;
     BuiltCube cube(build.cubePath());
-    EXPECT_EQ(cube.cell("Weight"), "12");
+    EXPECT_EQ(cube.cell("Weight"), "15");
     for (const Case& one : cases) {
         EXPECT_EQ(cube.cell(one.name, {{"Products", "A"}}), one.a) << one.name;
         EXPECT_EQ(cube.cell(one.name, {{"Products", "B"}}), one.b) << one.name;
