@@ -162,7 +162,13 @@ class Planner {
                     return CategoryPartition(category) == number;
                 });
                 std::size_t count;
-                if (covers(dimension, heads, count)) passes.push_back({dimension, std::move(heads)});
+                if (!covers(dimension, heads, count)) continue;
+                // What the next pass finds are the heads of this one.
+                std::vector<bool> left(heads.size());
+                for (std::size_t at = 1; at < heads.size(); ++at)
+                    if (used_[dimension][at]) left[heads[at]] = true;
+                used_[dimension] = std::move(left);
+                passes.push_back({dimension, std::move(heads)});
             }
         return passes;
     }

@@ -93,6 +93,20 @@ TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
     }
 }
 
+// Whichever level comes first, the next pass can only divide what that one has left.
+TEST(Build, DividesByTheNumbersThatTheUserGave) {
+    for (const int lines : {1, 3}) {
+        const Sales sales;
+        for (Ref<Level> level; (level = ApplicationNextLevel(level));)
+            if (const std::string name = LevelGetName(level); name == "Line" || name == "Product")
+                edit(level).partition = static_cast<std::uint16_t>(name == "Line" ? lines : 2);
+        const Switched<int> small(language::GetPrefStructPtr()->partitionSizeOverride, 100);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+        local::testing::expectSound(sales.build.cubePath());
+        sales.expectTimes(1);
+    }
+}
+
 TEST(Build, SpreadsLargeCubesOverFiles) {
     const Sales sales;
     const Switched<int> small(language::GetPrefStructPtr()->multiFileCubeThreshold, 4'000'000);
