@@ -179,7 +179,9 @@ MessageId CubeWriter::open(Way way) {
 MessageId CubeWriter::create(const CubeFile::Place& place) {
     std::error_code error;
     fs::create_directories(fs::path(path_).parent_path(), error);
-    folder_ = path_ + ".new" + std::to_string(::getpid());
+    // The build has the file to itself, so what lies there was left by one that was killed.
+    folder_ = path_ + ".new";
+    fs::remove_all(folder_, error);
     fs::create_directory(folder_, error);
     if (error) {
         language::Message_SetSubstitutionParameters(folder_);

@@ -61,6 +61,15 @@ TEST_F(Updates, ASecondBuildGivesWhatAFreshOneGives) {
     EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
 }
 
+TEST_F(Updates, ABuildClearsAwayWhatAKilledOneLeft) {
+    const std::string left = build.cubePath() + ".new";
+    std::filesystem::create_directory(left);
+    std::ofstream(left + "/sales.mdc") << "half a cube";
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "15");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
 TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
     makeIncremental();
     ASSERT_EQ(made(), "");
