@@ -55,11 +55,12 @@ class FirstError {
     MessageId first_ = MessageId::None;
 };
 
-MessageId checkFunctions(Ref<Calculation> calculation) {
+// Refuses a function that cubes can't compute, by its name and that of the measure or category.
+MessageId checkFunctions(Ref<Calculation> calculation, Ref<Object> owner) {
     const Ref<ExpressionToken> unknown = calculation ? firstUnknownToCubes(calculation) : Ref<ExpressionToken>();
     if (!unknown) return MessageId::None;
-    language::Message_SetSubstitutionParameters(std::string(calc::textOf(unknown->code, true)));
-    return MessageId::FunctionNotValid;
+    return refuse(MessageId::FunctionNotValid,
+                  " (" + std::string(calc::textOf(unknown->code, true)) + ", " + ObjectGetNameEx(owner) + ")");
 }
 
 bool isPrimaryPathCloaked(Ref<CubeDefinition> cube) {
@@ -132,12 +133,12 @@ MessageId CheckModelStructure(CheckMode mode, CheckCount& count) {
             if (!errors.take(LevelVerify(level, dimension, ofLevel))) return errors.first();
         }
         for (TreeWalk walk(DimensionRoot(dimension)); const Ref<Category> category = walk.next();)
-            if (category->flags.calculated && !errors.take(checkFunctions(CategoryExpVal(category))))
+            if (category->flags.calculated && !errors.take(checkFunctions(CategoryExpVal(category), category)))
                 return errors.first();
     }
     for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
         if (!errors.take(MeasureVerify(measure, measureSettings(measure))) ||
-            !errors.take(checkFunctions(MeasureExpVal(measure))))
+            !errors.take(checkFunctions(MeasureExpVal(measure), measure)))
             return errors.first();
     if (mode == CheckMode::Report) AutoPartitionBlocker(&count);
     return errors.first();

@@ -135,7 +135,7 @@ MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpressi
     understood = error == MessageId::None;
     if (!understood) return error;
     const ValueKind kind = CalculationCheck(calculation, expression.owner, expression.result);
-    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(MessageId::FunctionNotValid)
+    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(refuse(MessageId::FunctionNotValid, ""))
                                                                       : MessageId::None;
 }
 

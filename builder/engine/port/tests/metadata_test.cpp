@@ -117,6 +117,16 @@ TEST_F(Metadata, FollowsTheViewsOfTheCube) {
     EXPECT_NE(qmdsGetDimension(cube->connection(), 401, &products), 0);
 }
 
+TEST_F(Metadata, NamesTheFunctionThatCubesCannotCompute) {
+    std::ofstream(model.file("odd.mdl")) << R"(Measure 501 "Price"
+Measure 503 "Odd price" Calc floor ( "Price" ) Timing After_Rollup
+)";
+    ASSERT_EQ(ModelFileOpenIL(model.file("odd.mdl")), MessageId::None);
+    ASSERT_EQ(ILActBuildCubes(), MessageId::FunctionNotValid);
+    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::FunctionNotValid).text,
+                testing::HasSubstr("(floor, Odd price)"));
+}
+
 TEST_F(Metadata, ShowsUserClassesTheirPart) {
     BuiltCube& shop = built("DimvaultUserList 701 EndList");
     ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, 701), 0);
