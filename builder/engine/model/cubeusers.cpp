@@ -43,6 +43,10 @@ void noteUsers(Ref<CubeDefinition> cube) {
 Ref<UserReference> CubyNextUserRef(Ref<CubeDefinition> cube, Ref<UserReference> previous) {
     return nextIn(usersOf, cube, previous);
 }
+Ref<CubeDefinition> cubeOfUsers(Ref<CubeDefinition> cube) {
+    const Ref<Cube> member = as<Cube>(cube);
+    return member && member->group && usersOf.empty(cube) ? Ref<CubeDefinition>(member->group) : cube;
+}
 Ref<UserReference> CubyFindUserRefByUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     return find(usersOf, cube, user);
 }

@@ -187,7 +187,7 @@ MessageId UserDelete(Ref<UserClass> user) {
 void markUsersOfCube(Ref<CubeDefinition> cube) {
     for (Ref<UserClass> user : modelUserClasses.of(root()))
         if (user->usedByCube) edit(user).usedByCube = false;
-    if (const Ref<Cube> member = as<Cube>(cube); member && BorgVirtualCube(member->group)) cube = member->group;
+    cube = cubeOfUsers(cube);
     for (Ref<UserReference> reference; (reference = CubyNextUserRef(cube, reference));)
         for (Ref<UserClass> user = reference->user; user && !user->usedByCube; user = user->parent)
             edit(user).usedByCube = true;

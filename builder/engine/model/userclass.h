@@ -65,6 +65,8 @@ void UserListLink(Ref<UserClass> user);
 void UserAddSubUser(Ref<UserClass> parent, Ref<UserClass> child);
 void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child);
 MessageId UserDelete(Ref<UserClass> user);  // its subclasses go to its parent
+// The one whose classes hold for a cube: a member of a group without any of its own goes by those of its group.
+Ref<CubeDefinition> cubeOfUsers(Ref<CubeDefinition> cube);
 // Marks the classes that a cube names, with all above them.
 void markUsersOfCube(Ref<CubeDefinition> cube);
 

@@ -28,11 +28,6 @@ bool replaceOld(CubeFile& file, Ref<Category> category) {
            file.removeCategory(old.id);
 }
 
-bool isBelow(Ref<UserClass> user, Ref<UserClass> ancestor) {
-    while (user && user != ancestor) user = user->parent;
-    return bool(user);
-}
-
 std::string columnOf(Ref<Level> level, AssociationRole role) {
     const Ref<Association> column = LevelNextAssociation(level, {}, AssociationType::None, role);
     return column ? AssociationGetEffectiveLabel(column) : std::string();
@@ -79,10 +74,11 @@ bool MetadataWriter::write() {
 
 bool MetadataWriter::writeClasses() {
     if (!parts_.access) return true;
+    const Ref<CubeDefinition> cube = cubeOfUsers(plan_.cube());
     for (const Ref<UserClass> user : modelUserClasses.of(session().application)) {
         bool named = false;
-        for (Ref<UserReference> reference; (reference = CubyNextUserRef(plan_.cube(), reference));)
-            named |= isBelow(user, reference->user) || isBelow(reference->user, user);
+        for (Ref<UserReference> reference; (reference = CubyNextUserRef(cube, reference));)
+            named |= userIsBelow(user, reference->user) || userIsBelow(reference->user, user);
         if (named) classes_.emplace_back().user = user;
     }
     for (const QmdsId old : file_.classes())

@@ -3,6 +3,8 @@
 
 #include <filesystem>
 
+#include "builder/engine/model/subset.h"
+#include "builder/engine/model/userclass.h"
 #include "builder/engine/port/tests/buildmodel.h"
 
 namespace engine {
@@ -53,6 +55,33 @@ TEST_F(Groups, EachMemberHasTheRowsOfItsCategory) {
     EXPECT_EQ(tents.cell("Revenue", {{"Products", "Dome"}, {"Dates", "2024"}}), "7");
     QmdsCategory lamps;
     EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Lamps", &lamps), 0);
+}
+
+TEST_F(Groups, UserClassesOfTheGroupHoldForItsMembers) {
+    const Ref<Dimension> products = DimensionFindByName("Products"), dates = DimensionFindByName("Dates");
+    const Ref<Measure> stock = makeMeasure("Stock", "Revenue");
+    for (const bool timePartitioned : {false, true}) {
+        const Ref<CubeGroup> group =
+            makeGroup(timePartitioned ? level(dates, "Year") : level(products, "Line"), timePartitioned);
+        const Ref<UserClass> sellers = UserCreate();
+        UserSetUserName(sellers, "Sellers");
+        UserListLink(sellers);
+        SubsetSetMeasureInclude(UserScope(sellers), stock, MeasureInclusion::No);
+        CubyAddUser(group, sellers);
+        make();
+        for (const std::string& file : {fileOf(group, timePartitioned ? "2023" : "Tents"),
+                                        timePartitioned ? CubeGetOutputName(group) : fileOf(group, "Lamps")}) {
+            BuiltCube cube(file);
+            ASSERT_EQ(qmdsSetUserClass(cube.connection(), nullptr, sellers->id), 0) << file;
+            QmdsMeasure hidden;
+            EXPECT_NE(qmdsGetMeasure(cube.connection(), stock->id, &hidden), 0) << file;
+            EXPECT_NE(cube.cell("Revenue"), "NA");
+        }
+        ASSERT_EQ(UserDelete(sellers), MessageId::None);
+        build.model.host.shown.clear();
+        ASSERT_EQ(BorgDelete(group), MessageId::None);
+        build.model.host.shown.clear();
+    }
 }
 
 TEST_F(Groups, TheRestIsSummedUpWhereTheGroupSaysSo) {
