@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
@@ -228,6 +229,21 @@ void refreshTexts(Ref<Level> level) {
         pending(role);
 }
 
+// Categories without a parent on a drill path hang on the path itself. They move to its orphanage, if it has one by
+// now.
+MessageId reattachBelowPaths(Ref<Level> level) {
+    const DateCounting progress(level->categoryCount);
+    for (Ref<DrillMembership> place : membershipsOf.of(level)) {
+        const Ref<Category> orphanage = ParentOrphanage(place->drillPath);
+        if (!orphanage || !orphanage->level || orphanage->level->distance >= level->distance) continue;
+        for (Ref<Category> category : categoriesOf.of(level))
+            if (findLink(place->drillPath, category))
+                if (const MessageId error = CategoryMoveWithinLevel(category, orphanage); error != MessageId::None)
+                    return error;
+    }
+    return MessageId::None;
+}
+
 }  // namespace
 
 MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
@@ -249,6 +265,8 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
         if (settings.share != LevelShareUniqueId(level))
             if (const MessageId error = setShare(level, settings.share); error != MessageId::None) return error;
         if (NormalizeName(settings.name) != level->name.view()) LevelSetName(level, settings.name);
+        const bool generatesAll =
+            settings.dateGeneration == DateGeneration::All && level->dateGeneration != DateGeneration::All;
         Level& fields = edit(level);
         fields.uniqueMove = settings.uniqueMove;
         fields.newCategoriesLocked = settings.newCategoriesLocked;
@@ -268,6 +286,8 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
                                            ? calc::GetDefaultDateFrmtString(settings.dateFunction)
                                            : settings.dateFormat;
             if (TagUpdate(edit(level).dateFormat, format)) relabelDates(level);
+        } else if (generatesAll) {
+            if (const MessageId error = reattachBelowPaths(level); error != MessageId::None) return error;
         }
         levelsChanged(dimension);
         if (!settings.keepPackageQueries) packageQueriesChanged(dimension);

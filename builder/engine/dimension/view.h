@@ -4,7 +4,7 @@
 #include <functional>
 #include <unordered_map>
 
-#include "builder/engine/dimension/category.h"
+#include "builder/engine/dimension/tree.h"
 
 namespace engine {
 
@@ -108,6 +108,18 @@ void ViewLWDelete(Ref<Visual> list);
 
 ViewStatus ViewCategoryStatus(Ref<View> view, Ref<Category> category);
 ViewStatus ViewLevelStatus(Ref<View> view, Ref<Level> level);
+
+// What a view shows below a category, parents first. What it leaves out takes all below along; suppressed categories
+// only stand aside for their children.
+class VisibleWalk {
+  public:
+    VisibleWalk(Ref<View> view, Ref<Category> top) : view_(view), walk_(top) {}
+    Ref<Category> next();
+
+  private:
+    Ref<View> view_;
+    TreeWalk walk_;
+};
 
 // ---- What a view shows. Each of these takes its status away again from what has it.
 

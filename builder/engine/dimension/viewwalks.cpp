@@ -296,6 +296,21 @@ MessageId setApex(Ref<View> view, Ref<Category> apex) {
 
 }  // namespace
 
+Ref<Category> VisibleWalk::next() {
+    constexpr unsigned LastUsedState = 2;
+    while (const Ref<Category> category = walk_.next()) {
+        const ViewStatus status = ViewCategoryStatus(view_, category);
+        const bool leftOut = status == ViewStatus::Apex || status == ViewStatus::Excluded ||
+                             status == ViewStatus::Filtered || CategoryClipped(category);
+        const bool suppressed = status == ViewStatus::Suppressed || CategorySuppressed(category);
+        if (!leftOut && !suppressed) return category;
+        // The members of a suppressed special count only while the data has them.
+        const bool unused = category->kind == CategoryKind::Special && category->flags.generation > LastUsedState;
+        if (leftOut || unused) walk_.skipChildren();
+    }
+    return {};
+}
+
 MessageId ViewClipCategory(Ref<View> view, Ref<Category> category) {
     return toggle(view, category, Filtering);
 }

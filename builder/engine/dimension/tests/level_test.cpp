@@ -93,6 +93,28 @@ TEST_F(LevelTest, AlternatePathsMeetAtAUniqueLevel) {
     EXPECT_EQ(CategoryDelete(alternate), MessageId::CannotDeleteOnlyDrillPath);
 }
 
+TEST_F(LevelTest, CategoriesWithoutAParentGoToTheOrphanageOfTheirPath) {
+    const Ref<Dimension> dimension = makeDimension("Places", {"Country", "City"});
+    const Ref<Level> country = level(dimension, "Country"), city = level(dimension, "City");
+    const Ref<Category> main = RootPrimaryDrill(dimension->root);
+    const Ref<Category> france = makeCategory({main, country}, "France");
+    const Ref<Category> alternate = DrillCreate(0, dimension->root, city);
+    const Ref<Level> climate = LevelCreateBeforeInDrill(0, alternate);
+    const Ref<Category> warm = makeCategory({alternate, climate}, "", "warm");
+    ASSERT_TRUE(CategoryCreate({.code = "Nice", .parent = france, .level = city}));
+    const Ref<Category> paris = makeCategory({france, city}, "Paris");
+    ASSERT_EQ(ParentAddCategory(warm, paris), MessageId::None);
+    const Ref<Category> unknown = makeCategory({alternate, climate}, "", "unknown");
+    ParentMarkOrphanage(alternate, unknown, true);
+    ASSERT_EQ(treeOf(alternate), "warm(Paris) Nice unknown");
+
+    LevelSettings settings = levelSettings(city);
+    settings.dateGeneration = DateGeneration::All;
+    ASSERT_EQ(LevelOk(city, settings), MessageId::None);
+    EXPECT_EQ(treeOf(alternate), "warm(Paris) unknown(Nice)");
+    EXPECT_EQ(treeOf(main), "France(Nice Paris)");
+}
+
 TEST_F(LevelTest, RefusesSettingsThatDontFit) {
     const Ref<Dimension> dimension = makeDimension("Time", {"Year", "Month"});
     const Ref<Level> year = level(dimension, "Year"), month = level(dimension, "Month");

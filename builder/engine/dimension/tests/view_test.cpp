@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 
 namespace engine {
@@ -85,6 +86,32 @@ TEST_F(ViewTest, EachChangeHasItsReachAndIsTakenBack) {
     EXPECT_EQ(shown(view), "0525205252");
     ViewClipLevel(view, level(dimension, "City"));
     EXPECT_EQ(shown(view), "0000000000");
+}
+
+TEST_F(ViewTest, AWalkMeetsOnlyWhatIsVisible) {
+    const auto visible = [this](Ref<Category> top) {
+        std::string codes;
+        VisibleWalk walk(view, top);
+        while (const Ref<Category> category = walk.next()) codes += CategoryGetCode(category) + ' ';
+        return codes;
+    };
+    ViewSuppressCategory(view, at("E"));
+    ViewClipCategory(view, at("E2"));
+    ViewCloakCategory(view, at("W1"));
+    ASSERT_EQ(CategorySetClipped(at("W2s"), true), MessageId::None);
+    EXPECT_EQ(visible(path), "E1 E1s W W1 W1s W2 ");
+
+    // Of a suppressed special, the members count while the data has them.
+    const Ref<Category> special = SpecialCreate(0, dimension->root);
+    ASSERT_EQ(SpecialLinkPrimary(special, at("W2")), MessageId::None);
+    const Ref<Category> group = SpecialCreate(0, dimension->root);
+    ASSERT_EQ(SpecialLinkSpecial(special, group), MessageId::None);
+    const std::string all = CategoryGetCode(special) + " W2 ";
+    EXPECT_EQ(visible(group), all);
+    ASSERT_EQ(CategorySetSuppressed(special, true), MessageId::None);
+    EXPECT_EQ(visible(group), "");
+    markUsed(special);
+    EXPECT_EQ(visible(group), "W2 ");
 }
 
 TEST_F(ViewTest, TheApexCutsTheRestOff) {
