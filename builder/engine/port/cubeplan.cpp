@@ -195,10 +195,19 @@ MergeRules CubePlan::rulesOfSums() const {
     return rules;
 }
 
+static bool isAveraged(Ref<Measure> measure) {
+    return MeasureRollup(measure) == Rollup::Average || MeasureTimeRollup(measure) == TimeRollup::Average ||
+           MeasureDuplicateConsolidation(measure) == DuplicatesRollup::Average;
+}
+
 bool hasWholeNumbers(Ref<Measure> measure) {
-    return MeasureStoreType(measure) != MeasureStorage::Float64 && MeasureRollup(measure) != Rollup::Average &&
-           MeasureTimeRollup(measure) != TimeRollup::Average &&
-           MeasureDuplicateConsolidation(measure) != DuplicatesRollup::Average;
+    return MeasureStoreType(measure) != MeasureStorage::Float64 && !isAveraged(measure);
+}
+
+unsigned storedDecimals(Ref<Measure> measure) {
+    const unsigned shown = std::max(MeasureDecimals(measure), MeasureScale(measure));
+    constexpr unsigned Guard = 3, Enough = 6;
+    return isAveraged(measure) ? std::max(shown, std::min(shown + Guard, Enough)) : shown;
 }
 
 std::uint32_t CubePlan::periodOf(const DimensionPlan& dimension, CategoryNumber number) {

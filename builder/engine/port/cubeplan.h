@@ -30,6 +30,8 @@ enum class CubePlace : std::uint8_t {
 };
 // Whether its values are whole numbers of a limited size. Averages never are.
 bool hasWholeNumbers(Ref<Measure> measure);
+// As a cell keeps its values. Averages have more than are shown, as totals are made of them.
+unsigned storedDecimals(Ref<Measure> measure);
 
 class CubePlan {
   public:

@@ -31,10 +31,6 @@ struct Settings {
     std::string logDirectory, debugFile;
 } settings;
 
-unsigned placesOf(Ref<Measure> measure) {
-    return std::max(MeasureScale(measure), MeasureDecimals(measure));
-}
-
 std::string line(std::string_view keyword, std::string_view value) {
     return std::string(keyword) + " \"" + std::string(value) + "\"\n";
 }
@@ -110,8 +106,8 @@ MessageId LoaderFiles::controlText(std::string& text) {
     for (const CubePlan::MeasurePlan& plan : plan_.measures()) {
         if (plan.slot < 0) continue;
         ++count;
-        measures +=
-            hasWholeNumbers(plan.measure) ? "Int32 0\n" : "Float64 " + std::to_string(placesOf(plan.measure)) + "\n";
+        measures += hasWholeNumbers(plan.measure) ? "Int32 0\n"
+                                                  : "Float64 " + std::to_string(storedDecimals(plan.measure)) + "\n";
     }
     text += "NUMBERDIMENSIONS " + std::to_string(plan_.dimensions().size()) + "\nNUMBERMEASURES " +
             std::to_string(count) + "\nMEASURES_BEGIN\n" + measures + "MEASURES_END\n";

@@ -130,10 +130,9 @@ bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
     QmdsId counted = plan.weight >= 0 && weight != measures.end() ? weight->measure->id : 0;
     if (measure->timeWeight) counted = measure->timeWeight->id;
     if (MeasureIsCategoryCount(measure)) counted = ObjectUniqueId(MeasureCategoryCountLevel(measure));
-    const std::uint16_t decimals = std::max(MeasureDecimals(measure), MeasureScale(measure));
     const QmdsMeasure record{id,
                              flags,
-                             decimals,
+                             static_cast<std::uint16_t>(storedDecimals(measure)),
                              MeasureScale(measure),
                              static_cast<std::uint16_t>(rollupOf(plan)),
                              static_cast<std::uint16_t>(timeRollupOf(plan)),

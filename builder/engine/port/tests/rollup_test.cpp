@@ -27,6 +27,12 @@ MeasureSettings duplicates(DuplicatesRollup rollup) {
     settings.duplicatesRollup = rollup;
     return settings;
 }
+// Its cells hold fractions, though none are shown.
+MeasureSettings wholeAverage() {
+    MeasureSettings settings;
+    settings.rollup = Rollup::Average;
+    return settings;
+}
 MeasureSettings weighted() {
     MeasureSettings settings = rolledUp(Rollup::Average);
     settings.weight = "Weight";
@@ -39,6 +45,7 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
         {"Minimum", rolledUp(Rollup::Minimum), "1", "4", "1"},
         {"Maximum", rolledUp(Rollup::Maximum), "4", "10", "10"},
         {"Average", rolledUp(Rollup::Average), "2", "7", "4"},
+        {"WholeAverage", wholeAverage(), "2", "7", "4"},
         {"WeightedAverage", weighted(), "2.5", "8.5", "5.5"},
         {"Count", rolledUp(Rollup::Count), "3", "2", "5"},
         {"CountAll", rolledUp(Rollup::CountAll), "4", "3", "7"},
