@@ -101,11 +101,26 @@ MessageId readDefinition(Ref<Query> query, Ref<DatabaseDefinition> into, const s
     return MessageId::None;
 }
 
-// Another definition can stand in for a query's own when it gives the same columns.
+void nameFields(const std::vector<QueryDefinition::Column>& columns, std::vector<FieldDescription>& fields) {
+    for (std::size_t i = 0; i < std::min(columns.size(), fields.size()); ++i) {
+        fields[i].name = columns[i].name;
+        // Totals that the report itself makes: a cube would add them up once more.
+        if (columns[i].isAggregate) fields[i].dataClass = DataClass::Ignore;
+    }
+}
+
+// Another definition can stand in for a query's own when it gives the same columns: values are read by their place.
 MessageId checkAlternateFile(Ref<Query> query, const std::string& path) {
     if (QuerySourceType(query) != SourceType::DataSource) return MessageId::None;
     QueryDefinition file;
-    return ReadQueryDefinitionFile(path, 0, QueryGetName(query), file);
+    const MessageId error = ReadQueryDefinitionFile(path, 0, QueryGetName(query), file);
+    // Without names in the file, or with SQL of the user's own, only the database knows the columns.
+    if (error != MessageId::None || file.columns.empty() || DmsUserEditable(QueryDms(query))) return error;
+    std::vector<FieldDescription> fields(file.columns.size());
+    for (std::size_t i = 0; i < fields.size(); ++i) fields[i].offset = static_cast<std::uint32_t>(i);
+    nameFields(file.columns, fields);
+    if (columnsFit(query, fields)) return MessageId::None;
+    return refuse(MessageId::DataSourceReadError, path + ": its columns are not those of " + QueryGetName(query));
 }
 
 const bool registered = [] {
@@ -198,7 +213,7 @@ MessageId columnsOfFile(Ref<Query> query, const std::string& path, std::vector<Q
 MessageId nameFields(Ref<Query> query, const std::string& path, std::vector<FieldDescription>& fields) {
     std::vector<QueryDefinition::Column> columns;
     const MessageId error = columnsOfFile(query, path, columns);
-    for (std::size_t i = 0; i < std::min(columns.size(), fields.size()); ++i) fields[i].name = columns[i].name;
+    nameFields(columns, fields);
     return error;
 }
 

@@ -67,7 +67,8 @@ MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_
 
 }  // namespace
 
-MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields) {
+MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields,
+                         FieldNames names) {
     openSource().close();
     SourceSpec spec = sourceSpec(path, query, RecordRows::TimeArray);
     if (spec.kind == SourceType::PortableFile) return readPortableDictionary(dictionaryPath(spec.path), fields);
@@ -78,7 +79,7 @@ MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<Fi
             return openAsking(spec.path, [&] { return reader->open(spec); });
         });
     if (error == MessageId::None) error = reader->describe(fields);
-    if (error == MessageId::None) error = nameFields(query, spec.path, fields);
+    if (error == MessageId::None && names == FieldNames::OfDefinitionFile) error = nameFields(query, spec.path, fields);
     const MessageId closed = reader->close();
     if (error == MessageId::None) error = closed;
     return error == MessageId::None && fields.empty() ? sourceIsEmpty(query) : error;
@@ -156,21 +157,24 @@ bool failed(MessageId error) {
 
 }  // namespace
 
-bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path) {
+bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields) {
     const Compared compared = comparisonOf(QuerySourceType(query));
-    if (compared == Compared::Never || QueryIsFlarelQuery(query)) return false;
-    std::vector<FieldDescription> fields;
-    if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return failed(error);
-
     std::size_t columns = 0;
     for (Ref<Column> column; (column = QueryNextColumn(query, column));) {
         if (ColumnExpVal(column)) continue;
         ++columns;
         if (!fits({.offset = ColumnOffset(column), .width = ColumnSourceSize(column)}, ColumnGetOrgName(column), fields,
                   compared))
-            return true;
+            return false;
     }
-    return compared == Compared::NamesAndPlaces && columns != fields.size();
+    return compared != Compared::NamesAndPlaces || columns == fields.size();
+}
+
+bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path) {
+    if (comparisonOf(QuerySourceType(query)) == Compared::Never || QueryIsFlarelQuery(query)) return false;
+    std::vector<FieldDescription> fields;
+    if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return failed(error);
+    return !columnsFit(query, fields);
 }
 
 MessageId LoadFieldNamesListbox(int list, Ref<Query> query) {

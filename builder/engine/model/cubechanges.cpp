@@ -75,11 +75,10 @@ bool namesFile(SourceType type) {
 }
 
 MessageId checkAlternateFile(Ref<Query> query, std::string_view path, bool quiet) {
+    // A model that is being read keeps its file names, whatever became of the files.
+    if (quiet) return MessageId::None;
     const std::string full = SetFullSourcePathName(path);
-    if (!std::ifstream(full)) {
-        if (quiet) return MessageId::None;
-        return refuse(MessageId::AlternateFileNotFound, std::string(path), query->name.str());
-    }
+    if (!std::ifstream(full)) return refuse(MessageId::AlternateFileNotFound, std::string(path), query->name.str());
     return sourceServices().checkAlternateFile ? sourceServices().checkAlternateFile(query, full) : MessageId::None;
 }
 

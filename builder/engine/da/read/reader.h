@@ -94,6 +94,8 @@ struct FieldDescription {
     unsigned scale = 0;  // decimals that the source itself has
     SqlType sqlType = SqlType::None;
     bool nullable = true;
+
+    bool operator==(const FieldDescription&) const = default;
 };
 
 struct RowLimits {

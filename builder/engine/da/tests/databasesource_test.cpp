@@ -6,6 +6,7 @@
 #include <random>
 
 #include "builder/engine/da/sourcecolumns.h"
+#include "builder/engine/da/sqlservices.h"
 #include "builder/engine/model/tests/testsource.h"
 #include "platform/sql/tests/databases.h"
 
@@ -82,13 +83,13 @@ TEST(QueryDefinition, MayHoldAnything) {
 }
 
 struct Database {
-    explicit Database(const std::string& connection, const char* sql = "select day, name, price from sale")
+    explicit Database(const std::string& connection, const char* sql = "select day, name, price from sale",
+                      const char* columns = "COLUMN,1,Date\nCOLUMN,2,Product\nCOLUMN,3,Revenue\n")
         : query(makeQuery("Sales")) {
         definition = model.file("sales.rqd");
         std::ofstream(definition) << Head << "DATABASE,1\nShop=x;y;ODBC;" << connection << "\nBEGIN SQL\n"
-                                  << sql
-                                  << "\nEND SQL\n"
-                                     "COLUMN,1,Date\nCOLUMN,2,Product\nCOLUMN,3,Revenue\n";
+                                  << sql << "\nEND SQL\n"
+                                  << columns;
     }
     MessageId use() {
         QuerySettings settings = querySettings(query);
@@ -116,6 +117,20 @@ TEST(DatabaseSource, IsReadByItsDefinitionFile) {
     EXPECT_THAT(columns, ElementsAre("Date", "Product", "Revenue"));
     EXPECT_FALSE(IsAnySourceColumnMismatched(sales.query));
 
+    // Another file can stand in for a cube when it has the same columns at the same places.
+    const Ref<Cube> cube = CubeCreate();
+    const std::string other = sales.model.file("other.rqd");
+    for (const auto& [names, fits] : {std::pair("COLUMN,1,Date\nCOLUMN,2,Product\nCOLUMN,3,Revenue\n", true),
+                                      std::pair("COLUMN,1,Date\nCOLUMN,2,Revenue\nCOLUMN,3,Product\n", false),
+                                      std::pair("COLUMN,1,Date\nCOLUMN,2,Product\n", false)}) {
+        std::ofstream(other) << Head << "DATABASE,1\nShop\nBEGIN SQL\nselect 1\nEND SQL\n" << names;
+        EXPECT_EQ(static_cast<bool>(CubySetSource(cube, sales.query, other, "", false)), fits) << names;
+        if (!fits) {
+            EXPECT_EQ(GetErrorNumberVar(), MessageId::DataSourceReadError);
+        }
+        CubySetSource(cube, sales.query, "", "", false);
+    }
+
     for (const Processes processes : {Processes::One, Processes::AsQuerySays}) {
         QuerySettings settings = querySettings(sales.query);
         settings.multiProcess = processes == Processes::AsQuerySays;
@@ -134,6 +149,61 @@ TEST(DatabaseSource, IsReadByItsDefinitionFile) {
         EXPECT_EQ(CloseDataSource(sales.query), MessageId::None);
     }
     std::filesystem::remove(file);
+}
+
+TEST(DatabaseSource, IgnoresTotalsOfTheReport) {
+    const std::string file = "/tmp/totals" + std::to_string(getpid()) + ".db";
+    Database sales(sqliteFile(file, Sales), "select price, price as total from sale",
+                   "COLUMN,1,Price\nAGGREGATE,2,Total\n");
+    ASSERT_EQ(sales.use(), MessageId::None);
+    ASSERT_EQ(DoLoadColumns(sales.query), MessageId::None);
+    EXPECT_EQ(columnSettings(QueryFindColumnByName(sales.query, "Price")).dataClass, DataClass::Quantity);
+    EXPECT_EQ(columnSettings(QueryFindColumnByName(sales.query, "Total")).dataClass, DataClass::Ignore);
+    std::filesystem::remove(file);
+}
+
+TEST(DatabaseSource, TellsWhetherItsResultChanged) {
+    const std::string file = "/tmp/result" + std::to_string(getpid()) + ".db";
+    Database sales(sqliteFile(file, Sales));
+    ASSERT_EQ(sales.use(), MessageId::None);
+    const auto result = [&sales] {
+        return std::unique_ptr<DAReference, decltype(&APP_Free_DAReference)>(APP_GetSQL_DAReference(sales.query),
+                                                                             APP_Free_DAReference);
+    };
+    const auto before = result();
+    ASSERT_TRUE(before);
+    EXPECT_EQ(before->columns[0].name, "day");  // not the definition file's name
+
+    DmsSetUserEditable(QueryDms(sales.query), true);
+    const std::pair<const char*, std::uint32_t> cases[] = {
+        {"select day, name, price from sale where price > 1", 0},
+        {"select day, name from sale", 0x8900},
+        {"select name, day, price from sale", 0x8900},
+        {"select day, name, price as cost from sale", 0x8900},
+        {"select nothing", 0x8900},
+    };
+    for (const auto& [sql, answer] : cases) {
+        setText(edit(QueryDms(sales.query)).sql, sql);
+        EXPECT_EQ(APP_Compare_DAReference(before.get(), result().get()), answer) << sql;
+    }
+    std::filesystem::remove(file);
+}
+
+TEST(DatabaseSource, LeavesItsDialogsToTheHost) {
+    const TestModel model;
+    std::uint32_t length = 0;
+    char text[8] = "";
+    EXPECT_EQ(Call_sqlDbList(sizeof text, &length, text), -20);
+    EXPECT_EQ(Call_sqlConnectionString(nullptr, "Shop", "PG", sizeof text, &length, text), -20);
+    SetCallBackSqlConnectionString(
+        [](void*, const char* signOn, const char* type, std::uint32_t size, std::uint32_t* length, char* buffer) {
+            *length = static_cast<std::uint32_t>(std::snprintf(buffer, size, "%s:%s", signOn, type));
+            return 0;
+        });
+    EXPECT_EQ(Call_sqlConnectionString(nullptr, "Shop", "PG", sizeof text, &length, text), 0);
+    EXPECT_STREQ(text, "Shop:PG");
+    EXPECT_EQ(length, 7u);
+    SetCallBackSqlConnectionString({});
 }
 
 TEST(DatabaseSource, AsksForAnotherSignOn) {
