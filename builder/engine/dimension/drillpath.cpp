@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
 
 namespace engine {
 namespace {
@@ -129,6 +130,7 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
     const bool first = !level && !RootPrimaryDrill(parent);
     made = newCategory(CategoryKind::Drill, dimension, {}, {}, id);
     if (!made) return session().error;
+    inheritStatuses(made, parent);
     setTag(edit(made).label,
            NormalizeName(nameBy(level ? LevelGetEffectiveName(level) : CategoryGetLabelOrCode(parent))));
     DrillPart& part = edit(drillPart(made));

@@ -18,6 +18,7 @@ MessageId create(Ref<Category> parent, Ref<Category> position, ObjectId id, Ref<
     made = newCategory(CategoryKind::Special, parent->dimension, {}, {}, id);
     if (!made) return session().error;
     edit(made).flags.rollup = 1;
+    inheritStatuses(made, parent);
     return ParentLinkCategory(parent, made, position);
 }
 

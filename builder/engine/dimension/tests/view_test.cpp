@@ -156,6 +156,22 @@ TEST_F(ViewTest, AClassNeverSeesWhatItsParentClassHides) {
     }
 }
 
+TEST_F(ViewTest, NewPathsAndSpecialsShowNoMoreThanTheirParents) {
+    // A new special in a hidden group, as each new year makes one.
+    const Ref<Category> group = SpecialCreate(0, dimension->root);
+    ASSERT_EQ(ViewClipCategory(view, group), MessageId::None);
+    EXPECT_EQ(ViewCategoryStatus(view, SpecialCreate(0, group)), ViewStatus::Excluded);
+
+    // The path that a sub-dimension gets, and what is added to it later.
+    ASSERT_EQ(ViewClipCategory(view, at("E1")), MessageId::None);
+    ASSERT_TRUE(CategoryChangeToRoot(at("E1")));
+    const Ref<Category> own = CategoryParent(at("E1s"));
+    ASSERT_EQ(CategoryParent(own), at("E1"));
+    const Ref<Category> later = makeCategory({own, DrillFirstLevel(own)}, "later");
+    for (const Ref<Category> hidden : {own, at("E1s"), later})
+        EXPECT_EQ(ViewCategoryStatus(view, hidden), ViewStatus::Excluded);
+}
+
 TEST_F(ViewTest, HaveNamesAndPlacesInTheirList) {
     const Ref<View> second = custom("Second");
     EXPECT_EQ(ViewSetName(second, "Mine"), MessageId::ViewNameTaken);
