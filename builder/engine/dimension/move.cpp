@@ -63,6 +63,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
     return allOrNothing([=] {
         if (!category || !parent || category->dimension != parent->dimension) return MessageId::OnlyWithinDimension;
         if (const Ref<CategoryLink> own = findLink(parent, category)) {
+            if (sibling == category) return MessageId::None;
             if (placedByOrder(category, CategoryPrimary(parent) ? drillPathBelow(parent) : Ref<Category>()))
                 return MessageId::PositionSetByOrderValue;
             relink(own, parent, sibling);
@@ -87,6 +88,8 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
                     return error;
             if (const MessageId error = moveLink(old, parent, sibling); error != MessageId::None) return error;
             inheritViews(category);
+            if (CategoryClipped(parent))
+                if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
         noteMove(category, UpdateAction::CategoryMoveVertical);
         return category->dimension->time ? setRelativeTimesLater(category->dimension) : MessageId::None;

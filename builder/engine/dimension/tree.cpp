@@ -157,6 +157,8 @@ Ref<Category> makeCategory(const CategoryPlace& place, std::string_view sourceVa
     const Ref<Category> made = newCategory(kind, place.parent->dimension, place.level, code, id);
     if (!made) return {};
     if (place.parent->flags.reverseSign) edit(made).flags.reverseSign = 1;
+    // What is filtered takes all below it along.
+    if (CategoryClipped(place.parent)) edit(made).flags.inclusion = place.parent->flags.inclusion;
     MessageId error = setSourceValue(made, sourceValue);
     if (error == MessageId::None) error = enterKeys(link(place.parent, made, place.before));
     if (error == MessageId::None) {

@@ -172,6 +172,17 @@ TEST_F(ViewTest, NewPathsAndSpecialsShowNoMoreThanTheirParents) {
         EXPECT_EQ(ViewCategoryStatus(view, hidden), ViewStatus::Excluded);
 }
 
+TEST_F(ViewTest, WhatComesBelowAFilteredCategoryIsFilteredToo) {
+    ASSERT_EQ(CategorySetClipped(at("W"), true), MessageId::None);
+    ASSERT_EQ(CategoryMoveWithinLevel(at("E2"), at("W"), at("W1")), MessageId::None);
+    makeCategory({at("W"), level(dimension, "City")}, "later");
+    EXPECT_EQ(shown(view), "00052222222");
+    ASSERT_EQ(CategorySetClipped(at("W"), false), MessageId::None);
+    EXPECT_EQ(shown(view), "00000000000");
+    ASSERT_EQ(CategoryMoveWithinLevel(at("E"), path, at("E")), MessageId::None);  // it stays where it is
+    EXPECT_EQ(treeOf(path), "E(E1(E1s)) W(E2(E2s) W1(W1s) W2(W2s) later)");
+}
+
 TEST_F(ViewTest, HaveNamesAndPlacesInTheirList) {
     const Ref<View> second = custom("Second");
     EXPECT_EQ(ViewSetName(second, "Mine"), MessageId::ViewNameTaken);
