@@ -119,21 +119,86 @@ std::string memberPath(const std::string& path, const std::string& source) {
     return platform::joinPath(whole.folder, whole.name + member.name + member.extension);
 }
 
+// A member by itself shows whole dimensions and every measure. While it is taken apart, its user sees of it only what
+// the virtual cube shows.
+class SeenAsWhole {
+  public:
+    SeenAsWhole(const CubeConnection& whole, CubeConnection& member)
+        : member_(member), dimensions_(member.dimensions), measures_(member.measures) {
+        for (DimensionEntry& one : member.dimensions) {
+            const DimensionEntry* seen = whole.dimensions.find(one.id);
+            one.visible = seen && seen->visible;
+            if (seen && seen->effectiveRoot != seen->root) one.effectiveRoot = seen->effectiveRoot;
+        }
+        for (MeasureEntry& one : member.measures) {
+            const MeasureEntry* seen = whole.measures.find(one.id);
+            one.visible = seen && seen->visible;
+        }
+    }
+    ~SeenAsWhole() {
+        member_.dimensions = std::move(dimensions_);
+        member_.measures = std::move(measures_);
+    }
+    SeenAsWhole(const SeenAsWhole&) = delete;
+    SeenAsWhole& operator=(const SeenAsWhole&) = delete;
+
+  private:
+    CubeConnection& member_;
+    Table<DimensionEntry> dimensions_;
+    Table<MeasureEntry> measures_;
+};
+
+// The choice together with the tops that the user classes leave of dimensions in which nothing was chosen.
+Result<std::vector<QmdsId>> withEffectiveRoots(CubeConnection& cube, std::span<const QmdsId> categories) {
+    std::vector<QmdsId> all(categories.begin(), categories.end());
+    std::vector<std::uint32_t> named;
+    for (const QmdsId id : categories) {
+        auto category = cube.categories.get(id);
+        if (!category) return failed(category);
+        named.push_back(category->dimension);
+    }
+    for (const DimensionEntry& one : cube.dimensions)
+        if (one.visible && one.effectiveRoot != one.root && std::ranges::find(named, one.id) == named.end())
+            all.push_back(one.effectiveRoot);
+    return all;
+}
+
+// Special categories give way to what they hang on.
+Result<std::vector<QmdsId>> withoutSpecials(CubeConnection& cube, std::span<const QmdsId> categories) {
+    std::vector<QmdsId> all;
+    for (const QmdsId id : categories) {
+        auto category = cube.categories.get(id);
+        if (!category) return failed(category);
+        all.push_back(id);
+        if ((category->linkFlags & LinkFlag::ClassBits) != LinkFlag::Special) continue;
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            auto parents = cube.links.parents(*category, link);
+            if (!parents) return failed(parents);
+            if (!parents->empty()) all.back() = parents->front();
+        }
+        if (all.back() == id) return fail(Error::SubcubeCategories, Location::Subcube, id);
+    }
+    return all;
+}
+
 // A part within one member is a plain cube. Else each member that has a part gets a file of its own beside the new
 // control cube, with a definition that names them.
 Result<> extractVirtual(CubeConnection& cube, std::span<const QmdsId> categories, const Target& target) {
+    LOCAL_TRY(SubcubePlan::make(cube, categories));  // refuses what is no part
     VirtualCube& whole = *cube.virtualCube;
+    auto seen = withEffectiveRoots(cube, categories);
+    if (!seen) return failed(seen);
     std::vector<std::pair<std::size_t, std::vector<QmdsId>>> parts;
     for (std::size_t number = 0; number < whole.members.size(); ++number) {
-        auto chosen = chosenIn(cube, number, categories);
+        auto chosen = chosenIn(cube, number, *seen);
         if (!chosen) return failed(chosen);
         if (*chosen) parts.emplace_back(number, std::move(**chosen));
     }
     if (parts.empty()) return fail(Error::SubcubeCategories, Location::Subcube);
-    LOCAL_TRY(SubcubePlan::make(cube, categories));  // refuses what is no part
     const auto extractMember = [&](std::size_t number, std::span<const QmdsId> chosen, const std::string& path) {
         auto member = whole.members.open(number);
         if (!member) return Result<>(failed(member));
+        const SeenAsWhole seenAsWhole(cube, **member);
         return extract(**member, chosen, {path, target.description, true, false});
     };
     if (parts.size() == 1) return extractMember(parts[0].first, parts[0].second, target.path);
@@ -146,8 +211,9 @@ Result<> extractVirtual(CubeConnection& cube, std::span<const QmdsId> categories
     const auto extractAll = [&]() -> Result<> {
         for (const auto& [number, chosen] : parts) {
             const std::string path = memberPath(target.path, whole.members[number].source);
-            LOCAL_TRY(extractMember(number, chosen, path));
-            made.push_back(path);
+            auto extracted = extractMember(number, chosen, path);
+            if (extracted || extracted.error().number == Error::SpecialReplaced) made.push_back(path);
+            if (!extracted) return extracted;
         }
         Target control = target;
         control.mayBeWhole = control.isControl = true;
@@ -168,9 +234,14 @@ Result<> extractVirtual(CubeConnection& cube, std::span<const QmdsId> categories
         return call(qmdsmvCloseVCD(&cube.context));
     };
     auto done = extractAll();
-    if (!done)
-        for (const std::string& path : made) std::remove(path.c_str());
-    return done;
+    if (done) return done;
+    for (const std::string& path : made) std::remove(path.c_str());
+    if (done.error().number != Error::SpecialReplaced) return done;
+    // All members and the control cube must have the same root.
+    auto replaced = withoutSpecials(cube, categories);
+    if (!replaced) return failed(replaced);
+    auto again = extractVirtual(cube, *replaced, target);
+    return again ? done : again;
 }
 
 }  // namespace

@@ -277,6 +277,11 @@ Result<> SubcubePlan::addNeededMeasures() {
             if (place != cube_->measures.size() &&
                 std::ranges::find(measures_, place, &Measure::place) == measures_.end())
                 measures_.push_back({place, true, false});
+            // What its maker may not see stays closed to the same classes.
+            if (place != cube_->measures.size() && !cube_->measures[place].visible && classes_.empty()) {
+                const auto classes = classesInForce(*cube_);
+                classes_.assign(classes.begin(), classes.end());
+            }
         }
     };
     need(neededByCategories_);

@@ -92,7 +92,7 @@ TEST(Subcube, RefusesWhatIsNoPartAndLeavesNoFile) {
 class BudgetCube {
   public:
     enum Measure : QmdsId { Sales = 1101, Pieces, Price, Budget, Plan };
-    enum Class : QmdsId { NoAle = 61, NoBread };
+    enum Class : QmdsId { NoAle = 61, NoBread, OnlyPrice };
 
     BudgetCube() {
         CubeBuild build(*path_);
@@ -123,6 +123,9 @@ class BudgetCube {
             const QmdsId filters[] = {filter, 0};
             build.done(qmdsmvSetUserClassFilters(driver, cube, id, filters));
         }
+        build.done(qmdsmvInsertClass(driver, cube, OnlyPrice, &open));
+        build.done(
+            qmdsmvRevokeAccess(driver, cube, OnlyPrice, Sales, static_cast<std::uint16_t>(qmds::ObjectKind::Measure)));
         const QmdsValue none = QmdsValue::absent(State::Missing);
         const struct {
             QmdsId product, month;
@@ -232,6 +235,74 @@ TEST(Subcube, OfAVirtualCubeIsVirtualUnlessOneMemberWillDo) {
                            words(asked) + "of " + words(chosen));
             }
     }
+}
+
+// One class sees products below 120 only, and not the first measure.
+void addNarrowClass(CubeBuild& build, bool isControl) {
+    constexpr QmdsId Narrow = 1901;
+    const std::uint32_t rights = qmds::RightOpen;
+    build.done(qmdsmvInsertClass(build.driver(), build.connection(), Narrow, &rights));
+    const auto revoke = [&](QmdsId id, qmds::ObjectKind kind) {
+        build.done(
+            qmdsmvRevokeAccess(build.driver(), build.connection(), Narrow, id, static_cast<std::uint16_t>(kind)));
+    };
+    revoke(1101, qmds::ObjectKind::Measure);
+    if (isControl) return;
+    for (const QmdsId id : {100, 110, 111, 112, 113, 114, 115, 116, 117, 190, 191, 192})
+        revoke(id, qmds::ObjectKind::Category);
+}
+
+TEST(Subcube, OfAVirtualCubeHoldsNothingThatItsMakerMayNotSee) {
+    const SplitCube split(false, 3000, addNarrowClass);
+    const QmdsId narrow = 1901;
+    const QmdsClassUnion inForce{1, &narrow, nullptr};
+    for (const Ids& chosen : {Ids{201, 310}, Ids{201}}) {
+        std::vector<QmdsValue> values[2];
+        for (const bool joined : {false, true}) {
+            ReadCube source(joined ? split.path() : split.wholePath());
+            ASSERT_EQ(qmdsmvSetUserClassUnion(&(*source).context, (*source).number, &inForce), 0);
+            NewPath path;
+            ASSERT_EQ(extract(*source, chosen, *path), 0) << static_cast<int>((*source).context.error.number);
+            ReadCube part(*path);
+            EXPECT_EQ((*part).measures.find(1101), nullptr) << words(chosen) << joined;
+            EXPECT_FALSE((*part).categories.get(111)) << words(chosen) << joined;
+            for (const QmdsId measure : {1103, 1115})
+                for (const Ids& cell : {Ids{}, Ids{121}, Ids{311}, Ids{120, 312}}) {
+                    Ids ids = cell;
+                    ids.push_back(measure);
+                    values[joined].push_back(cellOf(*part, ids));
+                }
+        }
+        for (std::size_t i = 0; i < values[0].size(); ++i)
+            expectSame(values[1][i], values[0][i], words(chosen) + std::to_string(i));
+    }
+}
+
+// In partitioned cubes a special category can't be a root. The subcube is complete with that above it.
+TEST(Subcube, TakesWhatASpecialCategoryHangsOn) {
+    const SplitCube split(true, 3000);
+    for (const std::string& path : {split.wholePath(), split.path()}) {
+        ReadCube source(path);
+        NewPath partPath;
+        EXPECT_EQ(extract(*source, {RowsCube::Special, 310}, *partPath), 3);
+        EXPECT_EQ((*source).context.error.number, Error::SpecialReplaced);
+        ReadCube part(*partPath);
+        expectSame(cellOf(*part, {1103}), split.whole.expected(split.whole.measures[2], {310}), path);
+    }
+}
+
+TEST(Subcube, KeepsNeededMeasuresClosed) {
+    const BudgetCube source;
+    ReadCube whole(*source);
+    const QmdsId onlyPrice = BudgetCube::OnlyPrice;
+    const QmdsClassUnion inForce{1, &onlyPrice, nullptr};
+    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*whole).context, (*whole).number, &inForce), 0);
+    NewPath path;
+    ASSERT_EQ(extract(*whole, {110}, *path), 0) << static_cast<int>((*whole).context.error.number);
+    ReadCube part(*path);
+    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*part).context, (*part).number, &inForce), 0);
+    EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Price})).toDouble(), 120.0 / 16);
+    EXPECT_FALSE(qmds::isPresent(cellOf(*part, {BudgetCube::Sales}).state));
 }
 
 TEST(Subcube, ReadsItsOptions) {
