@@ -11,6 +11,7 @@
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
 #include "dataserver/local/operation.h"
+#include "dataserver/local/read/visibility.h"
 #include "dataserver/local/session/cubes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
 #include "dataserver/local/virtual/virtualcube.h"
@@ -202,6 +203,13 @@ Result<> extractVirtual(CubeConnection& cube, std::span<const QmdsId> categories
         return extract(**member, chosen, {path, target.description, true, false});
     };
     if (parts.size() == 1) return extractMember(parts[0].first, parts[0].second, target.path);
+    // The definition names each member's head, so the new control cube must have it.
+    for (const auto& [number, chosen] : parts) {
+        const std::uint32_t head = whole.members[number].head;
+        auto visible = isObjectVisible(cube, head);
+        if (!visible) return failed(visible);
+        if (!*visible) return fail(Error::NotVisible, Location::Subcube, head);
+    }
 
     const auto parted = platform::splitPath(target.path);
     if (!platform::equalIgnoringCase(parted.extension, ".mdc"))

@@ -72,7 +72,7 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         isWhole &= entry.visible && (roots[place] == 0 || roots[place] == entry.effectiveRoot);
         if (!entry.visible) continue;
         const std::uint32_t root = roots[place] != 0 ? roots[place] : entry.effectiveRoot;
-        Dimension dimension{place, root, root == entry.root, {}, {}, {}};
+        Dimension dimension{place, root, root == entry.root, {}, {}, {}, {}};
         if (entry.flags & qmds::FlagMeasure)
             measureDimension_ = std::move(dimension);
         else
@@ -110,6 +110,7 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
     dimension.categories.clear();
     dimension.kept.clear();
     dimension.regular.clear();
+    dimension.closed.clear();
     if (dimension.root == 0) return {};
     LOCAL_TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
                        [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
@@ -117,6 +118,7 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
                            if (!visible) return failed(visible);
                            const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
                            const bool empty = filled && !calculated && !filled->contains(category.id);
+                           if (depth > 0 && !*visible) dimension.closed.push_back(category.id);
                            if (depth > 0 && (!*visible || empty)) return Next::Beside;
                            dimension.add(category.id);
                            if (!calculated) dimension.regular.insert(category.id);
@@ -145,6 +147,8 @@ Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Id
     if (!visible || !*visible) return visible;
     const bool calculated = (category->flags & qmds::FlagCalculated) != 0;
     if (!calculated && !isSpecial(*category)) return false;
+    if (auto lacksRows = hasClosedMembers(dimension, id); !lacksRows || *lacksRows)
+        return lacksRows ? Result<bool>(false) : lacksRows;
     bool holdsAny = calculated;
     for (const Link link : {Link::Main, Link::Alternate}) {
         auto members = cube_->links.children(*category, link);
@@ -157,6 +161,23 @@ Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Id
     }
     if (holdsAny) dimension.add(id);
     return holdsAny;
+}
+
+// Rows of what isn't kept count at the category above it, no longer in a special category: its totals would be wrong.
+Result<bool> SubcubePlan::hasClosedMembers(const Dimension& dimension, std::uint32_t special) {
+    bool found = false;
+    if (dimension.closed.empty()) return found;
+    LOCAL_TRY(walkTree(*cube_, special, Direction::Down, {Link::Main},
+                       [&](const CategoryRecord& member, std::uint32_t) -> Result<Next> {
+                           if (dimension.regular.contains(member.id)) return Next::Beside;
+                           for (const std::uint32_t closed : dimension.closed) {
+                               auto below = cube_->links.isBelow(closed, member.id);
+                               if (!below) return failed(below);
+                               found |= *below || closed == member.id;
+                           }
+                           return found ? Next::Stop : Next::Further;
+                       }));
+    return found;
 }
 
 // Calculated categories stay only with all that they are calculated from.

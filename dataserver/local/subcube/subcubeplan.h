@@ -23,6 +23,7 @@ class SubcubePlan {
         std::vector<std::uint32_t> categories;      // all that are kept, those of the tree first
         std::unordered_set<std::uint32_t> kept;     // the same
         std::unordered_set<std::uint32_t> regular;  // those that hang below the root by main links
+        std::vector<std::uint32_t> closed;          // tops of what is left out because it may not be seen
 
         void add(std::uint32_t category) {
             if (kept.insert(category).second) categories.push_back(category);
@@ -76,6 +77,7 @@ class SubcubePlan {
     // `filled`: only these; null: all.
     Result<> keepCategories(Dimension& dimension, const Ids* filled);
     Result<bool> keepSpecial(Dimension& dimension, std::uint32_t category, Ids& seen);
+    Result<bool> hasClosedMembers(const Dimension& dimension, std::uint32_t special);
     Result<> dropUncalculable(Dimension& dimension);
     Result<> dropEmptyCategories();
 

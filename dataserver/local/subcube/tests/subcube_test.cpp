@@ -124,8 +124,9 @@ class BudgetCube {
             build.done(qmdsmvSetUserClassFilters(driver, cube, id, filters));
         }
         build.done(qmdsmvInsertClass(driver, cube, OnlyPrice, &open));
-        build.done(
-            qmdsmvRevokeAccess(driver, cube, OnlyPrice, Sales, static_cast<std::uint16_t>(qmds::ObjectKind::Measure)));
+        for (const auto& [id, kind] :
+             {std::pair{QmdsId{Sales}, qmds::ObjectKind::Measure}, {112, qmds::ObjectKind::Category}})
+            build.done(qmdsmvRevokeAccess(driver, cube, OnlyPrice, id, static_cast<std::uint16_t>(kind)));
         const QmdsValue none = QmdsValue::absent(State::Missing);
         const struct {
             QmdsId product, month;
@@ -237,25 +238,27 @@ TEST(Subcube, OfAVirtualCubeIsVirtualUnlessOneMemberWillDo) {
     }
 }
 
-// One class sees products below 120 only, and not the first measure.
-void addNarrowClass(CubeBuild& build, bool isControl) {
-    constexpr QmdsId Narrow = 1901;
+enum NarrowClass : QmdsId { Narrow = 1901, OneYear };
+
+// One class sees products below 120 only, and not the first measure; the other doesn't see the second year.
+void addNarrowClasses(CubeBuild& build, bool isControl) {
     const std::uint32_t rights = qmds::RightOpen;
-    build.done(qmdsmvInsertClass(build.driver(), build.connection(), Narrow, &rights));
-    const auto revoke = [&](QmdsId id, qmds::ObjectKind kind) {
-        build.done(
-            qmdsmvRevokeAccess(build.driver(), build.connection(), Narrow, id, static_cast<std::uint16_t>(kind)));
+    for (const QmdsId id : {Narrow, OneYear})
+        build.done(qmdsmvInsertClass(build.driver(), build.connection(), id, &rights));
+    const auto revoke = [&](QmdsId id, qmds::ObjectKind kind, QmdsId from = Narrow) {
+        build.done(qmdsmvRevokeAccess(build.driver(), build.connection(), from, id, static_cast<std::uint16_t>(kind)));
     };
     revoke(1101, qmds::ObjectKind::Measure);
+    revoke(320, qmds::ObjectKind::Category, OneYear);
     if (isControl) return;
     for (const QmdsId id : {100, 110, 111, 112, 113, 114, 115, 116, 117, 190, 191, 192})
         revoke(id, qmds::ObjectKind::Category);
 }
 
 TEST(Subcube, OfAVirtualCubeHoldsNothingThatItsMakerMayNotSee) {
-    const SplitCube split(false, 3000, addNarrowClass);
-    const QmdsId narrow = 1901;
-    const QmdsClassUnion inForce{1, &narrow, nullptr};
+    const SplitCube split(false, 3000, addNarrowClasses);
+    const QmdsId narrow = Narrow, oneYear = OneYear;
+    const QmdsClassUnion inForce{1, &narrow, nullptr}, withoutAMember{1, &oneYear, nullptr};
     for (const Ids& chosen : {Ids{201, 310}, Ids{201}}) {
         std::vector<QmdsValue> values[2];
         for (const bool joined : {false, true}) {
@@ -276,6 +279,12 @@ TEST(Subcube, OfAVirtualCubeHoldsNothingThatItsMakerMayNotSee) {
         for (std::size_t i = 0; i < values[0].size(); ++i)
             expectSame(values[1][i], values[0][i], words(chosen) + std::to_string(i));
     }
+    ReadCube source(split.path());
+    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*source).context, (*source).number, &withoutAMember), 0);
+    NewPath path;
+    EXPECT_EQ(extract(*source, {201}, *path), 3) << "a cube that can't be opened is none";
+    EXPECT_EQ((*source).context.error.number, Error::NotVisible);
+    EXPECT_NE(::access((*path).c_str(), F_OK), 0);
 }
 
 // In partitioned cubes a special category can't be a root. The subcube is complete with that above it.
@@ -303,6 +312,7 @@ TEST(Subcube, KeepsNeededMeasuresClosed) {
     ASSERT_EQ(qmdsmvSetUserClassUnion(&(*part).context, (*part).number, &inForce), 0);
     EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Price})).toDouble(), 120.0 / 16);
     EXPECT_FALSE(qmds::isPresent(cellOf(*part, {BudgetCube::Sales}).state));
+    EXPECT_FALSE((*part).categories.get(190)) << "without 112 its totals would be wrong";
 }
 
 TEST(Subcube, ReadsItsOptions) {
