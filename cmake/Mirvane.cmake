@@ -64,7 +64,8 @@ function(mirvane_tests name)
     if(ARG_NEEDS)
         add_dependencies(${name} ${ARG_NEEDS})
     endif()
-    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES
+        TIMEOUT 300 ENVIRONMENT "LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/cmake/foreign-leaks.txt")
 endfunction()
 
 # mirvane_program(name SOURCES file... [LINKS library...] [NEEDS target...])

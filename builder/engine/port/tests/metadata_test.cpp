@@ -118,7 +118,8 @@ TEST_F(Metadata, FollowsTheViewsOfTheCube) {
 }
 
 TEST_F(Metadata, NamesTheFunctionThatCubesCannotCompute) {
-    std::ofstream(model.file("odd.mdl")) << R"(Measure 501 "Price"
+    std::ofstream(model.file("odd.mdl")) << R"(Name "Odd"
+Measure 501 "Price"
 Measure 503 "Odd price" Calc floor ( "Price" ) Timing After_Rollup
 )";
     ASSERT_EQ(ModelFileOpenIL(model.file("odd.mdl")), MessageId::None);
