@@ -72,7 +72,6 @@ Result<std::vector<MadeGroup>> makeGroups(CubeConnection& cube, std::span<const 
     for (RollupGroup& one : *groups) {
         auto hierarchy = hierarchyOf(cube, one.members.front());
         if (!hierarchy) return failed(hierarchy);
-        LOCAL_TRY(keepUpper(cube, one.members));
         const std::uint32_t dimension = one.dimension;
         made.push_back({cube.state<RollupGroups>().idOf(std::move(one)), dimension, *hierarchy});
     }

@@ -15,7 +15,8 @@ class CubeConnection;
 
 struct RollupGroup {
     std::uint32_t dimension = 0;
-    std::vector<std::uint32_t> members;  // ascending, each once
+    // Ascending, each once. One may lie below another: that matters to measures which only count rows filed at itself.
+    std::vector<std::uint32_t> members;
 
     bool operator==(const RollupGroup&) const = default;
 };
