@@ -53,6 +53,20 @@ Result<std::vector<std::uint32_t>> Dispatcher::membersOf(const Coordinate& speci
     return found;
 }
 
+Result<Dispatcher::Below> Dispatcher::valuesBelow(std::uint32_t measure, std::uint32_t category) {
+    if (cube_.main.storedAllocations == 0) return Below::Own;
+    auto allocation = cube_.rights.allocation(measure, category);
+    if (!allocation && allocation.error().notFound()) return Below::Own;
+    if (!allocation) return failed(allocation);
+    if (allocation->source != 0) {
+        if (allocation->kind == SharedValue) return Below::Shared;
+        return allocation->kind == AlwaysMissing ? Below::Missing : Below::Same;
+    }
+    // The category down to which the measure is known: its allocation measure tells what is below.
+    if (allocation->allocationMeasure == 0) return Below::Same;
+    return allocation->allocationMeasure == measure ? Below::Missing : Below::Shared;
+}
+
 Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members) {
     for (const std::uint32_t id : members) {
         auto allocation = cube_.rights.allocation(measure, id);

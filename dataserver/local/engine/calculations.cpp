@@ -15,7 +15,10 @@ constexpr std::size_t DeepestCalculation = 200;
 // Names a calculated cell: what it is calculated by, its measure and its coordinates.
 std::vector<std::uint32_t> keyOf(std::uint32_t object, const CellRequest& request) {
     std::vector<std::uint32_t> key{object, static_cast<std::uint32_t>(request.measure), request.currency};
-    for (const Coordinate& one : request.coordinates) key.push_back(one.id());
+    for (const Coordinate& one : request.coordinates) {
+        key.push_back(one.id());
+        if (one.ownRows) key.push_back(0);
+    }
     std::sort(key.begin() + 3, key.end());
     return key;
 }

@@ -71,7 +71,7 @@ struct Extreme {
 }  // namespace
 
 RowQuery CellGroup::query(std::size_t cell) const {
-    RowQuery query{column, fold, ownRows, partition, {}};
+    RowQuery query{column, fold, ownRows, partition, filedAt, {}};
     for (std::size_t i = 0; i < dimensions; ++i)
         if (const std::uint32_t id = categories[cell * dimensions + i]; id != 0) query.categories.push_back(id);
     std::ranges::sort(query.categories);
@@ -167,7 +167,7 @@ Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size
 
 Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
     if (last - first < FewCells) return oneByOne(group, first, last, totals);
-    Job job{group, first, totals, {group.column, group.fold, group.ownRows, group.partition, {}}, {}, 1};
+    Job job{group, first, totals, {group.column, group.fold, group.ownRows, group.partition, group.filedAt, {}}, {}, 1};
     std::vector<std::uint32_t> categories(last - first);
     for (std::size_t dimension = 0; dimension < group.dimensions; ++dimension) {
         for (std::size_t cell = first; cell < last; ++cell)
@@ -367,7 +367,7 @@ namespace {
 
 bool alike(const CellGroup& group, const RowQuery& query) {
     return group.column == query.column && group.fold == query.fold && group.ownRows == query.ownRows &&
-           group.partition == query.partition;
+           group.partition == query.partition && group.filedAt == query.filedAt;
 }
 
 }  // namespace
@@ -397,7 +397,8 @@ Result<> prefetch(CubeConnection& cube, StoredCells& stored, const std::vector<R
         auto group = std::ranges::find_if(groups, [&](const CellGroup& one) { return alike(one, query); });
         if (group == groups.end())
             group = groups.insert(
-                group, {query.column, query.fold, query.ownRows, query.partition, categories.size(), {}, {}});
+                group,
+                {query.column, query.fold, query.ownRows, query.partition, query.filedAt, categories.size(), {}, {}});
         group->categories.insert(group->categories.end(), categories.begin(), categories.end());
     }
     CellPass pass(cube, stored, goesOn);

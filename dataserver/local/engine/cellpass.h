@@ -19,10 +19,11 @@ class CubeConnection;
 
 // Cells that differ in nothing but their categories.
 struct CellGroup {
-    std::uint32_t column = 0;  // so with the next three: as in RowQuery
+    std::uint32_t column = 0;  // so with the next four: as in RowQuery
     Fold fold = Fold::Sum;
     bool ownRows = false;
     std::uint16_t partition = 0;
+    std::uint32_t filedAt = 0;
     std::size_t dimensions = 0;
     std::vector<std::uint32_t> categories;  // for each cell one of each dimension; 0: all rows
     std::vector<Total> totals;              // the result, one for each cell

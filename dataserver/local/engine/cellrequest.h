@@ -19,11 +19,12 @@ struct Coordinate {
     std::size_t dimension = 0;  // place in the cube's table
     bool isGroup = false;
     bool spansPartitions = false;
+    bool ownRows = false;  // only the rows filed at the category itself, not those below
 
     std::uint32_t id() const { return category.id; }
     bool isCalculated() const;
     bool isSpecial() const { return isGroup || (category.linkFlags & 0x30) == 0x20; }
-    bool isLeaf() const { return !isGroup && category.children == 0; }
+    bool isLeaf() const { return ownRows || (!isGroup && category.children == 0); }
 };
 
 struct CellRequest {

@@ -117,8 +117,9 @@ const Coordinate* Dispatcher::governing(const CellRequest& request) const {
 
 void Dispatcher::forget() {
     programs_.clear();
-    leafPeriods_.clear();
-    rowsAreAtLeafPeriods_.reset();
+    periods_.clear();
+    meanRates_.clear();
+    periodsWithRows_.reset();
     columns_.clear();
     calculated_.clear();
 }
@@ -140,7 +141,8 @@ Result<Number> Dispatcher::compute(CellRequest request, bool alongTime) {
 
     const MeasureEntry& measure = measureOf(request);
     const auto time = timeDimension(cube_);
-    if (alongTime && time) {
+    const Coordinate* const period = time ? request.on(*time) : nullptr;
+    if (alongTime && time && !(period && period->ownRows)) {
         const auto rollup = qmds::timeRollup(measure.timeRollup, measure.rollup);
         if (!rollup && !isCalculatedFromTotals(measure))
             return fail(Error::InvalidTimeRollup, Location::Query, measure.id);
@@ -173,9 +175,11 @@ std::optional<RowQuery> Dispatcher::rowsOf(const CellRequest& request) const {
     RowQuery query;
     query.ownRows = rollupOf(measure) == RollupKind::None;
     const bool special = std::ranges::any_of(request.coordinates, &Coordinate::isSpecial);
+    for (const Coordinate& one : request.coordinates)
+        if (one.ownRows && !query.ownRows) query.filedAt = one.id();
     if (cube_.partitions.size() == 1) {
         query.partition = cube_.partitions[0].number;
-    } else if (needsDetails(measure) || stored_.isMasked()) {
+    } else if (needsDetails(measure) || stored_.isMasked() || query.filedAt != 0) {
         query.partition = RowQuery::AllDetails;
     } else if (!(query.ownRows && special)) {  // such rows are kept in partition 0
         const auto partition = partitionOf(request.coordinates);
@@ -184,7 +188,8 @@ std::optional<RowQuery> Dispatcher::rowsOf(const CellRequest& request) const {
     }
     for (const Coordinate& one : request.coordinates)
         // All rows hang below the root.
-        if (query.ownRows || one.id() != cube_.dimensions[one.dimension].root) query.categories.push_back(one.id());
+        if (query.ownRows || one.ownRows || one.id() != cube_.dimensions[one.dimension].root)
+            query.categories.push_back(one.id());
     std::ranges::sort(query.categories);
     return query;
 }

@@ -7,6 +7,15 @@
 //   a display currency                             the periods that have a rate, converted one by one
 //   a value that comes from elsewhere              the cell that it comes from, or a share of it
 //   else                                           stored rows, added up as the measure says
+//
+// Rows may be filed at a period that has others below it: a build puts those without a readable date at the top of the
+// time dimension. They belong to no single period below, and yet no total along time leaves them out:
+//
+//   sums                    include what they add up to
+//   averages                include it, too, but the number of periods stays; what can't be added up, such as a price
+//                           or a largest value, counts like that of one more period
+//   smallest and largest    look at what can be added up only where no period has a value: a part is no period's total
+//   a display currency      converts them at the period's rate, or at the mean of the rates below it
 #pragma once
 
 #include <array>
@@ -15,6 +24,7 @@
 #include <memory>
 #include <optional>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "dataserver/local/build/measureplan.h"
@@ -24,6 +34,8 @@
 #include "dataserver/util/program.h"
 
 namespace local {
+
+struct CurrencyEntry;
 
 // What such a measure stores, or how it was made, can't be summed up: only single rows tell.
 bool needsDetails(const MeasureRecord& measure);
@@ -68,21 +80,33 @@ class Dispatcher {
     Result<Number> evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands, bool zeroed);
 
     // Along time.
-    using Periods = std::shared_ptr<const std::vector<Coordinate>>;
-    Result<Periods> leafPeriods(const CellRequest& request, std::size_t time);
-    Result<std::vector<Coordinate>> findLeafPeriods(const std::vector<Coordinate>& all);
-    Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t time, std::size_t periods);
-    Result<bool> rowsAreAtLeafPeriods(std::size_t time);
+    struct Periods {
+        std::vector<Coordinate> leaves;
+        std::vector<Coordinate> summaries;  // with others below them; each stands for the rows filed at itself
+    };
+    // Order: all that there are. For values and amounts it counts down to where the measure is known.
+    enum class Use : std::uint8_t { Order, Values, Amounts };
+    using SharedPeriods = std::shared_ptr<const Periods>;
+    Result<SharedPeriods> periodsOf(const CellRequest& request, std::size_t time, Use use);
+    Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& all, Use use);
+    Result<bool> hasRows(const Coordinate& period);
+    Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t periods);
     Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<bool> replacePeriod(CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<std::uint32_t> periodOfGroup(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<Parts> converted(const CellRequest& request);
     Result<> convertBelow(const CellRequest& request, std::size_t time, std::vector<std::uint32_t>& path, Parts& total);
     Result<std::optional<double>> rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf);
+    Result<double> referenceRate(std::uint32_t period);
+    Result<double> meanRate(const Coordinate& summary, const CurrencyEntry& currency);
     Result<Number> convert(const Number& amount, std::uint32_t period, std::uint32_t currency, double rate,
                            const MeasureRecord& measure);
+    Result<Number> convertAtMean(const Number& amount, const Coordinate& period, std::uint32_t currency,
+                                 const MeasureRecord& measure);
 
     // Values that come from elsewhere.
+    enum class Below : std::uint8_t { Own, Missing, Same, Shared };  // what a measure has below a category
+    Result<Below> valuesBelow(std::uint32_t measure, std::uint32_t category);
     Result<Parts> allocated(const CellRequest& request);
     Result<bool> hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members);
     Result<Parts> memberByMember(const CellRequest& request, std::size_t special,
@@ -104,8 +128,9 @@ class Dispatcher {
     std::map<std::vector<std::uint32_t>, Number> calculated_;
     std::unordered_map<std::uint32_t, qmds::Program> programs_;
     std::unordered_map<std::size_t, std::vector<ValueColumn>> columns_;
-    std::map<std::vector<std::uint32_t>, Periods> leafPeriods_;  // by the coordinates above them
-    std::optional<bool> rowsAreAtLeafPeriods_;
+    std::map<std::vector<std::uint32_t>, SharedPeriods> periods_;  // by what they are for and the coordinates above
+    std::map<std::pair<std::uint32_t, std::uint32_t>, double> meanRates_;  // by period and currency
+    std::optional<std::vector<std::uint32_t>> periodsWithRows_;            // ascending
     qmds::Evaluator evaluator_;
 };
 

@@ -26,29 +26,52 @@ Number weigh(const Number& value, const Number& weight) {
     return weight.state == State::Missing ? Number::ofInteger(0) : Number::absent(weight.state);
 }
 
+Number averageOf(const Number& sum, std::size_t periods) {
+    return qmds::divide(sum, Number::ofInteger(static_cast<std::int64_t>(std::max<std::size_t>(periods, 1))));
+}
+
+// What a measure can be added up from and to: a part of such a total is no total of its own.
+bool addsUp(const MeasureRecord& measure) {
+    const auto rollup = static_cast<RollupKind>(measure.rollup);
+    return !isCalculatedFromTotals(measure) &&
+           (rollup == RollupKind::Sum || rollup == RollupKind::Count || rollup == RollupKind::CountNonZero);
+}
+
 }  // namespace
 
-// The periods without others below them, each once, that lie at or below all coordinates of the time dimension.
-Result<Dispatcher::Periods> Dispatcher::leafPeriods(const CellRequest& request, std::size_t time) {
+// The periods that lie at or below all coordinates of the time dimension, each once.
+Result<Dispatcher::SharedPeriods> Dispatcher::periodsOf(const CellRequest& request, std::size_t time, Use use) {
+    const std::uint32_t measure = use == Use::Order || cube_.main.storedAllocations == 0 ? 0 : measureOf(request).id;
     std::vector<Coordinate> asked;
-    std::vector<std::uint32_t> ids;
+    std::vector<std::uint32_t> key{measure, measure == 0 ? 0 : static_cast<std::uint32_t>(use)};
     for (const Coordinate& one : request.coordinates) {
         if (one.dimension != time) continue;
         asked.push_back(one);
-        ids.push_back(one.id());
+        key.push_back(one.id());
     }
-    Periods& known = leafPeriods_[ids];
+    SharedPeriods& known = periods_[key];
     if (!known) {
-        auto found = findLeafPeriods(asked);
+        auto found = findPeriods(measure, asked, use);
         if (!found) return failed(found);
-        known = std::make_shared<const std::vector<Coordinate>>(std::move(*found));
+        known = std::make_shared<const Periods>(std::move(*found));
     }
     return known;
 }
 
-Result<std::vector<Coordinate>> Dispatcher::findLeafPeriods(const std::vector<Coordinate>& asked) {
-    std::vector<Coordinate> leaves;
-    if (asked.empty()) return leaves;
+// `measure` 0: any. One that is known down to some period only ends there, unless those below have values all the same.
+Result<Dispatcher::Periods> Dispatcher::findPeriods(std::uint32_t measure, const std::vector<Coordinate>& asked,
+                                                    Use use) {
+    Periods found;
+    if (asked.empty()) return found;
+    const auto add = [&](std::vector<Coordinate>& to, const Coordinate& period) -> Result<> {
+        for (std::size_t i = 1; i < asked.size(); ++i) {
+            auto covered = covers(cube_, asked[i], period);
+            if (!covered) return failed(covered);
+            if (!*covered) return {};
+        }
+        to.push_back(period);
+        return {};
+    };
     std::unordered_set<std::uint32_t> seen;
     auto members = asked[0].isGroup ? membersOf(asked[0]) : std::vector{asked[0].id()};
     if (!members) return failed(members);
@@ -60,46 +83,41 @@ Result<std::vector<Coordinate>> Dispatcher::findLeafPeriods(const std::vector<Co
         auto period = coordinateOf(cube_, id);
         if (!period) return failed(period);
         if (period->isCalculated()) continue;
-        if (!period->isLeaf()) {
-            auto below = cube_.links.children(period->category, Link::Main);
-            if (!below) return failed(below);
-            open.insert(open.end(), below->rbegin(), below->rend());
+        Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(measure, id);
+        if (!below) return failed(below);
+        if (period->isLeaf() || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {
+            LOCAL_TRY(add(found.leaves, *period));
             continue;
         }
-        bool inAll = true;
-        for (std::size_t i = 1; i < asked.size(); ++i) {
-            auto covered = covers(cube_, asked[i], *period);
-            if (!covered) return failed(covered);
-            inAll &= *covered;
-        }
-        if (inAll) leaves.push_back(std::move(*period));
+        auto children = cube_.links.children(period->category, Link::Main);
+        if (!children) return failed(children);
+        open.insert(open.end(), children->rbegin(), children->rend());
+        Result<bool> filed = *below == Below::Own && use != Use::Order ? hasRows(*period) : false;
+        if (!filed) return failed(filed);
+        period->ownRows = true;
+        if (*filed) LOCAL_TRY(add(found.summaries, *period));
     }
-    return leaves;
+    return found;
 }
 
-Result<bool> Dispatcher::rowsAreAtLeafPeriods(std::size_t time) {
-    if (rowsAreAtLeafPeriods_) return *rowsAreAtLeafPeriods_;
-    auto categories = stored_.categoriesWithRows(cube_.dimensions[time].id);
-    if (!categories) return failed(categories);
-    for (const std::uint32_t id : *categories) {
-        auto category = cube_.categories.get(id);
-        if (!category) return failed(category);
-        if (category->children != 0) return *(rowsAreAtLeafPeriods_ = false);
+// Whether rows are filed at the period itself.
+Result<bool> Dispatcher::hasRows(const Coordinate& period) {
+    if (!periodsWithRows_) {
+        auto categories = stored_.categoriesWithRows(period.category.dimension);
+        if (!categories) return failed(categories);
+        periodsWithRows_ = std::move(*categories);
     }
-    return *(rowsAreAtLeafPeriods_ = true);
+    return std::ranges::binary_search(*periodsWithRows_, period.id());
 }
 
 // The sum of the periods is that of all their rows, so an average needs no look at each. Nothing: it isn't so here.
-Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& request, std::size_t time,
-                                                        std::size_t periods) {
+Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& request, std::size_t periods) {
     const MeasureEntry& measure = measureOf(request);
     if (measure.rollup != static_cast<std::uint16_t>(RollupKind::Sum) || isCalculatedFromTotals(measure) ||
         (measure.flags & MissingPeriodsDontCount) || request.currency != 0 || cube_.main.storedAllocations != 0)
         return std::optional<Number>();
-    auto atLeaves = rowsAreAtLeafPeriods(time);
-    if (!atLeaves) return failed(atLeaves);
     auto query = rowsOf(request);
-    if (!*atLeaves || !query) return std::optional<Number>();
+    if (!query) return std::optional<Number>();
     const ValueColumn& column = columnsOf(request.measure).front();
     query->column = column.owner;
     if (wanted_) {
@@ -111,16 +129,16 @@ Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& reque
     // One period that failed spoils the average, a row that failed may not.
     if (total->failed != 0) return std::optional<Number>();
     const Number sum = total->number(Fold::Sum, column.decimals);
-    return std::optional(sum.present() ? qmds::divide(sum, Number::ofInteger(static_cast<std::int64_t>(periods)))
-                                       : sum);
+    return std::optional(sum.present() ? averageOf(sum, periods) : sum);
 }
 
 Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto leaves = leafPeriods(request, time);
-    if (!leaves) return failed(leaves);
-    const std::vector<Coordinate>& periods = **leaves;
-    if (kind == RollupKind::Average) {
-        auto quick = averageOfRows(request, time, periods.size());
+    auto found = periodsOf(request, time, Use::Values);
+    if (!found) return failed(found);
+    const Periods& periods = **found;
+    const bool average = kind == RollupKind::Average, weighted = kind == RollupKind::WeightedAverage;
+    if (average) {
+        auto quick = averageOfRows(request, periods.leaves.size());
         if (!quick) return failed(quick);
         if (*quick) return **quick;
     }
@@ -128,32 +146,40 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
     CellRequest cell = request;
     std::erase_if(cell.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
     cell.coordinates.emplace_back();
-
-    const bool average = kind == RollupKind::Average, weighted = kind == RollupKind::WeightedAverage;
     const std::size_t weight = weighted ? cube_.measures.indexOf(measure.weight) : 0;
     if (weight == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight);
+
     qmds::Summary total(average || weighted ? RollupKind::Sum : kind), weights(RollupKind::Sum);
-    std::int64_t counted = 0;
-    for (const Coordinate& period : periods) {
+    std::size_t counted = 0;
+    const auto add = [&](const Coordinate& period, bool counts) -> Result<> {
         cell.coordinates.back() = period;
         auto value = compute(cell, false);
-        if (!value) return value;
-        if (value->state == State::Missing && (measure.flags & MissingPeriodsDontCount) && !wanted_) continue;
-        ++counted;
+        if (!value) return failed(value);
+        const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
+        if (value->state == State::Missing && passedOver && !wanted_) return {};
+        counted += counts;
         if (!weighted) {
             total.add(*value);
-            continue;
+            return {};
         }
         CellRequest other = cell;
         other.measure = weight;
         other.currency = 0;
         auto its = compute(other, false);
-        if (!its) return its;
+        if (!its) return failed(its);
         weights.add(*its);
         total.add(weigh(*value, *its));
-    }
+        return {};
+    };
+    for (const Coordinate& period : periods.leaves) LOCAL_TRY(add(period, true));
+    // dispatcher.h tells what becomes of rows that belong to no single period.
+    const bool partial = addsUp(measure);
+    const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
+    if (wanted_ || !partial || !extreme || total.number().state == State::Missing)
+        for (const Coordinate& period : periods.summaries) LOCAL_TRY(add(period, !partial));
+
     if (!total.number().present()) return total.number();
-    if (average) return qmds::divide(total.number(), Number::ofInteger(counted));
+    if (average) return averageOf(total.number(), counted);
     if (!weighted) return total.number();
     const Number& divisor = weights.number();
     if (divisor.present()) return qmds::divide(total.number(), divisor);
@@ -184,20 +210,20 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
 
 // The members of a group have no order of their own; the whole time dimension has.
 Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto members = leafPeriods(request, time);
+    auto members = periodsOf(request, time, Use::Order);
     if (!members) return failed(members);
-    const auto isMember = [&](std::uint32_t id) {
-        return std::ranges::find(**members, id, &Coordinate::id) != (*members)->end();
+    const auto isMember = [&leaves = (*members)->leaves](std::uint32_t id) {
+        return std::ranges::find(leaves, id, &Coordinate::id) != leaves.end();
     };
     if (kind == RollupKind::CurrentPeriod) return isMember(cube_.main.currentPeriod) ? cube_.main.currentPeriod : 0;
     auto root = coordinateOf(cube_, cube_.dimensions[time].root);
     if (!root) return failed(root);
     CellRequest whole;
     whole.coordinates.push_back(*root);
-    auto all = leafPeriods(whole, time);
+    auto all = periodsOf(whole, time, Use::Order);
     if (!all) return failed(all);
     std::vector<std::uint32_t> ids;
-    for (const Coordinate& one : **all) ids.push_back(one.id());
+    for (const Coordinate& one : (*all)->leaves) ids.push_back(one.id());
     if (kind == RollupKind::LastPeriod) std::ranges::reverse(ids);
     const auto found = std::ranges::find_if(ids, isMember);
     return found == ids.end() ? 0 : *found;
@@ -226,29 +252,37 @@ Result<Dispatcher::Parts> Dispatcher::converted(const CellRequest& request) {
         return total;
     }
     // Its members may overlap, so each period below is taken once.
-    auto periods = leafPeriods(cell, *time);
+    auto periods = periodsOf(cell, *time, Use::Amounts);
     if (!periods) return failed(periods);
-    for (const Coordinate& period : **periods) {
-        *asked = period;
-        LOCAL_TRY(convertBelow(cell, *time, path, total));
-    }
+    for (const auto* some : {&(*periods)->leaves, &(*periods)->summaries})
+        for (const Coordinate& period : *some) {
+            *asked = period;
+            LOCAL_TRY(convertBelow(cell, *time, path, total));
+        }
     return total;
 }
 
-// Adds a period: as a whole when it has a rate, else by the periods below it.
+// Adds a period: as a whole when it has a rate or no values below it, else by the periods below and its own rows.
 Result<> Dispatcher::convertBelow(const CellRequest& request, std::size_t time, std::vector<std::uint32_t>& path,
                                   Parts& total) {
     CellRequest cell = request;
     Coordinate& period = *cell.on(time);
-    const std::uint32_t id = period.id();
-    if (period.isCalculated() || std::ranges::find(path, id) != path.end()) return {};
-    auto rate = rateOf(id, request.currency, period.isLeaf());
+    const Coordinate whole = period;
+    if (whole.isCalculated() || std::ranges::find(path, whole.id()) != path.end()) return {};
+    const MeasureEntry& measure = measureOf(request);
+    auto rate = rateOf(whole.id(), request.currency, whole.isLeaf());
     if (!rate) return failed(rate);
-    if (!*rate && !period.isLeaf()) {
-        auto below = cube_.links.children(period.category, Link::Main);
-        if (!below) return failed(below);
-        path.push_back(id);
-        for (const std::uint32_t child : *below) {
+    Result<Below> below = *rate || whole.isLeaf() ? Below::Missing : valuesBelow(measure.id, whole.id());
+    if (!below) return failed(below);
+    if (*below == Below::Own || *below == Below::Shared) {
+        Result<bool> filed = *below == Below::Own ? hasRows(whole) : false;
+        if (!filed) return failed(filed);
+        period.ownRows = true;
+        if (*filed) LOCAL_TRY(convertBelow(cell, time, path, total));
+        auto children = cube_.links.children(whole.category, Link::Main);
+        if (!children) return failed(children);
+        path.push_back(whole.id());
+        for (const std::uint32_t child : *children) {
             auto one = coordinateOf(cube_, child);
             if (!one) return failed(one);
             period = *one;
@@ -260,11 +294,12 @@ Result<> Dispatcher::convertBelow(const CellRequest& request, std::size_t time, 
     cell.currency = 0;
     auto parts = allocated(cell);
     if (!parts) return failed(parts);
-    const MeasureEntry& measure = measureOf(request);
-    if (*rate && (*parts)[0].present()) {
-        auto amount = convert((*parts)[0], id, request.currency, **rate, measure);
-        if (!amount) return failed(amount);
-        (*parts)[0] = *amount;
+    Number& amount = parts->front();
+    if (amount.present()) {
+        auto converted = *rate ? convert(amount, whole.id(), request.currency, **rate, measure)
+                               : convertAtMean(amount, whole, request.currency, measure);
+        if (!converted) return failed(converted);
+        amount = *converted;
     }
     addParts(measure, total, *parts);
     return {};
@@ -278,28 +313,91 @@ Result<std::optional<double>> Dispatcher::rateOf(std::uint32_t period, std::uint
     return std::optional<double>(rate->rate);
 }
 
-// Negative rates lead through the reference currency.
+// That of the currency through which negative rates lead.
+Result<double> Dispatcher::referenceRate(std::uint32_t period) {
+    const auto& table = cube_.currencies.table();
+    const auto reference = std::ranges::find_if(
+        table, [](const CurrencyEntry& one) { return one.isPrimary() && (one.flags & qmds::CurrencyIsEuro); });
+    if (reference == table.end()) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
+    auto rate = cube_.exchangeRates.get(period, reference->number);
+    if (!rate) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
+    return std::fabs(rate->rate);
+}
+
+namespace {
+
+double rounded(double number) {
+    return std::floor(number + 0.5);
+}
+
+double unitOf(const CurrencyEntry& currency, const MeasureRecord& measure) {
+    constexpr double ReferenceUnit = 100;
+    if (currency.flags & qmds::CurrencyIsEuro) return ReferenceUnit;
+    return qmds::powerOfTen(currency.flags & qmds::CurrencyOverride ? currency.decimals : measure.decimals);
+}
+
+}  // namespace
+
 Result<Number> Dispatcher::convert(const Number& amount, std::uint32_t period, std::uint32_t currency, double rate,
                                    const MeasureRecord& measure) {
     if (rate == 0) return Number::absent(State::Missing);
-    const auto round = [](double number) { return std::floor(number + 0.5); };
-    double value = amount.toDouble();
     auto entry = cube_.currencies.primary(currency);
     if (!entry) return failed(entry);
-    if ((*entry)->flags & qmds::CurrencyIsEuro) return qmds::realResult(round(value / std::fabs(rate) * 100) / 100);
+    const double unit = unitOf(**entry, measure);
+    double value = amount.toDouble();
+    if ((*entry)->flags & qmds::CurrencyIsEuro) return qmds::realResult(rounded(value / std::fabs(rate) * unit) / unit);
     if (rate < 0) {
-        const auto& table = cube_.currencies.table();
-        const auto reference = std::ranges::find_if(
-            table, [](const CurrencyEntry& one) { return one.isPrimary() && (one.flags & qmds::CurrencyIsEuro); });
-        if (reference == table.end()) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
-        auto its = cube_.exchangeRates.get(period, reference->number);
-        if (!its) return fail(Error::ReferenceRateMissing, Location::ExchangeRate, period);
-        if (its->rate == 0) return Number::absent(State::DivisionByZero);
-        value = round(value / std::fabs(its->rate) * 1000) * 0.001;
+        auto reference = referenceRate(period);
+        if (!reference) return failed(reference);
+        if (*reference == 0) return Number::absent(State::DivisionByZero);
+        value = rounded(value / *reference * 1000) * 0.001;
     }
-    const bool ownDecimals = ((*entry)->flags & qmds::CurrencyOverride) != 0;
-    const double unit = qmds::powerOfTen(ownDecimals ? (*entry)->decimals : measure.decimals);
-    return qmds::realResult(round(unit * value * std::fabs(rate)) / unit);
+    return qmds::realResult(rounded(unit * value * std::fabs(rate)) / unit);
+}
+
+// For amounts that belong to no single period below. Where no period has a rate they stay as they are, like those of a
+// period without one.
+Result<Number> Dispatcher::convertAtMean(const Number& amount, const Coordinate& period, std::uint32_t currency,
+                                         const MeasureRecord& measure) {
+    if (period.category.children == 0) return amount;
+    auto entry = cube_.currencies.primary(currency);
+    if (!entry) return failed(entry);
+    const std::pair key{period.id(), currency};
+    auto known = meanRates_.find(key);
+    if (known == meanRates_.end()) {
+        auto mean = meanRate(period, **entry);
+        if (!mean) return failed(mean);
+        known = meanRates_.emplace(key, *mean).first;
+    }
+    if (known->second == 0) return Number::absent(State::Missing);
+    const double unit = unitOf(**entry, measure);
+    return qmds::realResult(rounded(unit * amount.toDouble() * known->second) / unit);
+}
+
+// By what an amount is multiplied; 0 when the periods have no rates but 0.
+Result<double> Dispatcher::meanRate(const Coordinate& summary, const CurrencyEntry& currency) {
+    Coordinate whole = summary;
+    whole.ownRows = false;
+    auto periods = findPeriods(0, {whole}, Use::Order);
+    if (!periods) return failed(periods);
+    double sum = 0;
+    std::size_t counted = 0;
+    for (const Coordinate& period : periods->leaves) {
+        auto rate = rateOf(period.id(), currency.number, true);
+        if (!rate) return failed(rate);
+        double factor = std::fabs(rate->value_or(1));
+        if (factor == 0) continue;
+        if (currency.flags & qmds::CurrencyIsEuro) {
+            factor = 1 / factor;
+        } else if (rate->value_or(1) < 0) {
+            auto reference = referenceRate(period.id());
+            if (!reference) return failed(reference);
+            factor /= *reference;
+        }
+        sum += factor;
+        ++counted;
+    }
+    return counted == 0 ? 0 : sum / static_cast<double>(counted);
 }
 
 }  // namespace local

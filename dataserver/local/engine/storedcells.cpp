@@ -34,6 +34,7 @@ std::size_t RowQuery::Hash::operator()(const RowQuery& query) const {
     const auto add = [&hash](std::uint64_t part) { hash = (std::rotl(hash, 23) ^ part) * Mix; };
     add(static_cast<std::uint64_t>(query.fold) << 17 | static_cast<std::uint64_t>(query.ownRows) << 16 |
         query.partition);
+    add(query.filedAt);
     for (const std::uint32_t category : query.categories) add(category);
     return hash >> 16;
 }
@@ -73,7 +74,7 @@ Result<std::vector<StoredCells::Part>> StoredCells::partsOf(const RowQuery& quer
 Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
     Selection selection(part.piece.rows);
     for (const std::uint32_t category : query.categories) {
-        auto rows = columns_.rows(category, query.ownRows, part.piece);
+        auto rows = columns_.rows(category, query.ownRows || category == query.filedAt, part.piece);
         if (!rows) return failed(rows);
         selection.restrictTo(std::move(*rows));
     }

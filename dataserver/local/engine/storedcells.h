@@ -26,6 +26,7 @@ struct RowQuery {
     Fold fold = Fold::Sum;
     bool ownRows = false;  // rows filed at the categories themselves
     std::uint16_t partition = 0;
+    std::uint32_t filedAt = 0;              // one of the categories that only counts for rows filed at itself; 0: none
     std::vector<std::uint32_t> categories;  // rows must belong to all; ascending
 
     bool operator==(const RowQuery&) const = default;

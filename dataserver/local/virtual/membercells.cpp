@@ -59,6 +59,14 @@ Result<> MemberCells::learn(std::uint32_t id) {
     return {};
 }
 
+namespace {
+
+bool wantsOwnRows(const RowQuery& query, std::uint32_t category) {
+    return query.ownRows || category == query.filedAt;
+}
+
+}  // namespace
+
 // False: the member doesn't know the category itself.
 bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ownRows, Place& found) const {
     const Member& member = members_[number];
@@ -92,6 +100,21 @@ Result<> MemberCells::learnAll(std::span<const RowQuery> queries) {
     return {};
 }
 
+// What a member files above its part of the time dimension, or beside it, counts as filed at its head.
+Result<> MemberCells::findFiledAtHead(std::size_t number, CubeConnection& cube, std::vector<std::uint32_t>& places) {
+    const Member& member = members_[number];
+    auto anchor = cube.categories.get(member.anchor);
+    if (!anchor) return failed(anchor);
+    auto filed = cellsOf(cube).stored().categoriesWithRows(anchor->dimension);
+    if (!filed) return failed(filed);
+    for (const std::uint32_t id : *filed) {
+        auto below = cube.links.isBelow(member.anchor, id);
+        if (!below) return failed(below);
+        if (!*below) places.push_back(id);
+    }
+    return {};
+}
+
 std::optional<MemberCells::ColumnPlace> MemberCells::columnOf(std::uint32_t owner) {
     if (columns_.empty())
         for (std::size_t measure = 0; measure < cube_.measures.size(); ++measure) {
@@ -113,8 +136,9 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
     for (std::size_t i = 0; i < queries.size(); ++i) {
         bool anywhere = true;
         for (const std::uint32_t id : queries[i].categories) {
-            const auto [place, isNew] = places[queries[i].ownRows].try_emplace(id);
-            if (isNew) place->second = placeOf(id, number, queries[i].ownRows);
+            const bool own = wantsOwnRows(queries[i], id);
+            const auto [place, isNew] = places[own].try_emplace(id);
+            if (isNew) place->second = placeOf(id, number, own);
             anywhere = anywhere && (place->second.everywhere || !place->second.ids.empty());
         }
         if (anywhere) asked.push_back(i);
@@ -134,10 +158,12 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
         request.measure = cube.measures.indexOf(cube_.measures[column->measure].id);
         if (request.measure == cube.measures.size()) continue;
         for (const std::uint32_t id : query.categories) {
-            const Place& place = places[query.ownRows].at(id);
+            const bool own = wantsOwnRows(query, id);
+            Place& place = places[own].at(id);
             if (place.everywhere) continue;
-            const auto [coordinate, isNew] = coordinates[query.ownRows].try_emplace(id);
+            const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
             if (isNew) {
+                if (own && id == members_[number].head) LOCAL_TRY(findFiledAtHead(number, cube, place.ids));
                 std::uint32_t its = place.ids.front();
                 if (place.ids.size() > 1) {
                     auto first = cube.categories.get(its);
@@ -147,6 +173,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
                 auto found = coordinateOf(cube, its);
                 if (!found) return failed(found);
                 coordinate->second = std::move(*found);
+                coordinate->second.ownRows = own;
             }
             request.coordinates.push_back(coordinate->second);
         }
@@ -246,10 +273,11 @@ Result<std::vector<std::uint32_t>> MemberCells::categoriesWithRows(std::uint32_t
         if (!cube) return failed(cube);
         auto filed = cellsOf(**cube).stored().categoriesWithRows(dimension);
         if (!filed) return failed(filed);
+        const Member& member = members_[number];
         for (const std::uint32_t id : *filed) {
-            auto category = categories_.find(id);
-            if (!category) return failed(category);
-            all.push_back(*category ? id : members_[number].head);
+            auto below = members_.isTime(dimension) ? (**cube).links.isBelow(member.anchor, id) : true;
+            if (!below) return failed(below);
+            all.push_back(*below && id != member.anchor ? id : member.head);
         }
     }
     std::ranges::sort(all);

@@ -63,6 +63,7 @@ class MemberCells {
     Result<std::vector<std::uint32_t>> partsOf(std::uint32_t whole);
     bool findItself(const Meaning& meaning, std::size_t member, bool ownRows, Place& found) const;
     Place placeOf(std::uint32_t id, std::size_t member, bool ownRows) const;
+    Result<> findFiledAtHead(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
     // Calls use(connection, query in the member's terms, number of the query, whether the columns agree).

@@ -6,6 +6,7 @@
 //   Tea      sales 10, 2 pcs   sales 30, 3 pcs   -
 //   Ale      sales 20, 5 pcs   -                 sales 60, 6 pcs
 //   Bread    sales 0,  1 pc    sales -9, 1 pc    -
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -14,6 +15,7 @@
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
+#include "dataserver/local/engine/rollupgroups.h"
 #include "dataserver/util/opcodes.h"
 
 using namespace local;
@@ -118,17 +120,17 @@ class SalesCube {
     Driver& driver() { return driver_; }
     QmdsConnection connection() const { return connection_; }
 
+    static void row(CubeBuild& build, QmdsId product, QmdsId month, int sales, int pieces) {
+        const QmdsValue none = QmdsValue::absent(State::Missing), amount = QmdsValue::int32(sales);
+        build.row({product, month},
+                  {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
+    }
+
   private:
     static QmdsStatus replaceProgram(CubeConnection& cube, QmdsId id, qmds::Opcode push) {
         char program[16];
         std::snprintf(program, sizeof program, "%02X%02X%02X000001", static_cast<unsigned>(push), id & 255, id >> 8);
         return cube.texts.update(id, qmds::TextKind::ByteCode, program) ? qmds::StatusOk : qmds::StatusFailed;
-    }
-
-    static void row(CubeBuild& build, QmdsId product, QmdsId month, int sales, int pieces) {
-        const QmdsValue none = QmdsValue::absent(State::Missing), amount = QmdsValue::int32(sales);
-        build.row({product, month},
-                  {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
     }
 
     NewPath path_;
@@ -239,6 +241,45 @@ TEST(DisplayCurrency, ConvertsEachPeriodAtItsRate) {
     EXPECT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), 77, Crown), 3);
 }
 
+// A row without a readable date is filed at the top of the time dimension.
+TEST(TimeStates, KeepRowsThatBelongToNoSinglePeriod) {
+    SalesCube cube([](CubeBuild& build) {
+        addCurrencies(build);
+        SalesCube::row(build, Tea, Months, 7, 1);
+    });
+    constexpr double Mean = (2 + 3 + 0.5) / 3;
+    check(cube, {
+                    {"an average has as many periods as before", {Stock, Tea}, 47.0 / 3},
+                    {"the quarter is without it", {Stock, Tea, Quarter}, 40.0 / 3},
+                    {"weighted by pieces", {PaidPrice, Tea}, (10 * 2 + 30 * 3 + 7 * 1) / 6.0},
+                    {"it is nobody's last month", {LastStock, Tea}, 0, State::Missing},
+                });
+    for (const QmdsId measure : {Sales, Stock})
+        ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), measure, Crown), 0);
+    const double rounded = std::round(7 * Mean);  // as the measure's other amounts
+    check(cube, {
+                    {"converted at the mean rate", {Sales, Tea}, 10 * 2 + 30 * 3 + rounded},
+                    {"an average of converted amounts", {Stock, Tea}, (10 * 2 + 30 * 3 + rounded) / 3},
+                });
+}
+
+TEST(DisplayCurrency, ConvertsOnceWhatIsKnownForSeveralPeriods) {
+    SalesCube cube([](CubeBuild& build) {
+        addCurrencies(build);
+        for (const auto& [measure, below] : {std::pair{Budget, 2u}, {Plan, 1u}})
+            build.done(qmdsmvSetLeaf(build.driver(), build.connection(), measure, Quarter, below, 0));
+    });
+    for (const QmdsId measure : {Budget, Plan})
+        ASSERT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), measure, Crown), 0);
+    const double quarter = std::round(111 * (2 + 3 + 0.5) / 3);
+    check(cube, {
+                    {"the same for each month", {Budget}, quarter},
+                    {"one of them", {Budget, January}, 222},
+                    {"nothing for the months", {Plan}, quarter},
+                    {"one of them", {Plan, January}, 0, State::Missing},
+                });
+}
+
 // Costs and the like are stored with the sign of the books and shown with the reader's.
 TEST(Calculations, TurnTheSignOfDebits) {
     const NewPath path;
@@ -297,6 +338,28 @@ TEST(RollupGroups, CountEachRowOnce) {
     check(cube, {{"in the context", {January}, 10},
                  {"and one of its members", {Tea}, 40},
                  {"or another", {Ale}, 0, State::Missing}});
+}
+
+TEST(RollupGroups, HoldTheOwnRowsOfEachMember) {
+    const NewPath path;
+    CubeBuild build(*path);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(1, 100);
+    build.category(110, 1, 100);
+    build.category(111, 1, 110);
+    build.measure(1101, RollupKind::None);
+    build.measure(1102, RollupKind::Sum);
+    build.row({110}, {QmdsValue::int32(5), QmdsValue::int32(5)});
+    build.row({111}, {QmdsValue::int32(7), QmdsValue::int32(7)});
+    const QmdsId members[] = {110, 111};
+    auto group = makeGroups(build.cube(), members);
+    ASSERT_TRUE(group);
+    for (const QmdsId measure : {1101, 1102}) {
+        const QmdsId cell[] = {measure, group->front().id, 0};
+        QmdsValue value;
+        build.done(qmdsmvQuery(build.driver(), build.connection(), cell, &value));
+        EXPECT_EQ(value.asInt32(), 12) << measure;
+    }
 }
 
 TEST(RollupGroups, TellHowCategoriesLieToOneAnother) {

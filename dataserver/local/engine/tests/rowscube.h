@@ -2,7 +2,7 @@
 //
 //   Products  100 > 110, 120 > 111 ... ; 111 and 121 lie below the special category 190, too; the special category 192
 //             holds two others, 191 with 110, and 190; some rows are filed at 110
-//   Places    200 > 201 ... 206        Time  300 > 310, 320 > 311, 312 ...
+//   Places    200 > 201 ... 206        Time  300 > 310, 320 > 311, 312 ... ; some rows are filed at 310
 #pragma once
 
 #include <algorithm>
@@ -58,6 +58,9 @@ class RowsCube {
         {1116, RollupKind::Sum, 0, 0, RollupKind::Average},
         {1117, RollupKind::Sum, 1, 0, RollupKind::Average, false},
         {1118, RollupKind::Maximum, 0, 0, RollupKind::Sum, false},
+        {1119, RollupKind::Sum, 0, 0, RollupKind::Minimum, false},
+        {1120, RollupKind::Average, 1, 0, RollupKind::Maximum, false},
+        {1121, RollupKind::Maximum, 0, 0, RollupKind::Average, false},
     };
     std::vector<Row> rows;
     std::map<QmdsId, std::set<QmdsId>> parents;  // by main links
@@ -68,6 +71,7 @@ class RowsCube {
         std::function<bool(QmdsId)> categories;  // none: all; so with rows
         std::function<bool(const Row&)> rows;
         std::uint32_t flags;  // of the cube
+        bool onlyMonths;      // all rows are filed at months
 
         bool has(QmdsId category) const { return !categories || categories(category); }
         bool has(const Row& row) const { return !rows || rows(row); }
@@ -129,8 +133,9 @@ class RowsCube {
             const auto draw = [&](QmdsId first, unsigned many) { return first + static_cast<QmdsId>(random() % many); };
             // In partitions rows filed at a head can't be told from those that sum up others.
             const bool atGroup = !partitioned && random() % 50 == 0;
+            const bool atYear = !share.onlyMonths && random() % 50 == 0;
             row.categories = {atGroup ? QmdsId{110} : draw(random() % 2 ? 111 : 121, 7), draw(201, 6),
-                              draw(random() % 2 ? 311 : 321, 4)};
+                              atYear ? QmdsId{310} : draw(random() % 2 ? 311 : 321, 4)};
             for (const MeasureUnderTest& measure : measures) row.values.push_back(valueFor(measure, random));
             if (share.has(row)) build.row(row.categories, row.values);
             rows.push_back(std::move(row));
@@ -155,34 +160,48 @@ class RowsCube {
     }
 
   private:
-    // The sum or average of what the months have, each for itself.
+    // What the months have, each for itself, folded. Rows filed at a year count into sums and averages of what can be
+    // added up; of anything else they make one more value.
     QmdsValue ofMonths(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell) const {
         QmdsId time = 300;
-        std::vector<QmdsId> month;
-        for (const QmdsId id : cell) (id / 100 == 3 ? time : month.emplace_back()) = id;
-        month.push_back(0);
-        std::int64_t sum = 0, months = 0;
-        State worst = State::Missing;
+        std::vector<QmdsId> others;
+        for (const QmdsId id : cell) (id / 100 == 3 ? time : others.emplace_back()) = id;
+        std::vector<qmds::Number> values;
+        std::size_t periods = 0;
+        const auto add = [&](QmdsId period, bool itself) {
+            if (!isBelow(time, period)) return;
+            others.push_back(period);
+            const qmds::Number value = qmds::unpack(ofRows(measure, others, itself));
+            others.pop_back();
+            periods += !itself || (measure.rollup != RollupKind::Sum && value.state != State::Missing);
+            if (value.state != State::Missing) values.push_back(value);
+        };
         for (const QmdsId year : {310, 320})
-            for (month.back() = year + 1; month.back() < year + 5; ++month.back()) {
-                if (!isBelow(time, month.back())) continue;
-                ++months;
-                const QmdsValue value = ofRows(measure, month);
-                sum += qmds::unpack(value).integer;
-                if (value.state != State::Missing)
-                    worst = worst == State::Missing ? value.state : std::max(worst, value.state);
-            }
+            for (QmdsId month = year + 1; month < year + 5; ++month) add(month, false);
+        const bool extreme = measure.time == RollupKind::Minimum || measure.time == RollupKind::Maximum;
+        if (!extreme || measure.rollup != RollupKind::Sum || values.empty()) add(310, true);
+
+        if (values.empty()) return QmdsValue::absent(State::Missing);
+        const auto worst = std::ranges::max(values, {}, &qmds::Number::state).state;
         if (worst != State::Number) return QmdsValue::absent(worst);
+        const auto less = [](const qmds::Number& a, const qmds::Number& b) { return a.toDouble() < b.toDouble(); };
+        if (extreme)
+            return qmds::pack(measure.time == RollupKind::Minimum ? std::ranges::min(values, less)
+                                                                  : std::ranges::max(values, less));
+        std::int64_t sum = 0;
+        for (const qmds::Number& value : values) sum += value.integer;
         if (measure.time == RollupKind::Sum) return Totals::integer(sum, measure.decimals);
         return QmdsValue::float64(static_cast<double>(sum) / std::pow(10.0, measure.decimals) /
-                                  static_cast<double>(months));
+                                  static_cast<double>(std::max<std::size_t>(periods, 1)));
     }
 
-    QmdsValue ofRows(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell) const {
+    // `atPeriod`: only rows filed at the cell's period itself.
+    QmdsValue ofRows(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell, bool atPeriod = false) const {
         const auto place = static_cast<std::size_t>(&measure - measures.data());
         std::vector<const Row*> selected;
         for (const Row& row : rows)
-            if (isIn(row, cell, measure.rollup == RollupKind::None)) selected.push_back(&row);
+            if (isIn(row, cell, measure.rollup == RollupKind::None) && (!atPeriod || row.categories[2] == cell.back()))
+                selected.push_back(&row);
 
         Totals totals;
         for (const Row* row : selected) {
