@@ -2,12 +2,15 @@
 
 #include <algorithm>
 #include <bit>
+#include <limits>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
 #include "dataserver/local/engine/cellrequest.h"
+#include "dataserver/local/engine/placetable.h"
 #include "dataserver/local/engine/rollupgroups.h"
 #include "dataserver/local/virtual/virtualcube.h"
 
@@ -100,7 +103,32 @@ struct CellPass::Job {
     RowQuery common;  // what all cells share
     std::vector<Axis> axes;
     std::size_t places = 1;
+    std::optional<PlaceTable> needed;  // of so many combinations of places that only some are kept
+
+    // Calls use(place) for every combination of the places that make up a cell's categories. use() may stop it: false.
+    template <class Use>
+    bool forEachPlace(std::size_t cell, Use&& use, std::size_t axis = 0, std::size_t place = 0) const {
+        if (axis == axes.size()) return use(static_cast<std::uint32_t>(place));
+        const Axis& one = axes[axis];
+        for (const std::uint32_t part : one.placesOf[one.of[cell]])
+            if (!forEachPlace(cell, use, axis + 1, place + part * std::size_t{one.stride})) return false;
+        return true;
+    }
+    bool keepNeededPlaces();
 };
+
+// The cells lie so thinly that most combinations belong to none. False: too many are needed all the same.
+bool CellPass::Job::keepNeededPlaces() {
+    needed.emplace(MostPlaces);
+    for (std::size_t cell = 0; cell < totals.size(); ++cell)
+        if (!forEachPlace(cell, [this](std::uint32_t place) {
+                needed->add(place);
+                return needed->size() < MostPlaces;
+            }))
+            return false;
+    places = needed->size() + std::size_t{1};
+    return true;
+}
 
 // Owners that lie in the same categories of the axis share a place.
 void CellPass::Axis::findPlaces(const RollupGroups& groups, bool ownRows) {
@@ -167,7 +195,8 @@ Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size
 
 Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
     if (last - first < FewCells) return oneByOne(group, first, last, totals);
-    Job job{group, first, totals, {group.column, group.fold, group.ownRows, group.partition, group.filedAt, {}}, {}, 1};
+    Job job{group, first, totals, {group.column, group.fold, group.ownRows, group.partition, group.filedAt, {}},
+            {},    1,     {}};
     std::vector<std::uint32_t> categories(last - first);
     for (std::size_t dimension = 0; dimension < group.dimensions; ++dimension) {
         for (std::size_t cell = first; cell < last; ++cell)
@@ -206,6 +235,7 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
 
 Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
     job.places = 1;
+    job.needed.reset();
     for (Axis& axis : job.axes) {
         auto owners = stored_.columns().owners(cube_.dimensions[axis.dimension].id, piece);
         if (!owners) return failed(owners);
@@ -213,10 +243,10 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
         axis.findPlaces(cube_.state<RollupGroups>(), job.group.ownRows);
         axis.stride = static_cast<std::uint32_t>(job.places);
         job.places *= axis.places;
-        if (job.places > MostPlaces) return false;
+        if (job.places > std::numeric_limits<std::uint32_t>::max()) return false;
         for (std::uint32_t& place : axis.placeOf) place *= axis.stride;
     }
-    return true;
+    return job.places <= MostPlaces || job.keepNeededPlaces();
 }
 
 Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
@@ -334,7 +364,7 @@ void CellPass::withPlaces(const std::vector<Axis>& axes, Use use) {
 template <class Sums>
 void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values) {
     std::vector<Places<Sums>> all(workers());
-    withPlaces(job.axes, [&](const auto& placeOf) {
+    const auto addWith = [&](const auto& placeOf) {
         runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             all[worker].begin(job.places);
             RowSet rows;
@@ -348,19 +378,19 @@ void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColu
                 });
             }
         });
+    };
+    withPlaces(job.axes, [&](const auto& placeOf) {
+        if (!job.needed) return addWith(placeOf);
+        addWith([&needed = *job.needed, &placeOf](std::size_t row) { return needed[placeOf(row)]; });
     });
 
     std::vector<Total> places(job.places);
     for (const Places<Sums>& one : all) one.addTo(places);
-    // A cell takes every combination of the places that make up its categories.
-    const auto collect = [&job, &places](const auto& self, std::size_t cell, std::size_t axis, std::size_t place,
-                                         Total& total) -> void {
-        if (axis == job.axes.size()) return total.merge(places[place]);
-        const Axis& one = job.axes[axis];
-        for (const std::uint32_t part : one.placesOf[one.of[cell]])
-            self(self, cell, axis + 1, place + part * std::size_t{one.stride}, total);
-    };
-    for (std::size_t cell = 0; cell < job.totals.size(); ++cell) collect(collect, cell, 0, 0, job.totals[cell]);
+    for (std::size_t cell = 0; cell < job.totals.size(); ++cell)
+        job.forEachPlace(cell, [&](std::uint32_t place) {
+            job.totals[cell].merge(places[job.needed ? (*job.needed)[place] : place]);
+            return true;
+        });
 }
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/kernels.h"
+#include "dataserver/local/engine/manycells.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/util/opcodes.h"
 
@@ -156,4 +157,38 @@ TEST(ManyCells, AreTheSameOnAnyProcessorAndAnyNumberOfThreads) {
             expectEqual(values, expected, table.name);
         }
     }
+}
+
+// Cells that have little in common, such as the customers' favourite products: far more combinations than cells.
+TEST(ManyCells, MayLieFarApart) {
+    const NewPath path;
+    constexpr QmdsId Wide = 700, Products = 10'000, Customers = 20'000, Sales = 1101;
+    {
+        CubeBuild build(*path);
+        build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        for (const QmdsId top : {Products, Customers}) {
+            build.dimension(top / 10'000, top);
+            for (QmdsId i = 1; i <= Wide; ++i) build.category(top + i, top / 10'000, top);
+        }
+        build.measure(Sales, RollupKind::Sum);
+        std::mt19937 random(5);
+        for (int i = 0; i < 20'000; ++i)
+            build.row({Products + 1 + static_cast<QmdsId>(random() % Wide),
+                       Customers + 1 + static_cast<QmdsId>(random() % Wide)},
+                      {QmdsValue::int32(static_cast<std::int32_t>(random() % 1000))});
+        build.commit();
+        build.close();
+    }
+    ReadCube many(*path), single(*path);
+    ManyCells cells(*many);
+    std::vector<std::vector<QmdsId>> asked;
+    for (QmdsId i = 0; i < 3 * Wide; ++i) {
+        const QmdsId product = i % Wide == 0 ? Products : Products + i % Wide;
+        asked.push_back({Sales, product, Customers + 1 + i * 31 % Wide});
+        cells.add(asked.back());
+    }
+    std::vector<QmdsValue> values(cells.size()), expected;
+    ASSERT_DONE(cells.compute(values));
+    for (const auto& ids : asked) expected.push_back(*cellsOf(*single).value(ids));
+    expectEqual(values, expected, "far apart");
 }
