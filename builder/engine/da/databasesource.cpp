@@ -119,8 +119,7 @@ MessageId checkAlternateFile(Ref<Query> query, const std::string& path) {
     std::vector<FieldDescription> fields(file.columns.size());
     for (std::size_t i = 0; i < fields.size(); ++i) fields[i].offset = static_cast<std::uint32_t>(i);
     nameFields(file.columns, fields);
-    if (columnsFit(query, fields)) return MessageId::None;
-    return refuse(MessageId::DataSourceReadError, path + ": its columns are not those of " + QueryGetName(query));
+    return columnsFit(query, fields) ? MessageId::None : columnsDiffer(query, path);
 }
 
 const bool registered = [] {

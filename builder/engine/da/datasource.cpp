@@ -79,9 +79,10 @@ Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& er
 
 // Opens it by a child process when the query wants that, else here; also when the process can't.
 MessageId openHere(const SourceSpec& spec, bool byProcess) {
-    if (byProcess && ProcessReader::serves(spec.kind) &&
-        openSource().open(spec, std::make_unique<ProcessReader>()) == MessageId::None)
-        return MessageId::None;
+    if (byProcess && ProcessReader::serves(spec.kind)) {
+        const MessageId error = openSource().open(spec, std::make_unique<ProcessReader>());
+        if (error == MessageId::None || error == MessageId::Cancelled) return error;
+    }
     return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
 }
 

@@ -15,6 +15,7 @@
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
+#include "builder/engine/session/progress.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 
@@ -22,7 +23,7 @@ namespace engine {
 namespace {
 
 constexpr int DetailLevel = 2;
-constexpr int PatienceMilliseconds = 2000;
+constexpr std::chrono::milliseconds TimeToEnd{2000};
 
 // The program for a kind of source; empty when there is none.
 std::string programFor(SourceType kind) {
@@ -81,7 +82,14 @@ bool ProcessReader::serves(SourceType kind) {
 
 // ---- Requests
 
+bool ProcessReader::waitsOn(std::chrono::milliseconds silence) {
+    cancelled_ = CheckAbortRequest();
+    givenUp_ = cancelled_ || (!waitsForDatabase_ && silence >= patience_);
+    return !givenUp_;
+}
+
 MessageId ProcessReader::brokenPipe(MessageId message) {
+    if (cancelled_) return MessageId::Cancelled;
     const bool hasReason = pipe_ && !pipe_->failure().empty();
     language::Message_SetSubstitutionParameters(hasReason ? pipe_->failure() : Message_errno_Text(ECHILD));
     return message;
@@ -138,6 +146,8 @@ MessageId ProcessReader::readReply() {
 MessageId ProcessReader::request(LoomDACommand command, std::string_view extra) {
     if (!pipe_) return brokenPipe(MessageId::PipeReadFailed);
     request_.command = command;
+    waitsForDatabase_ =
+        isDatabase(spec_.kind) && (command == LoomDACommand::Open || command == LoomDACommand::StreamRows);
     const bool sent = pipe_->send(bytesOf(request_)) && (extra.empty() || pipe_->send(extra)) && pipe_->endMessage();
     return sent ? readReply() : brokenPipe(MessageId::PipeWriteFailed);
 }
@@ -150,6 +160,7 @@ MessageId ProcessReader::start() {
     if (!program.empty() && pipes.ready()) process_ = spawn(program, pipes);
     if (process_ < 0) return MessageId::PipeNotInitialized;
     pipes.take(pipe_);
+    pipe_->waitWhile([this](std::chrono::milliseconds silence) { return waitsOn(silence); });
     return MessageId::None;
 }
 
@@ -158,13 +169,14 @@ MessageId ProcessReader::open(const SourceSpec& spec) {
     spec_ = spec;
     stream_ = Stream::NotBegun;
     blocks_ = 0;
+    waitsForDatabase_ = cancelled_ = givenUp_ = false;
     MessageId error = start();
     Pipe::Bytes answer;
     if (error == MessageId::None) {
         // Both ends in this process are closed by now, so a process that dies is noticed.
         const bool greeted = pipe_->sendMessage(Greeting) && pipe_->readMessage(answer) &&
                              std::string_view(answer.data(), answer.size()) == GreetingReply;
-        error = greeted ? openSource() : MessageId::PipeNotInitialized;
+        error = greeted ? openSource() : cancelled_ ? MessageId::Cancelled : MessageId::PipeNotInitialized;
     }
     if (error != MessageId::None) terminate();
     return error;
@@ -287,8 +299,11 @@ MessageId ProcessReader::results(CalculatedColumns& columns) {
 
 // ---- Rows
 
-bool ProcessReader::sendControl(LoomDAControl control) {
-    return pipe_->sendMessage(bytesOf(control));
+// Says how to go on when the process waits for that.
+MessageId ProcessReader::endBlock(LoomDAControl control) {
+    if (++blocks_ < BlocksWithoutControl) return MessageId::None;
+    blocks_ = 0;
+    return pipe_->sendMessage(bytesOf(control)) ? MessageId::None : brokenPipe(MessageId::PipeReadFailed);
 }
 
 // The next block, or the end of the rows.
@@ -313,10 +328,7 @@ MessageId ProcessReader::next(RowBlock& block, RowLimits) {
     }
     if (error == MessageId::None && stream_ == Stream::Running) {
         if (!unpackRows(rows_, kinds_, block)) error = MessageId::PipeRecordInvalid;
-        if (error == MessageId::None && ++blocks_ == BlocksWithoutControl) {
-            blocks_ = 0;
-            if (!sendControl(LoomDAControl::Continue)) error = brokenPipe(MessageId::PipeReadFailed);
-        }
+        if (error == MessageId::None) error = endBlock(LoomDAControl::Continue);
     }
     rowCount_ = block.rows();
     if (error != MessageId::None) {
@@ -329,16 +341,23 @@ MessageId ProcessReader::next(RowBlock& block, RowLimits) {
 
 // ---- Closing
 
+// The process listens after every fourth block only. One that still waits for its database hears nothing, and need not
+// be waited for.
+MessageId ProcessReader::stopRows() {
+    pipe_->waitWhile([this](std::chrono::milliseconds silence) { return !(givenUp_ = silence >= TimeToEnd); });
+    MessageId error = MessageId::None;
+    while (stream_ == Stream::Running && error == MessageId::None) {
+        error = readBlock();
+        if (stream_ == Stream::Running && error == MessageId::None) error = endBlock(LoomDAControl::Stop);
+    }
+    if (error == MessageId::None) error = request(LoomDACommand::Close);
+    if (error == MessageId::None) request(LoomDACommand::Quit);
+    return givenUp_ ? MessageId::None : error;
+}
+
 MessageId ProcessReader::close() {
     MessageId error = MessageId::None;
-    if (pipe_) {
-        // The process has more to say until it hears that nobody listens.
-        if (stream_ == Stream::Running && !sendControl(LoomDAControl::Stop))
-            error = brokenPipe(MessageId::PipeWriteFailed);
-        while (stream_ == Stream::Running && error == MessageId::None) error = readBlock();
-        if (error == MessageId::None) error = request(LoomDACommand::Close);
-        if (error == MessageId::None) request(LoomDACommand::Quit);
-    }
+    if (pipe_) error = stopRows();
     terminate();
     return error;
 }
@@ -346,7 +365,7 @@ MessageId ProcessReader::close() {
 void ProcessReader::terminate() {
     calculates_ = false;
     if (process_ < 0) return;
-    if (!pipe_ || !pipe_->closeAndWait(PatienceMilliseconds)) kill(process_, SIGKILL);
+    if (!pipe_ || givenUp_ || !pipe_->closeAndWait(TimeToEnd.count())) kill(process_, SIGKILL);
     pipe_.reset();
     while (waitpid(process_, nullptr, 0) < 0 && errno == EINTR) {
     }

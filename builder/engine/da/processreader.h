@@ -1,7 +1,8 @@
 // Reads a source through a process of its own (loomda), which splits the rows and computes the calculated columns while
 // the engine works on those before. What it can't do here fails at open: the engine then reads the source itself.
 //
-// The process ends with its reader, whatever state it is in. If it dies, the next call fails.
+// The process ends with its reader, whatever state it is in. If it dies, or is silent for too long, the next call
+// fails. Only a database may take its time, until the user stops the engine.
 #pragma once
 
 #include <sys/types.h>
@@ -16,6 +17,8 @@ namespace engine {
 
 class ProcessReader final : public SourceReader {
   public:
+    static constexpr std::chrono::seconds Patience{60};
+    explicit ProcessReader(std::chrono::milliseconds patience = Patience) : patience_(patience) {}
     ~ProcessReader() override { terminate(); }
 
     static bool serves(SourceType kind);
@@ -37,13 +40,17 @@ class ProcessReader final : public SourceReader {
     MessageId request(LoomDACommand command, std::string_view extra = {});
     MessageId readReply();
     MessageId messageOf(std::int32_t status) const;
-    bool sendControl(LoomDAControl control);
+    bool waitsOn(std::chrono::milliseconds silence);
+    MessageId endBlock(LoomDAControl control);
     MessageId brokenPipe(MessageId message);
     MessageId defineColumn(const SlotPlace& place, calc::ValueType type);
     MessageId defineColumn(const calc::ColumnSet& columns, std::size_t index);
     MessageId readBlock();
+    MessageId stopRows();
     void terminate();
 
+    std::chrono::milliseconds patience_;
+    bool waitsForDatabase_ = false, cancelled_ = false, givenUp_ = false;
     SourceSpec spec_;
     pid_t process_ = -1;
     std::optional<Pipe> pipe_;

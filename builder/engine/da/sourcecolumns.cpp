@@ -29,6 +29,11 @@ bool tellsFields(SourceType kind) {
     return makeReader(kind) && kind != SourceType::FixedText && kind != SourceType::FixedTextWithoutLineEnds;
 }
 
+// A database's column without a name is none for the model.
+bool isLeftOut(Ref<Query> query, const FieldDescription& field) {
+    return isDatabase(QuerySourceType(query)) && orNoName(field.name) == orNoName({});
+}
+
 // The name itself, or with a number behind it when the query has such a column.
 std::string uniqueColumnName(Ref<Query> query, const std::string& wanted) {
     std::string name = NormalizeName(wanted);
@@ -93,7 +98,7 @@ MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, Obje
     if (!agreesToColumns(query, fields.size())) return MessageId::None;
     return allOrNothing([&] {
         for (std::size_t position = 0; position < fields.size(); ++position) {
-            if (which.value_or(position) != position) continue;
+            if (which.value_or(position) != position || isLeftOut(query, fields[position])) continue;
             const MessageId error = makeColumn(query, fields[position], position, newColumn);
             if (error != MessageId::None) return error;
         }
@@ -107,11 +112,12 @@ MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, Obje
 namespace {
 
 // How the name of a field is compared with the one that the column had in the source.
-enum class Compared : std::uint8_t { Never, Names, NamesAndPlaces, FirstWords };
+enum class Compared : std::uint8_t { Never, Names, NumberedNames, NamesAndPlaces, FirstWords };
 
 Compared comparisonOf(SourceType kind) {
     switch (kind) {
         case SourceType::DelimitedWithNames:
+            return Compared::NumberedNames;
         case SourceType::DataSource:
         case SourceType::KelvaneQuery:
         case SourceType::Access:
@@ -147,7 +153,7 @@ bool fits(const SourceSpec::Column& place, const std::string& original, const st
     const std::string name = orNoName(field->name);
     if (compared == Compared::FirstWords) return original.substr(0, original.find(' ')) == name;
     if (compared == Compared::NamesAndPlaces) return field->width == place.width && original == name;
-    return original == name || isNumberedName(original, name);
+    return original == name || (compared == Compared::NumberedNames && isNumberedName(original, name));
 }
 
 bool failed(MessageId error) {
@@ -175,6 +181,10 @@ bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path) {
     std::vector<FieldDescription> fields;
     if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return failed(error);
     return !columnsFit(query, fields);
+}
+
+MessageId columnsDiffer(Ref<Query> query, const std::string& path) {
+    return refuse(MessageId::DataSourceReadError, path + ": its columns are not those of " + QueryGetName(query));
 }
 
 MessageId LoadFieldNamesListbox(int list, Ref<Query> query) {

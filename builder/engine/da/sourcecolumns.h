@@ -22,6 +22,8 @@ bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
 // Whether the source no longer has the fields that the query's columns name. A source that can't be read doesn't fit
 // either; the session's error says why. Kinds without names always fit.
 bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path = {});
+// The message for a file that can't stand in for the query's own.
+MessageId columnsDiffer(Ref<Query> query, const std::string& path);
 
 // Gives the source's fields to the host's list: name, label, position, size.
 MessageId LoadFieldNamesListbox(int list, Ref<Query> query);

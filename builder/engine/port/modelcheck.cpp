@@ -1,5 +1,7 @@
 #include "builder/engine/port/modelcheck.h"
 
+#include <algorithm>
+
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/drillpath.h"
@@ -80,6 +82,25 @@ MessageId blockerOf(Ref<CubeDefinition> cube) {
     return isPrimaryPathCloaked(cube) ? MessageId::AdvicePrimaryPathCloaked : MessageId::None;
 }
 
+// What is read for a query: its own source, which is "", and the files that cubes read in its place.
+std::vector<std::string> pathsOf(Ref<Query> query) {
+    std::vector<std::string> paths = {""};
+    if (useInBuild(query) != SourceUse::Cubes) return paths;
+    for (Ref<CubeDefinition> cube; (cube = CubyNextCuby(cube));) {
+        const std::string path = CubyGetClientSourcePath(cube, query);
+        if (CubyMakeCube(cube) != MakeCube::Off && std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    }
+    return paths;
+}
+
+// Why the columns of a query don't fit what it reads.
+MessageId checkColumns(Ref<Query> query, const std::string& path) {
+    session().error = MessageId::None;
+    if (!IsAnySourceColumnMismatched(query, path)) return MessageId::None;
+    if (session().error != MessageId::None) return session().error;
+    return path.empty() ? MessageId::ColumnExpected : columnsDiffer(query, path);
+}
+
 }  // namespace
 
 SourceUse useInBuild(Ref<Query> query) {
@@ -115,10 +136,8 @@ MessageId CheckModelSources(CheckMode mode, CheckCount& count) {
     FirstError errors(mode, count);
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
         if (useInBuild(query) == SourceUse::None && (mode == CheckMode::Build || !isPopulated(query))) continue;
-        session().error = MessageId::None;
-        if (!IsAnySourceColumnMismatched(query)) continue;
-        const MessageId reason = session().error;
-        if (!errors.take(reason != MessageId::None ? reason : MessageId::ColumnExpected)) break;
+        for (const std::string& path : pathsOf(query))
+            if (!errors.take(checkColumns(query, path))) return errors.first();
     }
     return errors.first();
 }

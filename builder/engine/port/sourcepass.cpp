@@ -70,7 +70,7 @@ MessageId SourcePass::readRows() {
         if (limit != 0)
             limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
         if (const MessageId error = openSource().nextBlock(limits); error != MessageId::None) return error;
-        const std::size_t records = openSource().block().rows();
+        const std::size_t records = std::min(openSource().block().rows(), limits.rows);
         if (records == 0) break;
         if (const MessageId error = readBlock(records); error != MessageId::None) return error;
         if (const MessageId error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <csignal>
 #include <cstring>
 #include <ctime>
@@ -53,10 +54,26 @@ bool Pipe::closeAndWait(int milliseconds) {
     return false;
 }
 
+bool Pipe::becomesReady(int end, short event) {
+    using namespace std::chrono;
+    constexpr int BetweenQuestions = 100;  // milliseconds
+    if (!waitsOn_) return true;
+    const auto start = steady_clock::now();
+    for (pollfd waiting{end, event, 0}; poll(&waiting, 1, BetweenQuestions) <= 0;)
+        if (!waitsOn_(duration_cast<milliseconds>(steady_clock::now() - start))) {
+            failure_ = std::strerror(ETIMEDOUT);
+            return false;
+        }
+    return true;
+}
+
 bool Pipe::write(std::string_view bytes) {
     const WithoutPipeSignal quiet;
     while (!bytes.empty()) {
-        const ssize_t written = ::write(output_, bytes.data(), bytes.size());
+        if (!becomesReady(output_, POLLOUT)) return false;
+        // A pipe that is ready has room for that much.
+        const std::size_t size = waitsOn_ ? std::min<std::size_t>(bytes.size(), PIPE_BUF) : bytes.size();
+        const ssize_t written = ::write(output_, bytes.data(), size);
         if (written >= 0) {
             bytes.remove_prefix(static_cast<std::size_t>(written));
         } else if (errno != EINTR) {
@@ -80,7 +97,7 @@ bool Pipe::endMessage() {
 // How many bytes came before the end.
 std::size_t Pipe::fill(char* to, std::size_t size) {
     std::size_t filled = 0;
-    while (filled < size) {
+    while (filled < size && becomesReady(input_, POLLIN)) {
         const ssize_t count = ::read(input_, to + filled, size - filled);
         if (count > 0) {
             filled += static_cast<std::size_t>(count);

@@ -16,9 +16,11 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -130,6 +132,11 @@ class Pipe {
     Pipe(const Pipe&) = delete;
     Pipe& operator=(const Pipe&) = delete;
 
+    // Asked again and again while the other side neither answers nor takes more, with how long that has lasted by now:
+    // false gives it up. Without this a call waits until the other side answers or is gone.
+    using WaitsOn = std::function<bool(std::chrono::milliseconds silence)>;
+    void waitWhile(WaitsOn waitsOn) { waitsOn_ = std::move(waitsOn); }
+
     bool send(std::string_view part);
     bool endMessage();
     // One part and the end.
@@ -147,12 +154,14 @@ class Pipe {
     bool closeAndWait(int milliseconds);
 
   private:
+    bool becomesReady(int end, short event);
     bool write(std::string_view bytes);
     std::size_t fill(char* to, std::size_t size);
 
     int input_, output_;
     Bytes rest_;
     std::string failure_;
+    WaitsOn waitsOn_;
 };
 
 }  // namespace engine

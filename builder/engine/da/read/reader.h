@@ -99,7 +99,7 @@ struct FieldDescription {
 };
 
 struct RowLimits {
-    std::size_t rows = RowsOfBlock;
+    std::size_t rows = RowsOfBlock;    // what comes in blocks already, from a database or a process, stays whole
     std::uint32_t text = LongestText;  // longer ones are cut, and end in a zero for those who want it
 };
 

@@ -151,12 +151,15 @@ TEST(DatabaseSource, IsReadByItsDefinitionFile) {
     std::filesystem::remove(file);
 }
 
-TEST(DatabaseSource, IgnoresTotalsOfTheReport) {
+TEST(DatabaseSource, LeavesOutWhatIsNoDataOfItsOwn) {
     const std::string file = "/tmp/totals" + std::to_string(getpid()) + ".db";
-    Database sales(sqliteFile(file, Sales), "select price, price as total from sale",
-                   "COLUMN,1,Price\nAGGREGATE,2,Total\n");
+    Database sales(sqliteFile(file, Sales), "select day, price, price as total from sale",
+                   "COLUMN,1,N/A\nCOLUMN,2,Price\nAGGREGATE,3,Total\n");
     ASSERT_EQ(sales.use(), MessageId::None);
     ASSERT_EQ(DoLoadColumns(sales.query), MessageId::None);
+    EXPECT_FALSE(QueryFindColumnByName(sales.query, "N/A"));
+    EXPECT_EQ(ColumnOffset(QueryFindColumnByName(sales.query, "Price")), 1u);
+    EXPECT_FALSE(IsAnySourceColumnMismatched(sales.query));
     EXPECT_EQ(columnSettings(QueryFindColumnByName(sales.query, "Price")).dataClass, DataClass::Quantity);
     EXPECT_EQ(columnSettings(QueryFindColumnByName(sales.query, "Total")).dataClass, DataClass::Ignore);
     std::filesystem::remove(file);

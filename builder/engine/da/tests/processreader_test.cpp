@@ -90,15 +90,18 @@ TEST(ProcessReader, GivesWhatTheEngineReads) {
 }
 
 TEST(ProcessReader, CanBeClosedAtAnyTime) {
-    const Sales sales(quarters(3 * Records), {});
-    for (const int blocks : {0, 1, 4, 6, 100}) {
-        ProcessReader reader;
-        RowBlock block;
-        ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
-        const pid_t process = reader.process();
-        for (int i = 0; i < blocks; ++i) ASSERT_EQ(reader.next(block, {}), MessageId::None);
-        EXPECT_EQ(reader.close(), MessageId::None) << blocks;
-        EXPECT_EQ(kill(process, 0), -1);
+    const Sales sales("", {});
+    for (const int records : {0, 2, Records, 3 * Records}) {
+        std::ofstream(sales.path) << quarters(records);
+        for (const int blocks : {0, 1, 4, 6, 100}) {
+            ProcessReader reader;
+            RowBlock block;
+            ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
+            const pid_t process = reader.process();
+            for (int i = 0; i < blocks; ++i) ASSERT_EQ(reader.next(block, {}), MessageId::None);
+            EXPECT_EQ(reader.close(), MessageId::None) << records << " records, " << blocks << " blocks";
+            EXPECT_EQ(kill(process, 0), -1);
+        }
     }
 }
 
@@ -127,6 +130,37 @@ TEST(ProcessReader, NeedsAProgramThatAnswers) {
         EXPECT_EQ(reader.open(spec), MessageId::PipeNotInitialized) << program;
         EXPECT_EQ(reader.process(), -1);
     }
+}
+
+// A process that lives but says nothing: from the start, or from some moment on.
+TEST(ProcessReader, GivesUpASilentProcess) {
+    const Sales sales(quarters(3 * Records), {});
+    platform::IniFile settings(language::GetLoomwrightIniFileName());
+    const std::string silent = sales.model.file("silent");
+    std::ofstream(silent) << "#!/bin/sh\nexec sleep 600\n";
+    std::filesystem::permissions(silent, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(settings.set("Quellmark Loomwright", "LoomDAB", silent));
+    constexpr std::chrono::milliseconds Short{300};
+    EXPECT_EQ(ProcessReader(Short).open({.kind = SourceType::KelvaneQuery, .name = "Sales"}),
+              MessageId::PipeNotInitialized);
+
+    ProcessReader reader(Short);
+    RowBlock block;
+    ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
+    ASSERT_EQ(reader.next(block, {}), MessageId::None);
+    const pid_t process = reader.process();
+    kill(process, SIGSTOP);
+    MessageId error = MessageId::None;
+    for (int i = 0; i < 20 && error == MessageId::None; ++i) error = reader.next(block, {});
+    EXPECT_EQ(error, MessageId::PipeReadFailed);
+    EXPECT_EQ(kill(process, 0), -1);
+
+    // The user can stop the engine meanwhile, and need not wait for rows that nobody wants.
+    ProcessReader other;
+    ASSERT_EQ(other.open(quartersSpec(sales.path)), MessageId::None);
+    kill(other.process(), SIGSTOP);
+    host().abortRequested = [](int&, int&) { return true; };
+    EXPECT_EQ(other.next(block, {}), MessageId::Cancelled);
 }
 
 TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {

@@ -26,6 +26,22 @@ TEST(Build, MakesACubeOfSourceRows) {
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Gas"}, {"Stores", "Boston"}}), "0");
 }
 
+// Columns are read by their place, so a file whose columns have moved since would give wrong figures.
+TEST(Build, ReadsACubesOwnFilesWhileTheyFit) {
+    const BuildModel build;
+    const Ref<Query> query = build.source("Sales", {"Store", "Revenue", "Cost"}, "Store,Revenue,Cost\nBoston,10,1\n");
+    makeDimension("Stores", {"Store"});
+    makeMeasure("Revenue", "Revenue");
+    const std::string other = build.write("other.csv", "Store,Revenue,Cost\nDallas,5,2\n");
+    ASSERT_TRUE(CubySetSource(makeCube("Sales", build.cubePath()), query, other, "", false));
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    EXPECT_EQ(BuiltCube(build.cubePath()).cell("Revenue"), "5");
+
+    build.write("other.csv", "Store,Cost,Revenue\nDallas,2,5\n");
+    EXPECT_EQ(ILActBuildCubes(), MessageId::DataSourceReadError);
+    EXPECT_EQ(BuiltCube(build.cubePath()).cell("Revenue"), "5");
+}
+
 // Some thousand sales, and what a plain sum over them gives.
 struct Sales {
     static constexpr unsigned Rows = 4000;

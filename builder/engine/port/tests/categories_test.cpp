@@ -89,10 +89,16 @@ TEST_F(CategoryGeneration, FilesDatesInPeriodsAndOutsideTheRange) {
 }
 
 TEST_F(CategoryGeneration, ReadsAsManyRowsAsATestWants) {
-    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nBags,Summer\n");
+    const Ref<Query> query =
+        build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nBags,Summer\n");
     defineProducts();
     SetTestBuildRecNumber(2);
-    EXPECT_EQ(populated(), "Tents(Dome) Lamps(Gas)");
+    for (const bool multiProcess : {true, false}) {
+        QuerySettings settings = querySettings(query);
+        settings.multiProcess = multiProcess;
+        ASSERT_EQ(QueryOk(query, settings), MessageId::None);
+        EXPECT_EQ(populated(), "Tents(Dome) Lamps(Gas)");
+    }
     UnSetTestBuildRecNumber();
 }
 
