@@ -1,9 +1,9 @@
 #include "builder/access/tablefile.h"
 
 #include <chrono>
-#include <cstdio>
 
 #include "builder/access/formats.h"
+#include "platform/text/text.h"
 
 namespace tables {
 
@@ -26,10 +26,7 @@ std::string textOf(const Value& value) {
     if (const auto* whole = std::get_if<std::int64_t>(&value)) return std::to_string(*whole);
     if (const auto* date = std::get_if<Date>(&value)) return std::to_string(date->number);
     const auto* number = std::get_if<double>(&value);
-    if (!number) return {};
-    char text[40];
-    std::snprintf(text, sizeof text, "%.16g", *number);
-    return text;
+    return number ? platform::numberText(*number) : std::string();
 }
 
 Result<std::unique_ptr<TableFile>> openTableFile(TableFormat format, const std::string& path) {

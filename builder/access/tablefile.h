@@ -32,7 +32,7 @@ using Value = std::variant<std::monostate, std::int64_t, double, Date, std::stri
 
 Date dateOf(int year, int month, int day);
 Date dateOfDay(std::int64_t daysSince1970);
-// As it is shown: "%.16g" for numbers.
+// As it is shown: up to 16 digits for numbers.
 std::string textOf(const Value& value);
 
 class TableRows {

@@ -223,7 +223,7 @@ MessageId Server::sendRows() {
     for (unsigned blocks = 1;; ++blocks) {
         if (const MessageId error = source_.nextBlock(); error != MessageId::None) return error;
         if (source_.block().rows() == 0) return MessageId::None;
-        if (!packRows(source_.block(), rows_)) return rowTooLong(source_.row() + 1, LongestRow);
+        if (!packRows(source_.block(), rows_)) return MessageId::PipeRecordInvalid;
         if (!sendBlock()) return MessageId::PipeWriteFailed;
         if (blocks % BlocksWithoutControl != 0) continue;
 

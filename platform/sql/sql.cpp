@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t BytesOfArray = 1 << 20;
 constexpr std::size_t MostRows = 512;
-constexpr std::size_t LongestDecimal = 130;
+constexpr std::size_t LongestDecimal = 400;  // what loses digits before its point can't be a double anyway
 
 bool succeeded(SQLRETURN result) {
     return SQL_SUCCEEDED(result);
@@ -201,8 +201,8 @@ struct Cursor::State {
     Failure failure() const { return failureOf(SQL_HANDLE_STMT, statement); }
 
     bool bindParameters();
-    bool skipToColumns();
-    bool describe();
+    bool skipToColumns(SQLSMALLINT& count);
+    bool describe(SQLSMALLINT count);
     bool bind(std::size_t longestText);
 };
 
@@ -217,21 +217,18 @@ bool Cursor::State::bindParameters() {
     return true;
 }
 
-// A statement may count changed rows before it gives some.
-bool Cursor::State::skipToColumns() {
-    SQLSMALLINT count = 0;
+// A statement may count changed rows before it gives some. `count` is 0 when none follow.
+bool Cursor::State::skipToColumns(SQLSMALLINT& count) {
     while (succeeded(SQLNumResultCols(statement, &count))) {
         if (count > 0) return true;
         const SQLRETURN more = SQLMoreResults(statement);
-        if (more == SQL_NO_DATA) return true;
+        if (more == SQL_NO_DATA) return true;  // some drivers answer no more questions then
         if (!succeeded(more)) return false;
     }
     return false;
 }
 
-bool Cursor::State::describe() {
-    SQLSMALLINT count = 0;
-    if (!succeeded(SQLNumResultCols(statement, &count))) return false;
+bool Cursor::State::describe(SQLSMALLINT count) {
     for (SQLSMALLINT i = 1; i <= count; ++i) {
         SQLCHAR name[256] = {};
         SQLSMALLINT length = 0, type = 0, scale = 0, nullable = 0;
@@ -278,7 +275,8 @@ Result<Cursor> Connection::run(const std::string& statement, std::vector<std::st
     if (!state->bindParameters()) return fail(state->failure());
     const SQLRETURN result = SQLExecute(state->statement);
     const bool runs = succeeded(result) || result == SQL_NO_DATA;  // a statement that changed no row
-    if (!runs || !state->skipToColumns() || !state->describe() || !state->bind(longestText))
+    SQLSMALLINT columns = 0;
+    if (!runs || !state->skipToColumns(columns) || !state->describe(columns) || !state->bind(longestText))
         return fail(state->failure());
     return Cursor(std::move(state));
 }

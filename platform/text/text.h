@@ -27,6 +27,8 @@ std::string_view cutAtCharacter(std::string_view text, std::size_t bytes);
 std::string toLower(std::string_view text);
 std::string toUpper(std::string_view text);
 std::string_view trim(std::string_view text);
+// A number as it was typed in: 15 digits, or 16 when it has more. "." stands before its decimals in every locale.
+std::string numberText(double value);
 
 // Byte order.
 int compare(std::string_view left, std::string_view right);

@@ -74,6 +74,18 @@ pid_t spawn(const std::string& program, const TwoPipes& pipes) {
     return process;
 }
 
+// Whether no row of a database can have more text than packed rows hold.
+bool fitsPipe(const std::vector<FieldDescription>& fields) {
+    constexpr std::uint32_t LongestCharacter = 4, LongestNumber = 400;
+    std::size_t bytes = 0;
+    for (const FieldDescription& field : fields) {
+        const bool isText = fieldKind(field.sqlType) == FieldKind::Text;
+        const bool isLong = field.width == 0 || field.width > LongestText / LongestCharacter;
+        bytes += !isText ? LongestNumber : isLong ? LongestText : field.width * LongestCharacter;
+    }
+    return bytes <= LongestRow;
+}
+
 }  // namespace
 
 bool ProcessReader::serves(SourceType kind) {
@@ -224,7 +236,7 @@ MessageId ProcessReader::openSource() {
     error = request(LoomDACommand::Open, texts);
     std::vector<FieldDescription> fields;
     if (error == MessageId::None && isDatabase(spec_.kind)) error = describe(fields);
-    return error;
+    return error == MessageId::None && !fitsPipe(fields) ? MessageId::PipeNotInitialized : error;
 }
 
 MessageId ProcessReader::describe(std::vector<FieldDescription>& fields) {

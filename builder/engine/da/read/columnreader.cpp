@@ -25,11 +25,6 @@ bool isDesktopFile(SourceType kind) {
     return (kind >= SourceType::Access && kind <= SourceType::ExcelDatabase) || kind == SourceType::FoxPro ||
            kind == SourceType::Clipper;
 }
-std::string exactText(double number) {
-    char text[40];
-    std::snprintf(text, sizeof text, "%.16g", number);
-    return text;
-}
 
 }  // namespace
 
@@ -87,7 +82,8 @@ std::string_view ColumnReader::textOf(const Field& field) const {
         case FieldKind::Decimal:
             return field.view();
         case FieldKind::Real:
-            return buffer_ = isDesktopFile(source_.spec().kind) ? exactText(field.real) : calc::numberText(field.real);
+            return buffer_ = isDesktopFile(source_.spec().kind) ? platform::numberText(field.real)
+                                                                : calc::numberText(field.real);
         case FieldKind::Interval:
             return buffer_ = intervalText(field.integer);
         case FieldKind::Integer:

@@ -64,14 +64,17 @@ MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
     return MessageId::None;
 }
 
-void DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
+bool DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
     std::string buffer;
+    std::size_t bytes = 0;
     for (Field& field : row) {
         const std::string_view text = decoder_->decode(field.view(), buffer);
+        bytes += text.size() + 1;
         if (text.data() == field.text) continue;
         field.text = block.keep(text).data();
         field.length = static_cast<std::uint32_t>(text.size());
     }
+    return bytes <= LongestRow;
 }
 
 MessageId DelimitedReader::next(RowBlock& block, RowLimits limits) {
@@ -118,13 +121,13 @@ MessageId DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimi
             count += fields[count].length != 0;
             const auto length = static_cast<std::size_t>(stop - line);
             const std::size_t rows = block.rows();
-            if (odd || length >= limits.text) {
-                if (!parser_->parse({line, length}, limits.text, block))
-                    return rowTooLong(rowsBefore_ + rows + 1, LongestRow);
-            } else if (count) {
+            bool fits = true;
+            if (odd || length >= limits.text)
+                fits = parser_->parse({line, length}, limits.text, block);
+            else if (count)
                 block.endRow(count);
-            }
-            if (high && block.rows() > rows) decode(block.lastRow(), block);
+            if (high && fits && block.rows() > rows) fits = decode(block.lastRow(), block);
+            if (!fits) return rowTooLong(rowsBefore_ + rows + 1, LongestRow);
             line = next;
             count = 0;
             odd = parser_->alwaysCareful();

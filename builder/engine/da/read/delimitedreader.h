@@ -23,7 +23,7 @@ class DelimitedReader final : public SourceReader {
   private:
     MessageId nextRows(RowBlock& block, RowLimits limits);
     MessageId scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
-    void decode(std::span<Field> row, RowBlock& block) const;
+    bool decode(std::span<Field> row, RowBlock& block) const;  // false when the row gets too long
 
     SourceFile file_;
     std::optional<LineParser> parser_;

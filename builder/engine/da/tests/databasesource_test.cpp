@@ -7,7 +7,9 @@
 
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/da/sqlservices.h"
+#include "builder/engine/model/measure.h"
 #include "builder/engine/model/tests/testsource.h"
+#include "platform/sql/sql.h"
 #include "platform/sql/tests/databases.h"
 
 namespace engine {
@@ -226,6 +228,23 @@ TEST(DatabaseSource, AsksForAnotherSignOn) {
     EXPECT_EQ(OpenDataSource("", sales.query), MessageId::None);
     EXPECT_EQ(asked, 2);
     CloseDataSource(sales.query);
+}
+
+TEST(DatabaseSource, FollowsTheDecimalsOfTheDatabase) {
+    const platform::sql::TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(server.Password);
+    auto connection = platform::sql::Connection::open(login);
+    ASSERT_TRUE(connection->run("create table sale (day date, price numeric(9,2), cost numeric(9,2))"));
+    Database sales(login, "select * from sale", "COLUMN,1,Date\nCOLUMN,2,Price\nCOLUMN,3,Cost\n");
+    ASSERT_EQ(sales.use(), MessageId::None);
+    ASSERT_EQ(DoLoadColumns(sales.query), MessageId::None);
+    EXPECT_EQ(ColumnScale(QueryFindColumnByName(sales.query, "Cost")), 2u);
+    const Ref<Measure> price = makeMeasure("Price", "Price");
+    ASSERT_TRUE(connection->run("alter table sale alter price type numeric(9,4), alter cost type numeric(9,3)"));
+    ASSERT_EQ(UpdateSourceColumnScalesQuery(sales.query), MessageId::None);
+    EXPECT_EQ(measureSettings(price).scale, 4u);
+    EXPECT_EQ(ColumnScale(QueryFindColumnByName(sales.query, "Cost")), 3u);
 }
 
 TEST(DatabaseSource, SaysWhichConnectionIsUnknown) {

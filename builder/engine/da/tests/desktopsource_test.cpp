@@ -3,6 +3,7 @@
 #include "builder/access/testfiles/bytewriter.h"
 #include "builder/access/testfiles/tablefiles.h"
 #include "builder/engine/da/desktopreader.h"
+#include "builder/engine/da/processreader.h"
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/da/sourcelists.h"
 #include "builder/engine/model/tests/testsource.h"
@@ -35,7 +36,31 @@ struct Sources {
     int count = 0;
 };
 
-// The loaded columns, then the rows: day, name and price as dates, texts and numbers are read, "-" for null.
+// Day, name and price of each row as dates, texts and numbers are read, "-" for null.
+std::vector<std::string> readRows(Ref<Query> query, const std::vector<Ref<Column>>& columns, bool byProcess) {
+    QuerySettings settings = querySettings(query);
+    settings.multiProcess = byProcess;
+    EXPECT_EQ(QueryOk(query, settings), MessageId::None);
+    EXPECT_EQ(OpenDataSource({}, query, Processes::AsQuerySays), MessageId::None);
+    EXPECT_EQ(dynamic_cast<ProcessReader*>(&openSource().reader()) != nullptr, byProcess);
+    std::vector<std::string> lines;
+    bool newRecord;
+    MessageId error;
+    while (GetSourceRow(query, newRecord, error)) {
+        Status status;
+        const std::uint32_t date = columnReader(columns[0]).date(status, error);
+        std::string& line = lines.emplace_back(status == Status::Null ? "-" : std::to_string(date));
+        const std::string name(columnReader(columns[1]).text(status));
+        line += status == Status::Null ? " -" : " " + name;
+        const double price = columnReader(columns[2]).number(status);
+        line += status == Status::Null ? " -" : " " + std::to_string(price);
+    }
+    EXPECT_EQ(error, MessageId::None);
+    CloseDataSource(query);
+    return lines;
+}
+
+// The loaded columns, then the rows, which are the same through another process.
 std::vector<std::string> read(Ref<Query> query) {
     if (const MessageId error = DoLoadColumns(query); error != MessageId::None)
         return {language::Message_SubstituteParameters(error).text};
@@ -51,20 +76,11 @@ std::vector<std::string> read(Ref<Query> query) {
     EXPECT_EQ(ColumnOk(columns[0], day), MessageId::None);
     EXPECT_FALSE(IsAnySourceColumnMismatched(query));
 
-    EXPECT_EQ(OpenDataSource({}, query), MessageId::None);
-    bool newRecord;
-    MessageId error;
-    while (GetSourceRow(query, newRecord, error)) {
-        Status status;
-        const std::uint32_t date = columnReader(columns[0]).date(status, error);
-        std::string& line = lines.emplace_back(status == Status::Null ? "-" : std::to_string(date));
-        const std::string name(columnReader(columns[1]).text(status));
-        line += status == Status::Null ? " -" : " " + name;
-        const double price = columnReader(columns[2]).number(status);
-        line += status == Status::Null ? " -" : " " + std::to_string(price);
+    const std::vector<std::string> rows = readRows(query, columns, false);
+    if (ProcessReader::serves(QuerySourceType(query))) {
+        EXPECT_EQ(readRows(query, columns, true), rows);
     }
-    EXPECT_EQ(error, MessageId::None);
-    CloseDataSource(query);
+    lines.insert(lines.end(), rows.begin(), rows.end());
     return lines;
 }
 

@@ -76,40 +76,87 @@ TEST(DelimitedReader, CutsLongTextsAndRefusesLongRows) {
     EXPECT_THAT(rowsOf(spec), ElementsAre(testing::HasSubstr("Row 2 is longer than 65535 bytes")));
 }
 
-// The quick pass and the careful parser read the same, wherever pieces and blocks end.
-TEST(DelimitedReader, ReadsAnyTextLikeTheCarefulParser) {
+// The rules for a record once more, byte by byte and without any haste.
+class PlainParser {
+  public:
+    PlainParser(CharacterType characters, char separator) : separator_(separator) {
+        const bool isMultibyte = characters == CharacterType::Multibyte;
+        blanks_ = isMultibyte ? std::string(" \t\f\r\0", 5) : " \t\v\f\r";
+        runsSeparate_ = !isMultibyte && separator == ' ';
+        quoteMayBeText_ = !isMultibyte && blanks_.find(separator) == blanks_.npos;
+    }
+
+    std::vector<std::string> fields(std::string line) const {
+        std::vector<std::string> fields;
+        for (;;) {
+            while (!line.empty() && isBlank(line[0])) line.erase(0, 1);
+            if (line.empty()) return fields;
+            fields.push_back(takeField(line));
+        }
+    }
+
+  private:
+    bool isBlank(char byte) const {
+        return (runsSeparate_ || byte != separator_) && blanks_.find(byte) != blanks_.npos;
+    }
+
+    // Takes a field and its separator off the line.
+    std::string takeField(std::string& line) const {
+        std::size_t end = 0;
+        if (line[0] == '"' || line[0] == '\'') {
+            std::string text;
+            std::size_t close = 1;
+            while (close < line.size() && (line[close] != line[0] || line.substr(close + 1, 1) == line.substr(0, 1))) {
+                text += line[close];
+                close += line[close] == line[0] ? 2 : 1;
+            }
+            std::size_t next = close + 1;
+            while (next < line.size() && isBlank(line[next])) ++next;
+            const bool isWhole = next >= line.size() || line[next] == separator_ || (runsSeparate_ && next > close + 1);
+            if (close < line.size() && isWhole) {
+                line.erase(0, next + (runsSeparate_ ? 0 : 1));
+                return text;
+            }
+            end = close < line.size() ? close : quoteMayBeText_ && line.find(separator_) != line.npos ? 0 : line.size();
+        }
+        while (end < line.size() && !(runsSeparate_ ? isBlank(line[end]) : line[end] == separator_)) ++end;
+        std::string text = line.substr(0, end);
+        line.erase(0, end + 1);
+        text.erase(text.find_last_not_of(" \t") + 1);
+        return text;
+    }
+
+    std::string blanks_;
+    bool runsSeparate_, quoteMayBeText_;
+    char separator_;
+};
+
+// Also where pieces and blocks end within a line.
+TEST(DelimitedReader, ReadsAnyTextByTheRules) {
     const SourceFiles files;
     std::mt19937 random(7);
     for (const char separator : {',', '\t', ' ', '\xA7'})
         for (const CharacterType characters : {CharacterType::Ansi, CharacterType::Multibyte, CharacterType::Oem}) {
-            std::string text, line;
-            std::vector<std::string> lines;
+            const TextDecoder decoder(characters);
+            const PlainParser parser(characters, decoder.separator(separator));
+            std::string text, line, buffer;
+            Rows expected;
             const int size = separator == ',' ? 1'200'000 : 100'000;  // the first is more than a piece
             for (int i = 0; i < size; ++i) {
-                constexpr std::string_view Bytes = "abcdefgh012345,,,\t  \"'\r\n\n\xC3\xBC\xA7";
-                const char byte = Bytes[random() % Bytes.size()];
+                constexpr std::string_view Bytes = "abcdefgh012345,,,\t  \"'\r\n\n\xC3\xBC\xA7\xF5";
+                const char byte = i + 1 < size ? Bytes[random() % Bytes.size()] : '\n';
                 text += byte;
                 if (byte != '\n') {
                     line += byte;
                     continue;
                 }
                 if (line.ends_with('\r')) line.pop_back();
-                lines.push_back(std::exchange(line, ""));
+                std::string row;
+                const std::vector<std::string> fields = parser.fields(std::exchange(line, ""));
+                for (const std::string& field : fields)
+                    row.append(row.empty() && &field == &fields[0] ? "" : "|").append(decoder.decode(field, buffer));
+                if (!fields.empty()) expected.push_back(row);
             }
-            const LineParser parser(characters, TextDecoder(characters).separator(separator));
-            Rows expected;
-            RowBlock block;
-            const TextDecoder decoder(characters);
-            for (const std::string& each : lines) {
-                block.clear();
-                parser.parse(each, LongestText, block);
-                if (block.rows() == 0) continue;
-                std::string buffer;
-                for (Field& field : block.lastRow())
-                    field = Field::of(block.keep(decoder.decode(field.view(), buffer)));
-                expected.push_back(rowText(block, 0));
-            }
-            text.resize(text.size() - line.size());
             const SourceSpec spec{.kind = SourceType::Delimited,
                                   .path = files.write("any", text),
                                   .characters = characters,

@@ -86,32 +86,49 @@ TEST(SourceSession, CutsFieldsOfFixedWidth) {
     }
 }
 
-// Ends, whatever the bytes: each row takes at least one of them.
+// Rows of fixed width as the rules have them: Ctrl-Z ends the file, and CR LF is one line end.
+std::vector<std::string> plainRows(std::string text, SourceType kind, std::size_t length) {
+    text.erase(std::min(text.find('\x1A'), text.size()));
+    for (std::size_t at = 0; (at = text.find("\r\n", at)) != text.npos; ++at) text.erase(at, 1);
+    std::vector<std::string> rows;
+    for (std::size_t at = 0; at < text.size(); at += rows.back().size()) {
+        if (kind == SourceType::FixedText) length = std::min(text.find('\n', at), text.size()) - at;
+        rows.push_back(text.substr(at, length));
+        if (kind == SourceType::FixedText) ++at;
+    }
+    std::erase(rows, "");
+    return rows;
+}
+
 TEST(SourceSession, ReadsAnyFileOfFixedWidth) {
+    const SourceFiles files;
+    std::mt19937 random(11);
+    for (int i = 0; i < 60; ++i) {
+        std::string text;
+        const std::size_t size = i == 0 ? 2'500'000 : random() % 3000;  // the first is more than a piece
+        while (text.size() < size)
+            text += random() % 4 ? static_cast<char>(32 + random() % 224) : "\r\n \n"[random() % 4];
+        if (i % 10 == 1) text += "\x1A and more\n";
+        for (const SourceType kind : {SourceType::FixedText, SourceType::FixedTextWithoutLineEnds}) {
+            const auto width = static_cast<std::uint32_t>(1 + random() % 50);
+            const SourceSpec spec{.kind = kind, .path = files.write("any", text), .columns = {{0, 4}, {4, width}}};
+            ASSERT_EQ(rowsOf(spec), plainRows(text, kind, 4 + width));
+        }
+    }
+}
+
+// Whatever a dictionary says, no element lies outside a record.
+TEST(PortableDictionary, MayHoldAnything) {
     const SourceFiles files;
     std::mt19937 random(11);
     constexpr const char* Words[] = {"Element ", "Heading ", "Input ", "Record ", "Datatype ", "Portable ",
                                      "Zoned ",   "9999999 ", "-3 ",    "& ",      "^ ",        "\"\n"};
     for (int i = 0; i < 100; ++i) {
-        std::string text, dictionary;
-        for (unsigned length = random() % 3000; length > 0; --length)
-            text += random() % 4 ? static_cast<char>(random()) : "\r\n\x1A "[random() % 4];
+        std::string dictionary;
         for (unsigned length = random() % 30; length > 0; --length) dictionary += Words[random() % std::size(Words)];
         std::vector<FieldDescription> elements;
         readPortableDictionary(files.write("any.psd", dictionary), elements);
-        for (const SourceType kind : {SourceType::FixedText, SourceType::FixedTextWithoutLineEnds}) {
-            Open open({.kind = kind,
-                       .path = files.write("any", text),
-                       .columns = {{0, 4}, {4, static_cast<std::uint32_t>(1 + random() % 50)}}});
-            const ColumnReader name(open.source, {.slot = 0, .width = 4}), number(open.source, {.slot = 4, .width = 2});
-            Status status;
-            std::size_t rows = 0;
-            for (; open.source.nextRow(open.newRecord, open.error); ++rows) {
-                EXPECT_LE(name.text(status).size(), 3 * 4u);
-                number.number(status);
-            }
-            EXPECT_LE(rows, text.size());
-        }
+        for (const FieldDescription& element : elements) EXPECT_LE(element.offset + element.width, 65535u);
     }
 }
 

@@ -111,6 +111,7 @@ TEST(SqlReader, ReadsAServer) {
         ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
 
     SqlReader reader;
+    EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
     EXPECT_EQ(reader.open(specOf(server.place() + "UID=tester;PWD=wrong", "select 1")), MessageId::LoginInvalid);
     EXPECT_EQ(reader.open(specOf(server.place() + "UID=nobody;PWD=wrong", "select 1")), MessageId::LoginInvalid);
     EXPECT_EQ(reader.open(specOf("Driver=PostgreSQL Unicode;Servername=/nowhere;Database=x", "select 1")),
