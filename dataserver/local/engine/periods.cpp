@@ -43,7 +43,7 @@ bool addsUp(const MeasureRecord& measure) {
 Result<Dispatcher::SharedPeriods> Dispatcher::periodsOf(const CellRequest& request, std::size_t time, Use use) {
     const std::uint32_t measure = use == Use::Order || cube_.main.storedAllocations == 0 ? 0 : measureOf(request).id;
     std::vector<Coordinate> asked;
-    std::vector<std::uint32_t> key{measure, measure == 0 ? 0 : static_cast<std::uint32_t>(use)};
+    std::vector<std::uint32_t> key{measure, static_cast<std::uint32_t>(use)};
     for (const Coordinate& one : request.coordinates) {
         if (one.dimension != time) continue;
         asked.push_back(one);

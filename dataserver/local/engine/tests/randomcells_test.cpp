@@ -1,0 +1,416 @@
+// Cells of random cubes against a plain model of what they mean: rows in a list, categories in a map, and every way of
+// computing a cell written down in a few lines. Whatever a cube is like, single queries and queries for many cells give
+// the same, and that is what the model says.
+//
+//   Products 100 > 110, 120, 130 > 111 ... ; 180 is 110 - 120; the special category 190 holds 110 and 131
+//   Places   200 > 210, 220 > 211 ... ;      280 is 210 - 220; the special category 290 holds 211 and 221
+//   Time     300 > 310, 320 > 311 ... ;      rows may be filed at any period
+#include <cmath>
+#include <cstring>
+#include <map>
+#include <random>
+#include <set>
+
+#include "dataserver/local/build/tests/buildcube.h"
+#include "dataserver/local/engine/cells.h"
+#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/engine/rollupgroups.h"
+
+using namespace local;
+using namespace local::testing;
+using qmds::RollupKind;
+using qmds::State;
+
+namespace {
+
+enum Id : QmdsId {
+    Products = 1,
+    Places,
+    Time,
+    Less = 80,  // in each hundred: one group less the other
+    Special = 90,
+    Amount = 1101,  // may be missing; so the others but for Pieces
+    Pieces,         // no money, never missing
+    Price,          // Amount / Pieces, from totals
+    Turnover,       // Amount x Pieces of each row, added up
+    Stock,          // Amount; along time the average
+    Mean,           // the average of the rows' amounts
+    Mixed,          // Price + Stock, from totals
+    Last,           // Amount; the last period
+    Lowest,         // Amount; along time the smallest
+    Rest,           // Amount - Pieces, from totals; along time the average
+    Budget,         // Amount; below 210 known only as `below` says
+    LastMeasure = Budget,
+};
+constexpr std::uint16_t Decimals = 4;
+constexpr QmdsId Dollar = 1, Crown = 2;
+constexpr std::uint32_t NotMoney = 0x1000;
+
+struct Value {
+    State state = State::Missing;
+    double number = 0;
+
+    static Value of(double number) { return {State::Number, number}; }
+    bool present() const { return state == State::Number; }
+};
+template <class Compute>
+Value combine(const Value& a, const Value& b, Compute compute) {
+    if (!a.present() || !b.present()) return {std::max(a.state, b.state)};
+    return compute(a.number, b.number);
+}
+Value subtract(const Value& a, const Value& b) {
+    return combine(a, b, [](double x, double y) { return Value::of(x - y); });
+}
+Value divide(const Value& a, const Value& b) {
+    return combine(a, b, [](double x, double y) { return y == 0 ? Value{State::DivisionByZero} : Value::of(x / y); });
+}
+
+struct Cell {
+    QmdsId measure, product, place, time;
+    bool atPeriod = false;  // only rows filed at the period itself
+    bool converted = false;
+};
+
+class Model {
+  public:
+    explicit Model(unsigned seed) : random_(seed) {
+        hasPartitions = draw(2);
+        below = draw(4);
+        for (const QmdsId dimension : {Products, Places, Time})
+            for (QmdsId group = 1; group <= (dimension == Products ? 3u : 2u); ++group) {
+                const QmdsId id = dimension * 100 + group * 10;
+                parents[id] = {dimension * 100};
+                for (QmdsId leaf = 1; leaf <= 2 + draw(3); ++leaf) parents[id + leaf] = {id};
+            }
+        for (const auto& [special, member] : {std::pair{190u, 110u}, {190, 131}, {290, 211}, {290, 221}})
+            parents[member].insert(special);
+        const double same = 0.5 + draw(8) / 4.0;
+        for (const auto& [id, above] : parents)
+            if (isMonth(id)) rates[id] = id < 320 && draw(2) ? same : 0.5 + draw(8) / 4.0;
+        for (unsigned i = 0, count = draw(300); i < count; ++i) {
+            Row row{{any(Products), any(Places), any(Time)}, {}, {}};
+            if (draw(6)) row.amount = draw(2000) - 500;
+            if (draw(6)) row.pieces = draw(20);
+            rows.push_back(row);
+        }
+    }
+
+    struct Row {
+        std::vector<QmdsId> at;
+        std::optional<int> amount, pieces;
+    };
+    std::vector<Row> rows;
+    std::map<QmdsId, std::set<QmdsId>> parents;
+    std::map<QmdsId, double> rates;  // of months
+    std::map<QmdsId, std::vector<QmdsId>> groups;
+    bool hasPartitions;
+    unsigned below;  // 0: nothing special; 1 missing, 2 the value of 210, 3 shared by Amount
+
+    // As it is shown.
+    Value shown(Cell cell) const {
+        cell.converted &= cell.measure != Budget && cell.measure != Pieces;
+        return operand(cell);
+    }
+
+    unsigned draw(unsigned choices) { return static_cast<unsigned>(random_() % choices); }
+
+  private:
+    static bool isMonth(QmdsId id) { return id / 100 == Time && id % 10 != 0; }
+
+    // A category at which rows may be filed. Rows at the head of a partition can't be told from those that sum up.
+    QmdsId any(QmdsId dimension) {
+        for (;;) {
+            auto at = parents.begin();
+            std::advance(at, draw(static_cast<unsigned>(parents.size())));
+            const QmdsId id = draw(60) == 0 && dimension == Time ? 300 : at->first;
+            if (id / 100 == dimension && (id % 10 != 0 || (draw(8) == 0 && !(hasPartitions && dimension != Time))))
+                return id;
+        }
+    }
+
+    bool isIn(QmdsId upper, QmdsId lower) const {
+        if (upper == lower) return true;
+        if (const auto group = groups.find(upper); group != groups.end())
+            return std::ranges::any_of(group->second, [&](QmdsId member) { return isIn(member, lower); });
+        const auto found = parents.find(lower);
+        return found != parents.end() &&
+               std::ranges::any_of(found->second, [&](QmdsId parent) { return isIn(upper, parent); });
+    }
+
+    std::vector<QmdsId> monthsIn(QmdsId period) const {
+        std::vector<QmdsId> months;
+        for (const auto& [id, above] : parents)
+            if (isMonth(id) && isIn(period, id)) months.push_back(id);
+        return months;
+    }
+    static std::vector<QmdsId> summaries() { return {300, 310, 320}; }
+
+    Value operand(const Cell& cell) const {
+        const Value value = compute(cell);
+        return value.state == State::Missing && cell.measure == Pieces ? Value::of(0) : value;
+    }
+
+    Value compute(Cell cell) const {
+        for (QmdsId Cell::*const at : {&Cell::product, &Cell::place}) {
+            if (cell.*at % 100 != Less) continue;
+            Cell one = cell, other = cell;
+            one.*at = cell.*at - Less + 10;
+            other.*at = cell.*at - Less + 20;
+            return subtract(operand(one), operand(other));
+        }
+        const bool several = !cell.atPeriod && !isMonth(cell.time);
+        if (several && cell.measure == Last) cell.time = monthsIn(cell.time).back();
+        if (several && (cell.measure == Stock || cell.measure == Lowest || cell.measure == Rest)) return fold(cell);
+        const auto of = [cell](QmdsId measure) {
+            Cell other = cell;
+            other.measure = measure;
+            return other;
+        };
+        switch (cell.measure) {
+            case Price:
+                return divide(operand(of(Amount)), operand(of(Pieces)));
+            case Rest:
+                return subtract(operand(of(Amount)), operand(of(Pieces)));
+            case Mixed:
+                return combine(operand(of(Price)), operand(of(Stock)),
+                               [](double a, double b) { return Value::of(a + b); });
+            case Budget:
+                return allocated(cell);
+            default:
+                return cell.converted && cell.measure != Pieces ? converted(cell) : ofRows(cell);
+        }
+    }
+
+    Value fold(const Cell& cell) const {
+        std::vector<Value> values;
+        std::size_t periods = 0;
+        Cell one = cell;
+        const auto add = [&](QmdsId period, bool counts) {
+            one.time = period;
+            const Value value = compute(one);
+            if (value.state != State::Missing) values.push_back(value);
+            periods += counts || (cell.measure == Rest && value.state != State::Missing);
+        };
+        for (const QmdsId month : monthsIn(cell.time)) add(month, true);
+        one.atPeriod = true;
+        if (cell.measure != Lowest || values.empty())
+            for (const QmdsId period : summaries())
+                if (isIn(cell.time, period)) add(period, false);
+        if (values.empty()) return {};
+        double sum = 0, lowest = values.front().number;
+        for (const Value& value : values) {
+            if (!value.present()) return value;
+            sum += value.number;
+            lowest = std::min(lowest, value.number);
+        }
+        return Value::of(cell.measure == Lowest ? lowest : sum / static_cast<double>(periods));
+    }
+
+    // Each period at its rate; rows of no single month at the mean of the rates below.
+    Value converted(const Cell& cell) const {
+        double sum = 0, count = 0;
+        bool any = false;
+        const auto add = [&](QmdsId period, bool atPeriod) {
+            Cell one = cell;
+            one.time = period;
+            one.atPeriod = atPeriod;
+            const auto months = monthsIn(period);
+            double rate = 0;
+            for (const QmdsId month : months) rate += rates.at(month) / static_cast<double>(months.size());
+            double rows = 0;
+            const Value value = total(one, rows);
+            any |= value.present();
+            sum += value.number * rate;
+            count += rows;
+        };
+        if (cell.atPeriod) {
+            add(cell.time, true);
+        } else {
+            for (const QmdsId month : monthsIn(cell.time)) add(month, false);
+            for (const QmdsId period : summaries())
+                if (isIn(cell.time, period)) add(period, true);
+        }
+        if (!any) return {};
+        return Value::of(cell.measure == Mean ? sum / count : sum);
+    }
+
+    Value ofRows(const Cell& cell) const {
+        double rows = 0;
+        const Value value = total(cell, rows);
+        return value.present() && cell.measure == Mean ? Value::of(value.number / rows) : value;
+    }
+
+    Value total(const Cell& cell, double& count) const {
+        Value sum;
+        for (const Row& row : rows) {
+            const std::optional<int>& mine = cell.measure == Pieces ? row.pieces : row.amount;
+            if (!mine || !isIn(cell.product, row.at[0]) || !isIn(cell.place, row.at[1]) ||
+                !isIn(cell.time, row.at[2]) || (cell.atPeriod && row.at[2] != cell.time))
+                continue;
+            sum = Value::of(sum.number + *mine * (cell.measure == Turnover ? row.pieces.value_or(0) : 1));
+            ++count;
+        }
+        return sum;
+    }
+
+    Value allocated(const Cell& cell) const {
+        if (below == 0) return ofRows(cell);
+        if (cell.place % 100 == Special || groups.contains(cell.place)) {
+            const std::vector<QmdsId> members =
+                groups.contains(cell.place) ? groups.at(cell.place) : std::vector<QmdsId>{211, 221};
+            Value sum;
+            for (const QmdsId member : members) {
+                Cell one = cell;
+                one.place = member;
+                const Value value = allocated(one);
+                if (value.state == State::Missing) continue;
+                if (!value.present()) return value;
+                sum = Value::of(sum.number + value.number);
+            }
+            return sum;
+        }
+        if (cell.place == 210 || !isIn(210, cell.place)) return ofRows(cell);
+        Cell source = cell;
+        source.place = 210;
+        const Value whole = ofRows(source);
+        if (below == 1) return {};
+        if (below == 2 || !whole.present()) return whole;
+        Cell all = source, part = cell;
+        all.measure = part.measure = Amount;
+        const Value divisor = compute(all), share = compute(part);
+        if (!divisor.present() || divisor.number == 0 || !share.present()) return {};
+        return Value::of(whole.number * share.number / divisor.number);
+    }
+
+    std::mt19937 random_;
+};
+
+void build(CubeBuild& build, const Model& model) {
+    void* const driver = build.driver();
+    const QmdsConnection cube = build.connection();
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    for (const QmdsId dimension : {Products, Places, Time})
+        build.dimension(dimension, dimension * 100, dimension == Time ? std::uint32_t{qmds::FlagTimeDimension} : 0);
+    for (const auto& [id, parents] : model.parents) {
+        const QmdsId dimension = id / 100;
+        const bool isHead = model.hasPartitions && id % 10 == 0 && dimension != Time && id != 130;
+        build.category(id, dimension, *parents.begin(), isHead ? dimension << 2 : 0);
+    }
+    for (const auto& [special, members] : {std::pair{190u, std::pair{110u, 131u}}, {290u, {211u, 221u}}}) {
+        build.category(special, special / 100, 0);
+        build.done(qmdsmvInsertDrill(driver, cube, special / 100 * 100, special, 1));
+        for (const QmdsId member : {members.first, members.second})
+            build.done(qmdsmvInsertDrill(driver, cube, special, member, 0));
+    }
+    const auto measure = [&](QmdsId id, RollupKind time = RollupKind::LikeMeasure, RollupKind rollup = RollupKind::Sum,
+                             std::uint32_t flags = qmds::FlagMissing) {
+        const QmdsMeasure record{
+            id, flags, Decimals, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), 0};
+        build.done(qmdsmvInsertMeasure(driver, cube, &record));
+    };
+    measure(Amount);
+    measure(Pieces, RollupKind::LikeMeasure, RollupKind::Sum, NotMoney);
+    measure(Price);
+    measure(Turnover, RollupKind::LikeMeasure, RollupKind::Sum, qmds::FlagMissing | qmds::FlagRollupBefore);
+    measure(Stock, RollupKind::Average);
+    measure(Mean, RollupKind::LikeMeasure, RollupKind::Average);
+    measure(Mixed);
+    measure(Last, RollupKind::LastPeriod);
+    measure(Lowest, RollupKind::Minimum);
+    measure(Rest, RollupKind::Average);
+    measure(Budget);
+    for (const auto& [id, text] : {std::pair{Price, R"("1101" / "1102")"},
+                                   {Turnover, R"("1101" * "1102")"},
+                                   {Mixed, R"("1103" + "1105")"},
+                                   {Rest, R"("1101" - "1102")"}})
+        build.done(qmdsmvSetMeasureCalculation(driver, cube, id, text));
+    for (const auto& [id, text] : {std::pair{180u, R"("110" - "120")"}, {280, R"("210" - "220")"}}) {
+        build.category(id, id / 100, 0);
+        build.done(qmdsmvSetCategoryCalculation(driver, cube, id, text));
+    }
+    if (model.below != 0) build.done(qmdsmvSetLeaf(driver, cube, Budget, 210, model.below, Amount));
+    for (const QmdsCurrency& currency :
+         {QmdsCurrency{"USD", Dollar, 0, 0, 2, "Dollar"}, {"NOK", Crown, 0, 0, 2, "Crown"}})
+        build.done(qmdsmvInsertCurrency(driver, cube, &currency));
+    build.done(qmdsmvSetDefaultCurrency(driver, cube, Dollar));
+    for (const auto& [month, its] : model.rates) {
+        const QmdsExchangeRate rate{month, Crown, its};
+        build.done(qmdsmvInsertExchangeRate(driver, cube, &rate));
+    }
+    constexpr int Unit = 10'000;
+    const QmdsValue none = QmdsValue::absent(State::Missing);
+    for (const Model::Row& row : model.rows) {
+        const QmdsValue amount = row.amount ? QmdsValue::int32(*row.amount * Unit, Decimals) : none;
+        const QmdsValue pieces = row.pieces ? QmdsValue::int32(*row.pieces * Unit, Decimals) : none;
+        build.row(row.at, {amount, pieces, none, none, amount, amount, none, amount, amount, none, amount});
+    }
+    build.commit();
+    build.close();
+}
+
+}  // namespace
+
+TEST(RandomCells, AreWhatTheModelSays) {
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        Model model(seed);
+        const NewPath path;
+        {
+            CubeBuild cube(*path);
+            build(cube, model);
+        }
+        ReadCube single(*path), many(*path);
+        std::vector<QmdsId> choices[] = {{100, 110, 120, 130, 111, 112, 131, 180, 190},
+                                         {200, 210, 220, 211, 212, 221, 280, 290},
+                                         {300, 310, 320, 311, 322}};
+        for (const std::vector<QmdsId>& members : {std::vector<QmdsId>{111, 120}, {211, 212, 221}, {312, 320}}) {
+            for (CubeConnection* cube : {&*single, &*many}) {
+                auto group = makeGroups(*cube, members);
+                ASSERT_TRUE(group);
+                model.groups[group->front().id] = members;
+                if (cube == &*many) choices[members.front() / 100 - 1].push_back(group->front().id);
+            }
+        }
+        const bool converts = seed % 2 == 0;
+        for (QmdsId measure = Amount; converts && measure < Budget; ++measure)
+            for (CubeConnection* cube : {&*single, &*many})
+                if (measure != Pieces) {
+                    ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube->context, cube->number, measure, Crown), 0) << measure;
+                }
+
+        ManyCells cells(*many);
+        std::vector<Cell> asked;
+        for (int i = 0; i < 150; ++i) {
+            const auto one = [&](const std::vector<QmdsId>& ids) {
+                return ids[model.draw(static_cast<unsigned>(ids.size()))];
+            };
+            Cell cell{0, one(choices[0]), one(choices[1]), one(choices[2]), false, converts};
+            for (cell.measure = Amount; cell.measure <= LastMeasure; ++cell.measure) {
+                const QmdsId ids[] = {cell.measure, cell.product, cell.place, cell.time};
+                cells.add(ids);
+                asked.push_back(cell);
+            }
+        }
+        std::vector<QmdsValue> values(cells.size());
+        ASSERT_DONE(cells.compute(values));
+        unsigned wrong = 0;
+        for (std::size_t i = 0; i < asked.size() && wrong < 10; ++i) {
+            const Cell& cell = asked[i];
+            const QmdsId ids[] = {cell.measure, cell.product, cell.place, cell.time};
+            const auto alone = cellsOf(*single).value(ids);
+            ASSERT_TRUE(alone);
+            const qmds::Number value = qmds::unpack(*alone);
+            const Value expected = model.shown(cell);
+            const double difference = std::fabs(value.toDouble() - expected.number);
+            const bool isRight =
+                value.state == expected.state &&
+                (!expected.present() || difference <= 1e-9 * std::fabs(expected.number) + (converts ? 0.01 : 1e-9));
+            const bool isSame = std::memcmp(&*alone, &values[i], sizeof(QmdsValue)) == 0;
+            if (isRight && isSame) continue;
+            ++wrong;
+            ADD_FAILURE() << "seed " << seed << ", measure " << cell.measure << " at " << cell.product << ' '
+                          << cell.place << ' ' << cell.time << ": " << int(value.state) << ' ' << value.toDouble()
+                          << ", not " << int(expected.state) << ' ' << expected.number
+                          << (isSame ? "" : "; among others it differs");
+        }
+    }
+}
