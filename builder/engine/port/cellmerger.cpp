@@ -32,28 +32,13 @@ CellMerger::CellMerger(const RecordLayout& layout, const MergeRules& rules)
         const MeasureRule& rule = rules.measures[i];
         if (rule.ways[Duplicates] != rule.ways[Rows] || rule.weights[Duplicates] != rule.weights[Rows])
             needed_[Duplicates] = true;
-        if (rule.keepsApart) apart_.push_back(i);
     }
-    weighing_.resize(rules.measures.size());
-    for (const std::size_t i : apart_) {
-        weighing_[i] = true;
-        weighing_[static_cast<std::size_t>(rules.measures[i].weights[Rows])] = true;
-    }
-    for (std::size_t i = 0; i < rules.measures.size(); ++i)
-        for (std::size_t step = 0; step < MergeSteps; ++step) {
-            const int weight = rules.measures[i].weights[step];
-            if (!weighing_[i] && rules.measures[i].ways[step] == MergeWay::Average && weight >= 0 &&
-                weighing_[static_cast<std::size_t>(weight)])
-                weighsOthers_ = true;
-        }
     needed_[static_cast<std::size_t>(MergeStep::Periods)] = layout.time > 0;
     first_ = needed_[Duplicates] ? MergeStep::Duplicates : MergeStep::Rows;
     for (Group& group : groups_) {
         group.record.resize(layout.size());
         group.weights.resize(rules.measures.size());
     }
-    aside_ = groups_.front();
-    split_.resize(layout.size());
 }
 
 std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
@@ -65,34 +50,6 @@ std::optional<MergeStep> CellMerger::stepOf(const std::byte* next) const {
     if (!rules_.merges || !same(0, layout_.cell)) return {};
     if (!same(layout_.cell, layout_.time)) return MergeStep::Periods;
     return same(layout_.cell + layout_.time, layout_.own) ? first_ : MergeStep::Rows;
-}
-
-// Where one record has a value and the other only its weight, their weights can't become one.
-bool CellMerger::fits(const Group& group, const std::byte* next) const {
-    if (!group.used) return true;
-    const RecordView last(const_cast<std::byte*>(group.record.data()), layout_);
-    const RecordView other(const_cast<std::byte*>(next), layout_);
-    return std::ranges::none_of(apart_, [&](std::size_t i) {
-        const bool here = !std::isnan(last.value(i)), there = !std::isnan(other.value(i));
-        const int weight = rules_.measures[i].weights[static_cast<std::size_t>(MergeStep::Rows)];
-        return here != there && weightOf(here ? other : last, weight) != 0;
-    });
-}
-
-// A copy of the record with nothing but its weighted averages and their weights, or with all but them.
-const std::byte* CellMerger::part(const std::byte* record, bool weighing) {
-    std::memcpy(split_.data(), record, layout_.size());
-    const RecordView copy(split_.data(), layout_);
-    for (std::size_t i = 0; i < weighing_.size(); ++i)
-        if (weighing_[i] != weighing) copy.value(i) = NoValue;
-    return split_.data();
-}
-
-bool CellMerger::writeAside(const Cell& cell) {
-    if (!aside_.used) return true;
-    close(aside_, MergeStep::Rows);
-    aside_.used = false;
-    return cell(aside_.record.data());
 }
 
 void CellMerger::join(Group& group, MergeStep step, const std::byte* next) {
@@ -107,14 +64,11 @@ void CellMerger::join(Group& group, MergeStep step, const std::byte* next) {
     const auto way = static_cast<std::size_t>(step);
     if (!group.open) {
         group.open = true;
-        for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
-            const MeasureRule& rule = rules_.measures[i];
-            if (rule.ways[way] != MergeWay::Average) continue;
-            group.weights[i] = std::isnan(into.value(i)) ? 0 : weightOf(into, rule.weights[way]);
-            into.value(i) *= group.weights[i];
-        }
+        for (std::size_t i = 0; i < rules_.measures.size(); ++i)
+            group.weights[i] = std::isnan(into.value(i)) ? 0 : weightOf(into, rules_.measures[i].weights[way]);
+        for (std::size_t i = 0; i < rules_.measures.size(); ++i)
+            if (rules_.measures[i].ways[way] == MergeWay::Average) into.value(i) *= group.weights[i];
     }
-    const std::uint32_t period = layout_.time ? from.word(layout_.cell) : 0;
     // Weights are other values of the record, so averages come first.
     for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
         const MeasureRule& rule = rules_.measures[i];
@@ -134,9 +88,6 @@ void CellMerger::join(Group& group, MergeStep step, const std::byte* next) {
             case MergeWay::First:
                 if (std::isnan(value) && passesMissing) value = other;
                 break;
-            case MergeWay::Current:
-                if (period > rules_.currentPeriod) break;
-                [[fallthrough]];
             case MergeWay::Last:
                 if (!std::isnan(other) || !passesMissing) value = other;
                 break;
@@ -170,7 +121,7 @@ void CellMerger::close(Group& group, MergeStep step) {
         if (std::isnan(value)) continue;
         if (group.weights[i] != 0) {
             value /= group.weights[i];
-        } else {
+        } else if (!rules_.ofCells) {
             ++overflows_[i];
             value = NoValue;
         }
@@ -197,25 +148,10 @@ bool CellMerger::merge(WorkSet& records, const Cell& cell) {
     constexpr auto NewCell = static_cast<MergeStep>(MergeSteps);
     Group& first = groups_[static_cast<std::size_t>(first_)];
     while (const std::byte* next = records.next()) {
-        if (first.used) {
-            std::optional<MergeStep> step = stepOf(next);
-            if (step && !std::ranges::all_of(groups_, [&](const Group& group) { return fits(group, next); })) {
-                if (weighsOthers_) {
-                    step.reset();
-                } else {
-                    // Only the weights need a cell of their own: all other values are merged as if there were none.
-                    const std::byte* const weighing = part(next, true);
-                    if (!fits(aside_, weighing) && !writeAside(cell)) return false;
-                    join(aside_, MergeStep::Rows, weighing);
-                    next = part(next, false);
-                }
-            }
-            if (!step && !writeAside(cell)) return false;
-            if (!passOn(step.value_or(NewCell), cell)) return false;
-        }
+        if (first.used && !passOn(stepOf(next).value_or(NewCell), cell)) return false;
         join(first, first_, next);
     }
-    return !first.used || (writeAside(cell) && passOn(NewCell, cell));
+    return !first.used || passOn(NewCell, cell);
 }
 
 }  // namespace engine

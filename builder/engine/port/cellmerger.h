@@ -12,7 +12,7 @@
 
 namespace engine {
 
-enum class MergeWay : std::uint8_t { Add, Minimum, Maximum, Average, First, Last, Current };
+enum class MergeWay : std::uint8_t { Add, Minimum, Maximum, Average, First, Last };
 enum class MergeStep { Duplicates, Rows, Periods };
 inline constexpr std::size_t MergeSteps = 3;
 
@@ -21,12 +21,11 @@ struct MeasureRule {
     std::array<int, MergeSteps> weights{-1, -1, -1};  // values that weight its averages; none: each record counts once
     double limit = 0;                                 // of whole numbers: a sum beyond it wraps and is counted; 0: none
     bool ignoreMissing = false;                       // of a period: the one before counts
-    bool keepsApart = false;  // its weight is a measure of its own: values without one can't join those that have it
 };
 struct MergeRules {
     std::vector<MeasureRule> measures;  // by value
-    std::uint32_t currentPeriod = 0;    // as time words have it
     bool merges = true;                 // else each record is a cell of its own
+    bool ofCells = false;               // the records are cells already: weights of zero stay for the cube to tell
 };
 
 class CellMerger {
@@ -49,9 +48,6 @@ class CellMerger {
 
     // The step at which the next record joins the last one; none for a new cell.
     std::optional<MergeStep> stepOf(const std::byte* next) const;
-    bool fits(const Group& group, const std::byte* next) const;
-    const std::byte* part(const std::byte* record, bool weighing);
-    bool writeAside(const Cell& cell);
     void join(Group& group, MergeStep step, const std::byte* next);
     void close(Group& group, MergeStep step);
     bool passOn(MergeStep upTo, const Cell& cell);
@@ -60,11 +56,6 @@ class CellMerger {
     const MergeRules& rules_;
     std::array<bool, MergeSteps> needed_{false, true, false};
     MergeStep first_;
-    std::vector<std::size_t> apart_;  // values whose rule keeps them apart
-    std::vector<bool> weighing_;      // by value: those and their weights
-    bool weighsOthers_ = false;       // such a weight is needed by an average that isn't kept apart
-    Group aside_;                     // weighted averages that don't fit the record of their cell
-    std::vector<std::byte> split_;
     std::array<Group, MergeSteps> groups_;
     std::vector<std::uint32_t> overflows_;
 };

@@ -4,7 +4,11 @@
 
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/level.h"
+#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/model/source.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
 
@@ -57,8 +61,6 @@ MergeWay wayOf(TimeRollup rollup, MergeWay otherwise) {
             return MergeWay::First;
         case TimeRollup::Last:
             return MergeWay::Last;
-        case TimeRollup::Current:
-            return MergeWay::Current;
         case TimeRollup::Average:
             return MergeWay::Average;
         case TimeRollup::Summary:
@@ -68,12 +70,30 @@ MergeWay wayOf(TimeRollup rollup, MergeWay otherwise) {
     }
 }
 
+// The weight of an average's values. Where duplicates become one value they weigh what their measure says, or once; of
+// periods only those weigh that give the value.
+MeasureRule ruleOfWeight(Ref<Measure> average) {
+    MeasureRule rule;
+    if (average->weight)
+        rule.ways[0] = wayOf(MeasureDuplicateConsolidation(average->weight), MergeWay::Add);
+    else if (MeasureDuplicateConsolidation(average) > DuplicatesRollup::Default)
+        rule.ways[0] = MergeWay::Maximum;
+    const MergeWay ofPeriods = wayOf(MeasureTimeRollup(average), MergeWay::Add);
+    if (ofPeriods == MergeWay::First || ofPeriods == MergeWay::Last) rule.ways[2] = ofPeriods;
+    return rule;
+}
+
 bool counts(Rollup rollup) {
     return rollup == Rollup::Count || rollup == Rollup::CountAll || rollup == Rollup::Any ||
            rollup == Rollup::CategoryCount;
 }
 
 }  // namespace
+
+Ref<Column> columnOf(Ref<Measure> measure, Ref<Query> query) {
+    const Ref<Association> source = MeasureGetAssociationforDataSource(measure, query, AssociationRole::Source);
+    return source ? SourceFindElementByAssociation(query, source) : Ref<Column>();
+}
 
 CategoryNumbers& BuildCategories::of(Ref<Dimension> dimension) {
     const auto known = std::ranges::find(dimensions_, dimension, &CategoryNumbers::dimension);
@@ -128,66 +148,130 @@ MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) 
         language::Message_SetSubstitutionParameters(CubyGetName(cube));
         return MessageId::CubeWithoutDimensions;
     }
+    bool foldsPeriods = false;
+    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) {
+        const MeasureInclusion inclusion = SubsetMeasureInclude(scope, measure);
+        if (inclusion == MeasureInclusion::No || MeasureIsFolder(measure)) continue;
+        foldsPeriods |= MeasureTimeRollup(measure) > TimeRollup::Default;
+        addMeasure(measure, inclusion);
+        if (measure->averageCompanion) addCompanion(measure);
+    }
+    for (MeasurePlan& plan : measures_) findWeights(plan);
     // Time words stand before all others.
     for (const bool time : {true, false})
         for (DimensionPlan& dimension : dimensions_) {
             const bool summarizes = dimension.viewIndex >= FirstCustomIndex || dimension.member.category;
-            if (!summarizes || isGroup_ || DimensionTime(dimension.categories->dimension()) != time) continue;
+            if (isGroup_ || DimensionTime(dimension.categories->dimension()) != time) continue;
+            if (!summarizes && !(time && foldsPeriods)) continue;
             const auto word = static_cast<int>(layout_.words());
             time ? (dimension.time = word, ++layout_.time) : (dimension.own = word, ++layout_.own);
         }
-
-    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) {
-        const MeasureInclusion inclusion = SubsetMeasureInclude(scope, measure);
-        if (inclusion == MeasureInclusion::No || MeasureIsFolder(measure)) continue;
-        addMeasure(measure, inclusion, false);
-        if (measure->averageCompanion) addMeasure(measure->averageCompanion, MeasureInclusion::Indirect, true);
-    }
-    const auto slotOf = [this](Ref<Measure> measure) {
-        const auto found = std::ranges::find(measures_, measure, &MeasurePlan::measure);
-        return measure && found != measures_.end() ? found->slot : -1;
-    };
-    for (MeasurePlan& plan : measures_) {
-        if (plan.slot < 0) continue;
-        const Ref<Measure> measure = plan.measure;
-        MeasureRule& rule = rules_.measures[static_cast<std::size_t>(plan.slot)];
-        const Ref<Measure> companion = measure->averageCompanion;
-        plan.weight = slotOf(companion ? companion : measure->weight);
-        rule.weights = {slotOf(measure->duplicatesWeight), plan.weight, slotOf(measure->timeWeight)};
-        if (MeasureDuplicateConsolidation(measure) <= DuplicatesRollup::Default || counts(MeasureRollup(measure)))
-            rule.weights[0] = plan.weight;
-        if (MeasureTimeRollup(measure) <= TimeRollup::Default) rule.weights[2] = plan.weight;
-        rule.keepsApart = MeasureRollup(measure) == Rollup::Average && !companion && plan.weight >= 0;
-    }
-    const auto time = std::ranges::find_if(
-        dimensions_, [](const DimensionPlan& plan) { return DimensionTime(plan.categories->dimension()); });
-    if (time != dimensions_.end())
-        if (const Ref<Category> current = DimensionCurrentPeriod(time->categories->dimension()))
-            rules_.currentPeriod = current->date;
     const Consolidate consolidate = as<Cube>(cube) ? cubeEffectiveConsolidate(as<Cube>(cube)) : CubyConsolidate(cube);
-    rules_.merges = consolidate != Consolidate::No;
+    rules_.merges = consolidate != Consolidate::No && knowsWeights();
     return MessageId::None;
 }
 
-void CubePlan::addMeasure(Ref<Measure> measure, MeasureInclusion inclusion, bool hidden) {
-    MeasurePlan plan{.measure = measure, .inclusion = inclusion, .hidden = hidden};
+void CubePlan::addMeasure(Ref<Measure> measure, MeasureInclusion inclusion) {
+    MeasurePlan plan{.measure = measure, .inclusion = inclusion};
     const Rollup rollup = MeasureRollup(measure);
-    if (hidden || (!MeasureIsCalculated(measure) && (MeasureIsRegular(measure) || counts(rollup)))) {
+    if (!MeasureIsCalculated(measure) && (MeasureIsRegular(measure) || counts(rollup))) {
         plan.slot = static_cast<int>(layout_.values++);
-        const MergeWay rows = hidden ? MergeWay::Add : wayOf(rollup);
-        const MergeWay duplicates =
-            hidden || counts(rollup) ? rows : wayOf(MeasureDuplicateConsolidation(measure), rows);
-        MeasureRule rule{.ways = {duplicates, rows, wayOf(MeasureTimeRollup(measure), rows)},
+        const MergeWay rows = wayOf(rollup);
+        const DuplicatesRollup ofDuplicates = MeasureDuplicateConsolidation(measure);
+        // Duplicates that are made one are also counted as one.
+        const bool countOnce = counts(rollup) && ofDuplicates > DuplicatesRollup::Default;
+        MeasureRule rule{.ways = {countOnce ? MergeWay::Maximum : wayOf(ofDuplicates, rows), rows,
+                                  wayOf(MeasureTimeRollup(measure), rows)},
                          .ignoreMissing = MeasureIgnoreMissingValue(measure)};
-        if (hasWholeNumbers(measure) && !hidden && !MeasureIsCategoryCount(measure))
+        if (hasWholeNumbers(measure) && !MeasureIsCategoryCount(measure))
             rule.limit = MeasureStoreType(measure) == MeasureStorage::Int16 ? 0x1p15 : 0x1p31;
         rules_.measures.push_back(rule);
+        if (rollup == Rollup::Average && measure->weight) {
+            plan.ownWeight = static_cast<int>(layout_.values++);
+            rules_.measures.push_back(ruleOfWeight(measure));
+        }
     }
     measures_.push_back(plan);
 }
 
+void CubePlan::addCompanion(Ref<Measure> average) {
+    measures_.push_back({.measure = average->averageCompanion,
+                         .inclusion = MeasureInclusion::Indirect,
+                         .slot = static_cast<int>(layout_.values++),
+                         .hidden = true});
+    rules_.measures.push_back(ruleOfWeight(average));
+}
+
+void CubePlan::findWeights(MeasurePlan& plan) {
+    if (plan.slot < 0 || plan.hidden) return;
+    const auto slotOf = [this](Ref<Measure> measure) {
+        const auto found = std::ranges::find(measures_, measure, &MeasurePlan::measure);
+        return measure && found != measures_.end() ? found->slot : -1;
+    };
+    const Ref<Measure> measure = plan.measure, companion = measure->averageCompanion;
+    plan.weight = slotOf(companion ? companion : measure->weight);
+    if (companion) plan.ownWeight = plan.weight;
+    std::array<int, MergeSteps>& weights = rules_.measures[static_cast<std::size_t>(plan.slot)].weights;
+    const bool duplicatesLikeRows = MeasureDuplicateConsolidation(measure) <= DuplicatesRollup::Default;
+    const bool periodsLikeRows = MeasureTimeRollup(measure) <= TimeRollup::Default;
+    weights = {duplicatesLikeRows ? plan.ownWeight : slotOf(measure->duplicatesWeight), plan.ownWeight,
+               periodsLikeRows ? plan.ownWeight : slotOf(measure->timeWeight)};
+    if (companion || plan.ownWeight < 0) return;
+    rules_.measures[static_cast<std::size_t>(plan.ownWeight)].weights[0] = slotOf(measure->weight->duplicatesWeight);
+    weighted_.push_back(static_cast<std::size_t>(&plan - measures_.data()));
+    plan.weighedByCell = true;
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (columnOf(measure, query) && columnOf(measure->weight, query)) plan.weighedByCell = false;
+}
+
+// ---- Averages with a measure as their weight
+
+void CubePlan::weighCell(const RecordView& cell) const {
+    for (const std::size_t i : weighted_) {
+        const MeasurePlan& plan = measures_[i];
+        if (!plan.weighedByCell || plan.weight < 0) continue;
+        double &value = cell.value(plan.slot), &weight = cell.value(plan.ownWeight);
+        weight = std::isnan(value) ? NoValue : cell.value(plan.weight);
+        if (std::isnan(weight)) value = NoValue;
+    }
+}
+
+// Whether the cell has the average's own weight as the value of the measure that weighs it.
+bool CubePlan::isWeighed(const MeasurePlan& plan, const RecordView& cell) const {
+    return plan.weight < 0 || std::isnan(cell.value(plan.slot)) ||
+           cell.value(plan.ownWeight) == cell.value(plan.weight);
+}
+
+bool CubePlan::knowsWeights() const {
+    return std::ranges::all_of(weighted_, [this](std::size_t i) { return measures_[i].weight >= 0; });
+}
+
+MessageId CubePlan::eachRow(std::byte* cell, const Row& row) const {
+    const RecordView record(cell, layout_);
+    if (std::ranges::all_of(weighted_, [&](std::size_t i) { return isWeighed(measures_[i], record); }))
+        return row(cell);
+    std::vector<std::byte> rest(cell, cell + layout_.size()), own(rest);
+    const RecordView others(rest.data(), layout_), average(own.data(), layout_);
+    for (std::size_t slot = 0; slot < layout_.values; ++slot) average.value(slot) = NoValue;
+    for (const std::size_t i : weighted_) {
+        const MeasurePlan& plan = measures_[i];
+        if (plan.weight < 0 || std::isnan(record.value(plan.slot))) continue;
+        // Rounded as the cube does it, so that both parts make the sum.
+        const double unit = std::pow(10, storedDecimals(plan.measure->weight));
+        const double weight = std::round(record.value(plan.ownWeight) * unit) / unit;
+        average.value(plan.slot) = record.value(plan.slot);
+        average.value(plan.weight) = weight;
+        if (const MessageId error = row(own.data()); error != MessageId::None) return error;
+        average.value(plan.slot) = average.value(plan.weight) = others.value(plan.slot) = NoValue;
+        double& left = others.value(plan.weight);
+        left = (std::isnan(left) ? 0 : left) - weight;
+    }
+    return row(rest.data());
+}
+
 MergeRules CubePlan::rulesOfSums() const {
     MergeRules rules = rules_;
+    rules.ofCells = true;
     for (MeasureRule& rule : rules.measures) {
         rule.ways[0] = rule.ways[1];
         rule.weights[0] = rule.weights[1];
@@ -207,12 +291,40 @@ bool hasWholeNumbers(Ref<Measure> measure) {
 unsigned storedDecimals(Ref<Measure> measure) {
     const unsigned shown = std::max(MeasureDecimals(measure), MeasureScale(measure));
     constexpr unsigned Guard = 3, Enough = 6;
-    return isAveraged(measure) ? std::max(shown, std::min(shown + Guard, Enough)) : shown;
+    const bool weighs = measure->weighs != 0 && MeasureStoreType(measure) == MeasureStorage::Float64;
+    return isAveraged(measure) || weighs ? std::max(shown, std::min(shown + Guard, Enough)) : shown;
 }
 
-std::uint32_t CubePlan::periodOf(const DimensionPlan& dimension, CategoryNumber number) {
-    const Ref<Category> period = (*dimension.categories)[number];
-    return period ? period->date : 0;
+// Periods can only be brought into their order when all are known: the records have had their categories until now. Of
+// several periods in a cell only the current one counts for measures that ask for it.
+void CubePlan::orderPeriods(WorkSet& records) const {
+    const auto time = std::ranges::find_if(dimensions_, [](const DimensionPlan& plan) { return plan.time >= 0; });
+    if (time == dimensions_.end()) return;
+    CategoryNumbers& categories = *time->categories;
+    std::vector<std::uint32_t> places(categories.size());
+    std::vector<bool> isCurrent(categories.size());
+    const Ref<Category> current = DimensionCurrentPeriod(categories.dimension());
+    std::uint32_t place = 0;
+    TreeWalk walk(DimensionRoot(categories.dimension()));
+    while (const Ref<Category> category = walk.next()) {
+        const CategoryNumber number = categories.numberOf(category);
+        if (number >= places.size()) continue;  // no record has it
+        places[number] = ++place;
+        isCurrent[number] = current && CategoryIsDescendentOf(category, current);
+    }
+    std::vector<int> ofCurrent;
+    for (const MeasurePlan& plan : measures_)
+        if (plan.slot >= 0 && !plan.hidden && MeasureTimeRollup(plan.measure) == TimeRollup::Current) {
+            ofCurrent.push_back(plan.slot);
+            if (plan.ownWeight >= 0) ofCurrent.push_back(plan.ownWeight);
+        }
+    const auto word = static_cast<std::size_t>(time->time), cell = static_cast<std::size_t>(time - dimensions_.begin());
+    records.change([&](const RecordView& record) {
+        const CategoryNumber number = record.word(word);
+        if (record.word(cell) != number && !isCurrent[number])
+            for (const int slot : ofCurrent) record.value(slot) = NoValue;
+        record.word(word) = places[number];
+    });
 }
 
 CategoryNumber CubePlan::findPlace(DimensionPlan& dimension, CategoryNumber number) {

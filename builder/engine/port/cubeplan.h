@@ -3,6 +3,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/measure.h"
@@ -11,6 +12,9 @@
 #include "builder/engine/port/workset.h"
 
 namespace engine {
+
+struct Column;
+struct Query;
 
 // The numbers of all dimensions, shared by the sources and cubes of a build.
 class BuildCategories {
@@ -32,6 +36,9 @@ enum class CubePlace : std::uint8_t {
 bool hasWholeNumbers(Ref<Measure> measure);
 // As a cell keeps its values. Averages have more than are shown, as totals are made of them.
 unsigned storedDecimals(Ref<Measure> measure);
+
+// The column from which a source gives a measure its values, or null.
+Ref<Column> columnOf(Ref<Measure> measure, Ref<Query> query);
 
 class CubePlan {
   public:
@@ -57,9 +64,11 @@ class CubePlan {
     struct MeasurePlan {
         Ref<Measure> measure;
         MeasureInclusion inclusion;
-        int slot = -1;  // its value in a record; none for a measure that is calculated from others
-        int weight = -1;
-        bool hidden = false;  // the companion of an average
+        int slot = -1;               // its value in a record; none for a measure that is calculated from others
+        int weight = -1;             // of an average: the value that weighs it in the cube
+        int ownWeight = -1;          // the same of those rows alone that have a value to be weighed
+        bool weighedByCell = false;  // no source has both, so each cell weighs what it has
+        bool hidden = false;         // the companion of an average
     };
     static constexpr CategoryNumber DroppedRow = 0xFFFFFFFE;
 
@@ -80,22 +89,36 @@ class CubePlan {
         return findPlace(dimension, number);
     }
 
+    // After the last record has come.
+    void orderPeriods(WorkSet& records) const;
+    // False when an average is weighed by a calculation, which only the cube knows: then cells can't be summed up here.
+    bool knowsWeights() const;
+    // Gives averages the weights that are known once the rows of a cell are merged.
+    void weighCell(const RecordView& cell) const;
+    // Calls row(record) for each row that the cube gets for a cell: mostly the cell itself. Where a measure has not the
+    // sum that weighs an average, the average goes into a row with its own weight, and the rest into another.
+    using Row = std::function<MessageId(std::byte* record)>;
+    MessageId eachRow(std::byte* cell, const Row& row) const;
+
     // Writes the words of a dimension for a row of this category.
     void file(DimensionPlan& dimension, std::size_t word, CategoryNumber number, const RecordView& record) {
         record.word(word) = place(dimension, number);
         if (dimension.own >= 0) record.word(static_cast<std::size_t>(dimension.own)) = number;
-        if (dimension.time >= 0) record.word(static_cast<std::size_t>(dimension.time)) = periodOf(dimension, number);
+        if (dimension.time >= 0) record.word(static_cast<std::size_t>(dimension.time)) = number;
     }
 
   private:
-    static std::uint32_t periodOf(const DimensionPlan& dimension, CategoryNumber number);
     CategoryNumber findPlace(DimensionPlan& dimension, CategoryNumber number);
-    void addMeasure(Ref<Measure> measure, MeasureInclusion inclusion, bool hidden);
+    void addMeasure(Ref<Measure> measure, MeasureInclusion inclusion);
+    void addCompanion(Ref<Measure> average);
+    void findWeights(MeasurePlan& plan);
+    bool isWeighed(const MeasurePlan& plan, const RecordView& cell) const;
 
     Ref<CubeDefinition> cube_;
     bool isGroup_ = false;
     std::deque<DimensionPlan> dimensions_;
     std::vector<MeasurePlan> measures_;
+    std::vector<std::size_t> weighted_;  // averages with a measure as their weight
     RecordLayout layout_;
     MergeRules rules_;
 };

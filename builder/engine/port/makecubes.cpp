@@ -127,6 +127,7 @@ MessageId Build::load(CubeWork& work) {
 
 MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
     const CubePlan& plan = work.plan;
+    plan.orderPeriods(*work.records);
     std::vector<PartitionPass> passes;
     if (sink.takesPartitions()) passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
     MergeRules rules = plan.rules();
@@ -145,10 +146,16 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
         CellMerger merger(plan.layout(), rules);
         MessageId error = MessageId::None;
         std::uint32_t written = 0;
+        QmdsId headId = 0;
+        const CubePlan::Row write = [&](std::byte* row) {
+            return sink.write(row, static_cast<std::uint16_t>(pass), headId);
+        };
         merger.merge(*work.records, [&](std::byte* bytes) {
             const RecordView record(bytes, plan.layout());
             const CategoryNumber head = last ? NoCategory : heads[record.word(divided)];
-            error = sink.write(bytes, static_cast<std::uint16_t>(pass), last ? 0 : categories[head]->id);
+            headId = last ? 0 : categories[head]->id;
+            if (pass == 0) plan.weighCell(record);
+            error = plan.eachRow(bytes, write);
             constexpr std::uint32_t BetweenPolls = 1 << 16;
             if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
             if (last || error != MessageId::None) return error == MessageId::None;

@@ -19,6 +19,8 @@ void divide(CubeWork& group, CubeWork& member) {
         const auto same = std::ranges::find(group.plan.measures(), measure.measure, &CubePlan::MeasurePlan::measure);
         if (measure.slot >= 0 && same != group.plan.measures().end() && same->slot >= 0)
             values.emplace_back(static_cast<std::size_t>(same->slot), static_cast<std::size_t>(measure.slot));
+        if (measure.slot >= 0 && measure.ownWeight >= 0 && same != group.plan.measures().end() && same->ownWeight >= 0)
+            values.emplace_back(static_cast<std::size_t>(same->ownWeight), static_cast<std::size_t>(measure.ownWeight));
     }
     std::vector<std::size_t> words;  // of the group's record, by dimension of the member
     for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) {

@@ -15,6 +15,11 @@ using qmds::ObjectKind;
 using qmds::RollupKind;
 using qmds::TextKind;
 
+// What weighs an average in the cube.
+Ref<Measure> weightOf(Ref<Measure> measure) {
+    return measure->averageCompanion ? measure->averageCompanion : measure->weight;
+}
+
 RollupKind rollupOf(const CubePlan::MeasurePlan& plan) {
     const Ref<Measure> measure = plan.measure;
     const bool calculated = MeasureIsCalculated(measure);
@@ -25,7 +30,7 @@ RollupKind rollupOf(const CubePlan::MeasurePlan& plan) {
         case Rollup::Maximum:
             return RollupKind::Maximum;
         case Rollup::Average:
-            return plan.weight < 0 ? RollupKind::Average : RollupKind::WeightedAverage;
+            return weightOf(measure) ? RollupKind::WeightedAverage : RollupKind::Average;
         case Rollup::Count:
             return calculated ? RollupKind::CountNonZero : RollupKind::Sum;
         case Rollup::CountAll:
@@ -125,9 +130,7 @@ bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
         flags |= qmds::FlagCalculated;
         if (MeasureTiming(measure) == Timing::BeforeRollup) flags |= qmds::FlagRollupBefore;
     }
-    const auto& measures = plan_.measures();
-    const auto weight = std::ranges::find(measures, plan.weight, &CubePlan::MeasurePlan::slot);
-    QmdsId counted = plan.weight >= 0 && weight != measures.end() ? weight->measure->id : 0;
+    QmdsId counted = ObjectUniqueId(weightOf(measure));
     if (measure->timeWeight) counted = measure->timeWeight->id;
     if (MeasureIsCategoryCount(measure)) counted = ObjectUniqueId(MeasureCategoryCountLevel(measure));
     const QmdsMeasure record{id,
@@ -160,12 +163,11 @@ bool MetadataWriter::writeMeasureCalculation(const CubePlan::MeasurePlan& plan) 
         return file_.putCalculation(ObjectKind::Measure, id,
                                     calculationText(MeasureExpVal(measure), ObjectType::Measure));
     if (plan.hidden || MeasureRollup(measure) != Rollup::Average) return true;
-    const auto weight = std::ranges::find(plan_.measures(), plan.weight, &CubePlan::MeasurePlan::slot);
+    const Ref<Measure> weight = weightOf(measure);
     const std::string itself = '"' + std::to_string(id) + '"';
-    return file_.putCalculation(
-        ObjectKind::Measure, id,
-        plan.weight < 0 ? "AVG_ROLLUP( " + itself + " )"
-                        : "WT_AVG_ROLLUP( " + itself + " , \"" + std::to_string(weight->measure->id) + "\" )");
+    return file_.putCalculation(ObjectKind::Measure, id,
+                                weight ? "WT_AVG_ROLLUP( " + itself + " , \"" + std::to_string(weight->id) + "\" )"
+                                       : "AVG_ROLLUP( " + itself + " )");
 }
 
 // How categories pass a measure's values on to those below them.

@@ -86,7 +86,7 @@ class Planner {
         : plan_(plan), records_(records), wanted_(desiredSize(plan.cube())), used_(plan.dimensions().size()) {}
 
     std::vector<PartitionPass> choose(bool automatic) {
-        if (records_.size() <= wanted_ || (!automatic && !hasManualPartitions())) return {};
+        if (records_.size() <= wanted_ || !plan_.knowsWeights() || (!automatic && !hasManualPartitions())) return {};
         findUsed();
         if (std::vector<PartitionPass> manual = manualPasses(); !manual.empty()) return manual;
         if (!automatic) return {};
@@ -151,7 +151,9 @@ class Planner {
     std::vector<PartitionPass> manualPasses() {
         std::map<std::uint16_t, std::set<std::size_t>, std::greater<>> numbers;
         for (std::size_t i = 0; i < used_.size(); ++i) {
-            TreeWalk walk(DimensionRoot(plan_.dimensions()[i].categories->dimension()));
+            const Ref<Dimension> dimension = plan_.dimensions()[i].categories->dimension();
+            if (!canBeDivided(dimension)) continue;
+            TreeWalk walk(DimensionRoot(dimension));
             while (const Ref<Category> category = walk.next())
                 if (const std::uint16_t number = CategoryPartition(category); number != 0) numbers[number].insert(i);
         }
@@ -173,8 +175,8 @@ class Planner {
         return passes;
     }
 
+    // Whether a total of the dimension is made of totals below it, for all measures.
     bool canBeDivided(Ref<Dimension> dimension) const {
-        if (DimensionExcludeAutoPartition(dimension)) return false;
         return std::ranges::none_of(plan_.measures(), [dimension](const CubePlan::MeasurePlan& plan) {
             const Ref<Level> counted = MeasureCategoryCountLevel(plan.measure);
             return (DimensionTime(dimension) && MeasureTimeRollup(plan.measure) > TimeRollup::Default) ||
@@ -187,7 +189,9 @@ class Planner {
         for (std::size_t i = 0; i < used_.size(); ++i) {
             CubePlan::DimensionPlan& dimension = plan_.dimensions()[i];
             const Ref<Category> root = DimensionRoot(dimension.categories->dimension());
-            if (!canBeDivided(dimension.categories->dimension())) continue;
+            if (DimensionExcludeAutoPartition(dimension.categories->dimension()) ||
+                !canBeDivided(dimension.categories->dimension()))
+                continue;
             const Ref<Level> common = RootCommonLevel(root);
             const std::size_t first = cuts_.size();
             for (Ref<Level> level = common ? common : DrillFirstLevel(RootPrimaryDrill(root)); level && level->next;

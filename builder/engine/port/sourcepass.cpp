@@ -13,11 +13,6 @@
 namespace engine {
 namespace {
 
-Ref<Column> columnOf(Ref<Measure> measure, Ref<Query> query) {
-    const Ref<Association> source = MeasureGetAssociationforDataSource(measure, query, AssociationRole::Source);
-    return source ? SourceFindElementByAssociation(query, source) : Ref<Column>();
-}
-
 std::string displayName(Ref<Query> query) {
     const std::string path = QueryGetPath(query);
     const bool byName =
@@ -207,18 +202,25 @@ void SourcePass::addRecords(CubeWork& cube, std::size_t rows) {
     cube.records->drop(rows - kept.size());
 
     for (const CubePlan::MeasurePlan& measure : plan.measures()) {
-        if (measure.slot < 0) continue;
-        const auto slot = static_cast<std::size_t>(measure.slot);
-        if (measure.hidden) continue;
-        const auto feed = std::ranges::find(measures_, measure.measure, &MeasureFeed::measure);
-        const bool weighs = measure.measure->averageCompanion && measure.weight >= 0;
+        if (measure.slot < 0 || measure.hidden) continue;
+        const std::vector<double>* const values = valuesOf(measure.measure);
+        const bool weighs = measure.measure->weight && !measure.weighedByCell;
+        const std::vector<double>* const weights = weighs ? valuesOf(measure.measure->weight) : nullptr;
         for (std::size_t i = 0; i < kept.size(); ++i) {
             const RecordView record(records + i * size, layout);
-            const double value = feed != measures_.end() ? feed->values[kept[i]] : NoValue;
-            record.value(slot) = value;
-            if (weighs) record.value(static_cast<std::size_t>(measure.weight)) = std::isnan(value) ? NoValue : 1;
+            double& value = record.value(measure.slot) = values ? (*values)[kept[i]] : NoValue;
+            if (measure.ownWeight < 0) continue;
+            // A value without a weight doesn't count.
+            const double weight = !weighs ? 1 : weights ? (*weights)[kept[i]] : NoValue;
+            if (std::isnan(weight)) value = NoValue;
+            record.value(measure.ownWeight) = std::isnan(value) ? NoValue : weight;
         }
     }
+}
+
+const std::vector<double>* SourcePass::valuesOf(Ref<Measure> measure) const {
+    const auto feed = std::ranges::find(measures_, measure, &MeasureFeed::measure);
+    return feed != measures_.end() ? &feed->values : nullptr;
 }
 
 // Tells what the pass found, and words the failure that ended it.
@@ -229,6 +231,10 @@ MessageId SourcePass::report(MessageId error) {
         return fail(MessageId::UniquenessViolation);
     }
     if (error == MessageId::None) {
+        if (findings_.row == 0 && findings_.buildsCubes) {
+            language::Message_SetSubstitutionParameters(QueryGetName(query_));
+            Message_PutMessage(MessageId::DataSourceEmpty, query_);
+        }
         if (findings_.changedCodes != 0 && ApplicationHasPreSummarizedQuery()) {
             language::Message_SetSubstitutionParameters(DimensionGetName(findings_.changedCodesIn),
                                                         std::int64_t{findings_.changedCodes});

@@ -54,6 +54,7 @@ class SourcePass {
     void readValues(MeasureFeed& feed, std::size_t rows) const;
     void reportErrors();
     void addRecords(CubeWork& cube, std::size_t rows);
+    const std::vector<double>* valuesOf(Ref<Measure> measure) const;  // of the block; null without a column
     MessageId report(MessageId error);
 
     BuildState& build_;

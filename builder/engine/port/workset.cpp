@@ -31,6 +31,18 @@ std::byte* WorkSet::add(std::size_t count) {
     return room;
 }
 
+void WorkSet::changeInMemory(const Change& change) {
+    for (std::size_t i = 0; i < count_; ++i) change(RecordView(records_.get() + i * layout_.size(), layout_));
+}
+
+void WorkSet::change(const Change& change) {
+    if (parts_.empty()) return changeInMemory(change);
+    if (count_ > 0) flush();
+    leading_ = {};
+    for (const std::string& part : parts_)
+        if (error_ == MessageId::None) sortPart(part, change);
+}
+
 // ---- In memory
 
 void WorkSet::sort(const LeadingKey& leading) {
@@ -147,7 +159,7 @@ void WorkSet::writePart(const std::string& path) {
 }
 
 // Brings a part into another order.
-void WorkSet::sortPart(const std::string& path) {
+void WorkSet::sortPart(const std::string& path, const Change& change) {
     const std::uintmax_t bytes = std::filesystem::file_size(path);
     const std::size_t records = static_cast<std::size_t>(bytes) / layout_.size();
     WorkPartReader reader;
@@ -156,6 +168,7 @@ void WorkSet::sortPart(const std::string& path) {
     if (error_ == MessageId::None) error_ = reader.read(add(records), records * layout_.size(), got);
     if (error_ != MessageId::None) return;
     count_ = got / layout_.size();
+    if (change) changeInMemory(change);
     order_ = sortedOrder(records_.get(), count_, layout_.size(), layout_.words(), leading_);
     writePart(path);
 }

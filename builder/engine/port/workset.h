@@ -4,13 +4,15 @@
 //
 //     cell: one category for each dimension | time: the row's own period | own: its other categories | values: doubles
 //
-// Time and own words are there only for dimensions that the cube shows through a view of its own: there several
-// categories of the source may lie in one cell. A missing value is no number.
+// Own words are there only for dimensions that the cube shows through a view of its own: there several categories of
+// the source may lie in one cell. So are time words, and where measures are rolled up along time in a way of their own.
+// A missing value is no number.
 #pragma once
 
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <span>
@@ -40,7 +42,10 @@ class RecordView {
         : words_(reinterpret_cast<std::uint32_t*>(record)),
           values_(reinterpret_cast<double*>(record + layout.valuesAt())) {}
     std::uint32_t& word(std::size_t number) const { return words_[number]; }
-    double& value(std::size_t number) const { return values_[number]; }
+    template <class Number>
+    double& value(Number number) const {
+        return values_[static_cast<std::size_t>(number)];
+    }
 
   private:
     std::uint32_t* words_;
@@ -83,6 +88,9 @@ class WorkSet {
     // The records one after the other, in their order; null behind the last. Good until the next call.
     std::byte* next();
     void clear();
+    // Calls change(record) for each record, to write into it.
+    using Change = std::function<void(const RecordView& record)>;
+    void change(const Change& change);
     // Takes over what another set of the same layout holds.
     void swap(WorkSet& other);
 
@@ -113,8 +121,9 @@ class WorkSet {
         std::size_t at = 0, end = 0;
     };
 
+    void changeInMemory(const Change& change);
     void flush();
-    void sortPart(const std::string& path);
+    void sortPart(const std::string& path, const Change& change = {});
     void writePart(const std::string& path);
     void gather();
     std::byte* nextInMemory();

@@ -1,5 +1,6 @@
 // Every rollup at the leaves and above them, with missing values and several rows in a cell.
 #include "builder/engine/port/tests/buildmodel.h"
+#include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
@@ -71,6 +72,31 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
         EXPECT_EQ(cube.cell(one.name, {{"Products", "A"}}), one.a) << one.name;
         EXPECT_EQ(cube.cell(one.name, {{"Products", "B"}}), one.b) << one.name;
         EXPECT_EQ(cube.cell(one.name), one.all) << one.name;
+    }
+}
+
+// Prices come in one source, what was sold in another.
+TEST(Rollups, WeighAnAverageByAMeasureOfAnotherSource) {
+    for (const int partitionSize : {0, 1}) {
+        const BuildModel build;
+        build.source("Prices", {"Line", "Product", "Price"},
+                     "Line,Product,Price\nTents,Dome,10\nTents,Dome,20\nTents,Tunnel,30\nLamps,Gas,40\n");
+        build.source("Sales", {"Line", "Product", "Quantity"},
+                     "Line,Product,Quantity\nTents,Dome,1\nTents,Dome,2\nTents,Tunnel,7\n");
+        makeDimension("Products", {"Line", "Product"});
+        makeMeasure("Quantity", "Quantity");
+        MeasureSettings price = rolledUp(Rollup::Average);
+        price.weight = "Quantity";
+        makeMeasure("Price", "Price", price);
+        makeCube("Sales", build.cubePath());
+        const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Dome"}}), "15");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Tents"}}), "25.5");
+        EXPECT_EQ(cube.cell("Price"), "25.5");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Gas"}}), "NA");
+        EXPECT_EQ(cube.cell("Quantity"), "10");
     }
 }
 

@@ -1,0 +1,262 @@
+// Random rows and random measures, built in several ways: each cell has what a plain calculation over its rows gives.
+#include <cmath>
+#include <map>
+#include <random>
+
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/model/subset.h"
+#include "builder/engine/port/tests/buildmodel.h"
+#include "builder/language/preferences.h"
+#include "dataserver/local/check/tests/soundcube.h"
+
+namespace engine {
+namespace {
+
+constexpr double Missing = NAN;
+
+struct Row {
+    int month, product, store;
+    double value, weight, population;  // the last one is the same in all rows of a cell, so it counts once
+};
+using Rows = std::vector<Row>;
+using Values = std::vector<double>;
+
+double fold(const Values& values, DuplicatesRollup how) {
+    if (values.empty()) return Missing;
+    double sum = 0;
+    for (const double value : values) sum += value;
+    switch (how) {
+        case DuplicatesRollup::Minimum:
+            return std::ranges::min(values);
+        case DuplicatesRollup::Maximum:
+            return std::ranges::max(values);
+        case DuplicatesRollup::Average:
+            return sum / static_cast<double>(values.size());
+        case DuplicatesRollup::First:
+            return values.front();
+        case DuplicatesRollup::Last:
+            return values.back();
+        default:
+            return sum;
+    }
+}
+
+double average(const Values& values, const Values& weights) {
+    double sum = 0, weight = 0;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        sum += values[i] * weights[i];
+        weight += weights[i];
+    }
+    return values.empty() ? Missing : sum / weight;
+}
+
+bool counts(Rollup rollup) {
+    return rollup == Rollup::Count || rollup == Rollup::CountAll || rollup == Rollup::Any;
+}
+
+// First what duplicates have in common, then the total of all that is left.
+double plainTotal(const Rows& rows, const MeasureSettings& measure) {
+    std::map<std::tuple<int, int, int>, Rows> cells;
+    for (const Row& row : rows) cells[{row.month, row.product, row.store}].push_back(row);
+    const bool consolidates = measure.duplicatesRollup > DuplicatesRollup::Default;
+    Values values, weights;
+    for (const auto& [place, duplicates] : cells) {
+        Values present, theirWeights;
+        for (const Row& row : duplicates) {
+            const double weight = measure.weight == "Weight"       ? row.weight
+                                  : measure.weight == "Population" ? row.population
+                                                                   : 1;
+            const bool counted = measure.rollup == Rollup::CountAll || !std::isnan(row.value);
+            if (!counted || std::isnan(weight)) continue;
+            present.push_back(counts(measure.rollup) ? 1 : row.value);
+            theirWeights.push_back(weight);
+        }
+        if (present.empty()) continue;
+        const auto regular = measure.rollup == Rollup::Minimum   ? DuplicatesRollup::Minimum
+                             : measure.rollup == Rollup::Maximum ? DuplicatesRollup::Maximum
+                                                                 : DuplicatesRollup::Sum;
+        values.push_back(consolidates && counts(measure.rollup) ? 1
+                         : consolidates                         ? fold(present, measure.duplicatesRollup)
+                         : measure.rollup == Rollup::Average    ? average(present, theirWeights)
+                                                                : fold(present, regular));
+        const bool once = measure.weight == "Population" || (consolidates && measure.weight.empty());
+        weights.push_back(fold(theirWeights, once ? DuplicatesRollup::Maximum : DuplicatesRollup::Sum));
+    }
+    switch (measure.rollup) {
+        case Rollup::Average:
+            return average(values, weights);
+        case Rollup::Any:
+            return values.empty() ? 0 : 1;
+        case Rollup::Minimum:
+            return fold(values, DuplicatesRollup::Minimum);
+        case Rollup::Maximum:
+            return fold(values, DuplicatesRollup::Maximum);
+        default:
+            return fold(values, DuplicatesRollup::Sum);
+    }
+}
+
+Rows randomRows(std::mt19937& random) {
+    const auto below = [&random](unsigned end) { return static_cast<int>(random() % end); };
+    Rows rows;
+    for (int i = 0; i < 500; ++i)
+        rows.push_back({below(6), below(8), below(3), below(5) ? below(800) / 4.0 - 50 : Missing,
+                        below(6) ? (below(8) + 1) / 2.0 : Missing, 0});
+    for (Row& row : rows) row.population = row.month + row.product + 1;
+    return rows;
+}
+
+std::string textOf(const Rows& rows) {
+    std::ostringstream text;
+    text << "Year,Month,Line,Product,Store,Value,Weight,Population\n";
+    const auto number = [](double value) { return std::isnan(value) ? std::string() : std::to_string(value); };
+    for (const Row& row : rows)
+        text << 'Y' << row.month / 3 << ",M" << row.month << ",L" << row.product / 4 << ",P" << row.product << ",S"
+             << row.store << ',' << number(row.value) << ',' << number(row.weight) << ',' << row.population << '\n';
+    return text.str();
+}
+
+std::vector<MeasureSettings> randomMeasures(std::mt19937& random) {
+    constexpr Rollup Rollups[] = {Rollup::Sum,     Rollup::Minimum, Rollup::Maximum,  Rollup::Average,
+                                  Rollup::Average, Rollup::Count,   Rollup::CountAll, Rollup::Any};
+    std::vector<MeasureSettings> measures(16);
+    for (std::size_t i = 0; i < measures.size(); ++i) {
+        MeasureSettings& measure = measures[i];
+        measure.name = "M" + std::to_string(i);
+        measure.rollup = Rollups[i % std::size(Rollups)];
+        measure.storage = MeasureStorage::Float64;
+        measure.decimals = 4;
+        measure.missingValue = MissingValue::NotAvailable;
+        measure.duplicatesRollup = static_cast<DuplicatesRollup>(random() % 2 ? 1 : random() % 7 + 1);
+        constexpr const char* Weights[] = {"", "Weight", "Population"};
+        if (measure.rollup == Rollup::Average) measure.weight = Weights[random() % 3];
+    }
+    return measures;
+}
+
+// "", "Y0", "M2": where a row lies in a dimension.
+std::vector<std::string> namesOf(std::initializer_list<std::pair<char, int>> categories) {
+    std::vector<std::string> names = {""};
+    for (const auto& [level, number] : categories) names.push_back(level + std::to_string(number));
+    return names;
+}
+
+struct Way {
+    const char* name;
+    int partitionSize;
+    std::size_t memory;
+};
+
+class Figures : public testing::TestWithParam<Way> {};
+INSTANTIATE_TEST_SUITE_P(Ways, Figures,
+                         testing::Values(Way{"Plain", 0, std::size_t{1} << 26}, Way{"Partitions", 40, 1 << 26},
+                                         Way{"PartitionsThroughFiles", 40, 1 << 14}),
+                         [](const auto& way) { return way.param.name; });
+
+TEST_P(Figures, AreThoseOfAPlainCalculation) {
+    std::mt19937 random(7);
+    const Rows rows = randomRows(random);
+    const BuildModel build;
+    build.source("Sales", {"Year", "Month", "Line", "Product", "Store", "Value", "Weight", "Population"}, textOf(rows));
+    makeDimension("Times", {"Year", "Month"});
+    makeDimension("Products", {"Line", "Product"});
+    makeDimension("Stores", {"Store"});
+    MeasureSettings weight;
+    weight.storage = MeasureStorage::Float64;
+    weight.decimals = 1;
+    ASSERT_TRUE(makeMeasure("Weight", "Weight", weight));
+    weight.duplicatesRollup = DuplicatesRollup::Maximum;
+    ASSERT_TRUE(makeMeasure("Population", "Population", weight));
+    const std::vector<MeasureSettings> measures = randomMeasures(random);
+    for (const MeasureSettings& measure : measures) ASSERT_TRUE(makeMeasure(measure.name, "Value", measure));
+    makeCube("Sales", build.cubePath());
+    {
+        const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, GetParam().partitionSize);
+        const Switched<std::size_t> memory(recordMemory(), GetParam().memory);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    }
+    local::testing::expectSound(build.cubePath());
+
+    std::map<std::tuple<std::string, std::string, std::string>, Rows> places;
+    for (const Row& row : rows)
+        for (const std::string& time : namesOf({{'Y', row.month / 3}, {'M', row.month}}))
+            for (const std::string& product : namesOf({{'L', row.product / 4}, {'P', row.product}}))
+                for (const std::string& store : namesOf({{'S', row.store}}))
+                    places[{time, product, store}].push_back(row);
+    BuiltCube cube(build.cubePath());
+    for (const auto& [place, theirs] : places) {
+        const auto& [time, product, store] = place;
+        std::vector<std::pair<const char*, const char*>> at;
+        if (!time.empty()) at.emplace_back("Times", time.c_str());
+        if (!product.empty()) at.emplace_back("Products", product.c_str());
+        if (!store.empty()) at.emplace_back("Stores", store.c_str());
+        for (const MeasureSettings& measure : measures) {
+            const std::string found = cube.cell(measure.name.c_str(), at);
+            const double wanted = plainTotal(theirs, measure);
+            ASSERT_TRUE(std::isnan(wanted) ? found == "NA" : std::abs(std::atof(found.c_str()) - wanted) < 2e-4)
+                << measure.name << ' ' << time << ' ' << product << ' ' << store << ": " << found << ", not " << wanted;
+        }
+    }
+}
+
+// ---- Rollups along time
+
+// A figure of each measure for each product and year, when months are in the cube or their data lie with the year.
+std::map<std::string, std::string> yearsOf(bool monthsInCube, int partitionSize, bool dividesYears) {
+    std::mt19937 random(3);
+    std::string rows = "Date,Product,Value\n";
+    for (int month = 0; month < 18; ++month)
+        for (int product = 0; product < 4; ++product)
+            for (int times = 0; times < 2; ++times)
+                rows += std::to_string(20230101 + month / 12 * 10000 + month % 12 * 100 + random() % 28) + ",P" +
+                        std::to_string(product) + "," + std::to_string(random() % 100) + "\n";
+    const BuildModel build;
+    build.source("Sales", {"Date", "Product", "Value"}, rows);
+    const Ref<Dimension> dates =
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    const Ref<Level> years = level(dates, "Year");
+    makeDimension("Products", {"Product"});
+    std::vector<std::string> names;
+    for (const Rollup rollup : {Rollup::Sum, Rollup::Average})
+        for (int time = 1; time <= static_cast<int>(TimeRollup::Summary); ++time) {
+            MeasureSettings measure;
+            measure.rollup = rollup;
+            measure.timeRollup = static_cast<TimeRollup>(time);
+            measure.storage = MeasureStorage::Float64;
+            measure.decimals = 3;
+            measure.missingValue = MissingValue::NotAvailable;
+            names.push_back(std::to_string(static_cast<int>(rollup)) + " " + std::to_string(time));
+            EXPECT_TRUE(makeMeasure(names.back(), "Value", measure));
+        }
+    const Ref<Cube> cube = makeCube("Sales", build.cubePath());
+    EXPECT_EQ(ActPopulateAll(), MessageId::None);
+    if (!monthsInCube) {
+        const Ref<View> view = ViewCreate(0, dates, ViewKind::Custom);
+        ViewListLink(view);
+        EXPECT_EQ(ViewSummarizeLevel(view, years), MessageId::None);
+        SubsetSetView(CubeScope(cube), view);
+    }
+    if (dividesYears) edit(years).partition = 1;
+    const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
+    EXPECT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube open(build.cubePath());
+    constexpr std::size_t Digits = 8;  // the last ones depend on when it was rounded
+    std::map<std::string, std::string> figures;
+    for (const std::string& name : names)
+        for (const char* year : {"2023", "2024"})
+            for (const char* product : {"P0", "P3"})
+                figures[name + " " + year + " " + product] =
+                    open.cell(name.c_str(), {{"Dates", year}, {"Products", product}}).substr(0, Digits);
+    return figures;
+}
+
+TEST(Periods, GiveTheSameYearsInOrOutOfTheCube) {
+    const auto figures = yearsOf(true, 0, false);
+    EXPECT_EQ(figures.at("2 6 2023 P0"), "NA");  // the current period lies in the other year
+    EXPECT_EQ(yearsOf(false, 0, false), figures);
+    EXPECT_EQ(yearsOf(true, 10, false), figures);
+    EXPECT_EQ(yearsOf(true, 10, true), figures);
+}
+
+}  // namespace
+}  // namespace engine
