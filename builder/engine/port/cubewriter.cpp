@@ -1,9 +1,12 @@
 #include "builder/engine/port/cubewriter.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 #include <filesystem>
 
 #include <strings.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include "builder/engine/dimension/category.h"
@@ -65,6 +68,24 @@ QmdsValue valueOf(Ref<Measure> measure, double value) {
     for (unsigned i = 0; i < MeasureScale(measure); ++i) value *= 10;
     const auto whole = static_cast<std::int32_t>(std::clamp(value, -0x1p31, 0x1p31 - 1));
     return whole == value ? QmdsValue::int32(whole) : QmdsValue::float64(value);
+}
+
+// Several files can't be renamed at once. So a process of its own does it, which goes on when this one is killed.
+bool renameAll(const std::vector<std::pair<std::string, std::string>>& moves) {
+    const auto all = [&moves] {
+        return std::ranges::all_of(
+            moves, [](const auto& move) { return std::rename(move.first.c_str(), move.second.c_str()) == 0; });
+    };
+    const pid_t process = moves.size() == 1 ? -1 : ::fork();
+    if (process < 0) return all();
+    if (process == 0) {
+        ::setsid();
+        ::_exit(all() ? 0 : 1);
+    }
+    int status = 0;
+    while (::waitpid(process, &status, 0) < 0 && errno == EINTR) {
+    }
+    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
 const bool registered = [] {
@@ -340,16 +361,21 @@ MessageId CubeWriter::finish(CubeStatus state) {
 
 // The files beside the cube's own come first: a reader finds them when it opens the cube.
 MessageId CubeWriter::moveIntoPlace() const {
-    std::error_code error;
-    std::vector<fs::path> beside;  // listed before the first one leaves
-    for (const fs::directory_entry& file : fs::directory_iterator(folder_, error))
-        if (file.path() != newPath_) beside.push_back(file.path());
-    for (const fs::path& file : beside)
-        if (!error) fs::rename(file, fs::path(path_).parent_path() / file.filename(), error);
-    if (!error) fs::rename(newPath_, path_, error);
-    if (!error) return MessageId::None;
-    language::Message_SetSubstitutionParameters(path_);
-    return fail(MessageId::CannotCreate);
+    std::error_code ignored;
+    std::vector<std::pair<std::string, std::string>> moves;
+    for (const fs::directory_entry& file : fs::directory_iterator(folder_, ignored))
+        if (file.path() != newPath_)
+            moves.emplace_back(file.path(), fs::path(path_).parent_path() / file.path().filename());
+    moves.emplace_back(newPath_, path_);
+    if (!renameAll(moves)) {
+        language::Message_SetSubstitutionParameters(path_);
+        return fail(MessageId::CannotCreate);
+    }
+    // The old cube may have had more files.
+    const std::string stem = path_.substr(0, path_.size() - (path_.ends_with(".mdc") ? 4 : 0));
+    for (std::size_t number = moves.size(); fs::remove(stem + std::to_string(number) + ".mdp", ignored); ++number) {
+    }
+    return MessageId::None;
 }
 
 }  // namespace engine

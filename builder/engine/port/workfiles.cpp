@@ -1,5 +1,6 @@
 #include "builder/engine/port/workfiles.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
@@ -25,6 +26,21 @@ std::string headOf(const WorkFormat& format) {
     return head;
 }
 
+// Folders of processes that are gone. Files for a bulk loader are left to it.
+void removeForgotten(const std::string& directory) {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(directory, ignored)) {
+        const std::string folder = entry.path();
+        if (!fileNameOf(folder).starts_with("0X") || !entry.is_directory(ignored)) continue;
+        const FileLock lock = FileLock::existing(folder);
+        const auto isForLoader = [](const auto& file) {
+            return file.path().string().find(".pdp.") != std::string::npos;
+        };
+        if (lock && std::ranges::none_of(std::filesystem::directory_iterator(folder, ignored), isForLoader))
+            std::filesystem::remove_all(folder, ignored);
+    }
+}
+
 }  // namespace
 
 WorkDirectories::~WorkDirectories() {
@@ -37,15 +53,34 @@ MessageId WorkDirectories::load() {
     const std::string& all = given_.empty() ? language::GetPrefStructPtr()->dataWorkDirectories : given_;
     for (std::size_t begin = 0; begin <= all.size();) {
         const std::size_t end = std::min(all.find(';', begin), all.size());
-        std::string directory, folder;
+        std::string directory;
         if (const MessageId error = expandPath(all.substr(begin, end - begin), directory); error != MessageId::None)
             return fail(error);
         begin = end + 1;
         if (directory.empty()) continue;
-        if (const MessageId error = processWorkFolder(directory, folder); error != MessageId::None) return fail(error);
-        folders_.push_back(folder);
+        if (const MessageId error = take(directory); error != MessageId::None) return fail(error);
     }
     return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
+}
+
+// Makes this process's folder below a directory.
+MessageId WorkDirectories::take(const std::string& directory) {
+    removeForgotten(directory);
+    std::string folder;
+    if (const MessageId error = processWorkFolder(directory, folder); error != MessageId::None) return error;
+    for (;;) {
+        FileLock lock = FileLock::existing(folder);
+        const int reason = lock ? 0 : errno;
+        if (reason != EWOULDBLOCK && reason != ENOENT) {
+            locks_.push_back(std::move(lock));
+            folders_.push_back(folder);
+            return MessageId::None;
+        }
+        // Its name is made of the end of the process's number, so another process can have the same one. And until it
+        // was locked, another process could take it for a forgotten one.
+        if (reason == EWOULDBLOCK) folder += '_';
+        if (const MessageId error = CreatePathOnly(folder); error != MessageId::None) return error;
+    }
 }
 
 MessageId WorkDirectories::folders(std::vector<std::string>& folders) {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "builder/engine/da/files.h"
+#include "builder/engine/session/filelock.h"
 
 namespace engine {
 
@@ -22,6 +23,7 @@ struct WorkFormat {
     friend bool operator==(const WorkFormat&, const WorkFormat&) = default;
 };
 
+// A process holds a lock on its folders while it lives. What a killed one left there is removed by the next build.
 class WorkDirectories {
   public:
     // Removes the process's own folders; the user's directories stay.
@@ -37,9 +39,11 @@ class WorkDirectories {
 
   private:
     MessageId load();
+    MessageId take(const std::string& directory);
 
     std::string given_;
     std::vector<std::string> folders_;
+    std::vector<FileLock> locks_;  // of the folders
     std::size_t turn_ = 0;
     bool keep_ = false;
 };

@@ -1,5 +1,9 @@
 #include "dataserver/local/session/cubes.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <cstring>
 #include <random>
 
@@ -55,13 +59,23 @@ Result<> writeMainRecord(const CubeFile& file, const Record& record) {
     return file.call(&StorageOps::InsertApplication60, Location::Header, record);
 }
 
+// Who updates a cube in place holds a lock on a file beside it. When nobody does although the file is there, the
+// process died, and the cube is as it was before.
+bool isForsaken(const std::string& path) {
+    const int file = ::open((path + ".lock").c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return false;
+    const bool forsaken = ::flock(file, LOCK_SH | LOCK_NB) == 0;
+    ::close(file);
+    return forsaken;
+}
+
 Result<> checkMainRecord(const CubeConnection& cube) {
     const std::uint16_t version = cube.main.version;
     if (version == 0) return fail(Error::HeaderDamaged, Location::OpenCube);
     if (version < FirstVersion) return fail(Error::FormatTooOld, Location::OpenCube);
     if (version > LastVersion) return fail(Error::FormatUnknown, Location::OpenCube);
     const bool refused = cube.mode == CubeMode::Query && (cube.main.content & Content::BeingUpdated) != 0 &&
-                         (cube.context.options & OpenWhileUpdated) == 0;
+                         (cube.context.options & OpenWhileUpdated) == 0 && !isForsaken(cube.file.session()->path);
     if (refused) return fail(Error::BeingUpdated, Location::OpenCube);
     return {};
 }

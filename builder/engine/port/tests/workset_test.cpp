@@ -82,6 +82,19 @@ TEST_F(WorkSetTest, RefusesAPartOfAnotherKind) {
     EXPECT_EQ(set.error(), MessageId::TemporaryFileCorrupted);
 }
 
+TEST_F(WorkSetTest, RemovesWhatKilledProcessesLeft) {
+    const std::string killed = folder.file("one/0XAAAA"), alive = folder.file("one/0XBBBB"),
+                      loading = folder.file("one/0XCCCC"), others = folder.file("one/mine");
+    for (const std::string& left : {killed, alive, loading, others}) std::filesystem::create_directories(left);
+    std::ofstream(killed + "/0D") << "records";
+    std::ofstream(loading + "/17.pdp.001") << "rows";
+    const FileLock process = FileLock::existing(alive);
+    WorkSet set(layout, room(20'000));
+    fill(set);
+    EXPECT_FALSE(std::filesystem::exists(killed));
+    for (const std::string& left : {alive, loading, others}) EXPECT_TRUE(std::filesystem::exists(left)) << left;
+}
+
 TEST_F(WorkSetTest, TellsOfAFullDisk) {
     directories.use("/dev/full/work");
     WorkSet set(layout, room(20'000));
