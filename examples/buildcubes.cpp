@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "builder/engine/port/actions.h"
+#include "builder/engine/session/host.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/preferences.h"
 
@@ -21,10 +22,17 @@ int main(int count, char** arguments) {
     preferences.AddFromCommandLine("CubeSaveDirectory", std::filesystem::absolute(arguments[2]).string());
     preferences.LoadPreferences();
 
+    host().putMessage = [](MessageId id, Ref<Object>, Answer standard) {
+        std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(id).text.c_str());
+        return standard;
+    };
+
     MessageId error = ModelFileOpenIL(model);
     if (error == MessageId::None) error = ILActBuildCubes();
     if (error != MessageId::None)
         std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    bool built = error == MessageId::None;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) built &= CubeStatusOf(cube) != CubeStatus::Failed;
     CloseModelIL();
-    return ShutDownApp() == MessageId::None && error == MessageId::None ? 0 : 1;
+    return ShutDownApp() == MessageId::None && built ? 0 : 1;
 }

@@ -111,6 +111,14 @@ MessageId cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
     return MessageId::None;
 }
 
+// Until one fails.
+MessageId forEachCube(MessageId (*action)(Ref<Cube>)) {
+    if (!session().application) return MessageId::None;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        if (const MessageId error = action(cube); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
 // "partition, level, head category, rows": a line for each.
 MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
     const QmdsConnection open = OpenQmds(cube, path);
@@ -221,15 +229,14 @@ MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path, Compr
     return qmdsPackMDC(file.c_str()) == 0 ? MessageId::None : dataServerFailure(0, file);
 }
 
-// Cubes of a build server aren't there, and so are none of its requests.
 MessageId ActMDCCheck() {
-    return MessageId::None;
+    return forEachCube(checkCubeFile);
 }
 MessageId ActMDCClean() {
-    return MessageId::None;
+    return forEachCube(cleanCubeFile);
 }
-MessageId ActMDCAdopt(Ref<CubeDefinition>) {
-    return MessageId::None;
+MessageId ActMDCAdopt(Ref<CubeDefinition> cube) {
+    return cube ? adoptCubeFile(cube) : MessageId::None;
 }
 
 MessageId ReportCubePartitionStatus(std::string_view cubeName) {

@@ -38,9 +38,11 @@ enum class Compression : std::uint8_t { AsCubeSays, Always };
 MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path = {},
                           Compression compression = Compression::AsCubeSays);
 
-// For requests of the build server; without one they do nothing.
+// Whether the built files of all cubes are still those that the model knows: their status tells afterwards.
 MessageId ActMDCCheck();
+// The same, and cubes without a good file are new again.
 MessageId ActMDCClean();
+// Takes the file that is there for the cube's own.
 MessageId ActMDCAdopt(Ref<CubeDefinition> cube);
 
 // Which rows lie in which partition, as lines of the log.

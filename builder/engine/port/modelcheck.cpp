@@ -12,7 +12,9 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/measure.h"
+#include "builder/engine/model/measureedit.h"
 #include "builder/engine/model/subset.h"
+#include "builder/engine/port/cubeplan.h"
 #include "builder/engine/session/message.h"
 
 namespace engine {
@@ -20,8 +22,7 @@ namespace {
 
 bool hasMeasure(Ref<Query> query) {
     for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
-        if (const Ref<Association> source = MeasureGetAssociationforDataSource(measure, query, AssociationRole::Source))
-            if (SourceFindElementByAssociation(query, source)) return true;
+        if (columnOf(measure, query)) return true;
     return false;
 }
 
@@ -65,6 +66,30 @@ MessageId checkFunctions(Ref<Calculation> calculation, Ref<Object> owner) {
                   " (" + std::string(calc::textOf(unknown->code, true)) + ", " + ObjectGetNameEx(owner) + ")");
 }
 
+// Columns that no source has would leave a measure without values, or a level without categories.
+MessageId checkColumns(Ref<Measure> measure) {
+    for (Ref<Association> column; (column = MeasureNextAssociation(measure, column, {}, AssociationRole::Source));)
+        if (column->kind != AssociationType::PackageItem && !hasColumn(column))
+            return refuse(MessageId::MeasureColumnNotFound, MeasureGetName(measure));
+    return MessageId::None;
+}
+MessageId checkColumns(Ref<Level> level) {
+    bool found = true;
+    for (Ref<Association> column; (column = LevelNextAssociation(level, column, {}, AssociationRole::Source));)
+        if ((found = column->kind == AssociationType::PackageItem || hasColumn(column))) break;
+    return found ? MessageId::None : refuse(MessageId::LevelColumnNotFound, LevelGetEffectiveName(level));
+}
+
+// Text files without names are only known by the number of their fields.
+bool readsBeyondFields(Ref<Query> query, const std::string& path) {
+    std::vector<FieldDescription> fields;
+    if (QuerySourceType(query) != SourceType::Delimited) return false;
+    if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return fail(error), true;
+    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
+        if (!ColumnExpVal(column) && ColumnOffset(column) >= fields.size()) return true;
+    return false;
+}
+
 bool isPrimaryPathCloaked(Ref<CubeDefinition> cube) {
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
         const Ref<View> view = SubsetView(CubyScope(cube), dimension);
@@ -96,7 +121,7 @@ std::vector<std::string> pathsOf(Ref<Query> query) {
 // Why the columns of a query don't fit what it reads.
 MessageId checkColumns(Ref<Query> query, const std::string& path) {
     session().error = MessageId::None;
-    if (!IsAnySourceColumnMismatched(query, path)) return MessageId::None;
+    if (!IsAnySourceColumnMismatched(query, path) && !readsBeyondFields(query, path)) return MessageId::None;
     if (session().error != MessageId::None) return session().error;
     return path.empty() ? MessageId::ColumnExpected : columnsDiffer(query, path);
 }
@@ -149,14 +174,15 @@ MessageId CheckModelStructure(CheckMode mode, CheckCount& count) {
         if (!errors.take(DimensionVerify(dimension, settings))) return errors.first();
         for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
             LevelSettings ofLevel = levelSettings(level);
-            if (!errors.take(LevelVerify(level, dimension, ofLevel))) return errors.first();
+            if (!errors.take(LevelVerify(level, dimension, ofLevel)) || !errors.take(checkColumns(level)))
+                return errors.first();
         }
         for (TreeWalk walk(DimensionRoot(dimension)); const Ref<Category> category = walk.next();)
             if (category->flags.calculated && !errors.take(checkFunctions(CategoryExpVal(category), category)))
                 return errors.first();
     }
     for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
-        if (!errors.take(MeasureVerify(measure, measureSettings(measure))) ||
+        if (!errors.take(MeasureVerify(measure, measureSettings(measure))) || !errors.take(checkColumns(measure)) ||
             !errors.take(checkFunctions(MeasureExpVal(measure), measure)))
             return errors.first();
     if (mode == CheckMode::Report) AutoPartitionBlocker(&count);

@@ -128,6 +128,63 @@ TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
     EXPECT_EQ(files(), std::vector<std::string>());
 }
 
+TEST_F(Updates, ColumnsThatNoSourceHasStopTheBuild) {
+    const Ref<Measure> revenue = MeasureFindByRpName("Revenue");
+    const Ref<Level> line = level(DimensionFindByName("Products"), "Line");
+    const auto rename = [](Ref<Association> column, const char* name) {
+        AssociationSetObjectReferenceName(column, name);
+    };
+    const Ref<Association> ofMeasure = MeasureNextAssociation(revenue, {}),
+                           ofLevel = LevelNextAssociation(line, {}, {}, AssociationRole::Source);
+    rename(ofMeasure, "Revenu");
+    EXPECT_THAT(made(), HasSubstr("specified for measure 'Revenue' can't be found"));
+    rename(ofMeasure, "Revenue");
+    rename(ofLevel, "Lines");
+    EXPECT_THAT(made(), HasSubstr("specified for level 'Line' isn't in"));
+    rename(ofLevel, "Line");
+    EXPECT_EQ(made(), "");
+}
+
+TEST_F(Updates, ASourceWithoutRowsLeavesTheCubeAndIsTold) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::DataSourceEmpty), HasSubstr("'Sales'"));
+    EXPECT_EQ(cell(), "15");
+}
+
+// Its lock on the cube stays in the file, that on the file beside it goes with the process.
+TEST_F(Updates, AKilledUpdateLeavesTheCubeToItsReaders) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    const std::string path = build.cubePath();
+    ASSERT_EQ(qmdsLockCube(dataServerClient(), path.c_str(), ("local;" + path).c_str(), "", "", ".", 0, 1, nullptr), 0);
+    EXPECT_EQ(OpenQmds(path, {}), 0);
+    {
+        const FileLock builder = FileLock::beside(path + ".lock");
+        EXPECT_EQ(OpenQmds(path, {}), 0);
+    }
+    std::ofstream(path + ".lock") << "";
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+TEST_F(Updates, CubeFilesAreCheckedCleanedAndAdopted) {
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(ActMDCCheck(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+    std::filesystem::rename(build.cubePath(), build.model.file("kept"));
+    EXPECT_EQ(ActMDCCheck(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Missing);
+    EXPECT_EQ(ActMDCClean(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::New);
+    std::filesystem::rename(build.model.file("kept"), build.cubePath());
+    EXPECT_EQ(ActMDCAdopt(cube), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+}
+
 TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
     ASSERT_EQ(made(), "");
     const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
