@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <charconv>
+#include <clocale>
 #include <cstdio>
+#include <filesystem>
 
 #include "builder/access/formats.h"
 #include "platform/text/text.h"
@@ -20,7 +22,7 @@ struct Close {
 };
 
 template <class Number>
-Value numberIn(std::string_view text) {
+Value numberFrom(std::string_view text) {
     Number number = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
     return error == std::errc{} ? Value(static_cast<double>(number)) : Value();
@@ -30,6 +32,21 @@ Value dateIn(const char* text) {
     int year = 0, month = 0, day = 0;
     return std::sscanf(text, "%d-%d-%d", &year, &month, &day) == 3 ? Value(dateOf(year, month, day)) : Value();
 }
+
+// The library writes numbers as the thread's locale has them.
+class PlainNumbers {
+  public:
+    PlainNumbers() : before_(uselocale(plain())) {}
+    ~PlainNumbers() { uselocale(before_); }
+    PlainNumbers(const PlainNumbers&) = delete;
+
+  private:
+    static locale_t plain() {
+        static const locale_t plain = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
+        return plain;
+    }
+    locale_t before_;
+};
 
 class LibraryFile : public AccessFile, public std::enable_shared_from_this<LibraryFile> {
   public:
@@ -60,7 +77,13 @@ class AccessRows : public TableRows {
         mdb_rewind_table(table);
     }
 
-    Result<bool> next() override { return mdb_fetch_row(table_.get()) != 0; }
+    Result<bool> next() override {
+        const PlainNumbers plain;
+        if (mdb_fetch_row(table_.get())) return ++rows_ > 0;
+        // The library passes over pages that it can't read.
+        if (rows_ < table_->num_rows) return platform::fail(std::string("Some of the table's rows can't be read."));
+        return false;
+    }
 
     Value value(std::size_t field) override {
         const Bound& bound = bound_[field];
@@ -70,14 +93,14 @@ class AccessRows : public TableRows {
             case MDB_BOOL:
                 return std::int64_t{text == "1" ? -1 : 0};
             case MDB_FLOAT:
-                return numberIn<float>(text);
+                return numberFrom<float>(text);
             case MDB_BYTE:
             case MDB_INT:
             case MDB_LONGINT:
             case MDB_MONEY:
             case MDB_DOUBLE:
             case MDB_NUMERIC:
-                return numberIn<double>(text);
+                return numberFrom<double>(text);
             case MDB_DATETIME:
                 return dateIn(bound.text.data());
             case MDB_TEXT:
@@ -97,6 +120,7 @@ class AccessRows : public TableRows {
     std::shared_ptr<LibraryFile> file_;
     std::unique_ptr<MdbTableDef, Close> table_;
     std::vector<Bound> bound_;
+    std::size_t rows_ = 0;
 };
 
 std::vector<std::string> LibraryFile::tables() {
@@ -157,7 +181,12 @@ FileResult openTables(const std::string& path, bool listsQueries) {
 Result<std::shared_ptr<AccessFile>> AccessFile::open(const std::string& path) {
     MdbHandle* const handle = mdb_open(path.c_str(), MDB_NOFLAGS);
     if (!handle) return platform::fail(std::string());
-    return std::make_shared<LibraryFile>(handle);
+    auto file = std::make_shared<LibraryFile>(handle);
+    // The library takes what is missing of a page for nulls.
+    std::error_code error;
+    if (std::filesystem::file_size(path, error) % handle->fmt->pg_size != 0)
+        return platform::fail(std::string("The file ends within a page."));
+    return file;
 }
 
 FileResult openAccess(const std::string& path) {

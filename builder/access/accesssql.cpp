@@ -4,7 +4,9 @@
 #include <charconv>
 #include <chrono>
 #include <cmath>
+#include <utility>
 
+#include "builder/access/accessfunctions.h"
 #include "platform/text/text.h"
 
 namespace tables {
@@ -28,6 +30,11 @@ class Scanner {
   public:
     explicit Scanner(std::string_view text) : rest_(text) {}
     bool atEnd() const { return rest_.empty(); }
+    // Whether parentheses open next.
+    bool opens() const {
+        const std::size_t at = rest_.find_first_not_of(" \t\r\n");
+        return at != rest_.npos && rest_[at] == '(';
+    }
 
     Token next() {
         const char first = rest_[0];
@@ -57,6 +64,12 @@ class Scanner {
     std::string_view rest_;
 };
 
+std::string quoted(std::string_view text) {
+    std::string sql = "'";
+    for (const char byte : text) sql.append(byte == '\'' ? 2 : 1, byte);
+    return sql + "'";
+}
+
 std::string dateNumber(std::string_view token) {
     int numbers[3] = {};
     std::size_t count = 0;
@@ -74,55 +87,95 @@ std::string dateNumber(std::string_view token) {
     return count == 3 && date.isValid ? std::to_string(dayOf(date)) : "\"not a date: " + std::string(token) + "\"";
 }
 
-// Joins texts with &, which binds less than arithmetic and more than comparisons: its operands are what stands between
-// two of them, or between one and the end of the comparison's side.
-class Translator {
-  public:
-    explicit Translator(std::string_view text) : scanner_(text) {}
+bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(words, [word](std::string_view one) { return platform::equalIgnoringCase(one, word); });
+}
 
-    std::string level() {
-        std::string done;
-        std::vector<std::string> operands(1);
-        const auto endSide = [&] {
-            if (operands.size() == 1) {
-                done += operands[0];
-            } else {
-                done += " (";
-                for (std::size_t i = 0; i < operands.size(); ++i)
-                    done += (i ? "||TextOf(" : "TextOf(") + operands[i] + ")";
-                done += ") ";
-            }
-            operands.assign(1, {});
-        };
-        while (!scanner_.atEnd()) {
-            const Token token = scanner_.next();
-            if (token.text == "(") {
-                operands.back() += "(" + level() + ")";
-            } else if (token.text == ")") {
-                break;
-            } else if (token.text == "&") {
-                operands.emplace_back();
-            } else if (endsSide(token)) {
-                endSide();
-                done += written(token);
-            } else {
-                operands.back() += written(token);
-            }
-        }
-        endSide();
-        return done;
+// One side of a comparison, or an argument. "&" joins texts and binds less than + and -, which bind less than all else.
+class Side {
+  public:
+    void add(std::string_view text, bool isOperator) {
+        term_ += text;
+        if (text.find_first_not_of(" \t\r\n") != text.npos) hasOperand_ = !isOperator;
+    }
+    bool hasOperand() const { return hasOperand_; }
+    void endTerm(char sign) {
+        if (sign_ == '+')
+            sum_ = FunctionPrefix + "Plus(" + sum_ + "," + term_ + ")";
+        else
+            sum_ += (sign_ == '-' ? " - " : "") + term_;
+        term_.clear();
+        sign_ = sign;
+        hasOperand_ = false;
+    }
+    void endText() {
+        endTerm(0);
+        texts_ += (texts_.empty() ? "" : "||") + FunctionPrefix + "TextOf(" + std::exchange(sum_, {}) + ")";
+    }
+    std::string take() {
+        if (texts_.empty())
+            endTerm(0);
+        else
+            endText();
+        const std::string text = texts_.empty() ? sum_ : " (" + texts_ + ") ";
+        *this = {};
+        return text;
     }
 
   private:
+    std::string texts_, sum_, term_;
+    char sign_ = 0;  // before the term
+    bool hasOperand_ = false;
+};
+
+class Translator {
+  public:
+    // `filter` goes behind every function that sums up rows.
+    Translator(std::string_view text, std::string_view filter) : scanner_(text), filter_(filter) {}
+
+    std::string level() {
+        std::string done;
+        Side side;
+        while (!scanner_.atEnd()) {
+            const Token token = scanner_.next();
+            if (token.text == ")") break;
+            if (token.text == "(")
+                side.add("(" + level() + ")", false);
+            else if (token.text == "&")
+                side.endText();
+            else if ((token.text == "+" || token.text == "-") && side.hasOperand())
+                side.endTerm(token.text[0]);
+            else if (endsSide(token))
+                done += side.take() + written(token);
+            else if (token.kind == TokenKind::Word && scanner_.opens())
+                side.add(call(token.text), false);
+            else
+                side.add(written(token), isOperator(token));
+        }
+        return done + side.take();
+    }
+
+  private:
+    std::string call(std::string_view name) {
+        while (scanner_.next().text != "(") {
+        }
+        const bool isCommon = isOneOf(name, {"Sum", "Avg", "Min", "Max", "Count"});
+        const bool sumsUp = isCommon || isOneOf(name, {"First", "Last", "Var", "VarP", "StDev", "StDevP"});
+        return (isCommon ? "" : FunctionPrefix) + std::string(name) + "(" + level() + ")" +
+               std::string(sumsUp ? filter_ : "");
+    }
+    static bool isOperator(const Token& token) {
+        return (token.kind == TokenKind::Sign &&
+                std::string_view("*/\\^").find(token.text[0]) != std::string_view::npos) ||
+               (token.kind == TokenKind::Word && isOneOf(token.text, {"Mod"}));
+    }
     static bool endsSide(const Token& token) {
-        constexpr std::string_view Words[] = {"AND",    "OR",   "NOT",   "LIKE",     "IN",  "BETWEEN", "IS",    "AS",
-                                              "SELECT", "FROM", "WHERE", "GROUP",    "BY",  "HAVING",  "ORDER", "UNION",
-                                              "ALL",    "ON",   "JOIN",  "DISTINCT", "ASC", "DESC"};
         if (token.kind == TokenKind::Sign)
             return std::string_view(",=<>;").find(token.text[0]) != std::string_view::npos;
-        return token.kind == TokenKind::Word && std::ranges::any_of(Words, [&token](std::string_view word) {
-                   return platform::equalIgnoringCase(word, token.text);
-               });
+        return token.kind == TokenKind::Word &&
+               isOneOf(token.text, {"AND",    "OR",   "NOT",   "LIKE",     "IN",  "BETWEEN", "IS",    "AS",
+                                    "SELECT", "FROM", "WHERE", "GROUP",    "BY",  "HAVING",  "ORDER", "UNION",
+                                    "ALL",    "ON",   "JOIN",  "DISTINCT", "ASC", "DESC",    "EXISTS"});
     }
     static std::string written(const Token& token) {
         if (token.kind == TokenKind::Date) return dateNumber(token.text);
@@ -137,17 +190,50 @@ class Translator {
         return std::string(token.text);
     }
     static std::string textLiteral(std::string_view token) {
-        std::string text = "'";
+        std::string text;
         for (std::size_t at = 1; at + 1 < token.size(); ++at) {
             text += token[at];
-            if (token[at] == '\'') text += '\'';
             if (token[at] == '"') ++at;  // it stands there twice
         }
-        return text + "'";
+        return quoted(text);
     }
 
     Scanner scanner_;
+    std::string_view filter_;
 };
+
+// Splits at a sign outside parentheses, as often as it stands there.
+std::vector<std::string_view> split(std::string_view text, std::string_view sign) {
+    std::vector<std::string_view> parts;
+    int depth = 0;
+    std::size_t start = 0, at = 0;
+    for (Scanner scanner(text); !scanner.atEnd();) {
+        const Token token = scanner.next();
+        at += token.text.size();
+        if (token.text == "(") ++depth;
+        if (token.text == ")") --depth;
+        if (depth != 0 || !platform::equalIgnoringCase(token.text, sign)) continue;
+        parts.push_back(text.substr(start, at - token.text.size() - start));
+        start = at;
+    }
+    parts.push_back(text.substr(start));
+    return parts;
+}
+
+// What lies in the parentheses that end an expression; empty when it ends in none.
+std::string_view inParentheses(std::string_view text) {
+    text = platform::trim(text);
+    const std::size_t open = text.find('(');
+    return open != text.npos && text.ends_with(')') ? text.substr(open + 1, text.size() - open - 2)
+                                                    : std::string_view();
+}
+
+// An expression whose values are of the same kind, and a plain column if one tells the kind.
+std::string_view sampleOf(std::string_view expression) {
+    const std::string_view name = platform::trim(expression.substr(0, expression.find('(')));
+    const bool picks = isOneOf(name, {"Min", "Max", "First", "Last"}) && split(expression, ")").size() == 2;
+    return picks ? inParentheses(expression) : expression;
+}
 
 // ---- Statements
 
@@ -164,6 +250,7 @@ enum Part {
     OrderPart
 };
 enum QueryType { Select = 1, Crosstab = 6, DataDefinition, PassThrough, Union };
+enum CrosstabColumn { ColumnHeading = 1, RowHeading };  // flags; that of the value is 0
 enum Option { AllColumns = 1, Distinct = 2, DistinctRow = 8, Top = 16, Percent = 32 };
 
 std::string named(const std::string& name) {
@@ -172,20 +259,29 @@ std::string named(const std::string& name) {
 
 class StatementBuilder {
   public:
-    explicit StatementBuilder(const std::vector<QueryRow>& rows) : rows_(rows) {}
+    StatementBuilder(std::vector<QueryRow> rows, const ValuesOf& valuesOf)
+        : rows_(std::move(rows)), valuesOf_(valuesOf) {}
 
     Result<SelectStatement> build() {
         const QueryRow* const type = first(TypePart);
         const int kind = type ? type->flag : Select;
         if (first(ParameterPart)) return platform::fail(std::string("The query asks for parameters."));
         if (kind == Union) return unionOf();
-        if (kind == Crosstab) return platform::fail(std::string("Cross-tab queries can't be read."));
-        if (kind != Select)
+        if (kind != Select && kind != Crosstab)
             return platform::fail(std::string("The query changes data; only those that select can be read."));
+        if (kind == Crosstab)
+            if (const auto made = spreadColumns(); !made) return platform::fail(made.error());
+        for (const QueryRow& row : rows_)
+            if (row.part == ColumnPart) addColumn(row.expression, row.name1);
+        columns_.insert(columns_.end(), spread_.begin(), spread_.end());
         return select();
     }
 
   private:
+    struct Column {
+        std::string sql, sample;
+    };
+
     const QueryRow* first(int part) const {
         const auto row = std::ranges::find(rows_, part, &QueryRow::part);
         return row == rows_.end() ? nullptr : &*row;
@@ -198,38 +294,84 @@ class StatementBuilder {
             if (row.part == part) text.append(text.empty() ? begin : between).append(write(row));
         return text;
     }
+    std::string all(int part, std::string_view begin, std::string_view between) const {
+        return all(part, begin, between, [](const QueryRow& row) { return translate(row.expression); });
+    }
 
     Result<SelectStatement> unionOf() const {
         const QueryRow* const options = first(OptionsPart);
         const bool dropsEqual = options && (options->flag & Distinct);
-        return SelectStatement{all(SourcePart, "", dropsEqual ? " UNION " : " UNION ALL ",
-                                   [](const QueryRow& row) { return translate(row.expression); })};
+        return SelectStatement{all(SourcePart, "", dropsEqual ? " UNION " : " UNION ALL ")};
+    }
+
+    void addColumn(const std::string& expression, const std::string& name) {
+        columns_.push_back({translate(expression) + (name.empty() ? std::string() : " AS " + named(name)),
+                            translate(sampleOf(expression))});
+    }
+
+    // A cross-tab has a column for each value of its heading, named after it. Takes the rows of value and heading away.
+    Result<bool> spreadColumns() {
+        QueryRow heading, value;
+        for (const QueryRow& row : rows_)
+            if (row.part == ColumnPart && row.flag != RowHeading) (row.flag == ColumnHeading ? heading : value) = row;
+        std::erase_if(rows_, [](const QueryRow& row) {
+            return (row.part == ColumnPart && row.flag != RowHeading) ||
+                   (row.part == GroupPart && row.flag == ColumnHeading);
+        });
+        // The headings can be listed: x In ("Jan", "Feb").
+        const std::vector<std::string_view> parts = split(heading.expression, "In");
+        const std::string by = translate(parts[0]);
+        std::string headings = "SELECT DISTINCT " + by + from() + all(WherePart, " WHERE ", " AND ") + " ORDER BY 1";
+        if (parts.size() > 1) {
+            headings = "VALUES ";
+            for (const std::string_view listed : split(inParentheses(parts[1]), ","))
+                headings += (headings.ends_with(' ') ? "(" : ",(") + translate(listed) + ")";
+        }
+        const auto values = valuesOf_(headings);
+        if (!values) return platform::fail(values.error());
+        for (const Value& of : *values) {
+            const bool isNull = std::holds_alternative<std::monostate>(of);
+            const std::string filter = " FILTER (WHERE (" + by + ") IS " + literal(of) + ")";
+            spread_.push_back({"CASE WHEN Count(*)" + filter + " THEN " + translate(value.expression, filter) +
+                                   " END AS " + named(isNull ? "<>" : textOf(of)),
+                               translate(sampleOf(value.expression))});
+        }
+        return true;
+    }
+    static std::string literal(const Value& value) {
+        if (const auto* text = std::get_if<std::string>(&value)) return quoted(*text);
+        if (const auto* date = std::get_if<Date>(&value)) return std::to_string(dayOf(*date));
+        if (std::holds_alternative<std::monostate>(value)) return "NULL";
+        char text[32];
+        return {text, std::to_chars(std::begin(text), std::end(text), numberOf(value)).ptr};
     }
 
     Result<SelectStatement> select() const {
         const QueryRow* const options = first(OptionsPart);
         const int flags = options ? options->flag : 0;
-        if (flags & Percent) return platform::fail(std::string("Queries for a percentage of rows can't be read."));
         SelectStatement statement;
-        if (flags & Top)
+        if (flags & Top) {
             std::from_chars(options->name1.data(), options->name1.data() + options->name1.size(), statement.top);
-
-        const auto expression = [](const QueryRow& row) { return translate(row.expression); };
-        std::string columns = all(ColumnPart, "", ", ", [&](const QueryRow& row) {
-            return translate(row.expression) + (row.name1.empty() ? std::string() : " AS " + named(row.name1));
-        });
-        if ((flags & AllColumns) || columns.empty()) columns += columns.empty() ? "*" : ", *";
+            statement.topIsPercentage = flags & Percent;
+        }
+        std::string columns, samples;
+        for (const Column& column : columns_) {
+            columns += (columns.empty() ? "" : ", ") + column.sql;
+            samples += (samples.empty() ? "" : ", ") + column.sample;
+        }
+        if ((flags & AllColumns) || columns.empty())
+            for (std::string* list : {&columns, &samples}) *list += list->empty() ? "*" : ", *";
         const std::string order = all(OrderPart, " ORDER BY ", ", ", [&](const QueryRow& row) {
             return translate(row.expression) + (row.name1.starts_with('D') ? " DESC" : "");
         });
         if (statement.top) {
-            columns += all(OrderPart, ", ", ", ", expression);
+            columns += all(OrderPart, ", ", ", ");
             statement.orderColumns = static_cast<std::size_t>(std::ranges::count(rows_, OrderPart, &QueryRow::part));
         }
         statement.sql = std::string("SELECT ") + (flags & (Distinct | DistinctRow) ? "DISTINCT " : "") + columns +
-                        from() + all(WherePart, " WHERE ", " AND ", expression) +
-                        all(GroupPart, " GROUP BY ", ", ", expression) +
-                        all(HavingPart, " HAVING ", " AND ", expression) + order;
+                        from() + all(WherePart, " WHERE ", " AND ") + all(GroupPart, " GROUP BY ", ", ") +
+                        all(HavingPart, " HAVING ", " AND ") + order;
+        statement.sample = "SELECT " + samples + from();
         return statement;
     }
 
@@ -289,7 +431,9 @@ class StatementBuilder {
         return text.empty() ? text : " FROM " + text;
     }
 
-    const std::vector<QueryRow>& rows_;
+    std::vector<QueryRow> rows_;
+    const ValuesOf& valuesOf_;
+    std::vector<Column> columns_, spread_;
 };
 
 }  // namespace
@@ -305,12 +449,12 @@ Date dateOfAccess(double day) {
     return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(std::floor(day)) - DaysTo1970) : Date{0, false};
 }
 
-std::string translate(std::string_view accessSql) {
-    return Translator(accessSql).level();
+std::string translate(std::string_view accessSql, std::string_view filter) {
+    return Translator(accessSql, filter).level();
 }
 
-Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows) {
-    return StatementBuilder(rows).build();
+Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows, const ValuesOf& valuesOf) {
+    return StatementBuilder(rows, valuesOf).build();
 }
 
 }  // namespace tables

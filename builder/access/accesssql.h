@@ -1,6 +1,8 @@
 // The SQL of queries that an Access database keeps, as SQLite understands it.
 #pragma once
 
+#include <functional>
+
 #include "builder/access/tablefile.h"
 
 namespace tables {
@@ -13,17 +15,22 @@ struct QueryRow {
 
 struct SelectStatement {
     std::string sql;
+    std::string sample{};  // one that needs not run: its columns are of the kinds that those of the first have
     // Result columns behind the query's own: what it is ordered by, to tell which rows share the last place.
     std::size_t orderColumns = 0;
     std::size_t top = 0;  // so many rows, and all that are equal to the last one; 0: all
+    bool topIsPercentage = false;
 };
 
-// Fails for queries that change data, ask for parameters or are written in a way that isn't read.
-Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows);
+// The values that a statement with one column gives, for the headings of cross-tabs.
+using ValuesOf = std::function<Result<std::vector<Value>>(const std::string& sql)>;
 
-// An expression or a whole statement. "a" & b, #12/1/2003#, [t]![x], True, Mod and x / y are written anew; functions
-// keep their names.
-std::string translate(std::string_view accessSql);
+// Fails for queries that change data, ask for parameters or are written in a way that isn't read.
+Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows, const ValuesOf& valuesOf);
+
+// An expression or a whole statement. "a" & b, a + b, #12/1/2003#, [t]![x], True, Mod and x / y are written anew, and
+// functions get the names that addFunctions gives them. `filter` goes behind those that sum up rows.
+std::string translate(std::string_view accessSql, std::string_view filter = {});
 
 // A date as databases count it: days since 30 December 1899.
 std::int64_t dayOf(const Date& date);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
 #include <cstdint>
 #include <cstring>
 #include <string>
@@ -40,6 +41,14 @@ inline std::string_view textAt(std::string_view bytes, std::size_t place, std::s
 inline std::string_view withoutBlanksBehind(std::string_view text) {
     while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
     return text;
+}
+
+// The number that a text begins with, in any locale; 0 when there is none.
+inline double numberIn(std::string_view text) {
+    double number = 0;
+    text.remove_prefix(std::min(text.find_first_not_of(" +"), text.size()));
+    std::from_chars(text.begin(), text.end(), number);
+    return number;
 }
 
 // The whole file. Nothing when it can't be read or is larger than `longest`.

@@ -136,7 +136,11 @@ class Dbf : public TableRows {
 
     Result<bool> next() override {
         while (records_-- > 0) {
-            if (at_ + recordSize_ > buffer_.size() && !fill()) break;
+            if (at_ + recordSize_ > buffer_.size() && !fill()) {
+                // Some programs count a record too many, but mark the end.
+                if (buffer_.starts_with(FileEnd)) break;
+                return platform::fail(std::string("The table ends before its last record."));
+            }
             record_ = std::string_view(buffer_).substr(at_, recordSize_);
             at_ += recordSize_;
             if (record_[0] == FileEnd) break;

@@ -1,6 +1,8 @@
 #include "builder/access/driver.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 
@@ -45,12 +47,18 @@ std::unique_ptr<Driver> Driver::make(std::uint32_t type) {
     return row == std::end(Rows) ? nullptr : std::unique_ptr<Driver>(new Driver(*row));
 }
 
-bool Driver::fits(const std::string& path) const {
-    if (!std::ifstream(path)) return false;
+bool Driver::fits(const std::string& path) {
+    if (!std::ifstream(path)) {
+        error_ = std::strerror(errno);
+        return false;
+    }
     const std::string extension = row_.extension;
-    if (row_.format == TableFormat::Access || row_.format == TableFormat::AccessQueries)
-        return platform::equalIgnoringCase(std::filesystem::path(path).extension().string(), extension);
-    return path.find(extension) != path.npos || path.find(platform::toUpper(extension)) != path.npos;
+    const bool isDatabase = row_.format == TableFormat::Access || row_.format == TableFormat::AccessQueries;
+    const bool fits = isDatabase
+                          ? platform::equalIgnoringCase(std::filesystem::path(path).extension().string(), extension)
+                          : path.find(extension) != path.npos || path.find(platform::toUpper(extension)) != path.npos;
+    if (!fits) error_ = "Its name has no " + extension;
+    return fits;
 }
 
 bool Driver::openFile(const std::string& path) {

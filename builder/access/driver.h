@@ -31,7 +31,7 @@ class Driver {
 
   private:
     explicit Driver(const DriverRow& row) : row_(row) {}
-    bool fits(const std::string& path) const;
+    bool fits(const std::string& path);
 
     const DriverRow& row_;
     std::unique_ptr<TableFile> file_;

@@ -82,13 +82,16 @@ class LotusReader {
         if (!next(type, record) || type != Begin || record.size() < 2) return false;
         isWk3_ = valueAt<std::uint16_t>(record, 0) >= FirstWk3;
         if (!isWk3_) sheet(0);
-        while (next(type, record) && type != End)
-            if (isWk3_)
+        bool isWhole = false;
+        while (!isWhole && next(type, record))
+            if (type == End)
+                isWhole = true;
+            else if (isWk3_)
                 readWk3(static_cast<Wk3>(type), record);
             else
                 readWk1(static_cast<Wk1>(type), record);
         showDates();
-        return true;
+        return isWhole;
     }
     Workbook take() { return std::move(workbook_); }
 

@@ -66,7 +66,7 @@ double decimalNumber(std::string_view bytes) {
         digits += static_cast<char>('0' + std::min(isNegative ? digit ^ 15 : digit, 9u));
     }
     digits.insert(digits.size() - std::min<std::size_t>(head & 0x3F, digits.size()), ".");
-    const double number = std::strtod(digits.c_str(), nullptr);
+    const double number = numberIn(digits);
     return isNegative ? -number : number;
 }
 
@@ -92,7 +92,8 @@ class Paradox : public TableRows {
             nextBlock_ = valueAt<std::uint16_t>(block_, 0);
             const auto last = valueAt<std::int16_t>(block_, 4);
             at_ = BlockHead;
-            end_ = last < 0 ? 0 : std::min(BlockHead + static_cast<std::size_t>(last) + recordSize_, block_.size());
+            end_ = last < 0 ? 0 : BlockHead + static_cast<std::size_t>(last) + recordSize_;
+            if (end_ > block_.size()) return platform::fail(std::string("The table ends before its last record."));
         }
         record_ = std::string_view(block_).substr(at_, recordSize_);
         at_ += recordSize_;

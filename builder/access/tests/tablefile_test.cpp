@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <clocale>
 #include <filesystem>
 #include <random>
 
@@ -60,6 +61,23 @@ TEST_F(TableFiles, HaveTheSameTableInEveryFormat) {
     EXPECT_THAT(read(TableFormat::Excel, path("sales.xls")), isSales);
 }
 
+// A program that follows the user's locale writes 12,5.
+TEST_F(TableFiles, HaveTheSameNumbersInEveryLocale) {
+    writeDbf(path("Sales.dbf"));
+    writeParadox(path("Sales.db"));
+    writeAccess(path("sales.mdb"), {salesTable()},
+                {{"Double", {{5, 0, "", "Sales"}, {6, 0, "Val(\"2.5\")*[Price]", "P"}}}});
+    setenv("LOCPATH", path("").c_str(), 1);
+    const std::string make = "localedef -i de_DE -f UTF-8 " + path("de_DE.UTF-8") + " 2>/dev/null";
+    if (std::system(make.c_str()) != 0 || !std::setlocale(LC_ALL, "de_DE.UTF-8")) GTEST_SKIP() << "no localedef";
+    const auto endsWell = testing::Contains(testing::EndsWith("|12.5"));
+    EXPECT_THAT(read(TableFormat::Dbf, path("Sales.dbf")), endsWell);
+    EXPECT_THAT(read(TableFormat::Paradox, path("Sales.db")), endsWell);
+    EXPECT_THAT(read(TableFormat::Access, path("sales.mdb")), endsWell);
+    EXPECT_THAT(read(TableFormat::AccessQueries, path("sales.mdb"), "Double"), ElementsAre("P", "31.25", "-7.5", "-"));
+    std::setlocale(LC_ALL, "C");
+}
+
 TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     using enum TestTable::Type;
     const TestTable mixed{"More data", {}, {{1.0, "x"}, {"two", "=A1*2.5"}}};
@@ -98,6 +116,10 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
         {"Sums", {{Source, 0, "", "Made"}, {Column, 0, "Count(*)/2", "Half"}}},
         {"First", {{Options, 16, "", "1"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Len(\"x\")"}}},
         {"Both", {{Type, 9}, {Source, 0, "SELECT Name FROM Sales;"}, {Source, 0, "SELECT Maker FROM Makers;"}}},
+        {"Half", {{Options, 48, "", "34"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Price"}}},
+        {"Last", {{Source, 0, "", "Half"}, {Source, 0, "", "Sales"}, {Column, 0, "Max([Day])", "Last day"}}},
+        {"Joined", {{Source, 0, "", "Makers"}, {Column, 0, "[Maker] + \" \" + Left([Product], 1+1*2)", "All"}}},
+        {"Unknown", {{Source, 0, "", "Sales"}, {Column, 0, "Format([Day], \"yyyy\")"}}},
         {"Remove", {{Type, 5}, {Source, 0, "", "Sales"}}},
         {"Asks", {{Parameter, 0, "", "Which?"}, {Source, 0, "", "Sales"}}},
     };
@@ -110,10 +132,41 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Sums"), ElementsAre("Half", "1.5"));
     EXPECT_THAT(query("First"), ElementsAre("Name", "Schräuble", "Bolts", "-"));  // all share the first place
     EXPECT_THAT(query("Both"), ElementsAre("Name", "Schräuble", "Bolts", "-", "Ann", "Bob"));
+    EXPECT_THAT(query("Half"), ElementsAre("Name", "-", "Bolts"));  // a third, and what is begun of the next
+    EXPECT_THAT(query("Last"), ElementsAre("Last day", "20031201"));
+    EXPECT_THAT(query("Joined"), ElementsAre("All", "Ann bol", "Bob Scr"));
+    EXPECT_THAT(query("Unknown"), ElementsAre(testing::HasSubstr("Format")));
     EXPECT_THAT(query("Remove"), ElementsAre(testing::HasSubstr("changes data")));
     EXPECT_THAT(query("Asks"), ElementsAre(testing::HasSubstr("parameters")));
-    EXPECT_THAT((*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
-                ElementsAre("Asks", "Both", "Cheap", "First", "Made", "Remove", "Sums"));
+    EXPECT_THAT(
+        (*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
+        ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Remove", "Sums", "Unknown"));
+}
+
+TEST_F(TableFiles, AccessCrosstabsHaveAColumnForEachHeading) {
+    using enum TestTable::Type;
+    const TestTable sales{"Sales",
+                          {{"Shop", Text}, {"Month", Text}, {"Price", Number}},
+                          {{"East", "Jan", 1.0}, {"West", "Feb", 2.0}, {"East", "Jan", 4.0}, {"East", {}, 8.0}}};
+    enum Part { Type = 1, Source = 5, Column, Group = 9 };
+    enum Place { Value, Heading, Row };
+    const auto crosstab = [](const char* name, const char* heading) {
+        return TestQuery{name,
+                         {{Type, 6},
+                          {Source, 0, "", "Sales"},
+                          {Column, Value, "Sum([Price])"},
+                          {Column, Heading, heading},
+                          {Column, Row, "[Shop]"},
+                          {Column, Row, "Sum([Price])", "Total"},
+                          {Group, Heading, heading},
+                          {Group, Row, "[Shop]"}}};
+    };
+    writeAccess(path("sales.mdb"), {sales},
+                {crosstab("All", "[Month]"), crosstab("Some", "[Month] In (\"Feb\",\"Mar\")")});
+    EXPECT_THAT(read(TableFormat::AccessQueries, path("sales.mdb"), "All"),
+                ElementsAre("Shop|Total|<>|Feb|Jan", "East|13|8|-|5", "West|2|-|2|-"));
+    EXPECT_THAT(read(TableFormat::AccessQueries, path("sales.mdb"), "Some"),
+                ElementsAre("Shop|Total|Feb|Mar", "East|13|-|-", "West|2|2|-"));
 }
 
 TEST_F(TableFiles, AreReadByDrivers) {
@@ -167,6 +220,35 @@ TEST_F(TableFiles, CrosstabsTakeACellFromEveryRange) {
     }
     EXPECT_THAT(rows, ElementsAre("Jan East 1", "Feb East 2", "Jan West 3", "Feb West 4"));
     DoDAOExit(driver);
+}
+
+// A copy that was broken off is no shorter table.
+TEST_F(TableFiles, AreReadWholeOrNotAtAll) {
+    writeDbf(path("Sales.dbf"));
+    writeParadox(path("Sales.db"));
+    writeLotus(path("Sales.wk1"), LotusVersion::Wk1);
+    writeLotus(path("Sales.wk3"), LotusVersion::Wk3);
+    writeAccess(path("Sales.mdb"));
+    writeExcel(path("Sales.xls"));
+    for (const auto& [format, extension] :
+         {std::pair(TableFormat::Dbf, ".dbf"), std::pair(TableFormat::Paradox, ".db"),
+          std::pair(TableFormat::Lotus, ".wk1"), std::pair(TableFormat::Lotus, ".wk3"),
+          std::pair(TableFormat::Access, ".mdb"), std::pair(TableFormat::Excel, ".xls")}) {
+        std::string bytes;
+        if (!readFile(path("Sales") + extension, bytes)) continue;
+        const std::vector<std::string> whole = read(format, path("Sales") + extension);
+        ASSERT_EQ(whole.size(), 4u);
+        constexpr std::size_t Cuts = 150;
+        for (std::size_t i = 0; i < Cuts; ++i) {
+            writeFile(path("Cut") + extension, bytes.substr(0, bytes.size() * i / Cuts));
+            std::string name = "Sales";
+            if (format == TableFormat::Dbf || format == TableFormat::Paradox) name = "Cut";
+            const std::vector<std::string> found = read(format, path("Cut") + extension, name);
+            const bool isTable = std::ranges::equal(found, whole);
+            const bool fails = found.empty() || found.back().find('|') == std::string::npos;
+            EXPECT_TRUE(isTable || fails) << extension << " cut to " << i << " of " << Cuts << ": " << found.back();
+        }
+    }
 }
 
 // Whatever a file holds, reading it ends: with rows or with a failure.

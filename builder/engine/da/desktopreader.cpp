@@ -100,7 +100,7 @@ MessageId AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType 
     const KindRow* const row = rowOf(kind);
     if (!row) return ProgramError(ErrorCode);
     std::string text = driverText(driver);
-    if (text.empty()) text = language::LoadStringT(MessageId::FileDataCorrupted);
+    if (text.empty()) text = language::Message_SubstituteParameters(MessageId::FileDataCorrupted).text;
     language::Message_SetSubstitutionParameters(path, text);
     return error == DesktopError::NoDriver ? row->noDriver : row->cannotOpen;
 }

@@ -127,7 +127,10 @@ TEST(DesktopSource, SaysWhatIsWrongWithAFile) {
     tables::writeAccess(sources.model.file("sales.mdb"));
     EXPECT_EQ(OpenDataSource({}, sources.make(SourceType::DBase, "broken.dbf")), MessageId::CannotOpenDbase);
     EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenDbase).text,
-                testing::AllOf(HasSubstr("broken.dbf"), HasSubstr("Data corrupted in file")));
+                testing::AllOf(HasSubstr("broken.dbf"), HasSubstr("(Data corrupted in file)")));
+    EXPECT_EQ(OpenDataSource(sources.model.file("missing.dbf"), sources.make(SourceType::DBase, "broken.dbf")),
+              MessageId::CannotOpenDbase);
+    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenDbase).text, HasSubstr("(No such file"));
     EXPECT_EQ(OpenDataSource({}, sources.make(SourceType::Access, "sales.mdb", "Nothing")),
               MessageId::CannotOpenAccess);
     EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenAccess).text, HasSubstr("\"Nothing\""));
