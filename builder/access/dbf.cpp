@@ -45,8 +45,8 @@ unsigned codePage(std::uint8_t id, bool isVisualFoxPro) {
 }
 
 // The second file: blocks of texts.
-//   .dbt of dBase III   512 bytes each; a text goes on to its 1A
-//   .dbt of dBase IV    FF FF 08 00, the text's length with these 8 bytes u32
+//   .dbt of dBase III   512 bytes each; a text goes on to its 1A. The file's head has 3 at 16
+//   .dbt of dBase IV    FF FF 08 00, the text's length with these 8 bytes u32; the head has the block's size at 20
 //   .fpt                type and length u32 big-endian; the file's head has the block's size at 6
 class Memo {
   public:
@@ -60,14 +60,15 @@ class Memo {
             }
             isFoxPro_ = extension[1] == 'f' || extension[1] == 'F';
             const std::string head = read(0, HeaderSize);
+            const bool isDBase3 = !isFoxPro_ && valueAt<std::uint8_t>(head, 16) == 3;
             blockSize_ = isFoxPro_ ? bigEndianAt<std::uint16_t>(head, 6) : valueAt<std::uint16_t>(head, 20);
-            if (blockSize_ == 0) blockSize_ = isFoxPro_ ? 1 : 512;
+            if (blockSize_ == 0 || isDBase3) blockSize_ = isFoxPro_ ? 1 : 512;
             return;
         }
     }
 
+    bool isThere() const { return file_.is_open(); }
     std::string text(std::uint32_t block) {
-        if (!file_.is_open() || block == 0) return {};
         const std::size_t place = std::size_t{block} * blockSize_;
         const std::string head = read(place, 8);
         if (isFoxPro_) return read(place + 8, std::min<std::size_t>(bigEndianAt<std::uint32_t>(head, 4), Longest));
@@ -131,6 +132,10 @@ class Dbf : public TableRows {
     static RowsResult open(const std::string& path) {
         std::unique_ptr<Dbf> table(new Dbf(path));
         if (!table->readHeader()) return platform::fail(std::string());
+        if (std::ranges::find(table->columns_, 'M', &Field::type) != table->columns_.end()) {
+            if (!table->memo_.emplace(path).isThere())
+                return longTextsMissing(std::filesystem::path(path).replace_extension(".dbt"));
+        }
         return table;
     }
 
@@ -152,7 +157,7 @@ class Dbf : public TableRows {
     Value value(std::size_t field) override;
 
   private:
-    explicit Dbf(const std::string& path) : path_(path), file_(path, std::ios::binary) {}
+    explicit Dbf(const std::string& path) : file_(path, std::ios::binary) {}
 
     bool readHeader();
     void addField(std::string_view descriptor, std::size_t& place, int& nullBits);
@@ -177,7 +182,6 @@ class Dbf : public TableRows {
         return platform::validUtf8(bytes) || !page_ ? std::string(bytes) : page_->toUtf8(bytes);
     }
 
-    std::string path_;
     std::ifstream file_;
     std::vector<Field> columns_;
     std::string buffer_;
@@ -256,7 +260,6 @@ Value Dbf::value(std::size_t index) {
         case 'B':
             return isVisualFoxPro_ ? Value(valueAt<double>(bytes, 0)) : Value();
         case 'M': {
-            if (!memo_) memo_.emplace(path_);
             const Value block = bytes.size() == 4 ? Value(double(valueAt<std::uint32_t>(bytes, 0))) : numberOf(bytes);
             const double* number = std::get_if<double>(&block);
             return number && *number > 0 && *number < 4e9 ? text(memo_->text(static_cast<std::uint32_t>(*number)))

@@ -11,6 +11,10 @@ using FileResult = Result<std::unique_ptr<TableFile>>;
 // One table a file: its neighbours of the same kind are the other tables.
 RowsResult openDbf(const std::string& path);
 RowsResult openParadox(const std::string& path);
+// The failure of a table whose long texts lie in a file that isn't there.
+inline auto longTextsMissing(const std::string& path) {
+    return platform::fail("The file with its long texts is missing: " + path);
+}
 FileResult openFolder(const std::string& path, RowsResult (*open)(const std::string& path));
 
 FileResult openAccess(const std::string& path);

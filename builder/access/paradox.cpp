@@ -76,6 +76,11 @@ class Paradox : public TableRows {
         std::unique_ptr<Paradox> table(new Paradox(path));
         std::string reason;
         if (!table->readHeader(reason)) return platform::fail(reason);
+        const auto isMemo = [](const Column& column) {
+            return column.type == Type::Memo || column.type == Type::FormattedMemo;
+        };
+        if (std::ranges::any_of(table->columns_, isMemo) && !table->openMemos())
+            return longTextsMissing(std::filesystem::path(path).replace_extension(".mb"));
         return table;
     }
 
@@ -110,6 +115,12 @@ class Paradox : public TableRows {
 
     explicit Paradox(const std::string& path) : path_(path), file_(path, std::ios::binary) {}
     bool readHeader(std::string& reason);
+    bool openMemos() {
+        for (const char* extension : {".mb", ".MB"})
+            if (std::filesystem::path path = path_; !memoFile_.is_open())
+                memoFile_.open(path.replace_extension(extension), std::ios::binary);
+        return memoFile_.is_open();
+    }
     std::string memo(std::string_view stored);
 
     Value text(std::string_view bytes) const {
@@ -179,10 +190,6 @@ std::string Paradox::memo(std::string_view stored) {
     const auto reference = valueAt<std::uint32_t>(stored, leader);
     const std::size_t length = std::min<std::size_t>(valueAt<std::uint32_t>(stored, leader + 4), Longest);
     if (length <= leader) return std::string(stored.substr(0, length));
-    if (!memoFile_.is_open())
-        for (const char* extension : {".mb", ".MB"})
-            if (std::filesystem::path path = path_; !memoFile_.is_open())
-                memoFile_.open(path.replace_extension(extension), std::ios::binary);
     const auto read = [this](std::size_t place, std::size_t size) {
         std::string bytes(size, '\0');
         memoFile_.clear();

@@ -1,5 +1,6 @@
 #include "builder/access/testfiles/tablefiles.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 
@@ -34,13 +35,50 @@ TestTable salesTable() {
             {{dateOf(2003, 12, 1), "Schräuble", 12.5}, {{}, "Bolts", -3.0}, {dateOf(1999, 2, 28), {}, {}}}};
 }
 
-void writeDbf(const std::string& path, const TestTable& table) {
+namespace {
+
+// Each text in blocks of its own, the first in block 1.
+class MemoWriter {
+  public:
+    explicit MemoWriter(MemoKind kind) : kind_(kind) {
+        if (kind == MemoKind::DBase3) file_.pad(16).put('\x03').pad(BlockSize, '?');
+        if (kind == MemoKind::DBase4) file_.pad(20).put(std::uint16_t{BlockSize});
+        if (kind == MemoKind::FoxPro) file_.pad(6).put('\x02').put('\0');
+        file_.pad(BlockSize);
+    }
+    std::string add(const std::string& text) {
+        const auto size = static_cast<std::uint32_t>(text.size());
+        const std::string number = std::to_string(file_.size() / BlockSize);
+        if (kind_ == MemoKind::DBase4) file_.put(0x0008FFFF).put(size + 8);
+        if (kind_ == MemoKind::FoxPro) file_.text(std::string("\0\0\0\1", 4)).put(__builtin_bswap32(size));
+        file_.text(text);
+        if (kind_ == MemoKind::DBase3) file_.put('\x1A').put('\x1A');
+        file_.pad((file_.size() + BlockSize - 1) / BlockSize * BlockSize, '?');
+        return number;
+    }
+    void write(const std::string& table) const {
+        writeFile(table.substr(0, table.rfind('.')) + (kind_ == MemoKind::FoxPro ? ".fpt" : ".dbt"), file_.bytes());
+    }
+
+  private:
+    static constexpr std::size_t BlockSize = 512;
+    MemoKind kind_;
+    ByteWriter file_;
+};
+
+}  // namespace
+
+void writeDbf(const std::string& path, const TestTable& table, MemoKind memoKind) {
     constexpr struct {
         Type type;
         char letter;
         std::uint8_t width, decimals;
-    } Types[] = {
-        {Type::Date, 'D', 8, 0}, {Type::Text, 'C', 20, 0}, {Type::Number, 'N', 10, 2}, {Type::Truth, 'L', 1, 0}};
+    } Types[] = {{Type::Date, 'D', 8, 0},
+                 {Type::Text, 'C', 20, 0},
+                 {Type::Number, 'N', 10, 2},
+                 {Type::Truth, 'L', 1, 0},
+                 {Type::Memo, 'M', 10, 0}};
+    MemoWriter memos(memoKind);
     constexpr std::uint8_t Windows = 3;
     ByteWriter fields, records;
     std::uint16_t width = 1;
@@ -55,8 +93,10 @@ void writeDbf(const std::string& path, const TestTable& table) {
         for (std::size_t i = 0; i < row.size(); ++i)
             for (const auto& type : Types)
                 if (type.type == table.columns[i].type) {
-                    const bool isNumber = type.type == Type::Number;
+                    const bool isMemo = type.type == Type::Memo && !isNull(row[i]);
+                    const bool isNumber = type.type == Type::Number || isMemo;
                     std::string text = ansi(textOf(row[i]));
+                    if (isMemo) text = memos.add(text);
                     if (isNumber) text.insert(0, type.width - text.size(), ' ');
                     records.text(text, type.width, ' ');
                 }
@@ -66,6 +106,7 @@ void writeDbf(const std::string& path, const TestTable& table) {
     file.put('\x03').text("\x67\x01\x01").put(static_cast<std::uint32_t>(table.rows.size() + 1));
     file.put(static_cast<std::uint16_t>(32 + fields.size() + 1)).put(width).pad(29).put(Windows).pad(32);
     writeFile(path, file.text(fields.bytes()).put('\r').text(records.bytes()).put('\x1A').bytes());
+    if (std::ranges::count(table.columns, Type::Memo, &TestTable::Column::type) > 0) memos.write(path);
 }
 
 void writeLotus(const std::string& path, LotusVersion version, const TestTable& table) {

@@ -27,7 +27,9 @@ struct TestTable {
 };
 TestTable salesTable();
 
-void writeDbf(const std::string& path, const TestTable& table = salesTable());
+// Long texts lie in a second file beside it.
+enum class MemoKind : std::uint8_t { DBase3, DBase4, FoxPro };
+void writeDbf(const std::string& path, const TestTable& table = salesTable(), MemoKind memos = MemoKind::DBase3);
 void writeParadox(const std::string& path, const TestTable& table = salesTable());
 enum class LotusVersion : bool { Wk1, Wk3 };
 void writeLotus(const std::string& path, LotusVersion version, const TestTable& table = salesTable());

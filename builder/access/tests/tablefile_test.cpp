@@ -14,6 +14,7 @@ namespace tables {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 class TableFiles : public testing::Test {
   protected:
@@ -78,6 +79,47 @@ TEST_F(TableFiles, HaveTheSameNumbersInEveryLocale) {
     std::setlocale(LC_ALL, "C");
 }
 
+TEST_F(TableFiles, HaveLongTextsInASecondFile) {
+    using enum TestTable::Type;
+    const std::string text = "Schräuble " + std::string(1000, 'x') + " end";
+    const TestTable notes{
+        "Notes", {{"Id", Number}, {"Note", Memo}}, {{1.0, "ab"}, {2.0, text}, {3.0, {}}, {4.0, "last"}}};
+    const auto areNotes = ElementsAre("Id|Note", "1|ab", "2|" + text, "3|-", "4|last");
+    for (const MemoKind kind : {MemoKind::DBase3, MemoKind::DBase4, MemoKind::FoxPro}) {
+        writeDbf(path("Notes.dbf"), notes, kind);
+        EXPECT_THAT(read(TableFormat::Dbf, path("Notes.dbf"), "Notes"), areNotes) << static_cast<int>(kind);
+        for (const char* file : {"Notes.dbt", "Notes.fpt"}) std::filesystem::remove(path(file));
+    }
+    writeParadox(path("Notes.db"), notes);
+    EXPECT_THAT(read(TableFormat::Paradox, path("Notes.db"), "Notes"), areNotes);
+    writeAccess(path("Notes.mdb"), {notes});
+    EXPECT_THAT(read(TableFormat::Access, path("Notes.mdb"), "Notes"), areNotes);
+
+    // Texts that are gone are no nulls.
+    EXPECT_THAT(read(TableFormat::Dbf, path("Notes.dbf"), "Notes"), ElementsAre(HasSubstr("Notes.dbt")));
+    std::filesystem::remove(path("Notes.mb"));
+    EXPECT_THAT(read(TableFormat::Paradox, path("Notes.db"), "Notes"), ElementsAre(HasSubstr("Notes.mb")));
+}
+
+TEST_F(TableFiles, MayBeProtected) {
+    const auto damage = [this](const char* name, std::size_t place, const std::string& with) {
+        std::string bytes;
+        ASSERT_TRUE(readFile(path(name), bytes));
+        writeFile(path(name), bytes.replace(place, with.size(), with));
+    };
+    const auto isProtected = ElementsAre(HasSubstr("protected by a password"));
+    writeParadox(path("Sales.db"));
+    damage("Sales.db", 37, "key!");
+    EXPECT_THAT(read(TableFormat::Paradox, path("Sales.db")), isProtected);
+
+    if (!writeExcel(path("sales.xls"))) GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+    std::string bytes;
+    readFile(path("sales.xls"), bytes);
+    damage("sales.xls", bytes.find(std::string("\x5C\0\x70\0", 4)),
+           "\x2F");  // the user's name becomes the cipher's head
+    EXPECT_THAT(read(TableFormat::Excel, path("sales.xls")), isProtected);
+}
+
 TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     using enum TestTable::Type;
     const TestTable mixed{"More data", {}, {{1.0, "x"}, {"two", "=A1*2.5"}}};
@@ -93,7 +135,7 @@ TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     EXPECT_THAT(excel("'More data$'", Headings::None), ElementsAre("F1|F2", "1|x", "two|2.5"));
     EXPECT_THAT(excel("[Sales$B2:C3]", Headings::None), ElementsAre("F1|F2", "Schräuble|12.5", "Bolts|-3"));
     EXPECT_THAT(excel("cell", Headings::None), ElementsAre("F1", "Schräuble"));
-    EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(testing::HasSubstr("nothing")));
+    EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(HasSubstr("nothing")));
 }
 
 TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
@@ -135,9 +177,9 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Half"), ElementsAre("Name", "-", "Bolts"));  // a third, and what is begun of the next
     EXPECT_THAT(query("Last"), ElementsAre("Last day", "20031201"));
     EXPECT_THAT(query("Joined"), ElementsAre("All", "Ann bol", "Bob Scr"));
-    EXPECT_THAT(query("Unknown"), ElementsAre(testing::HasSubstr("Format")));
-    EXPECT_THAT(query("Remove"), ElementsAre(testing::HasSubstr("changes data")));
-    EXPECT_THAT(query("Asks"), ElementsAre(testing::HasSubstr("parameters")));
+    EXPECT_THAT(query("Unknown"), ElementsAre(HasSubstr("Format")));
+    EXPECT_THAT(query("Remove"), ElementsAre(HasSubstr("changes data")));
+    EXPECT_THAT(query("Asks"), ElementsAre(HasSubstr("parameters")));
     EXPECT_THAT(
         (*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
         ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Remove", "Sums", "Unknown"));
@@ -259,10 +301,14 @@ TEST_F(TableFiles, MayHoldAnything) {
     writeLotus(path("sales.wk3"), LotusVersion::Wk3);
     writeAccess(path("sales.mdb"), {salesTable()}, {{"Query", {{5, 0, "", "Sales"}}}});
     writeExcel(path("sales.xls"));
+    const TestTable notes{"Notes", {{"Note", TestTable::Type::Memo}}, {{"ab"}, {std::string(1000, 'x')}}};
+    writeDbf(path("damaged.dbf"), notes);
+    writeParadox(path("damaged.db"), notes);
     constexpr int Rounds = 300;
     std::mt19937 random(7);
     for (const auto& [format, name] :
-         {std::pair(TableFormat::Dbf, "Sales.dbf"), std::pair(TableFormat::Paradox, "Sales.db"),
+         {std::pair(TableFormat::Dbf, "damaged.dbf"), std::pair(TableFormat::Paradox, "damaged.db"),
+          std::pair(TableFormat::Dbf, "Sales.dbf"), std::pair(TableFormat::Paradox, "Sales.db"),
           std::pair(TableFormat::Lotus, "sales.wk1"), std::pair(TableFormat::Lotus, "sales.wk3"),
           std::pair(TableFormat::Access, "sales.mdb"), std::pair(TableFormat::Excel, "sales.xls")}) {
         std::string bytes;

@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <random>
 
+#include "builder/engine/da/read/columnlist.h"
+#include "builder/engine/da/read/packedrows.h"
 #include "builder/engine/da/tests/sales.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/language/installation.h"
@@ -161,6 +164,60 @@ TEST(ProcessReader, GivesUpASilentProcess) {
     kill(other.process(), SIGSTOP);
     host().abortRequested = [](int&, int&) { return true; };
     EXPECT_EQ(other.next(block, {}), MessageId::Cancelled);
+}
+
+// Answers as a process would give them for a database with one row, with some bytes changed.
+TEST(ProcessReader, TakesAnyAnswer) {
+    const Sales sales("", {});
+    const std::string program = sales.model.file("answers"), answers = sales.model.file("bytes");
+    std::ofstream(program) << "#!/bin/bash\nr=${1#/r=} w=${2#/w=}\ncat " << answers
+                           << " >&$w\nexec {w}>&-\ncat <&$r >/dev/null\n";
+    std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    ASSERT_TRUE(
+        platform::IniFile(language::GetLoomwrightIniFileName()).set("Quellmark Loomwright", "LoomDAB", program));
+
+    std::string good;
+    const auto part = [&good](std::string_view bytes) {
+        const auto size = static_cast<std::uint32_t>(bytes.size());
+        good.append(reinterpret_cast<const char*>(&size), sizeof size).append(bytes);
+    };
+    const std::string ok(4, '\0'), end;
+    const auto message = [&](std::initializer_list<std::string_view> parts) {
+        std::ranges::for_each(parts, part), part(end);
+    };
+    RowBlock row;
+    row.room(2)[0] = Field::of("Nuts");
+    row.room(2)[1] = Field::ofInteger(7);
+    row.endRow(2);
+    std::vector<char> rows;
+    ASSERT_TRUE(packRows(row, rows));
+    message({GreetingReply});
+    for (int reply = 0; reply < 3; ++reply) message({ok});  // to the start, the opening and the question for columns
+    message({packDescription({.name = "Name", .width = 9, .sqlType = SqlType::Char}, 2),
+             packDescription({.name = "Count", .sqlType = SqlType::Integer}, 2)});
+    message({ok});
+    message({ok});  // to the question for rows
+    message({{rows.data(), rows.size()}});
+    for (int reply = 0; reply < 3; ++reply) message({ok});
+
+    std::mt19937 random(5);
+    for (int round = 0; round < 60; ++round) {
+        std::string bytes = good;
+        for (int change = 0; change < round % 4; ++change)
+            bytes[24 + random() % (bytes.size() - 24)] = static_cast<char>(random() % 300);
+        std::ofstream(answers, std::ios::binary) << bytes;
+        ProcessReader reader;
+        RowBlock block;
+        MessageId error = reader.open({.kind = SourceType::KelvaneQuery, .name = "Sales"});
+        std::size_t found = 0;
+        while (error == MessageId::None && (error = reader.next(block, {})) == MessageId::None && block.rows() > 0)
+            found += block.rows();
+        if (round % 4 == 0) {
+            EXPECT_EQ(error, MessageId::None);
+            EXPECT_EQ(found, 1u);
+        }
+        reader.close();
+    }
 }
 
 TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {
