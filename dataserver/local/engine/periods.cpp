@@ -4,6 +4,7 @@
 #include <cmath>
 #include <unordered_set>
 
+#include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/dispatcher.h"
 #include "dataserver/local/engine/rollupgroups.h"
@@ -83,6 +84,10 @@ Result<Dispatcher::Periods> Dispatcher::findPeriods(std::uint32_t measure, const
         auto period = coordinateOf(cube_, id);
         if (!period) return failed(period);
         if (period->isCalculated()) continue;
+        // What a user may not see is no part of an average, not even as a period without value.
+        auto hidden = use == Use::Values ? hiddenRows(cube_).hides(period->category) : false;
+        if (!hidden) return failed(hidden);
+        if (*hidden) continue;
         Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(measure, id);
         if (!below) return failed(below);
         if (period->isLeaf() || *below == Below::Missing || (*below == Below::Same && use == Use::Amounts)) {

@@ -4,10 +4,13 @@
 //
 //   Products 100 > 110, 120, 130 > 111 ... ; 180 is 110 - 120; the special category 190 holds 110 and 131
 //   Places   200 > 210, 220 > 211 ... ;      280 is 210 - 220; the special category 290 holds 211 and 221
-//   Time     300 > 310, 320 > 311 ... ;      rows may be filed at any period
+//   Time     300 > 310, 320 > 311 ... ;      380 is 310 - 320; the special category 390 holds 312 and 320
+//
+// Rows may be filed at any period.
 #include <cmath>
 #include <cstring>
 #include <map>
+#include <numeric>
 #include <random>
 #include <set>
 
@@ -40,8 +43,11 @@ enum Id : QmdsId {
     Lowest,         // Amount; along time the smallest
     Rest,           // Amount - Pieces, from totals; along time the average
     Budget,         // Amount; below 210 known only as `below` says
-    LastMeasure = Budget,
+    Odd,            // Amount, rolled up and folded along time in a random way
+    LastMeasure = Odd,
 };
+// A class that may not see them.
+constexpr QmdsId Class = 61, HiddenProduct = 112, HiddenMonth = 312;
 constexpr std::uint16_t Decimals = 4;
 constexpr QmdsId Dollar = 1, Crown = 2;
 constexpr std::uint32_t NotMoney = 0x1000;
@@ -76,13 +82,23 @@ class Model {
     explicit Model(unsigned seed) : random_(seed) {
         hasPartitions = draw(2);
         below = draw(4);
+        rollup = std::vector{RollupKind::Sum,
+                             RollupKind::Count,
+                             RollupKind::CountNonZero,
+                             RollupKind::Minimum,
+                             RollupKind::Maximum,
+                             RollupKind::Average,
+                             RollupKind::SampleVariance,
+                             RollupKind::PopulationDeviation}[draw(8)];
+        time = std::vector{RollupKind::Sum, RollupKind::Minimum, RollupKind::Maximum, RollupKind::Average}[draw(4)];
         for (const QmdsId dimension : {Products, Places, Time})
             for (QmdsId group = 1; group <= (dimension == Products ? 3u : 2u); ++group) {
                 const QmdsId id = dimension * 100 + group * 10;
                 parents[id] = {dimension * 100};
                 for (QmdsId leaf = 1; leaf <= 2 + draw(3); ++leaf) parents[id + leaf] = {id};
             }
-        for (const auto& [special, member] : {std::pair{190u, 110u}, {190, 131}, {290, 211}, {290, 221}})
+        for (const auto& [special, member] :
+             {std::pair{190u, 110u}, {190, 131}, {290, 211}, {290, 221}, {390, 312}, {390, 320}})
             parents[member].insert(special);
         const double same = 0.5 + draw(8) / 4.0;
         for (const auto& [id, above] : parents)
@@ -104,11 +120,19 @@ class Model {
     std::map<QmdsId, double> rates;  // of months
     std::map<QmdsId, std::vector<QmdsId>> groups;
     bool hasPartitions;
+    bool hidesRows = false;
     unsigned below;  // 0: nothing special; 1 missing, 2 the value of 210, 3 shared by Amount
+
+    void hideRows() {
+        hidesRows = true;
+        std::erase_if(rows, [this](const Row& row) { return row.at[0] == HiddenProduct || row.at[2] == HiddenMonth; });
+    }
+
+    RollupKind rollup, time;  // of the odd measure
 
     // As it is shown.
     Value shown(Cell cell) const {
-        cell.converted &= cell.measure != Budget && cell.measure != Pieces;
+        cell.converted &= cell.measure < Budget && cell.measure != Pieces;
         return operand(cell);
     }
 
@@ -151,7 +175,7 @@ class Model {
     }
 
     Value compute(Cell cell) const {
-        for (QmdsId Cell::*const at : {&Cell::product, &Cell::place}) {
+        for (QmdsId Cell::*const at : {&Cell::product, &Cell::place, &Cell::time}) {
             if (cell.*at % 100 != Less) continue;
             Cell one = cell, other = cell;
             one.*at = cell.*at - Less + 10;
@@ -160,7 +184,8 @@ class Model {
         }
         const bool several = !cell.atPeriod && !isMonth(cell.time);
         if (several && cell.measure == Last) cell.time = monthsIn(cell.time).back();
-        if (several && (cell.measure == Stock || cell.measure == Lowest || cell.measure == Rest)) return fold(cell);
+        const RollupKind along = timeOf(cell.measure);
+        if (several && along != RollupKind::LikeMeasure && along != rollupOf(cell.measure)) return fold(cell, along);
         const auto of = [cell](QmdsId measure) {
             Cell other = cell;
             other.measure = measure;
@@ -176,34 +201,83 @@ class Model {
                                [](double a, double b) { return Value::of(a + b); });
             case Budget:
                 return allocated(cell);
+            case Odd:
+                return ofOddRows(cell);
             default:
                 return cell.converted && cell.measure != Pieces ? converted(cell) : ofRows(cell);
         }
     }
 
-    Value fold(const Cell& cell) const {
-        std::vector<Value> values;
+    RollupKind rollupOf(QmdsId measure) const { return measure == Odd ? rollup : RollupKind::Sum; }
+    RollupKind timeOf(QmdsId measure) const {
+        if (measure == Odd) return time;
+        if (measure == Lowest) return RollupKind::Minimum;
+        return measure == Stock || measure == Rest ? RollupKind::Average : RollupKind::LikeMeasure;
+    }
+
+    Value fold(const Cell& cell, RollupKind along) const {
+        std::vector<double> values;
         std::size_t periods = 0;
+        State worst = State::Missing;
         Cell one = cell;
         const auto add = [&](QmdsId period, bool counts) {
             one.time = period;
             const Value value = compute(one);
-            if (value.state != State::Missing) values.push_back(value);
-            periods += counts || (cell.measure == Rest && value.state != State::Missing);
+            periods += counts || value.state != State::Missing;
+            if (value.present()) values.push_back(value.number);
+            if (value.state > State::Missing) worst = value.state;
         };
-        for (const QmdsId month : monthsIn(cell.time)) add(month, true);
+        for (const QmdsId month : monthsIn(cell.time))
+            if (!hidesRows || month != HiddenMonth) add(month, true);
+        // The rows that belong to no single month are a part of what adds up, and one more value of anything else.
+        const bool addsUp = rollupOf(cell.measure) <= RollupKind::CountNonZero && cell.measure != Rest;
+        const bool extreme = along == RollupKind::Minimum || along == RollupKind::Maximum;
+        const std::size_t months = periods;
         one.atPeriod = true;
-        if (cell.measure != Lowest || values.empty())
+        if (!addsUp || !extreme || (values.empty() && worst == State::Missing))
             for (const QmdsId period : summaries())
                 if (isIn(cell.time, period)) add(period, false);
+        if (worst != State::Missing) return {worst};
         if (values.empty()) return {};
-        double sum = 0, lowest = values.front().number;
-        for (const Value& value : values) {
-            if (!value.present()) return value;
-            sum += value.number;
-            lowest = std::min(lowest, value.number);
+        if (extreme)
+            return Value::of(along == RollupKind::Minimum ? std::ranges::min(values) : std::ranges::max(values));
+        const double sum = std::accumulate(values.begin(), values.end(), 0.0);
+        const std::size_t counted = std::max<std::size_t>(addsUp ? months : periods, 1);
+        return Value::of(along == RollupKind::Sum ? sum : sum / static_cast<double>(counted));
+    }
+
+    Value ofOddRows(const Cell& cell) const {
+        std::vector<double> values;
+        for (const Row& row : rows)
+            if (row.amount && isAt(row, cell)) values.push_back(*row.amount);
+        if (values.empty()) return {};
+        const auto count = static_cast<double>(values.size());
+        const double mean = std::accumulate(values.begin(), values.end(), 0.0) / count;
+        double squares = 0;
+        for (const double value : values) squares += (value - mean) * (value - mean);
+        switch (rollup) {
+            case RollupKind::Count:
+                return Value::of(count);
+            case RollupKind::CountNonZero:
+                return Value::of(count - static_cast<double>(std::ranges::count(values, 0.0)));
+            case RollupKind::Minimum:
+                return Value::of(std::ranges::min(values));
+            case RollupKind::Maximum:
+                return Value::of(std::ranges::max(values));
+            case RollupKind::Average:
+                return Value::of(mean);
+            case RollupKind::SampleVariance:
+                return count < 2 ? Value{State::DivisionByZero} : Value::of(squares / (count - 1));
+            case RollupKind::PopulationDeviation:
+                return Value::of(std::sqrt(squares / count));
+            default:
+                return Value::of(mean * count);
         }
-        return Value::of(cell.measure == Lowest ? lowest : sum / static_cast<double>(periods));
+    }
+
+    bool isAt(const Row& row, const Cell& cell) const {
+        return isIn(cell.product, row.at[0]) && isIn(cell.place, row.at[1]) && isIn(cell.time, row.at[2]) &&
+               (!cell.atPeriod || row.at[2] == cell.time);
     }
 
     // Each period at its rate; rows of no single month at the mean of the rates below.
@@ -244,9 +318,7 @@ class Model {
         Value sum;
         for (const Row& row : rows) {
             const std::optional<int>& mine = cell.measure == Pieces ? row.pieces : row.amount;
-            if (!mine || !isIn(cell.product, row.at[0]) || !isIn(cell.place, row.at[1]) ||
-                !isIn(cell.time, row.at[2]) || (cell.atPeriod && row.at[2] != cell.time))
-                continue;
+            if (!mine || !isAt(row, cell)) continue;
             sum = Value::of(sum.number + *mine * (cell.measure == Turnover ? row.pieces.value_or(0) : 1));
             ++count;
         }
@@ -296,7 +368,8 @@ void build(CubeBuild& build, const Model& model) {
         const bool isHead = model.hasPartitions && id % 10 == 0 && dimension != Time && id != 130;
         build.category(id, dimension, *parents.begin(), isHead ? dimension << 2 : 0);
     }
-    for (const auto& [special, members] : {std::pair{190u, std::pair{110u, 131u}}, {290u, {211u, 221u}}}) {
+    for (const auto& [special, members] :
+         {std::pair{190u, std::pair{110u, 131u}}, {290u, {211u, 221u}}, {390u, {312u, 320u}}}) {
         build.category(special, special / 100, 0);
         build.done(qmdsmvInsertDrill(driver, cube, special / 100 * 100, special, 1));
         for (const QmdsId member : {members.first, members.second})
@@ -319,12 +392,14 @@ void build(CubeBuild& build, const Model& model) {
     measure(Lowest, RollupKind::Minimum);
     measure(Rest, RollupKind::Average);
     measure(Budget);
+    measure(Odd, model.time, model.rollup);
     for (const auto& [id, text] : {std::pair{Price, R"("1101" / "1102")"},
                                    {Turnover, R"("1101" * "1102")"},
                                    {Mixed, R"("1103" + "1105")"},
                                    {Rest, R"("1101" - "1102")"}})
         build.done(qmdsmvSetMeasureCalculation(driver, cube, id, text));
-    for (const auto& [id, text] : {std::pair{180u, R"("110" - "120")"}, {280, R"("210" - "220")"}}) {
+    for (const auto& [id, text] :
+         {std::pair{180u, R"("110" - "120")"}, {280, R"("210" - "220")"}, {380, R"("310" - "320")"}}) {
         build.category(id, id / 100, 0);
         build.done(qmdsmvSetCategoryCalculation(driver, cube, id, text));
     }
@@ -342,8 +417,12 @@ void build(CubeBuild& build, const Model& model) {
     for (const Model::Row& row : model.rows) {
         const QmdsValue amount = row.amount ? QmdsValue::int32(*row.amount * Unit, Decimals) : none;
         const QmdsValue pieces = row.pieces ? QmdsValue::int32(*row.pieces * Unit, Decimals) : none;
-        build.row(row.at, {amount, pieces, none, none, amount, amount, none, amount, amount, none, amount});
+        build.row(row.at, {amount, pieces, none, none, amount, amount, none, amount, amount, none, amount, amount});
     }
+    const std::uint32_t rights = qmds::RightOpen;
+    build.done(qmdsmvInsertClass(driver, cube, Class, &rights));
+    const QmdsId hidden[] = {HiddenProduct, HiddenMonth, 0};
+    build.done(qmdsmvSetUserClassFilters(driver, cube, Class, hidden));
     build.commit();
     build.close();
 }
@@ -361,7 +440,7 @@ TEST(RandomCells, AreWhatTheModelSays) {
         ReadCube single(*path), many(*path);
         std::vector<QmdsId> choices[] = {{100, 110, 120, 130, 111, 112, 131, 180, 190},
                                          {200, 210, 220, 211, 212, 221, 280, 290},
-                                         {300, 310, 320, 311, 322}};
+                                         {300, 310, 320, 311, 322, 380, 390}};
         for (const std::vector<QmdsId>& members : {std::vector<QmdsId>{111, 120}, {211, 212, 221}, {312, 320}}) {
             for (CubeConnection* cube : {&*single, &*many}) {
                 auto group = makeGroups(*cube, members);
@@ -369,6 +448,12 @@ TEST(RandomCells, AreWhatTheModelSays) {
                 model.groups[group->front().id] = members;
                 if (cube == &*many) choices[members.front() / 100 - 1].push_back(group->front().id);
             }
+        }
+        if (seed % 3 == 0) {
+            model.hideRows();
+            std::erase(choices[0], HiddenProduct);
+            for (CubeConnection* cube : {&*single, &*many})
+                ASSERT_EQ(qmdsmvSetUserClass(&cube->context, cube->number, "Some", Class), 0);
         }
         const bool converts = seed % 2 == 0;
         for (QmdsId measure = Amount; converts && measure < Budget; ++measure)
