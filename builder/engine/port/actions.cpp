@@ -203,7 +203,9 @@ MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts,
         Build build;
         MessageId error = MessageId::None;
         if (!onlyMetadata && (parts.categories || parts.links)) error = build.populate({});
+        PGrssStepName(MessageId::UpdatingDimvaults);
         if (error == MessageId::None) error = build.update(cube, parts);
+        PGrssStepName(MessageId::CompressingDimvaults);
         return error == MessageId::None ? compressBuilt() : error;
     });
 }

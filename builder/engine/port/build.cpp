@@ -78,6 +78,8 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
             return fail(MessageId::ServerConnectionFailed);
         }
         if (!isBuilt(cube)) continue;
+        if (as<CubeGroup>(cube) && CubyOptimize(cube) == Optimize::DirectCreate)
+            return fail(MessageId::NoDirectCreateForGroups);
         if (const Ref<Subset> scope = CubyScope(cube)) SubsetSetReferencedMeasures(scope);
         if (const MessageId error = CubyCheckCountMeasureDimension(cube, false); error != MessageId::None) return error;
         CubeWork& work = state_.cubes.emplace_back();

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "builder/engine/model/services.h"
+#include "builder/engine/port/cubewriter.h"
 #include "builder/engine/port/pendingprocess.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/filelock.h"
@@ -31,6 +32,13 @@ bool exists(const std::string& path) {
     return std::filesystem::exists(path, ignored);
 }
 
+// Whether the last lock failed because somebody has the cube; else its file can't be written at all.
+bool isInUse() {
+    constexpr std::uint32_t BeingUpdated = 7, Locked = 2110;  // errors of the data server
+    const std::uint32_t error = qmdsGetError(0);
+    return error == BeingUpdated || error == Locked;
+}
+
 bool setLock(const std::string& path, bool lock) {
     return qmdsLockCube(dataServerClient(), path.c_str(), ("local;" + path).c_str(), "", "", ".", 0, lock, nullptr) ==
            0;
@@ -41,7 +49,10 @@ bool reserve(Entry& entry, const std::string& path) {
     FileLock lock = FileLock::beside(path + ".lock");
     if (!lock) return false;
     if (exists(path)) {
-        if (!setLock(path, true)) return false;
+        if (!setLock(path, true)) {
+            if (!isInUse()) dataServerFailure(0, path);
+            return false;
+        }
         entry.locked = isUpdatedInPlace(entry.cube);
         // A cube that is built anew stays open to its readers until the new file takes its place.
         if (!entry.locked && !setLock(path, false)) return false;
@@ -129,7 +140,9 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     }
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    session().error = MessageId::None;
     if (reserve(entry, path)) return MessageId::None;
+    if (session().error != MessageId::None) return session().error;
 
     const auto inUse = [&path](MessageId message) {
         language::Message_SetSubstitutionParameters(path);

@@ -82,7 +82,13 @@ class CurrencyLoad {
                 ++run_[Fate::Incomplete];
                 continue;
             }
-            const std::string country = NormalizeName(code.text(status)), name = NormalizeName(label.text(status));
+            const std::string country = NormalizeName(code.text(status));
+            const bool readable = status != Status::Error;
+            const std::string name = NormalizeName(label.text(status));
+            if (!readable || status == Status::Error) {
+                Message_PutMessage(MessageId::InputConversionError);
+                continue;
+            }
             Fate fate = Fate::Incomplete;
             if (!country.empty() || !name.empty()) error = take(value, country, name, date, fate);
             ++run_[fate];

@@ -6,6 +6,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/currency.h"
 #include "builder/engine/port/metadatawriter.h"
+#include "builder/engine/session/progress.h"
 #include "builder/engine/session/session.h"
 
 namespace engine {
@@ -36,6 +37,7 @@ bool MetadataWriter::writeCurrencies() {
     const bool converts = std::ranges::any_of(
         plan_.measures(), [](const CubePlan::MeasurePlan& plan) { return MeasureIsCurrency(plan.measure); });
     if (!converts) return true;
+    PGrssStepName(MessageId::UpdatingCurrencyData);
     const Ref<Currency> standard = CurrencyTblGetDefaultCurrency(base);
     for (const Ref<Currency> currency : modelCurrencies.of(session().application)) {
         if (!writeCurrency(currency)) return false;

@@ -11,6 +11,7 @@
 #include "builder/engine/port/modelcheck.h"
 #include "builder/engine/port/partitionplan.h"
 #include "builder/engine/port/pendingprocess.h"
+#include "builder/engine/port/recordtrace.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
@@ -47,6 +48,17 @@ bool partitionsItself(Ref<CubeDefinition> cube) {
     return language::GetPrefStructPtr()->autoPartitionOff != 1 &&
            (optimize <= Optimize::Default || optimize == Optimize::AutoPartition) &&
            AutoPartitionBlocker() == MessageId::None;
+}
+
+constexpr const char* SourceLabel = "D1";  // in lines of the log: what all sources gave
+
+void sortRecords(WorkSet& records, const LeadingKey& leading) {
+    const StepTimer timer;
+    logLine(MessageId::LogSortStart, SourceLabel, records.room().name);
+    records.sort(leading);
+    logLine(MessageId::LogSortEnd, SourceLabel, records.room().name);
+    logLine(MessageId::LogTiming, "SORTING", timeDif(timer.seconds()));
+    logLine(MessageId::LogRecordsSorted, static_cast<std::int64_t>(records.size()));
 }
 
 }  // namespace
@@ -129,7 +141,14 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
     const CubePlan& plan = work.plan;
     plan.orderPeriods(*work.records);
     std::vector<PartitionPass> passes;
-    if (sink.takesPartitions()) passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
+    if (sink.takesPartitions()) {
+        PGrssStepName(MessageId::CountingCategoryHits);
+        logLine(MessageId::LogCountStart, static_cast<std::int64_t>(work.records->size()), std::int64_t{0});
+        passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
+        if (isWorkFileDebugOn()) traceCategories(work.plan);
+        PGrssStepName(MessageId::UpdatingData);
+    }
+    std::int64_t rowsOfCube = 0;
     MergeRules rules = plan.rules();
     for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
         const bool last = pass == passes.size();
@@ -141,7 +160,11 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
         const auto remaining = static_cast<std::int64_t>(last ? 0 : heads.size());
         logLine(MessageId::LogPass, static_cast<std::int64_t>(pass), rows, remaining);
         WorkSet next(plan.layout(), roomFor("P"));
-        work.records->sort({divided, heads});
+        sortRecords(*work.records, {divided, heads});
+        if (isWorkFileDebugOn()) {
+            traceRecords(plan, *work.records, pass, last ? nullptr : &passes[pass]);
+            work.records->sort({divided, heads});  // to be read again
+        }
         logLine(MessageId::LogWriteStart, remaining);
         CellMerger merger(plan.layout(), rules);
         MessageId error = MessageId::None;
@@ -169,9 +192,11 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
         if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
         if (error != MessageId::None) return error;
         logLine(MessageId::LogWriteEnd, remaining);
+        if (pass == 0) rowsOfCube = written;
         work.records->swap(next);
         if (pass == 0) rules = plan.rulesOfSums();
     }
+    logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(plan.cube()), SourceLabel, rowsOfCube);
     return MessageId::None;
 }
 

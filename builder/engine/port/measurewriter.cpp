@@ -174,12 +174,17 @@ bool MetadataWriter::writeMeasureCalculation(const CubePlan::MeasurePlan& plan) 
 bool MetadataWriter::writeAllocations() {
     for (const Ref<Category> category : allocated_)
         for (const CubePlan::MeasurePlan& plan : plan_.measures()) {
-            const AllocationType type = CategoryAllocationType(category, plan.measure);
+            if (!MeasureIsRegular(plan.measure)) continue;  // what is counted arrives at all levels
+            AllocationType type = CategoryAllocationType(category, plan.measure);
+            Ref<Measure> by = CategoryAllocationAlloMeasure(category, plan.measure);
+            if (type == AllocationType::Default && category->kind == CategoryKind::Parent &&
+                LevelAllocationType(category->level, plan.measure) > AllocationType::None) {
+                type = LevelAllocationType(category->level, plan.measure);
+                by = LevelAllocationAlloMeasure(category->level, plan.measure);
+            }
             if (type <= AllocationType::Default) continue;
             const auto kind = static_cast<std::uint32_t>(type) - static_cast<std::uint32_t>(AllocationType::Default);
-            if (!file_.putLeaf(category->id, plan.measure->id, kind,
-                               ObjectUniqueId(CategoryAllocationAlloMeasure(category, plan.measure))))
-                return false;
+            if (!file_.putLeaf(category->id, plan.measure->id, kind, ObjectUniqueId(by))) return false;
         }
     return true;
 }

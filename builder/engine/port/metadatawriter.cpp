@@ -228,7 +228,8 @@ bool MetadataWriter::writeCategory(const Member& member) {
                                                 calculationText(CategoryExpVal(category), ObjectType::Category)))
             return false;
     }
-    if (sideRecordOf<AllocationBlock>(id) || member.parents.empty()) allocated_.push_back(category);
+    const bool byLevel = category->level && sideRecordOf<AllocationBlock>(category->level->id);
+    if (sideRecordOf<AllocationBlock>(id) || byLevel || member.parents.empty()) allocated_.push_back(category);
     return writeCategoryAccess(category);
 }
 

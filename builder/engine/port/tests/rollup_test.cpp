@@ -1,4 +1,5 @@
 // Every rollup at the leaves and above them, with missing values and several rows in a cell.
+#include "builder/engine/dimension/calculated.h"
 #include "builder/engine/port/tests/buildmodel.h"
 #include "builder/language/preferences.h"
 
@@ -72,6 +73,52 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
         EXPECT_EQ(cube.cell(one.name, {{"Products", "A"}}), one.a) << one.name;
         EXPECT_EQ(cube.cell(one.name, {{"Products", "B"}}), one.b) << one.name;
         EXPECT_EQ(cube.cell(one.name), one.all) << one.name;
+    }
+}
+
+// How many products have rows where one looks, wherever that is.
+TEST(Rollups, CountCategoriesThatHaveRows) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Store", "Value"},
+                 "Line,Product,Store,Value\nTents,Dome,Boston,1\nTents,Tunnel,Boston,1\nLamps,Gas,Dallas,1\n"
+                 "Tents,Dome,Boston,1\nTents,Dome,Dallas,1\n");
+    const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
+    makeDimension("Stores", {"Store"});
+    makeMeasure("Value", "Value");
+    MeasureSettings settings;
+    settings.name = "Products sold";
+    settings.rollup = Rollup::CategoryCount;
+    settings.countedLevel = level(products, "Product");
+    ASSERT_EQ(LevelSetUnique(settings.countedLevel, true), MessageId::None);
+    const Ref<Measure> count = MeasureCreate();
+    ASSERT_EQ(MeasureOk(count, settings), MessageId::None);
+    MeasureListLink(count);
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Products sold"), "3");
+    EXPECT_EQ(cube.cell("Products sold", {{"Stores", "Boston"}}), "2");
+    EXPECT_EQ(cube.cell("Products sold", {{"Products", "Tents"}, {"Stores", "Dallas"}}), "1");
+}
+
+// A plan is made for lines; what its products get of it depends on the level.
+TEST(Rollups, AllocateWhatComesForTheLevelAbove) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Sold"},
+                 "Line,Product,Sold\nTents,Dome,1\nTents,Tunnel,3\nLamps,Gas,6\n");
+    build.source("Plans", {"Line", "Plan"}, "Line,Plan\nTents,100\nLamps,50\n");
+    const Ref<Level> line = level(makeDimension("Products", {"Line", "Product"}), "Line");
+    const Ref<Measure> sold = makeMeasure("Sold", "Sold"), plan = makeMeasure("Plan", "Plan");
+    makeCube("Sales", build.cubePath());
+    for (const auto& [type, dome] :
+         {std::pair{AllocationType::None, "0"}, {AllocationType::Constant, "100"}, {AllocationType::Allocate, "25"}}) {
+        ASSERT_EQ(LevelSetAllocation(line, plan, type == AllocationType::Allocate ? sold : Ref<Measure>(), type),
+                  MessageId::None);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Dome"}}), dome);
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Tents"}}), "100");
+        EXPECT_EQ(cube.cell("Plan"), "150");
     }
 }
 

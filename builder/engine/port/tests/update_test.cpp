@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "builder/engine/port/recordtrace.h"
 #include "builder/engine/port/tests/buildmodel.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/text/textmodel.h"
@@ -269,6 +270,25 @@ TEST_F(Updates, TheTraceShowsAllCalls) {
     EXPECT_THAT(calls, HasSubstr("\nINSERTPARTITIONDATA 46 0 0 "));
     EXPECT_TRUE(calls.ends_with("\nCOMMIT 59\nCLOSEMDC 23\n"));
     EXPECT_EQ(read("sales.dat"), "\"Dome\"  10 \n\"Gas\"  5 \n");
+}
+
+TEST_F(Updates, TheTraceOfWorkFilesShowsRecordsAndCategories) {
+    TurnWorkFileDebugOn();
+    ASSERT_EQ(made(), "");
+    turnWorkFileDebugOff();
+    const auto read = [this](const std::string& name) {
+        std::stringstream text;
+        text << std::ifstream(build.model.file(name.c_str())).rdbuf();
+        return text.str();
+    };
+    const std::string records = read("sales.L0.3-write");
+    EXPECT_TRUE(records.starts_with("D1      M1             F1    \n"));
+    EXPECT_THAT(records, HasSubstr("      10             0     \n"));
+    const std::string categories = read("sales.s" + std::to_string(cube->id));
+    EXPECT_TRUE(categories.starts_with("Index,UId,Parent,Weight,Manual Partition\n"));
+    EXPECT_EQ(std::ranges::count(categories, '\n'), 6);
+    const std::string root = std::to_string(DimensionRoot(DimensionFindByName("Products"))->id);
+    EXPECT_THAT(categories, HasSubstr("," + root + ",0,0,0\n"));
 }
 
 }  // namespace
