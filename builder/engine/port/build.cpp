@@ -10,6 +10,7 @@
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
+#include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
@@ -99,8 +100,9 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
 
 // A place for a set of records: "0D", "1P" ...
 WorkRoom Build::roomFor(const char* letter) {
+    const std::size_t share = recordMemory() / std::max<std::size_t>(1, state_.cubes.size());
     return {&directories_, std::to_string(sets_++) + letter,
-            recordMemory() / std::max<std::size_t>(1, state_.cubes.size())};
+            std::min<std::size_t>(share, language::GetPrefStructPtr()->workFileMaxSize)};
 }
 
 // ---- From sources to categories and records

@@ -163,7 +163,7 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
         sortRecords(*work.records, {divided, heads});
         if (isWorkFileDebugOn()) {
             traceRecords(plan, *work.records, pass, last ? nullptr : &passes[pass]);
-            work.records->sort({divided, heads});  // to be read again
+            work.records->seek();
         }
         logLine(MessageId::LogWriteStart, remaining);
         CellMerger merger(plan.layout(), rules);

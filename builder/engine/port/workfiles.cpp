@@ -89,6 +89,29 @@ MessageId WorkDirectories::folders(std::vector<std::string>& folders) {
     return error;
 }
 
+std::string workPartName(const std::string& set, std::size_t part) {
+    if (part == 0) return set;
+    char suffix[32];
+    std::snprintf(suffix, sizeof suffix, ".%3.3zu", part);
+    return set + suffix;
+}
+
+MessageId WorkDirectories::find(const std::string& name, std::vector<std::string>& parts) {
+    if (folders_.empty())
+        if (const MessageId error = load(); error != MessageId::None) return error;
+    for (std::size_t number = 0; number <= MostWorkParts; ++number) {
+        std::vector<std::string> found;
+        for (const std::string& folder : folders_)
+            if (const std::string path = folder + "/" + workPartName(name, number);
+                std::filesystem::is_regular_file(path))
+                found.push_back(path);
+        if (found.size() > 1) return fail(refuse(MessageId::TemporaryFilePartExists, found[1]));
+        if (found.empty()) break;
+        parts.push_back(found.front());
+    }
+    return parts.empty() ? fail(refuse(MessageId::CannotOpenFile, name, std::string())) : MessageId::None;
+}
+
 MessageId WorkDirectories::next(const std::string& name, std::string& path) {
     if (folders_.empty())
         if (const MessageId error = load(); error != MessageId::None) return error;
@@ -113,7 +136,7 @@ MessageId WorkPartWriter::close() {
     return std::fclose(file_.release()) == 0 ? MessageId::None : fail(MessageId::CannotCloseFile);
 }
 
-MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format) {
+MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format, std::size_t* size) {
     file_.reset(std::fopen(path.c_str(), "rb"));
     if (!file_) {
         language::Message_SetSubstitutionParameters(path, Message_errno_Text(errno));
@@ -122,9 +145,17 @@ MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format
     std::setvbuf(file_.get(), nullptr, _IOFBF, PartBuffer);
     const std::string wanted = headOf(format);
     std::string head(wanted.size(), '\0');
-    if (std::fread(head.data(), 1, head.size(), file_.get()) == head.size() && head == wanted) return MessageId::None;
+    if (std::fread(head.data(), 1, head.size(), file_.get()) == head.size() && head == wanted) {
+        if (size) *size = static_cast<std::size_t>(std::filesystem::file_size(path)) - head.size();
+        return MessageId::None;
+    }
     language::Message_SetSubstitutionParameters(path);
     return fail(MessageId::TemporaryFileCorrupted);
+}
+
+MessageId WorkPartReader::skip(std::size_t bytes) {
+    return std::fseek(file_.get(), static_cast<long>(bytes), SEEK_CUR) == 0 ? MessageId::None
+                                                                            : fail(MessageId::CannotReadDataFile);
 }
 
 MessageId WorkPartReader::read(std::byte* bytes, std::size_t size, std::size_t& got) {

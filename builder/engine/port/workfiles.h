@@ -23,6 +23,10 @@ struct WorkFormat {
     friend bool operator==(const WorkFormat&, const WorkFormat&) = default;
 };
 
+// Part 0 has the set's own name, the others "0D.001" ...
+inline constexpr std::size_t MostWorkParts = 999;
+std::string workPartName(const std::string& set, std::size_t part);
+
 // A process holds a lock on its folders while it lives. What a killed one left there is removed by the next build.
 class WorkDirectories {
   public:
@@ -30,6 +34,8 @@ class WorkDirectories {
     ~WorkDirectories();
     // A new path in the next directory. Makes the folders on first use.
     MessageId next(const std::string& name, std::string& path);
+    // The parts of a set that are there.
+    MessageId find(const std::string& name, std::vector<std::string>& parts);
     // The process's own folders, one for each directory.
     MessageId folders(std::vector<std::string>& folders);
     // Leaves what lies there for others.
@@ -61,8 +67,9 @@ class WorkPartWriter {
 
 class WorkPartReader {
   public:
-    // Refuses a file of another format.
-    MessageId open(const std::string& path, const WorkFormat& format);
+    // Refuses a file of another format. `size`: gets that of its records.
+    MessageId open(const std::string& path, const WorkFormat& format, std::size_t* size = nullptr);
+    MessageId skip(std::size_t bytes);
     // The next records, up to `size` bytes; less only at the end.
     MessageId read(std::byte* bytes, std::size_t size, std::size_t& got);
 

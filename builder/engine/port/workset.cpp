@@ -55,13 +55,29 @@ void WorkSet::sort(const LeadingKey& leading) {
     }
     order_ = sortedOrder(records_.get(), count_, layout_.size(), layout_.words(), leading);
     at_ = ready_ = readyEnd_ = 0;
-    sources_.clear();
-    for (const std::string& part : parts_) {
-        Source& source = sources_.emplace_back();
-        source.part = std::make_unique<WorkPartReader>();
-        if (error_ == MessageId::None) error_ = source.part->open(part, format_);
+    openParts();
+}
+
+WorkSet::Bookmark WorkSet::tell() const {
+    Bookmark place = {at_};
+    if (parts_.empty()) return place;
+    place.clear();
+    for (const Source& source : sources_) place.push_back(source.given);
+    return place;
+}
+
+void WorkSet::seek(const Bookmark& place) {
+    if (!place.empty() && place.size() != std::max<std::size_t>(parts_.size(), 1)) {
+        error_ = fail(MessageId::TemporaryFileError);  // of another set
+        return;
     }
-    last_ = sources_.size();
+    ready_ = readyEnd_ = 0;
+    at_ = place.empty() || !parts_.empty() ? 0 : place.front();
+    openParts();
+    for (std::size_t i = 0; i < sources_.size() && !place.empty() && error_ == MessageId::None; ++i) {
+        sources_[i].given = place[i];
+        error_ = sources_[i].part->skip(place[i] * layout_.size());
+    }
 }
 
 void WorkSet::gather() {
@@ -89,6 +105,27 @@ std::byte* WorkSet::nextInMemory() {
 std::byte* WorkSet::next() {
     if (error_ != MessageId::None) return nullptr;
     return parts_.empty() ? nextInMemory() : nextOfParts();
+}
+
+MessageId WorkSet::close() {
+    if (count_ > 0) flush();
+    if (error_ != MessageId::None) return error_;
+    parts_.clear();  // they stay
+    clear();
+    return error_;
+}
+
+MessageId WorkSet::reopen() {
+    clear();
+    format_ = {layout_.size(), layout_.words()};
+    error_ = room_.directories->find(room_.name, parts_);
+    for (const std::string& part : parts_) {
+        WorkPartReader reader;
+        std::size_t size = 0;
+        if (error_ == MessageId::None) error_ = reader.open(part, format_, &size);
+        inParts_ += size / layout_.size();
+    }
+    return error_;
 }
 
 void WorkSet::clear() {
@@ -120,10 +157,19 @@ void WorkSet::swap(WorkSet& other) {
 
 // ---- Parts
 
+void WorkSet::openParts() {
+    sources_.clear();
+    for (const std::string& part : parts_) {
+        Source& source = sources_.emplace_back();
+        source.part = std::make_unique<WorkPartReader>();
+        if (error_ == MessageId::None) error_ = source.part->open(part, format_);
+    }
+    last_ = sources_.size();
+}
+
 // Sorts what is in memory and makes a part of it.
 void WorkSet::flush() {
-    constexpr std::size_t MostParts = 999;
-    if (error_ != MessageId::None || parts_.size() == MostParts) {
+    if (error_ != MessageId::None || parts_.size() == MostWorkParts) {
         if (error_ == MessageId::None) {
             language::Message_SetSubstitutionParameters(room_.name);
             error_ = fail(MessageId::TemporaryFileTooManyParts);
@@ -131,10 +177,8 @@ void WorkSet::flush() {
         count_ = 0;
         return;
     }
-    char suffix[16] = "";
-    if (!parts_.empty()) std::snprintf(suffix, sizeof suffix, ".%3.3zu", parts_.size());
     std::string path;
-    error_ = room_.directories->next(room_.name + suffix, path);
+    error_ = room_.directories->next(workPartName(room_.name, parts_.size()), path);
     if (error_ != MessageId::None) return;
     format_ = {layout_.size(), layout_.words()};
     inParts_ += count_;
@@ -214,6 +258,7 @@ std::byte* WorkSet::nextOfParts() {
             last_ = i;
         }
     }
+    if (smallest) ++sources_[last_].given;
     return smallest;
 }
 

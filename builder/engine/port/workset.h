@@ -87,7 +87,14 @@ class WorkSet {
     void sort(const LeadingKey& leading = {});
     // The records one after the other, in their order; null behind the last. Good until the next call.
     std::byte* next();
+    // Where reading stands, to go on from there later; {} is before the first record.
+    using Bookmark = std::vector<std::size_t>;  // records read of each part, or of those in memory
+    Bookmark tell() const;
+    void seek(const Bookmark& place = {});
     void clear();
+    // Leaves all records in files. A set of the same name and layout can take them up again, and more can be added.
+    MessageId close();
+    MessageId reopen();
     // Calls change(record) for each record, to write into it.
     using Change = std::function<void(const RecordView& record)>;
     void change(const Change& change);
@@ -119,9 +126,11 @@ class WorkSet {
         std::unique_ptr<WorkPartReader> part;
         std::vector<std::byte> block;
         std::size_t at = 0, end = 0;
+        std::size_t given = 0;  // records
     };
 
     void changeInMemory(const Change& change);
+    void openParts();
     void flush();
     void sortPart(const std::string& path, const Change& change = {});
     void writePart(const std::string& path);

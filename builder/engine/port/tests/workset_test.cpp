@@ -70,6 +70,41 @@ TEST_F(WorkSetTest, GivesRecordsInOrderFromMemoryAndFromParts) {
     EXPECT_TRUE(files().empty());
 }
 
+TEST_F(WorkSetTest, GoesOnFromABookmark) {
+    for (const std::size_t memory : {std::size_t{1} << 20, std::size_t{20'000}}) {
+        WorkSet set(layout, room(memory));
+        fill(set);
+        set.sort();
+        const auto rest = [&] {
+            std::vector<double> values;
+            while (std::byte* const record = set.next()) values.push_back(RecordView(record, layout).value(0));
+            return values;
+        };
+        for (int i = 0; i < 1234; ++i) set.next();
+        const WorkSet::Bookmark place = set.tell();
+        const std::vector<double> wanted = rest();
+        EXPECT_EQ(wanted.size(), Records - 1234);
+        set.seek(place);
+        EXPECT_EQ(rest(), wanted);
+        set.seek();
+        EXPECT_EQ(rest().size(), Records);
+    }
+}
+
+TEST_F(WorkSetTest, IsTakenUpAgainFromItsFiles) {
+    WorkSet closed(layout, room(20'000)), set(layout, room(20'000));
+    EXPECT_EQ(set.reopen(), MessageId::CannotOpenFile);
+    fill(closed);
+    ASSERT_EQ(closed.close(), MessageId::None);
+    ASSERT_EQ(set.reopen(), MessageId::None);
+    EXPECT_EQ(set.size(), Records);
+    fill(set);
+    set.sort();
+    std::size_t count = 0;
+    while (set.next()) ++count;
+    EXPECT_EQ(count, 2 * Records);
+}
+
 TEST_F(WorkSetTest, RefusesAPartOfAnotherKind) {
     WorkSet set(layout, room(20'000));
     fill(set);
