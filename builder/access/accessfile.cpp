@@ -4,11 +4,11 @@
 
 #include <algorithm>
 #include <charconv>
-#include <clocale>
 #include <cstdio>
 #include <filesystem>
 
 #include "builder/access/formats.h"
+#include "platform/text/plainnumbers.h"
 #include "platform/text/text.h"
 
 namespace tables {
@@ -32,21 +32,6 @@ Value dateIn(const char* text) {
     int year = 0, month = 0, day = 0;
     return std::sscanf(text, "%d-%d-%d", &year, &month, &day) == 3 ? Value(dateOf(year, month, day)) : Value();
 }
-
-// The library writes numbers as the thread's locale has them.
-class PlainNumbers {
-  public:
-    PlainNumbers() : before_(uselocale(plain())) {}
-    ~PlainNumbers() { uselocale(before_); }
-    PlainNumbers(const PlainNumbers&) = delete;
-
-  private:
-    static locale_t plain() {
-        static const locale_t plain = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
-        return plain;
-    }
-    locale_t before_;
-};
 
 class LibraryFile : public AccessFile, public std::enable_shared_from_this<LibraryFile> {
   public:
@@ -78,7 +63,7 @@ class AccessRows : public TableRows {
     }
 
     Result<bool> next() override {
-        const PlainNumbers plain;
+        const platform::PlainNumbers plain;
         if (mdb_fetch_row(table_.get())) return ++rows_ > 0;
         // The library passes over pages that it can't read.
         if (rows_ < table_->num_rows) return platform::fail(std::string("Some of the table's rows can't be read."));

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/text/plainnumbers.h"
+
 namespace platform::sql {
 namespace {
 
@@ -292,6 +294,7 @@ const std::vector<Column>& Cursor::columns() const {
 
 Result<std::size_t> Cursor::fetch() {
     if (state_->columns.empty()) return 0;
+    const PlainNumbers plain;
     const SQLRETURN result = SQLFetch(state_->statement);
     if (result == SQL_NO_DATA) return 0;
     if (!succeeded(result)) return fail(state_->failure());

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include <clocale>
 #include <filesystem>
 #include <random>
 
@@ -9,6 +8,7 @@
 #include "builder/access/lwado.h"
 #include "builder/access/testfiles/bytewriter.h"
 #include "builder/access/testfiles/tablefiles.h"
+#include "platform/text/tests/germanlocale.h"
 
 namespace tables {
 namespace {
@@ -68,15 +68,13 @@ TEST_F(TableFiles, HaveTheSameNumbersInEveryLocale) {
     writeParadox(path("Sales.db"));
     writeAccess(path("sales.mdb"), {salesTable()},
                 {{"Double", {{5, 0, "", "Sales"}, {6, 0, "Val(\"2.5\")*[Price]", "P"}}}});
-    setenv("LOCPATH", path("").c_str(), 1);
-    const std::string make = "localedef -i de_DE -f UTF-8 " + path("de_DE.UTF-8") + " 2>/dev/null";
-    if (std::system(make.c_str()) != 0 || !std::setlocale(LC_ALL, "de_DE.UTF-8")) GTEST_SKIP() << "no localedef";
+    const platform::GermanLocale german(path(""));
+    if (!german.isSet()) GTEST_SKIP() << german.WhyNot;
     const auto endsWell = testing::Contains(testing::EndsWith("|12.5"));
     EXPECT_THAT(read(TableFormat::Dbf, path("Sales.dbf")), endsWell);
     EXPECT_THAT(read(TableFormat::Paradox, path("Sales.db")), endsWell);
     EXPECT_THAT(read(TableFormat::Access, path("sales.mdb")), endsWell);
     EXPECT_THAT(read(TableFormat::AccessQueries, path("sales.mdb"), "Double"), ElementsAre("P", "31.25", "-7.5", "-"));
-    std::setlocale(LC_ALL, "C");
 }
 
 TEST_F(TableFiles, HaveLongTextsInASecondFile) {

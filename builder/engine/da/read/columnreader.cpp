@@ -60,7 +60,9 @@ double ColumnReader::numberOf(const Field& field, Status& status) const {
         case FieldKind::Decimal:
             return calc::ParseSourceNumber(field.view(), place_.scale, status, DatabaseNumber);
         case FieldKind::Real:
-            return calc::ScaleDouble(field.real, place_.scale, status);
+            if (std::isfinite(field.real)) return calc::ScaleDouble(field.real, place_.scale, status);
+            status = Status::Error;
+            return 0;
         case FieldKind::Integer:
         case FieldKind::Date:
         case FieldKind::Time:

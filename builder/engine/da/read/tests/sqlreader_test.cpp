@@ -4,6 +4,7 @@
 
 #include "builder/engine/da/read/tests/sourcefiles.h"
 #include "platform/sql/tests/databases.h"
+#include "platform/text/tests/germanlocale.h"
 
 namespace engine {
 namespace {
@@ -109,6 +110,24 @@ TEST(SqlReader, ReadsAServer) {
                         "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
                         "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer")),
         ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
+
+    const auto numbers = specOf(login, "select 12.50::decimal(10,2), 1.5::real, 'NaN'::real");
+    const auto sumOf = [&numbers] {
+        SourceSession source;
+        EXPECT_EQ(source.open(numbers, makeReader(numbers.kind)), MessageId::None);
+        EXPECT_EQ(source.nextBlock(), MessageId::None);
+        Status decimal, real, none;
+        const double sum = ColumnReader(source, {.slot = 0}).number(0, 0, decimal) +
+                           ColumnReader(source, {.slot = 1}).number(0, 0, real) +
+                           ColumnReader(source, {.slot = 2}).number(0, 0, none);
+        EXPECT_EQ(none, Status::Error);
+        return decimal == Status::Ok && real == Status::Ok ? sum : 0;
+    };
+    EXPECT_EQ(sumOf(), 14);
+    const SourceFiles files;
+    if (const platform::GermanLocale german(files.path("")); german.isSet()) {
+        EXPECT_EQ(sumOf(), 14);
+    }
 
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
