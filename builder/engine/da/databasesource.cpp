@@ -47,10 +47,9 @@ MessageId connectionUnknown(const std::string& name) {
 MessageId RegisterQueryDatabase(const QueryDefinition& file, const std::string& name,
                                 Ref<DatabaseDefinition> definition) {
     Ref<SignOn> signOn = FindDBByName(name);
-    const auto text = GetDatabaseConnectInfo(file, name);
+    const auto info = GetDatabaseConnectInfo(file, name);
     const bool known = signOn && (signOn->alias || !DatabaseGetQualifiedDatabaseName(signOn).empty());
-    if (!text && !known) return connectionUnknown(name);
-    const auto connection = text ? connectionOf(*text) : std::nullopt;
+    const auto connection = info ? connectionOf(info->text) : std::nullopt;
     if (!connection && !known) return connectionUnknown(name);
 
     if (!signOn) {
@@ -70,7 +69,10 @@ MessageId RegisterQueryDatabase(const QueryDefinition& file, const std::string& 
         DatabaseSetQualifiedDatabaseNameEncrypt(signOn, std::string_view(connection->text));
     }
     addSignOn(definition, signOn);
-    return MessageId::None;
+    if (!info || info->directoryDatabase == 0) return MessageId::None;
+    DatabaseSetUseAuthenticator(signOn, true);
+    DatabaseSetWdDatabaseId(signOn, info->directoryDatabase);
+    return UpdateDbFromWD();
 }
 
 void removeOthers(Ref<DatabaseDefinition> definition, const QueryDefinition& file) {

@@ -201,16 +201,14 @@ MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolati
                                 otherPath, definition);
 }
 
-std::optional<std::string> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name) {
+std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name) {
     std::string text = language::GetMirvaneIniString(language::LoadStringT(MessageId::DatabasesSection), name, "");
-    if (!text.empty()) return text;
+    if (!text.empty()) return DatabaseConnectInfo{text};
     const auto database = std::ranges::find_if(definition.databases, [name](const QueryDefinition::Database& one) {
         return platform::equalIgnoringCase(one.name, name);
     });
-    if (database != definition.databases.end()) {
-        if (database->connection.empty()) return {};
-        return database->connection;
-    }
+    if (database != definition.databases.end() && !database->connection.empty())
+        return DatabaseConnectInfo{database->connection};
     if (!GetAppSecurityKnob()) {
         language::Message_SetSubstitutionParameters(std::string(name));
         const bool looks = session().interactive &&
@@ -219,7 +217,7 @@ std::optional<std::string> GetDatabaseConnectInfo(const QueryDefinition& definit
     }
     const auto known = GetAppSecurityKnob()->database(name);
     if (!known || known->connection.empty()) return {};
-    return known->connection;
+    return DatabaseConnectInfo{known->connection, known->id};
 }
 
 }  // namespace engine

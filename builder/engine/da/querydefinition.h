@@ -49,7 +49,12 @@ MessageId parseQueryDefinition(std::string_view text, const std::string& path, s
 MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
                                   QueryDefinition& definition);
 
-// The text to connect to a database with: from the settings, else from the definition. Nothing when neither has one.
-std::optional<std::string> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name);
+// How to connect to a database: by the settings, else by the definition, else by the security directory, which then has
+// the user's sign-on, too. Nothing when none of them knows it.
+struct DatabaseConnectInfo {
+    std::string text;
+    std::uint32_t directoryDatabase = 0;  // when it comes from there
+};
+std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name);
 
 }  // namespace engine

@@ -5,10 +5,14 @@
 #include <fstream>
 #include <random>
 
+#include "builder/access/testfiles/bytewriter.h"
 #include "builder/engine/da/sourcecolumns.h"
 #include "builder/engine/da/sqlservices.h"
+#include "builder/engine/model/directory.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/tests/testsource.h"
+#include "platform/directory/directory.h"
+#include "platform/directory/directoryfile.h"
 #include "platform/sql/sql.h"
 #include "platform/sql/tests/databases.h"
 
@@ -245,6 +249,34 @@ TEST(DatabaseSource, FollowsTheDecimalsOfTheDatabase) {
     ASSERT_EQ(UpdateSourceColumnScalesQuery(sales.query), MessageId::None);
     EXPECT_EQ(measureSettings(price).scale, 4u);
     EXPECT_EQ(ColumnScale(QueryFindColumnByName(sales.query, "Cost")), 3u);
+}
+
+TEST(DatabaseSource, SignsOnAsTheDirectorySays) {
+    Database sales("");
+    tables::writeFile(sales.definition,
+                      std::string(Head) + "DATABASE,1\nShop\nBEGIN SQL\nselect day from sale\nEND SQL\n");
+    // The file stands where a user would.
+    platform::sql::sqliteFile(sales.model.file("shop.db"), Sales);
+    platform::DirectoryNamespace space;
+    space.name = "Sales";
+    space.classes = {{1, "Everybody", "", 0}};
+    space.users = {{1, "ann", platform::hashPassword("anns").value(), "", false, {1}}};
+    space.databases = {{7, "Shop", "", "x;y;ODBC;Driver=SQLite3;Database=%s", platform::SignOnKind::Named, {1}}};
+    platform::DirectorySignOn& signOn = space.signOns.emplace_back();
+    signOn.id = 1;
+    signOn.database = 7;
+    signOn.userId = sales.model.file("shop.db");
+    signOn.users = {1};
+    ASSERT_TRUE(platform::changeDirectory([&](auto& content) { content = {"Sales", {}, {space}}; }));
+    platform::SecurityDirectory directory;
+    ASSERT_TRUE(directory.signOn("ann", "anns"));
+    ASSERT_EQ(InheritSecurity(directory), MessageId::None);
+
+    ASSERT_EQ(sales.use(), MessageId::None);
+    EXPECT_EQ(DatabaseWdDatabaseId(FindDBByName("Shop")), 7u);
+    EXPECT_EQ(OpenDataSource("", sales.query), MessageId::None);
+    CloseDataSource(sales.query);
+    TerminateSecurity();
 }
 
 TEST(DatabaseSource, SaysWhichConnectionIsUnknown) {
