@@ -8,6 +8,10 @@ namespace local {
 
 using cubestore::StorageOps;
 
+bool isSpecial(const CategoryRecord& category) {
+    return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
+}
+
 std::uint32_t classBits(const CategoryRecord& category) {
     constexpr std::uint32_t Others = 4;
     if (category.flags & qmds::FlagCalculated) return category.firstPeriod;

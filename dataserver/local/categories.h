@@ -15,6 +15,8 @@ class CubeConnection;
 // What kind of category this is, as lists of parents and children are filtered by it: 1 regular, 2 special, 4 others;
 // calculated categories have a class of their own.
 std::uint32_t classBits(const CategoryRecord& category);
+// It only holds others, and shows their rows together. Known after a commit.
+bool isSpecial(const CategoryRecord& category);
 
 class Categories {
   public:

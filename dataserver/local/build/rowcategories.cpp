@@ -29,7 +29,7 @@ Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
     lastId_ = id;
     numbers_.insert(id, last_);
     ids_.push_back(id);
-    special_.push_back((category->linkFlags & LinkFlag::ClassBits) == LinkFlag::Special);
+    special_.push_back(local::isSpecial(*category));
     heads_.emplace_back();
     return last_;
 }

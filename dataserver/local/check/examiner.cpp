@@ -25,10 +25,6 @@ void tellAll(std::span<const Check> checks, Report& report) {
         if (check.violated) report.tell(check.text, check.value);
 }
 
-bool isSpecial(const CategoryRecord& category) {
-    return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
-}
-
 }  // namespace
 
 // One of the four lists of links that a category heads.

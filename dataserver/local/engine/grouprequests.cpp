@@ -43,9 +43,6 @@ Result<QmdsId> hierarchyOf(CubeConnection& cube, QmdsId id) {
     if (!category) return failed(category);
     const DimensionEntry* dimension = cube.dimensions.find(category->dimension);
     if (!dimension) return fail(Error::WrongRecord, Location::Dimension, category->dimension);
-    const auto isSpecial = [](const CategoryRecord& one) {
-        return (one.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
-    };
     if (!isSpecial(*category)) return dimension->root;
     std::vector<QmdsId> path;
     while (std::ranges::find(path, category->id) == path.end()) {

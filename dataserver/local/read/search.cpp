@@ -17,10 +17,6 @@ namespace {
 
 constexpr unsigned SearchedKinds = 8;  // texts of the first kinds can be searched
 
-bool isSpecial(const CategoryRecord& category) {
-    return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
-}
-
 }  // namespace
 
 Result<bool> Search::isMatch(const CategoryRecord& category) {

@@ -18,10 +18,6 @@ namespace {
 constexpr std::uint16_t SpecialFolder = 65535;
 enum LeafKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
 
-bool isSpecial(const CategoryRecord& category) {
-    return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
-}
-
 bool dropsEmptyCategories() {
     constexpr std::int64_t Counted = 0xFFFF;
     return (qmds::iniFile().number(qmds::DataServerSection, "DropEmptyCategoriesFromSubcube", 0) & Counted) != 0;

@@ -30,7 +30,7 @@ AllocationRecord below(const AllocationRecord& above, std::uint32_t category) {
 Result<> spread(CubeConnection& cube, std::uint32_t measure, const std::vector<CategoryRecord>& categories) {
     std::unordered_map<std::uint32_t, AllocationRecord> nearest;  // for each category, the record that counts below
     for (const CategoryRecord& category : categories | std::views::reverse) {  // parents first
-        if ((category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special) continue;
+        if (isSpecial(category)) continue;
         auto own = cube.rights.allocation(measure, category.id);
         if (!own && !own.error().notFound()) return failed(own);
         const auto above = nearest.find(category.id);
@@ -87,7 +87,7 @@ extern "C" QmdsStatus qmdsmvSetLeaf(void* driver, QmdsConnection connection, Qmd
         if (!record || !cube.measures.find(measure)) return fail(Error::NotFound, Location::Allocation, measure);
         const auto category = cube.categories.get(categoryOf(cube, measure == one ? other : one));
         if (!category) return tl::unexpected(category.error());
-        if ((category->linkFlags & LinkFlag::ClassBits) == LinkFlag::Special)
+        if (isSpecial(*category))
             return fail(Error::LeafRefused, Location::Allocation, category->id);
 
         AllocationRecord own{measure, category->id, 0, 0, SameValue};
