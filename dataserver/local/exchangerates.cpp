@@ -72,6 +72,7 @@ Result<> ExchangeRates::update(const ExchangeRateRecord& rate) {
 
 Result<> ExchangeRates::removeDerived(std::uint32_t period, std::uint32_t currency) {
     const ExchangeRateRecord record{period, currency, 0};
+    if (cube_.virtualCube) cube_.virtualCube->removeExchangeRate(period, currency);
     if (!cube_.context.cache.remove(CacheKind::ExchangeRate, cube_, &record) || !cube_.isStored()) return {};
     return cube_.file.call(&StorageOps::DeleteExchangeRate, Location::ExchangeRate, record);
 }

@@ -27,9 +27,8 @@ Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
         auto category = categories_.find(id);
         if (!category) return failed(category);
         if (!*category) return fail(Error::NotFound, Location::Category, id);
-        const bool isSpecial = ((*category)->record.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
         const auto& below = (*category)->relatives[KnownCategory::listOf(Direction::Down, Link::Main)];
-        if (isSpecial && (*category)->isOwn)
+        if (isSpecial((*category)->record) && (*category)->isOwn)
             open.insert(open.end(), below.begin(), below.end());
         else if (id != whole)
             parts.push_back(id);
@@ -49,6 +48,7 @@ Result<> MemberCells::learn(std::uint32_t id) {
         meaning.id = id;
         meaning.isTime = members_.isTime(its);
         meaning.isRoot = !meaning.isTime && dimension && dimension->root == id;
+        meaning.isHolder = meaning.isTime && (*category)->isOwn && isSpecial((*category)->record);
         meaning.members = (*category)->members;
     }
     auto parts = partsOf(id);
@@ -67,7 +67,7 @@ bool wantsOwnRows(const RowQuery& query, std::uint32_t category) {
 
 }  // namespace
 
-// False: the member doesn't know the category itself.
+// False: the member doesn't know the category itself, or not all of it.
 bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ownRows, Place& found) const {
     const Member& member = members_[number];
     if (meaning.isTime && member.isWithin(meaning.id)) {
@@ -81,6 +81,7 @@ bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ow
         found.everywhere = true;
         return true;
     }
+    if (meaning.isHolder && !ownRows) return false;
     if (meaning.id == 0 || !std::ranges::binary_search(meaning.members, number)) return false;
     found.ids.push_back(meaning.id);
     return true;
@@ -89,7 +90,7 @@ bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ow
 MemberCells::Place MemberCells::placeOf(std::uint32_t id, std::size_t member, bool ownRows) const {
     Place found;
     const Meaning& meaning = meanings_.at(id);
-    if (!findItself(meaning, member, ownRows, found))
+    if (!findItself(meaning, member, ownRows, found) && !(ownRows && meaning.id != 0))
         for (const std::uint32_t part : meaning.parts) findItself(meanings_.at(part), member, ownRows, found);
     return found;
 }

@@ -46,6 +46,7 @@ class MemberCells {
         std::uint32_t id = 0;  // 0: a group, which is nothing but its parts
         bool isTime = false;
         bool isRoot = false;                 // of a dimension that all members share
+        bool isHolder = false;               // of periods: members may have a part of it only
         std::vector<std::uint16_t> members;  // that have the category
         std::vector<std::uint32_t> parts;    // of a group or special category: what it goes by where it is unknown
     };

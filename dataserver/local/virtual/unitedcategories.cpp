@@ -27,6 +27,11 @@ ClassSet translated(const ClassSet& classes, const CubeConnection& from, const C
     return result;
 }
 
+// Or would, if the control cube had them.
+bool holdsOthers(const CategoryRecord& category) {
+    return isSpecial(category) || !(category.linkFlags & LinkFlag::ClassBits || category.flags & qmds::FlagCalculated);
+}
+
 // Adds the kinds of text that aren't there yet.
 void addTexts(std::string& texts, const std::string& more) {
     if (texts == more) return;
@@ -87,6 +92,7 @@ Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std
 Result<bool> UnitedCategories::mayHold(const Gathered& one, const Member& member) const {
     if (!one.own || members_.isShared(one.own->record.dimension)) return true;
     if (!members_.isTime(one.own->record.dimension)) return false;
+    if (holdsOthers(one.own->record)) return true;
     return members_.control().links.isBelow(member.head, one.id);
 }
 
@@ -117,7 +123,18 @@ Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConne
         return {};
     }
     if (!*found || !members_.isTime(dimension)) return {};
-    if (isHead) {
+    if (one.own && holdsOthers(one.own->record) && isSpecial((*found)->record)) {
+        // It may hold periods that the control cube doesn't know.
+        std::vector<std::uint32_t> more;
+        for (const std::uint32_t held : (*found)->relatives[Children]) {
+            auto below = cube.links.isBelow(member.anchor, held);
+            if (!below) return failed(below);
+            if (*below && held != member.anchor) more.push_back(held);
+        }
+        for (auto& list : (*found)->relatives) list.clear();
+        (*found)->relatives[Children] = std::move(more);
+        (*found)->texts.clear();
+    } else if (isHead) {
         // What is above the head is the control cube's.
         for (const Link link : {Link::Main, Link::Alternate})
             (*found)->relatives[KnownCategory::listOf(Direction::Up, link)].clear();
@@ -185,6 +202,9 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
     record.alternateParents = count(Direction::Up, Link::Alternate);
     record.firstChild = record.firstAlternateChild = record.firstParent = record.firstAlternateParent = 0;
 
+    for (const auto& [number, part] : all.parts)
+        if (holdsOthers(record) && isSpecial(part.record)) record.linkFlags |= LinkFlag::Special;
+
     // Partitions are each member's own matter.
     record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
     record.partition = record.partitionLevel = 0;
@@ -214,10 +234,9 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
         united.members.push_back(number);
     }
     if (members_.isTime(record.dimension) && united.isOwn && !(record.flags & qmds::FlagCalculated)) {
-        const bool goesOn = record.children != 0 && all.own->record.children == 0;
-        record.firstPeriod = continued(goesOn ? all.id : record.firstPeriod, &Member::firstPeriod);
-        record.lastPeriod = continued(goesOn ? all.id : record.lastPeriod, &Member::lastPeriod);
-        record.currentPeriod = continued(goesOn ? all.id : record.currentPeriod, &Member::currentPeriod);
+        record.firstPeriod = continued(record.firstPeriod, &Member::firstPeriod);
+        record.lastPeriod = continued(record.lastPeriod, &Member::lastPeriod);
+        record.currentPeriod = currentPeriod(all.id, record.currentPeriod);
     }
     return united;
 }
@@ -231,6 +250,15 @@ std::uint32_t UnitedCategories::continued(std::uint32_t period, std::uint32_t Me
         if (end == &Member::firstPeriod) break;
     }
     return found;
+}
+
+std::uint32_t UnitedCategories::currentPeriod(std::uint32_t category, std::uint32_t own) const {
+    if (members_.control().main.currentPeriod != 0) return continued(own, &Member::currentPeriod);
+    std::uint32_t last = 0;
+    for (std::size_t number = 0; number < members_.size(); ++number)
+        if (members_[number].currentPeriod != 0 && members_[number].isWithin(category))
+            last = members_[number].currentPeriod;
+    return last;
 }
 
 Result<> UnitedCategories::load(std::span<const std::uint32_t> ids) {

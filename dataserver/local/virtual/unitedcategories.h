@@ -51,6 +51,9 @@ class UnitedCategories {
     void link(std::uint32_t parent, std::uint32_t child, Link link);
     // The period of a member with which one of the control cube begins, ends or goes on.
     std::uint32_t continued(std::uint32_t period, std::uint32_t Member::*end) const;
+    // The one at or below a period of the control cube, which has `own`. When the control cube knows of none at all,
+    // the last member that does is asked.
+    std::uint32_t currentPeriod(std::uint32_t category, std::uint32_t own) const;
     void forget() { known_.clear(); }
 
   private:

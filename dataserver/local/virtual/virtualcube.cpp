@@ -58,7 +58,11 @@ Result<> VirtualCube::open() {
     for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
     LOCAL_TRY(members.findAbove());
     readAnew();
-    cube_.main.currentPeriod = categories.continued(cube_.main.currentPeriod, &Member::currentPeriod);
+    if (const DimensionEntry* time = cube_.dimensions.find(timeDimension()))
+        cube_.main.currentPeriod = categories.currentPeriod(time->root, cube_.main.currentPeriod);
+    for (const CurrencyEntry& currency : cube_.currencies.table())
+        if (currency.isPrimary() && cube_.main.storedExchangeRates != 0)
+            LOCAL_TRY(cube_.exchangeRates.derive(currency.number));
     return {};
 }
 
@@ -267,31 +271,39 @@ Result<ClassSet> VirtualCube::filtered(std::uint32_t category) {
     return *known ? (*known)->filtered : ClassSet();
 }
 
-// The first member that can answer, when the control cube can't.
-template <class Answer, class Ask>
-Result<Answer> VirtualCube::orOfMember(Result<Answer> own, std::uint32_t category, bool Member::*has, Ask ask) {
-    if (own || !own.error().notFound()) return own;
-    auto known = categories.find(category);
-    if (!known) return failed(known);
-    const auto holders = *known ? (*known)->members : std::vector<std::uint16_t>();
-    for (const std::size_t number : holders) {
-        if (!(members[number].*has)) continue;
-        auto cube = members.open(number);
-        if (!cube) return failed(cube);
-        Result<Answer> its = ask(**cube);
-        if (its || !its.error().notFound()) return its;
+// The first member that can answer, when the control cube can't. Cells ask for these records over and over, so what was
+// found is kept, and also that nothing was.
+template <class Record, class Ask>
+Result<Record> VirtualCube::ofAnyCube(Known<Record>& known, std::uint32_t object, std::uint32_t category,
+                                      bool Member::*has, Ask ask) {
+    const auto place = known.find({object, category});
+    if (place != known.end() && place->second) return *place->second;
+    if (place != known.end()) return fail(Error::NotFound, Location::Category, category);
+    Result<Record> answer = ask(members.control());
+    const auto isMissing = [&answer] { return !answer && answer.error().notFound(); };
+    if (isMissing()) {
+        auto united = categories.find(category);
+        if (!united) return failed(united);
+        const auto holders = *united ? (*united)->members : std::vector<std::uint16_t>();
+        for (std::size_t i = 0; i < holders.size() && isMissing(); ++i) {
+            if (!(members[holders[i]].*has)) continue;
+            auto cube = members.open(holders[i]);
+            if (!cube) return failed(cube);
+            answer = ask(**cube);
+        }
     }
-    return own;
+    if (answer || isMissing()) known[{object, category}] = answer ? std::optional(*answer) : std::nullopt;
+    return answer;
 }
 
 Result<AllocationRecord> VirtualCube::allocation(std::uint32_t measure, std::uint32_t category) {
-    const auto ask = [&](CubeConnection& cube) { return cube.rights.allocation(measure, category); };
-    return orOfMember(ask(members.control()), category, &Member::hasAllocations, ask);
+    return ofAnyCube(allocations_, measure, category, &Member::hasAllocations,
+                     [&](CubeConnection& cube) { return cube.rights.allocation(measure, category); });
 }
 
 Result<ExchangeRateRecord> VirtualCube::exchangeRate(std::uint32_t period, std::uint32_t currency) {
-    const auto ask = [&](CubeConnection& cube) { return cube.exchangeRates.stored(period, currency); };
-    return orOfMember(ask(members.control()), period, &Member::hasExchangeRates, ask);
+    return ofAnyCube(exchangeRates_, currency, period, &Member::hasExchangeRates,
+                     [&](CubeConnection& cube) { return cube.exchangeRates.stored(period, currency); });
 }
 
 }  // namespace local

@@ -6,6 +6,13 @@
 // members. Nothing is ever written to either.
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
 #include "dataserver/local/virtual/membercells.h"
 #include "dataserver/local/virtual/members.h"
 #include "dataserver/local/virtual/unitedcategories.h"
@@ -30,6 +37,10 @@ class VirtualCube {
     Result<ClassSet> filtered(std::uint32_t category);
     Result<AllocationRecord> allocation(std::uint32_t measure, std::uint32_t category);
     Result<ExchangeRateRecord> exchangeRate(std::uint32_t period, std::uint32_t currency);
+    // The cubes' own doesn't hold for all periods that are below this one here.
+    void removeExchangeRate(std::uint32_t period, std::uint32_t currency) {
+        exchangeRates_[{currency, period}] = std::nullopt;
+    }
 
   private:
     Result<VcdFile> definition();
@@ -42,11 +53,17 @@ class VirtualCube {
     std::uint32_t timeDimension() const;
 
     Result<const KnownCategory*> categoryNamed(std::uint32_t object);
-    template <class Answer, class Ask>
-    Result<Answer> orOfMember(Result<Answer> own, std::uint32_t category, bool Member::*has, Ask ask);
+    // By measure or currency, and category. Nothing: no cube has a record.
+    template <class Record>
+    using Known = std::map<std::pair<std::uint32_t, std::uint32_t>, std::optional<Record>>;
+    template <class Record, class Ask>
+    Result<Record> ofAnyCube(Known<Record>& known, std::uint32_t object, std::uint32_t category, bool Member::*has,
+                             Ask ask);
 
     CubeConnection& cube_;
     std::vector<std::uint32_t> added_;  // categories of the definition file
+    Known<AllocationRecord> allocations_;
+    Known<ExchangeRateRecord> exchangeRates_;
 
   public:
     Members members;
