@@ -201,10 +201,12 @@ Ref<Measure> CategoryAllocationAlloMeasure(Ref<Category> category, Ref<Measure> 
 }
 
 MessageId CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type) {
-    if (type == (category->parents ? AllocationType::Default : AllocationType::Constant)) {
+    const bool isDefault = type == (category->parents ? AllocationType::Default : AllocationType::Constant);
+    if (isDefault && entryOf(category, measure)) {
         CategoryRemoveAllocation(category, measure);
         return MessageId::None;
     }
+    if (type == CategoryAllocationType(category, measure) && type != AllocationType::Allocate) return MessageId::None;
     return setEntry(
         category, {measure, by, type},
         [category](Ref<Measure> one) { return CategoryCanAllocateMeasure(category, one); },

@@ -30,12 +30,6 @@ bool isShareTarget(Ref<Category> special) {
     return found;
 }
 
-MessageId checkRollup(Ref<Category> special, bool rollup) {
-    if (rollup) return MessageId::None;
-    if (CategoryPrimary(special)) return MessageId::OnlySpecialsWithoutRollup;
-    return isShareTarget(special) ? MessageId::ShareTargetNeedsRollup : MessageId::None;
-}
-
 MessageId check(Ref<Category> special, const SpecialSettings& settings) {
     if (NormalizeName(settings.code).empty()) return MessageId::CategoryCodeNeeded;
     const bool hasTime = hasRelativeTime(settings.time);
@@ -43,7 +37,7 @@ MessageId check(Ref<Category> special, const SpecialSettings& settings) {
         session().backOut = true;
         return MessageId::SpecialIsTemporary;
     }
-    if (const MessageId error = checkRollup(special, settings.rollup); error != MessageId::None) return error;
+    if (const MessageId error = SpecialVerifyRollup(special, settings.rollup); error != MessageId::None) return error;
     return TimeVerify(special, settings.time);
 }
 
@@ -76,6 +70,12 @@ SpecialSettings specialSettings(Ref<Category> special) {
             .rollup = SpecialRollup(special),
             .reverseSign = CategorySign(special),
             .time = relativeTimeSettings(special)};
+}
+
+MessageId SpecialVerifyRollup(Ref<Category> special, bool rollup) {
+    if (rollup) return MessageId::None;
+    if (CategoryPrimary(special)) return fail(MessageId::OnlySpecialsWithoutRollup);
+    return isShareTarget(special) ? fail(MessageId::ShareTargetNeedsRollup) : MessageId::None;
 }
 
 MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings) {

@@ -46,6 +46,8 @@ struct SpecialSettings {
 Ref<Category> SpecialCreate(ObjectId id, Ref<Category> parent, Ref<Category> position = {});
 Ref<Category> SpecialCreateUnder(Ref<Category> parent, Ref<Category> position, ObjectId id);
 SpecialSettings specialSettings(Ref<Category> special);
+// Whether its members may stop adding up: not those of a share category.
+MessageId SpecialVerifyRollup(Ref<Category> special, bool rollup);
 MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings);
 MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings);
 MessageId SpecialOk(Ref<Category> special, const SpecialSettings& settings);

@@ -151,6 +151,36 @@ MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category) {
     return keys.restore();
 }
 
+void ParentDestroyKeyIndex(Ref<Category> keyMom) {
+    if (!CategoryIsKeyMom(keyMom)) return;
+    for (Ref<CategoryLink> link : childrenOf.of(keyMom->part)) leaveKeys(link);
+}
+
+// ---- The place of a link
+
+namespace {
+
+MessageId placeLink(Ref<Category> parent, Ref<CategoryLink> link, Ref<CategoryLink> before) {
+    if (link == before) return MessageId::None;
+    if (!link->parent) parentsOf.addLast(link->child, link);
+    if (link->parent) leaveKeys(link);
+    relink(link, parent, KidRefCategory(before));
+    const MessageId error = enterKeys(link);
+    return error == MessageId::None ? error : fail(error);
+}
+
+}  // namespace
+
+MessageId ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link) {
+    return placeLink(parent, link, {});
+}
+MessageId ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link) {
+    return placeLink(parent, link, ParentNextKidRef(parent, {}));
+}
+MessageId ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link) {
+    return placeLink(parent, link, ParentNextKidRef(parent, after));
+}
+
 Ref<Category> makeCategory(const CategoryPlace& place, std::string_view sourceValue, std::string_view code,
                            ObjectId id) {
     const CategoryKind kind = place.level->next ? CategoryKind::Parent : CategoryKind::Leaf;
@@ -232,6 +262,27 @@ MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to) {
     return MessageId::None;
 }
 
+MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other) {
+    const Ref<CategoryLink> place = findLink(parent, child);
+    if (!place || !other || child == other) return MessageId::None;
+    return allOrNothing([=] {
+        if (findLink(parent, other)) return MessageId::CategoryTwiceBelowPath;
+        if (CategoryIsDescendentOf(parent, other)) return MessageId::CannotConnectWithinLevel;
+        DiagramObserver::categoryRemoved(place);
+        leaveKeys(place);
+        parentsOf.remove(child, place);
+        edit(place).child = other;
+        parentsOf.addLast(other, place);
+        if (const MessageId error = enterKeys(place); error != MessageId::None) return error;
+        refreshOrder(place);
+        keepSorted(place);
+        DiagramObserver::categoryAdded(place);
+        for (const Ref<Category> changed : {parent, child, other}) noteChanged(changed);
+        repaintCategories();
+        return child->parents ? MessageId::None : erase(child);
+    });
+}
+
 MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
     const Ref<Category> category = child->child;
     for (Ref<CategoryLink> other : parentsOf.of(category))
@@ -241,6 +292,14 @@ MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
         }
     noteChanged(parent);
     return category->kind == CategoryKind::Drill ? DrillDelete(category) : erase(category);
+}
+
+MessageId ParentDeleteParent(Ref<Category> parent) {
+    if (CategoryType(parent) != CategoryKind::Parent) return MessageId::None;
+    return allOrNothing([parent] {
+        if (const Ref<Category> orphanage = ParentOrphanage(parent)) edit(orphanage).flags.orphanage = 0;
+        return erase(parent);
+    });
 }
 
 MessageId ParentDeleteKids(Ref<Category> category) {
@@ -312,11 +371,23 @@ void ParentMarkOrphanage(Ref<Category> category, Ref<Category> orphanage, bool s
 }
 
 void ParentForgetOrphanage(Ref<Category> parent, Ref<Category> orphanage, bool keep) {
-    for (; parent && parent->kind != CategoryKind::Special; parent = CategoryParent(parent)) {
-        const bool keyMom = CategoryIsKeyMom(parent);
-        if (parent->part->keyOrphanage == orphanage && (keep || !keyMom)) edit(parent->part).keyOrphanage = {};
-        if (keyMom) keep = false;
-    }
+    if (!CategoryPrimary(parent)) return;
+    const bool keyMom = CategoryIsKeyMom(parent);
+    if (parent->part->keyOrphanage == orphanage && (keep || !keyMom)) edit(parent->part).keyOrphanage = {};
+    for (Ref<CategoryLink> above : parentsOf.of(parent))
+        ParentForgetOrphanage(above->parent, orphanage, keep && !keyMom);
+}
+
+Ref<Category> orphanageFor(Ref<Level> level, Ref<Category> drillPath) {
+    const auto liesAbove = [=](Ref<Category> orphanage) {
+        return orphanage && orphanage->level && orphanage->part &&
+               LevelDepth(orphanage->level, drillPath) < LevelDepth(level, drillPath);
+    };
+    if (const Ref<Category> own = ParentOrphanage(drillPath); liesAbove(own)) return own;
+    // A build has made one in each level between.
+    Ref<Category> place = drillPath;
+    for (Ref<Category> next; liesAbove(next = ParentGetKeyOrphanage(place));) place = next;
+    return place;
 }
 
 }  // namespace engine

@@ -70,6 +70,15 @@ MessageId ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std:
 MessageId ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category);
 void ParentRemoveKeyKid(Ref<Category> category, Ref<Category> keyKid);
 MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category);
+void ParentDestroyKeyIndex(Ref<Category> keyMom);  // until it is rebuilt, nothing is found below
+
+// ---- The place of a link in the list of a parent's children
+
+MessageId ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link);
+MessageId ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link);
+MessageId ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link);
+// The link lies in no list until it is linked again.
+void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link);
 
 // ---- Changing the tree. These are what a build calls for each new category: they ask, note and repaint nothing.
 
@@ -91,7 +100,10 @@ MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<C
 MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category);  // for the text model
 MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced);
 MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to);
+// Puts `other` in the place of a child, which then has lost this parent.
+MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other);
 MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> link);
+MessageId ParentDeleteParent(Ref<Category> parent);
 MessageId ParentDeleteKids(Ref<Category> category);
 MessageId ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth);
 void CategoryUnlinkParent(Ref<Category> category, Ref<Category> parent);

@@ -59,7 +59,9 @@ void makePart(Ref<Category> category, Ref<ParentPart> part) {
 
 std::uint32_t dateOfSourceValue(std::string_view value) {
     std::uint32_t number = 0;
-    std::from_chars(value.data(), value.data() + value.size(), number);
+    const char* end = value.data() + value.size();
+    // "YYYY" stands in a new category until its year is typed.
+    if (std::from_chars(value.data(), end, number).ptr != end) return 0;
     constexpr std::uint32_t FirstOfMonth = 1, FirstOfYear = 101;
     if (value.size() <= 5) return number * 10000 + FirstOfYear;
     return value.size() == 6 ? number * 100 + FirstOfMonth : number;
@@ -209,13 +211,19 @@ void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) 
     refreshOrder(link);
 }
 
-void unlink(Ref<CategoryLink> link) {
+void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link) {
+    if (!parent || !link || link->parent != parent) return;
     leaveKeys(link);
-    const Ref<ParentPart> part = link->parent->part;
+    const Ref<ParentPart> part = parent->part;
     if (childrenOf.last(part) != link) ++orderChanges;
     childrenOf.remove(part, link);
     --edit(part).childCount;
     parentsOf.remove(link->child, link);
+    edit(link).parent = {};
+}
+
+void unlink(Ref<CategoryLink> link) {
+    ParentUnlinkKidRef(link->parent, link);
     drop(link);
 }
 

@@ -46,6 +46,11 @@ Ref<Category> drillPathBelow(Ref<Category> parent);
 // Takes over the order value that follows from the child's texts, where its level's order says so.
 void refreshOrder(Ref<CategoryLink> link);
 
+// What its parents imply in the views, after it came below one.
+void inheritViews(Ref<Category> category);
+// Where a category of this level hangs on a drill path on which its parent is missing.
+Ref<Category> orphanageFor(Ref<Level> level, Ref<Category> drillPath);
+
 // ---- Keys: what is registered under the key moms above a link
 
 MessageId enterKeys(Ref<CategoryLink> link);
