@@ -2,6 +2,7 @@
 
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/expression.h"
@@ -281,7 +282,7 @@ MessageId CategorySetKeyName(Ref<Category> category, std::string_view sourceValu
         if (const MessageId error = setSourceValue(category, sourceValue); error != MessageId::None) return error;
         for (Ref<CategoryLink> link : parentsOf.of(category)) keepSorted(link);
         noteChanged(category);
-        return MessageId::None;
+        return periodsChanged(category->dimension);
     });
 }
 
@@ -440,7 +441,8 @@ MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& setting
         {
             SuppressUpdates quiet;
             if (NormalizeName(settings.code) != category->name.view()) CategorySetCode(category, settings.code);
-            if (!settings.sourceValue.empty())
+            // Without a value, one that a source feeds keeps its own.
+            if (!settings.sourceValue.empty() || !CategoryIsKeyKid(category))
                 if (const MessageId error = CategorySetKeyName(category, settings.sourceValue);
                     error != MessageId::None)
                     return error;

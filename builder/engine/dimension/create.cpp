@@ -41,7 +41,6 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
     if (parent->kind == CategoryKind::Special) return ProgramError(301);
     if (parent->kind == CategoryKind::Leaf) {
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
-        if (parent->dimension->time) setRelativeTimesLater(parent->dimension);
     }
 
     Ref<Level> level = wanted.level;
@@ -59,15 +58,17 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
         const Ref<Category> drillPath = place->drillPath;
         const bool there = drillPath == below || (parent->level && LevelOnDrill(parent->level, drillPath));
-        if (!there)
-            if (const MessageId error = ParentLinkCategory(drillPath, made); error != MessageId::None) return error;
+        if (there) continue;
+        const Ref<Category> above = orphanageFor(level, drillPath);
+        if (const MessageId error = ParentLinkCategory(above, made); error != MessageId::None) return error;
+        if (above->statuses || made->statuses) inheritViews(made);
     }
     const Ref<CategoryLink> first = parentsOf.first(made);
     keepSorted(first);
     DiagramObserver::categoryAdded(first);
     noteChanged(made);
     repaintCategories();
-    return MessageId::None;
+    return periodsChanged(made->dimension);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/progress.h"
@@ -56,6 +57,12 @@ MessageId deleteCubesOn(Ref<Category> category) {
     return MessageId::None;
 }
 
+void endShares(Ref<Category> category) {
+    recordstore::forEach<Share>([category](Ref<Share> share) {
+        if (share->with == category->id) dropSideRecord<Share>(share->object);
+    });
+}
+
 // What lies beside a category, or names it.
 MessageId releaseOthers(Ref<Category> category) {
     const Ref<Dimension> dimension = category->dimension;
@@ -63,6 +70,7 @@ MessageId releaseOthers(Ref<Category> category) {
     if (dimension->defaultCategory == category->id) edit(dimension).defaultCategory = 0;
     if (category->flags.orphanage || category->flags.keyOrphanage)
         for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
+    if (category->flags.shareTarget) endShares(category);
     if (hasApex(category->statuses))
         if (const MessageId error = moveApexes(category); error != MessageId::None) return error;
     if (category->level && !modelCubes.empty(session().application))
@@ -74,6 +82,35 @@ MessageId releaseOthers(Ref<Category> category) {
     if (category->kind == CategoryKind::Special)
         if (const Ref<RelativeTime> time = relativeTimes.find({0, category->id})) TimeDelete(time);
     DiagramObserver::categoryDeleted(category);
+    return MessageId::None;
+}
+
+// Without a source, a level only groups what lies below it. That moves up when the group goes, on each of its drill
+// paths, and stays hidden where the group hid it.
+MessageId ungroup(Ref<Category> group) {
+    std::vector<Ref<Category>> members;
+    for (Ref<CategoryLink> link : childrenOf.of(group->part))
+        if (CategoryPrimary(link->child)) members.push_back(link->child);
+    const Ref<Category> parent = CategoryPrimaryParent(group);
+    if (const MessageId error = ParentMoveKids(group, parent); error != MessageId::None) return error;
+    for (Ref<CategoryLink> other : parentsOf.of(group)) {
+        if (other->parent == parent || !CategoryPrimary(other->parent)) continue;
+        for (const Ref<Category> member : members)
+            if (!linkOn(member, drillPathBelow(other->parent)))
+                if (const MessageId error = ParentLinkCategory(other->parent, member); error != MessageId::None)
+                    return error;
+    }
+    if (!group->statuses) return MessageId::None;
+    for (Ref<View> view : viewsOf.of(group->dimension)) {
+        const ViewStatus status = statusIn(group->statuses, view->index);
+        if (status != ViewStatus::Summarized && status != ViewStatus::Cloaked && status != ViewStatus::Filtered)
+            continue;
+        const ViewStatus own = status == ViewStatus::Filtered ? status : ViewStatus::Cloaked;
+        for (const Ref<Category> member : members) {
+            CategoryViewSetStatus(member, view->index, own);
+            if (const MessageId error = ViewInheritCategoryStatus(view, member); error != MessageId::None) return error;
+        }
+    }
     return MessageId::None;
 }
 
@@ -125,6 +162,8 @@ MessageId eraseChildren(Ref<Category> category) {
 
 MessageId erase(Ref<Category> category) {
     const CategoryDeletions deletions;
+    const Ref<Dimension> dimension = category->dimension;
+    const bool isPeriod = bool(category->level);
     if (++action.deleted % DeletionsBetweenPolls == 0 && CheckAbortRequest()) return MessageId::Cancelled;
     // While it still has its place: what rests on it looks around there.
     if (const MessageId error = releaseOthers(category); error != MessageId::None) return error;
@@ -133,11 +172,11 @@ MessageId erase(Ref<Category> category) {
         if (const MessageId error = releaseDrillPath(category); error != MessageId::None) return error;
     if (category->kind == CategoryKind::Root) {
         const Ref<RootPart> root = rootPart(category);
-        rootsOf.remove(category->dimension, root);
+        rootsOf.remove(dimension, root);
     }
     noteDeleted(category);
     forget(category);
-    return MessageId::None;
+    return isPeriod ? periodsChanged(dimension) : MessageId::None;
 }
 
 MessageId CategoryDelete(Ref<Category> category) {
@@ -158,11 +197,8 @@ MessageId CategoryDelete(Ref<Category> category) {
                     ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);
                 error != MessageId::None)
                 return error;
-        // Without a source, a level only groups what lies below it.
         if (category->kind == CategoryKind::Parent && !LevelKeyLevel(category->level) && category->part->children)
-            if (const MessageId error = ParentMoveKids(category, CategoryPrimaryParent(category));
-                error != MessageId::None)
-                return error;
+            if (const MessageId error = ungroup(category); error != MessageId::None) return error;
         if (const MessageId error = erase(category); error != MessageId::None) return error;
         repaintCategories();
         return MessageId::None;

@@ -16,11 +16,6 @@ bool placedByOrder(Ref<Category> category, Ref<Category> drillPath) {
     return place && place->orderFrom >= OrderFrom::SourceValue;
 }
 
-void inheritViews(Ref<Category> category) {
-    for (Ref<View> view : viewsOf.of(category->dimension))
-        if (view->kind == ViewKind::Custom) ViewInheritCategoryStatus(view, category);
-}
-
 // Under a category of a unique level only its own children may have their values.
 bool isOnPathBetween(Ref<Level> above, Ref<Level> level) {
     while (above && above != level) above = above->next;
@@ -34,6 +29,11 @@ void noteMove(Ref<Category> category, UpdateAction action) {
 }
 
 }  // namespace
+
+void inheritViews(Ref<Category> category) {
+    for (Ref<View> view : viewsOf.of(category->dimension))
+        if (view->kind == ViewKind::Custom) ViewInheritCategoryStatus(view, category);
+}
 
 MessageId changeKind(Ref<Category> category, CategoryKind kind) {
     if (category->kind == kind) return MessageId::None;
@@ -92,7 +92,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
                 if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
         noteMove(category, UpdateAction::CategoryMoveVertical);
-        return category->dimension->time ? setRelativeTimesLater(category->dimension) : MessageId::None;
+        return periodsChanged(category->dimension);
     });
 }
 
@@ -130,6 +130,8 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
     if (level->fromSource)
         if (const MessageId error = ParentCheckKeyValue(keyMomOf(parent), category, {}); error != MessageId::None)
             return error;
+    if (const Ref<Category> holder = findInUniqueLevel(level, category->sourceValue.view()))
+        return sourceValueTaken(holder);
 
     KeysAside keys;
     keys.takeParents(category);
@@ -147,7 +149,7 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
         keepSorted(link);
     }
     noteMove(category, UpdateAction::CategoryMoveLevel);
-    return MessageId::None;
+    return periodsChanged(category->dimension);
 }
 
 }  // namespace

@@ -121,4 +121,8 @@ MessageId setRelativeTimesLater(Ref<Dimension> dimension) {
     });
 }
 
+MessageId periodsChanged(Ref<Dimension> dimension) {
+    return dimension->relativeTimes ? setRelativeTimesLater(dimension) : MessageId::None;
+}
+
 }  // namespace engine

@@ -209,7 +209,7 @@ MessageId changeToCategory(Ref<Category> root) {
     if (const MessageId error = keys.restore(); error != MessageId::None) return error;
     for (Ref<CategoryLink> link : children) DiagramObserver::categoryAdded(link);
     levelsChanged(dimension);
-    return dimension->time ? setRelativeTimesLater(dimension) : MessageId::None;
+    return periodsChanged(dimension);
 }
 
 }  // namespace

@@ -27,6 +27,8 @@ Ref<Level> DimensionCurrentTimeLevel(Ref<Dimension> dimension);
 MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension);
 // The same once, when the operation ends.
 MessageId setRelativeTimesLater(Ref<Dimension> dimension);
+// The same after categories came, went or got other dates, where the dimension has relative times at all.
+MessageId periodsChanged(Ref<Dimension> dimension);
 // Writes the labels of a level's categories anew, after its date format changed.
 void relabelDates(Ref<Level> level);
 // After a build: `latest` is the latest date category that a row used.

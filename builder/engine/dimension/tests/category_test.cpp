@@ -202,6 +202,71 @@ TEST_F(CategoryTest, AnOrphanageTakesOnlyWhatMissesAParent) {
     EXPECT_FALSE(ParentOrphanage(path));
 }
 
+TEST_F(CategoryTest, WhatAGroupHidStaysHiddenWithoutIt) {
+    // A level without a column only groups the one below.
+    const Ref<Level> areas = LevelCreateBeforeInDrill(0, path, cities);
+    ASSERT_TRUE(areas);
+    const Ref<Category> area = makeCategory({east, areas}, "", "Coast");
+    for (const char* name : {"Boston", "Albany"}) ASSERT_EQ(CategoryMoveWithinLevel(city(name), area), MessageId::None);
+    ASSERT_EQ(tree(), "East(Coast(Boston Albany)) West(Reno)");
+    std::vector<Ref<View>> views;
+    for (int i = 0; i < 4; ++i) {
+        views.push_back(ViewCreate(0, dimension, ViewKind::Custom));
+        ViewListLink(views.back());
+    }
+    ASSERT_EQ(ViewCloakCategory(views[1], area), MessageId::None);
+    ASSERT_EQ(ViewSummarizeCategory(views[2], area), MessageId::None);
+    ASSERT_EQ(ViewClipCategory(views[3], area), MessageId::None);
+    ASSERT_EQ(CategoryDelete(area), MessageId::None);
+    EXPECT_EQ(tree(), "East(Boston Albany) West(Reno)");
+    const ViewStatus expected[] = {ViewStatus::Shown, ViewStatus::Cloaked, ViewStatus::Cloaked, ViewStatus::Filtered};
+    for (std::size_t i = 0; i < views.size(); ++i) {
+        EXPECT_EQ(ViewCategoryStatus(views[i], city("Boston")), expected[i]) << i;
+        ViewInheritCategoryStatus(views[i], dimension->root);
+        EXPECT_EQ(ViewCategoryStatus(views[i], city("Boston")), expected[i]) << i;
+    }
+}
+
+TEST_F(CategoryTest, ChildrenCanBeReplacedAndRearranged) {
+    const Ref<Category> boston = city("Boston"), albany = city("Albany"), reno = city("Reno");
+    const Ref<CategoryLink> first = ParentNextKidRef(east, {}), second = ParentNextKidRef(east, first);
+    ASSERT_EQ(ParentLinkKidRefFirst(east, second), MessageId::None);
+    EXPECT_EQ(tree(), "East(Albany Boston) West(Reno)");
+    ParentUnlinkKidRef(east, second);
+    EXPECT_FALSE(ParentFindKeyKid(east, "Albany") || CategoryParent(albany));
+    ASSERT_EQ(ParentLinkKidRefAfter(west, ParentNextKidRef(west, {}), second), MessageId::None);
+    EXPECT_EQ(tree(), "East(Boston) West(Reno Albany)");
+    EXPECT_EQ(ParentFindKeyKid(west, "Albany"), albany);
+
+    // What was replaced goes, unless it hangs below another parent too.
+    EXPECT_EQ(ParentReplaceKid(west, reno, albany), MessageId::CategoryTwiceBelowPath);
+    CategoryUnlinkParent(albany, west);
+    ASSERT_EQ(ParentReplaceKid(east, boston, albany), MessageId::None);
+    EXPECT_EQ(tree(), "East(Albany) West(Reno)");
+    EXPECT_FALSE(city("Boston") || ParentFindKeyKid(east, "Boston"));
+    EXPECT_EQ(ParentFindKeyKid(east, "Albany"), albany);
+
+    ParentDestroyKeyIndex(east);
+    EXPECT_FALSE(ParentFindKeyKid(east, "Albany"));
+    ASSERT_EQ(ParentRebuildKeyIndex(path, east), MessageId::None);
+    EXPECT_EQ(ParentFindKeyKid(east, "Albany"), albany);
+    ASSERT_EQ(ParentDeleteParent(east), MessageId::None);
+    EXPECT_EQ(tree(), "West(Reno)");
+}
+
+TEST_F(CategoryTest, ANewCategoryHangsInTheOrphanageOfOtherPaths) {
+    model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+    const Ref<Category> sizes = DrillCreate(0, dimension->root, cities);
+    ASSERT_TRUE(sizes);
+    const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, cities);
+    const Ref<Category> unsized = makeCategory({sizes, size}, "unknown", "unknown");
+    ASSERT_TRUE(CategoryCreate({.code = "Salem", .parent = east, .level = cities}));
+    EXPECT_EQ(CategoryMom(city("Salem"), sizes), sizes);
+    ParentMarkOrphanage(sizes, unsized, true);
+    ASSERT_TRUE(CategoryCreate({.code = "Lynn", .parent = east, .level = cities}));
+    EXPECT_EQ(CategoryMom(city("Lynn"), sizes), unsized);
+}
+
 TEST_F(CategoryTest, KeepWhatLiesBesideThemThroughAllChanges) {
     const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
     ViewListLink(view);

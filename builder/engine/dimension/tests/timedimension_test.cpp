@@ -199,6 +199,24 @@ TEST_F(TimeDimensionTest, RelativeTimesFollowTheCurrentPeriod) {
     EXPECT_EQ(members(time, "Prior YTD"), "none");
 }
 
+TEST_F(TimeDimensionTest, RelativeTimesFollowPeriodsThatComeAndGo) {
+    const Ref<Dimension> time = make({Year, Month}, 20230101, 20240331);
+    becomes(time, "202403");
+    EXPECT_EQ(members(time, "Last Month"), "202402");
+    ASSERT_EQ(CategoryDelete(category(time, "202402")), MessageId::None);
+    EXPECT_EQ(members(time, "Last Month"), "202401");
+    EXPECT_EQ(members(time, "YTD"), "202401..202403: 2");
+    // A new period counts when its date is typed.
+    const Ref<Category> february = CategoryCreate({.code = "February", .parent = category(time, "2024")});
+    ASSERT_TRUE(february);
+    EXPECT_EQ(members(time, "YTD"), "202401..202403: 2");
+    CategorySettings settings = categorySettings(february);
+    settings.sourceValue = "202402";
+    ASSERT_EQ(CategoryOk(february, settings), MessageId::None);
+    EXPECT_EQ(members(time, "Last Month"), "February");
+    EXPECT_EQ(members(time, "YTD"), "202401..202403: 3");
+}
+
 TEST_F(TimeDimensionTest, RunningTotalsCountWorkDays) {
     workDays = 0b0111110;
     const Ref<Dimension> time = make({Month, Day}, 20240201, 20240430);
