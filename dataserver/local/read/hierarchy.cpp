@@ -87,7 +87,7 @@ Result<std::vector<MetLevel>> levelsAround(CubeConnection& cube, const QmdsId* c
         return Next::Further;
     };
     for (std::uint16_t i = 0; categories && i < count; ++i)
-        LOCAL_TRY(walkTree(cube, categories[i], direction, {Link::Main, Link::Alternate}, meet));
+        LOCAL_TRY(walkTree(cube, categories[i], direction, {Link::Main, Link::Alternate}, meet, Again::ForLongerWays));
     return levels;
 }
 

@@ -20,7 +20,8 @@ constexpr unsigned SearchedKinds = 8;  // texts of the first kinds can be search
 }  // namespace
 
 Result<bool> Search::isMatch(const CategoryRecord& category) {
-    if ((classBits(category) & cube_->categoryClasses) == 0) return false;
+    const std::uint32_t classes = cube_->categoryClasses;
+    if (classes != 0 && (classBits(category) & classes) == 0) return false;
     if (!(wanted_ & (isSpecial(category) ? Special : Ordinary))) return false;
     auto visible = isVisible(*cube_, category);
     if (!visible || !*visible) return visible;

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "dataserver/local/context.h"
@@ -14,20 +14,25 @@ namespace local {
 
 enum class Direction : std::uint8_t { Down, Up };
 enum class Next : std::uint8_t { Further, Beside, Stop };  // Beside: leaves out what lies behind this one
+enum class Again : std::uint8_t { Never, ForLongerWays };  // whether a category is visited more than once
 
 // Calls visit(category, depth) for the start and all that can be reached from it, each category once, parents before
-// what lies behind them and in the order that readers see. The visitor answers a Result<Next>.
+// what lies behind them and in the order that readers see. The visitor answers a Result<Next>. ForLongerWays: each
+// category comes again when a longer way leads to it, so that its last depth is the greatest.
 template <class Visit>
 Result<> walkTree(CubeConnection& cube, std::uint32_t start, Direction direction, std::initializer_list<Link> links,
-                  Visit&& visit) {
+                  Visit&& visit, Again again = Again::Never) {
+    constexpr std::uint32_t Deepest = 100;  // of longer ways; only those of a damaged cube never end
     struct Place {
         std::uint32_t id, depth;
     };
-    std::unordered_set<std::uint32_t> seen;
+    std::unordered_map<std::uint32_t, std::uint32_t> seen;  // with their depths
     for (std::vector<Place> open{{start, 0}}; !open.empty();) {
         const auto [id, depth] = open.back();
         open.pop_back();
-        if (!seen.insert(id).second) continue;
+        const auto [known, isNew] = seen.try_emplace(id, depth);
+        if (!isNew && (again == Again::Never || depth <= known->second || depth > Deepest)) continue;
+        known->second = depth;
         auto category = cube.categories.get(id);
         // Only a damaged cube has links that lead nowhere.
         if (!category && depth > 0 && category.error().notFound())

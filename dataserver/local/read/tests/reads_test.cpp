@@ -68,6 +68,29 @@ TEST(Reads, ListsKeepOrderCountsAndCapacity) {
         }
 }
 
+// Shelves hold products, too, one step lower than their groups do.
+TEST(Reads, NameLevelsBelowAllThatLieAboveThem) {
+    constexpr QmdsId Aisle = 33, Shelf = 34;
+    ReadsCube cube([](CubeBuild& build) {
+        void* const driver = build.driver();
+        for (const QmdsLevel& level : {QmdsLevel{Aisle, Products, 0}, QmdsLevel{Shelf, Products, 0}})
+            build.done(qmdsmvInsertLevel(driver, build.connection(), &level));
+        build.done(qmdsmvInsertText(driver, build.connection(), static_cast<std::uint16_t>(qmds::ObjectKind::Level),
+                                    Shelf, 0, "Level 9"));
+        build.category(110, Products, 0, 0, Aisle);
+        build.category(111, Products, 110, 0, Shelf);
+        build.done(qmdsmvInsertDrill(driver, build.connection(), AllProducts, 110, 1));
+        build.done(qmdsmvInsertDrill(driver, build.connection(), 111, Ale, 0));
+    });
+    QmdsId levels[5];
+    const QmdsId top[] = {AllProducts};
+    std::uint16_t count = 0;
+    ASSERT_EQ(cube.errorOf(qmdsmvGetChildLevels, top, 1, levels, 5, &count), Error::None);
+    ASSERT_EQ(count, 4);
+    EXPECT_EQ(levels[2], Shelf);
+    EXPECT_EQ(levels[3], Item);
+}
+
 TEST(Reads, TellWhatIsNotThere) {
     ReadsCube cube;
     constexpr QmdsId Nowhere = 999;
