@@ -1,9 +1,11 @@
 #include "dataserver/local/engine/cellpass.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <limits>
 #include <optional>
+#include <thread>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -103,6 +105,7 @@ struct CellPass::Job {
     RowQuery common;  // what all cells share
     std::vector<Axis> axes;
     std::size_t places = 1;
+    std::atomic<bool> stopped = false;
     std::optional<PlaceTable> needed;  // of so many combinations of places that only some are kept
 
     // Calls use(place) for every combination of the places that make up a cell's categories. use() may stop it: false.
@@ -195,8 +198,8 @@ Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size
 
 Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
     if (last - first < FewCells) return oneByOne(group, first, last, totals);
-    Job job{group, first, totals, {group.column, group.fold, group.ownRows, group.partition, group.filedAt, {}},
-            {},    1,     {}};
+    Job job{.group = group, .first = first, .totals = totals, .common = {}, .axes = {}, .needed = {}};
+    job.common = {group.column, group.fold, group.ownRows, group.partition, group.filedAt, {}};
     std::vector<std::uint32_t> categories(last - first);
     for (std::size_t dimension = 0; dimension < group.dimensions; ++dimension) {
         for (std::size_t cell = first; cell < last; ++cell)
@@ -223,6 +226,7 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
         if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         auto fits = addPiece(job, part);
         if (!fits) return failed(fits);
+        if (job.stopped) return fail(Error::Interrupted, Location::Query);
         if (*fits) continue;
         // Too much for one pass.
         std::ranges::fill(totals, Total());
@@ -364,8 +368,12 @@ void CellPass::withPlaces(const std::vector<Axis>& axes, Use use) {
 template <class Sums>
 void CellPass::addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values) {
     std::vector<Places<Sums>> all(workers());
+    // Only the calling thread may ask whether to go on.
+    const auto caller = std::this_thread::get_id();
     const auto addWith = [&](const auto& placeOf) {
         runBlocks(selection.blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
+            if (std::this_thread::get_id() == caller && !job.stopped && !goesOn_()) job.stopped = true;
+            if (job.stopped) return;
             all[worker].begin(job.places);
             RowSet rows;
             bool denied = false;
