@@ -10,6 +10,7 @@
 // A row comes once for each query, even when partitions hold copies of it. Hidden rows don't come.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -69,7 +70,8 @@ struct DetailPiece {
     std::vector<std::shared_ptr<const RowOwners>> owners;  // for each dimension that was named
     std::vector<RowStream> streams;
 
-    // In a member of a virtual cube the time dimension goes on above the member's own top.
+    // In a member of a virtual cube the time dimension goes on above the member's own top. What the member files above
+    // its top, or beside it, counts as filed at the head.
     struct Joint {
         std::size_t dimension = SIZE_MAX;
         std::uint32_t top = 0, head = 0;       // one category, in the member and in the virtual cube
@@ -78,14 +80,21 @@ struct DetailPiece {
 
     // The category of an owner, and all that have its rows.
     std::uint32_t category(std::size_t dimension, std::size_t owner) const {
-        const std::uint32_t id = owners[dimension]->category(owner);
-        return dimension == joint.dimension && id == joint.top ? joint.head : id;
+        return isAtHead(dimension, owner) ? joint.head : owners[dimension]->category(owner);
     }
     std::vector<std::uint32_t> above(std::size_t dimension, std::size_t owner) const {
-        const auto mine = owners[dimension]->above(owner);
-        std::vector<std::uint32_t> all(mine.begin(), mine.end());
+        std::vector<std::uint32_t> all;
+        if (!isAtHead(dimension, owner)) {
+            const auto mine = owners[dimension]->above(owner);
+            all.assign(mine.begin(), mine.end());
+        }
         if (dimension == joint.dimension) all.insert(all.end(), joint.above.begin(), joint.above.end());
         return all;
+    }
+    bool isAtHead(std::size_t dimension, std::size_t owner) const {
+        if (dimension != joint.dimension) return false;
+        const auto mine = owners[dimension]->above(owner);
+        return !mine.empty() && (mine.front() == joint.top || std::ranges::find(mine, joint.top) == mine.end());
     }
     std::size_t ownerOf(std::size_t dimension, unsigned block, unsigned word, unsigned bit) const {
         return owners[dimension]->owner(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);

@@ -17,19 +17,19 @@ class SplitCube {
     explicit SplitCube(
         bool byMonths, std::size_t rows = 8000, const More& more = [](CubeBuild&, bool) {})
         : whole(*wholePath_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, false); },
-                {nullptr, nullptr, 0, byMonths}),
+                {nullptr, nullptr, 0, byMonths, false}),
           heads_(byMonths ? months() : std::vector<QmdsId>{310, 320}) {
         const auto isInControl = [&](QmdsId id) {
             return id / 100 == 3 && (byMonths || id % 10 == 0) && id != RowsCube::Special;
         };
         RowsCube(*path_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, true); },
-                 {isInControl, [](const auto&) { return false; }, qmds::CreateVirtualControl, byMonths});
+                 {isInControl, [](const auto&) { return false; }, qmds::CreateVirtualControl, byMonths, false});
         std::ofstream definition(path().substr(0, path().size() - 3) + "vcd");
         for (const QmdsId head : heads_) {
             const auto name = std::to_string(head) + ".mdc";
             const auto isMine = [&](const RowsCube::Row& row) { return whole.isBelow(head, row.categories[2]); };
             RowsCube(platform::joinPath(folder(), name), byMonths, rows, {},
-                     [&](CubeBuild& build) { more(build, false); }, {nullptr, isMine, 0, byMonths});
+                     [&](CubeBuild& build) { more(build, false); }, {nullptr, isMine, 0, byMonths, true});
             definition << "cube \"" << head << "\" ./" << name << '\n';
         }
     }
