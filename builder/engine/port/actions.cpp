@@ -11,6 +11,7 @@
 #include "builder/engine/port/build.h"
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"
+#include "builder/engine/port/buildserver.h"
 #include "builder/engine/port/cubewriter.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
@@ -159,6 +160,7 @@ MessageId ILActPopulateAll() {
 }
 MessageId ILActPopulateFromQuery(Ref<Query> query) {
     if (!query) return MessageId::None;
+    ActCleanPendingProcess();
     return withCheckpoints("POPULATEFROMQUERIES", [query] {
         const MessageId refused = LoadQueryPasswords(query);
         return refused == MessageId::None ? ActPopulateFromQuery(query) : refused;
@@ -166,13 +168,12 @@ MessageId ILActPopulateFromQuery(Ref<Query> query) {
 }
 
 MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
-    if (place == BuildPlace::BuildServer) {
-        language::Message_SetSubstitutionParameters(std::string());
-        return fail(MessageId::ServerConnectionFailed);
-    }
+    if (place == BuildPlace::BuildServer) return noBuildServer();
     if (const MessageId error = refreshPackages(); error != MessageId::None) return error;
     AnimateSetGauge(2, false);
-    if (const MessageId error = checkModel(); error != MessageId::None) return error;
+    const MessageId refused = checkModel();
+    AnimateRedraw();
+    if (refused != MessageId::None) return refused;
     logLine(MessageId::LogCubeUpdateStart);
     const StepTimer timer;
     setPendingWorkPath(workPath);

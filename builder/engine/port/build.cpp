@@ -4,6 +4,7 @@
 
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"
+#include "builder/engine/port/buildserver.h"
 #include "builder/engine/port/categorymarking.h"
 #include "builder/engine/port/currencypopulation.h"
 #include "builder/engine/port/modelcheck.h"
@@ -74,10 +75,7 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
     }
     for (Ref<CubeDefinition> cube; (cube = CubyNextCuby(cube));) {
         if (only && cube != only) continue;
-        if (only && CubyServer(cube)) {
-            language::Message_SetSubstitutionParameters(std::string());
-            return fail(MessageId::ServerConnectionFailed);
-        }
+        if (only && CubyServer(cube)) return noBuildServer();
         if (!isBuilt(cube)) continue;
         if (as<CubeGroup>(cube) && CubyOptimize(cube) == Optimize::DirectCreate)
             return fail(MessageId::NoDirectCreateForGroups);
@@ -108,8 +106,14 @@ WorkRoom Build::roomFor(const char* letter) {
 // ---- From sources to categories and records
 
 MessageId Build::readSources(Phase phase) {
+    const auto isRead = [phase](Ref<Query> query) {
+        return useInBuild(query) == (phase == Phase::Cubes ? SourceUse::Cubes : SourceUse::Categories);
+    };
+    std::uint32_t queries = 0;
+    for (Ref<Query> query; (query = QueryNextQuery(query));) queries += isRead(query);
+    if (const MessageId error = PGrssQueryStart(queries); error != MessageId::None) return error;
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
-        if (useInBuild(query) != (phase == Phase::Cubes ? SourceUse::Cubes : SourceUse::Categories)) continue;
+        if (!isRead(query)) continue;
         if (const MessageId error = PGrssQueryStep(); error != MessageId::None) return error;
         if (const MessageId error = readSource(query); error != MessageId::None) return error;
     }

@@ -158,6 +158,10 @@ void CallTrace::close() {
     calls_ = data_ = nullptr;
 }
 
+bool CallTrace::hasShortPaths() const {
+    return switches.code == ShortPaths;
+}
+
 void CallTrace::begin(CubeCall call) {
     const bool nameless = switches.code >= Plain && switches.code <= WithReads && switches.code != OtherFile;
     text_ = nameless ? "" : Names[static_cast<std::size_t>(call)];

@@ -112,6 +112,7 @@ class CallTrace {
         (add(arguments), ...);
         end();
     }
+    bool hasShortPaths() const;  // in the lines of opening
     void row(CubeCall call, const QmdsId* categories, const QmdsValue* values, std::size_t measures, unsigned pass,
              QmdsId head);
     // The same with names.

@@ -33,6 +33,8 @@ bool CubeFile::create(QmdsClient client, const Place& place, const std::string& 
                       const std::string& security) {
     new_ = true;
     trace_.open(place.tracedPath, true);
+    const std::string shortSource =
+        trace_.hasShortPaths() ? source.substr(0, source.find(';') + 1) + fileNameOf(place.path) : source;
     const auto flag = [&place](unsigned number) { return bit(place.flags, number); };
     run(
         CubeCall::Create,
@@ -41,7 +43,7 @@ bool CubeFile::create(QmdsClient client, const Place& place, const std::string& 
                                place.flags, security.empty() ? nullptr : security.c_str(), nullptr, nullptr, nullptr);
             return qmds::StatusOk;
         },
-        quoted(place.path), quoted(source), quoted(place.workFolder), flag(0), flag(1), flag(2), flag(4), flag(9),
+        shownPath(place), quoted(shortSource), shownFolder(place), flag(0), flag(1), flag(2), flag(4), flag(9),
         flag(12), place.flags >> 14 & 3, name);
     return isOpen();
 }
@@ -57,9 +59,16 @@ bool CubeFile::alter(QmdsClient client, const Place& place, const char* password
                               password, nullptr, nullptr, nullptr);
             return qmds::StatusOk;
         },
-        quoted(place.path), quoted(place.workFolder), flag(0), flag(1), flag(2), flag(4), flag(9), flag(12),
+        shownPath(place), shownFolder(place), flag(0), flag(1), flag(2), flag(4), flag(9), flag(12),
         place.flags >> 14 & 3, "");
     return isOpen();
+}
+
+std::string CubeFile::shownPath(const Place& place) const {
+    return quoted(trace_.hasShortPaths() ? fileNameOf(place.path) : place.path);
+}
+std::string CubeFile::shownFolder(const Place& place) const {
+    return quoted(trace_.hasShortPaths() ? "tempdir" : place.workFolder);
 }
 
 bool CubeFile::commit() {
@@ -201,6 +210,12 @@ bool CubeFile::putLeaf(QmdsId category, QmdsId dimension, std::uint32_t kind, Qm
     return run(
         CubeCall::SetLeaf, [&] { return qmdsSetLeaf(cube_, category, dimension, kind, measure); }, category, dimension,
         kind, measure);
+}
+
+bool CubeFile::hasCategory(QmdsId id) {
+    QmdsCategory stored{};
+    return !new_ && run(
+                        CubeCall::GetCategory, [&] { return qmdsGetCategory(cube_, id, &stored); }, id);
 }
 
 bool CubeFile::findCategory(QmdsId dimension, const std::string& code, QmdsCategory& category) {

@@ -48,6 +48,7 @@ class CubeFile {
     bool putText(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, const std::string& value);
     bool putCalculation(qmds::ObjectKind kind, QmdsId id, const std::string& text);
     bool putLeaf(QmdsId category, QmdsId dimension, std::uint32_t kind, QmdsId measure);
+    bool hasCategory(QmdsId id);  // from an earlier build
     bool findCategory(QmdsId dimension, const std::string& code, QmdsCategory& category);
     bool removeCategory(QmdsId id);
     bool moveDimensionToEnd(QmdsId id);
@@ -99,6 +100,8 @@ class CubeFile {
         if (trace_.shows(operation)) trace_.line(operation, shown...);
         return call() == qmds::StatusOk;
     }
+    std::string shownPath(const Place& place) const;  // in the trace
+    std::string shownFolder(const Place& place) const;
     std::optional<std::string> textOf(QmdsId id, qmds::TextKind text);
     std::vector<QmdsId> linked(CubeCall operation, QmdsId id, bool alternate);
 

@@ -320,6 +320,11 @@ MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     return done ? MessageId::None : failure();
 }
 
+void CubeWriter::traceSize(std::size_t records) {
+    CallTrace& trace = file_.trace();
+    if (trace.shows(CubeCall::DataSize)) trace.line(CubeCall::DataSize, records, plan_.layout().size());
+}
+
 MessageId CubeWriter::writeDefinition(const std::vector<std::pair<std::string, std::string>>& members) {
     const std::string path = fs::path(newPath_).replace_extension(".vcd").string();
     return file_.writeDefinition(path, members) ? MessageId::None : failure();

@@ -25,6 +25,7 @@ class CubeWriter : public CellSink {
     // Only a new cube does: in one that has rows each finds its partition itself.
     bool takesPartitions() const override { return isNew(); }
     MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    void traceSize(std::size_t records);  // that are written next
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
     MessageId writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
     // Stamps the cube, commits, closes and puts the file in its place.

@@ -12,6 +12,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/signon.h"
 #include "builder/engine/port/cubewriter.h"
+#include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
@@ -84,6 +85,10 @@ MessageId LoaderFiles::open() {
 }
 
 MessageId LoaderFiles::controlText(std::string& text) {
+    // The loader counts them by their separators.
+    const std::string all = ";" + language::GetPrefStructPtr()->dataWorkDirectories + ";";
+    if (all.size() > 2 && all.find(";;") != std::string::npos)
+        return fail(refuse(MessageId::InvalidFileName, std::string()));
     std::vector<std::string> folders;
     if (const MessageId error = directories_.folders(folders); error != MessageId::None) return error;
     if (settings.keepFiles) directories_.keep();

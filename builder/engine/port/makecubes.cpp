@@ -66,6 +66,7 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 MessageId Build::makeAll() {
     if (const MessageId error = BuildListReserveAll(false); error != MessageId::None) return error;
     for (CubeWork& work : state_.cubes) {
+        if (CheckAbortRequest()) return fail(MessageId::Cancelled);
         const Ref<Cube> cube = as<Cube>(work.plan.cube());
         const MessageId error = cube ? tryToMake(work, cube) : makeGroup(work);
         if (error != MessageId::None) return error;
@@ -116,6 +117,7 @@ MessageId Build::make(CubeWork& work) {
     MessageId error = writer.open(update ? CubeWriter::Way::Update : CubeWriter::Way::New);
     if (error == MessageId::None) error = writer.writeMetadata();
     PGrssStepName(MessageId::UpdatingData);
+    if (error == MessageId::None) writer.traceSize(work.records->size());
     if (error == MessageId::None) error = writeCells(work, writer);
     PGrssStepName(MessageId::CommittingDimvaults);
     const StepTimer timer;

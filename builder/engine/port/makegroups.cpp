@@ -64,7 +64,11 @@ MessageId Build::makeGroup(CubeWork& work) {
         if (member.records->error() != MessageId::None) return member.records->error();
         if (const MessageId error = tryToMake(member, cube); error != MessageId::None) return error;
     }
-    return BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
+    const MessageId error = BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
+    if (error == MessageId::None || error == MessageId::Cancelled) return error;
+    ++incomplete_;
+    Message_PutMessage(error, group);
+    return MessageId::None;
 }
 
 // It has no rows: readers take them from the members that its definition names.

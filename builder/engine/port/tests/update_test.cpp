@@ -85,6 +85,33 @@ TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
     EXPECT_EQ(build.model.host.shown.size(), 0u);
 }
 
+// Also among those that have no new rows.
+TEST_F(Updates, NewCategoriesTakeTheirPlacesInAnUpdatedCube) {
+    const Ref<Dimension> products = DimensionFindByName("Products");
+    const Ref<Category> path = RootPrimaryDrill(DimensionRoot(products));
+    const Ref<Association> order =
+        AssociationCreate(0, level(products, "Product"), AssociationType::Column, AssociationRole::OrderBy);
+    AssociationSetContext(order, path);
+    AssociationSetObjectReferenceName(order, "Product");
+    makeIncremental();
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nTents,Tunnel,1\nLamps,Gas,5\n");
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Igloo,7\nTents,Arch,7\n");
+    ASSERT_EQ(made(), "");
+    BuiltCube open(build.cubePath());
+    const auto below = [&](QmdsId parent) {
+        QmdsId children[8];
+        std::uint16_t count = 0;
+        EXPECT_EQ(qmdsGetChildren(open.connection(), parent, children, 8, 1, &count), 0);
+        std::string names;
+        for (std::uint16_t i = 0; i < count; ++i)
+            names += CategoryGetCode(as<Category>(UniqueObject(children[i]))) + " ";
+        return names;
+    };
+    EXPECT_EQ(below(DimensionRoot(products)->id), "Tents Lamps ");
+    EXPECT_EQ(below(category(products, "Tents")->id), "Arch Dome Igloo Tunnel ");
+}
+
 TEST_F(Updates, CancelKeepsModelAndCube) {
     for (const bool incremental : {false, true}) {
         if (incremental) makeIncremental();
