@@ -1,4 +1,6 @@
 // The exported operations that make a cube's metadata tables and tell whether they still fit.
+#include <algorithm>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -7,6 +9,7 @@
 #include "dataserver/local/check/metadatatables.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "platform/text/text.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -123,6 +126,20 @@ void reportTables(const Report& report, std::size_t number, const std::string& l
     report.line("");
 }
 
+// A cube, and the members of a virtual one: each once, though two periods may share it.
+Result<std::vector<std::string>> pathsOf(DriverContext& context, const std::string& path) {
+    auto cube = OpenedCube::open(context, path, CubeMode::Query);
+    if (!cube) return failed(cube);
+    std::vector<std::string> paths{path};
+    if (const auto& whole = (**cube).virtualCube)
+        for (std::size_t i = 0; i < whole->members.size(); ++i) {
+            std::string its = Source::of(whole->members[i].source).path;
+            if (std::ranges::find(paths, its) == paths.end()) paths.push_back(std::move(its));
+        }
+    LOCAL_TRY(cube->close());
+    return paths;
+}
+
 Result<> fetch(DriverContext& context, const std::string& path, const Report& report) {
     report.line("Processing Cube " + path);
     std::vector<MetadataTables> all;
@@ -181,14 +198,17 @@ QmdsStatus qmdsmvFetchCubeMetaData(void* driver, const char* name, QmdsReport fu
     const std::string path = pathOf(name);
     return driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<qmds::Status> {
         const OptionsForNow options(context, OpenWhileUpdated);
-        if (auto cube = OpenedCube::open(context, path, CubeMode::Query); !cube) {
-            context.error = cube.error();
+        const auto paths = pathsOf(context, path);
+        if (!paths) {
+            context.error = paths.error();
             return qmds::StatusNotFound;
         }
-        const CubeLock lock(context, path);
-        if (!lock.isLocked()) return tl::unexpected(context.error);
-        auto fetched = fetch(context, path, Report(function));
-        if (!fetched) {
+        std::deque<CubeLock> locks;
+        for (const std::string& one : *paths)
+            if (!locks.emplace_back(context, one).isLocked()) return tl::unexpected(context.error);
+        for (const std::string& one : *paths) {
+            auto fetched = fetch(context, one, Report(function));
+            if (fetched) continue;
             if (fetched.error().notFound()) fetched.error().number = Error::WrongRecord;
             return failed(fetched);
         }

@@ -2,10 +2,12 @@
 
 #include <initializer_list>
 #include <span>
+#include <unordered_set>
 
 #include "dataserver/cubestore/checksum.h"
 #include "dataserver/local/files/extensions.h"
 #include "dataserver/local/read/tree.h"
+#include "dataserver/local/read/visibility.h"
 
 namespace local {
 namespace {
@@ -50,34 +52,42 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
     MetadataTables made;
     made.dimension_ = dimension.id;
     auto& [header, lookup, extract, security, classes, bits] = made.tables_;
-    std::vector<ClassSet> denied;
-    if (dimension.root != 0)
-        LOCAL_TRY(walkTree(cube, dimension.root, Direction::Down, {Link::Main, Link::Alternate},
-                           [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
-                               auto classesDenied = cube.rights.denied(category.id);
-                               if (!classesDenied) return failed(classesDenied);
-                               auto sum = checksumOf(cube, category, *classesDenied);
-                               if (!sum) return failed(sum);
-                               std::uint32_t parent = 0;
-                               for (const Link link : {Link::Main, Link::Alternate}) {
-                                   auto parents = cube.links.parents(category, link);
-                                   if (!parents) return failed(parents);
-                                   if (parent == 0 && !parents->empty()) parent = parents->front();
-                               }
-                               put(lookup, {category.id, *sum});
-                               put(extract, {category.id, parent, category.level, depth});
-                               denied.push_back(std::move(*classesDenied));
-                               return Next::Further;
-                           }));
-    made.categories_ = static_cast<std::uint32_t>(denied.size());
+    std::vector<CategoryRecord> categories;
+    std::unordered_set<std::uint32_t> listed;
+    std::vector<std::uint32_t> tops{dimension.root};
+    const auto list = [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
+        if (!listed.insert(category.id).second) return Next::Beside;
+        auto denied = cube.rights.denied(category.id);
+        if (!denied) return failed(denied);
+        auto sum = checksumOf(cube, category, *denied);
+        if (!sum) return failed(sum);
+        std::uint32_t parent = 0;
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            auto parents = cube.links.parents(category, link);
+            if (!parents) return failed(parents);
+            if (parent == 0 && !parents->empty()) parent = parents->front();
+            tops.insert(tops.end(), parents->begin(), parents->end());
+        }
+        put(lookup, {category.id, *sum});
+        put(extract, {category.id, parent, category.level, depth});
+        categories.push_back(category);
+        return Next::Further;
+    };
+    // What holds some of them need not hang below the root itself.
+    for (std::size_t i = 0; i < tops.size(); ++i)
+        if (tops[i] != 0 && !listed.contains(tops[i]))
+            LOCAL_TRY(walkTree(cube, tops[i], Direction::Down, {Link::Main, Link::Alternate}, list));
+    made.categories_ = static_cast<std::uint32_t>(categories.size());
     put(header, {TablesVersion, made.categories_, static_cast<std::uint32_t>(extract.size())});
     if (cube.classes.empty()) return made;
 
     for (const ClassEntry& one : cube.classes) {
+        auto seen = seenBy(cube, one, dimension.id, categories);
+        if (!seen) return failed(seen);
         const std::size_t begin = bits.size();
-        bits.resize(begin + (denied.size() + 7) / 8);
-        for (std::size_t i = 0; i < denied.size(); ++i)
-            if (!denied[i].contains(one.number)) bits[begin + i / 8] |= static_cast<std::uint8_t>(1 << i % 8);
+        bits.resize(begin + (seen->size() + 7) / 8);
+        for (std::size_t i = 0; i < seen->size(); ++i)
+            if ((*seen)[i]) bits[begin + i / 8] |= static_cast<std::uint8_t>(1 << i % 8);
         put(classes,
             {one.id, one.number, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(bits.size() - begin)});
     }

@@ -168,6 +168,21 @@ Result<std::vector<ClassRecord>> classesOf(const CubeConnection& cube, std::span
 
 }  // namespace
 
+Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, std::uint32_t dimension,
+                                 std::span<const CategoryRecord> categories) {
+    const Classes classes(&userClass, 1);
+    View view;
+    LOCAL_TRY(view.fill(cube, classes));
+    const View::Dimension& seen = view.dimensions[cube.dimensions.indexOf(dimension)];
+    std::vector<bool> visible;
+    for (const CategoryRecord& category : categories) {
+        auto open = isOpen(cube, classes, category.id);
+        if (!open) return failed(open);
+        visible.push_back(seen.visible && (*open || category.id == seen.effectiveRoot));
+    }
+    return visible;
+}
+
 Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids) {
     if (cube.classes.empty()) return {};
     auto classes = classesOf(cube, ids);

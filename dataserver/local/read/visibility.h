@@ -24,6 +24,9 @@ Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id);
 
 // Empty: no class, all is visible.
 std::span<const ClassRecord> classesInForce(CubeConnection& cube);
+// Which categories of a dimension a class sees, whoever reads the cube now.
+Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, std::uint32_t dimension,
+                                 std::span<const CategoryRecord> categories);
 // Puts classes in the place of those in force; none: lifts all restrictions. Nothing changes when it fails, or when the
 // cube has no classes or may be changed.
 Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name);

@@ -1,11 +1,14 @@
 // Metadata tables: made, found to fit, and found stale after any change.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <functional>
 #include <memory>
 
+#include "dataserver/local/check/metadatatables.h"
 #include "dataserver/local/files/extensions.h"
 #include "dataserver/local/read/tests/readscube.h"
+#include "dataserver/local/virtual/tests/splitcube.h"
 
 namespace local::testing {
 namespace {
@@ -65,6 +68,79 @@ TEST(MetadataTables, AreStaleAfterAnyChangeOfACategory) {
         fetch();
         EXPECT_EQ(check(), 0);
     }
+}
+
+TEST(MetadataTables, TellWhatAClassSees) {
+    NewPath path;
+    buildReadsCube(*path, nullptr);
+    ReadCube cube(*path);
+    const auto seen = [&](QmdsId dimension, QmdsId userClass) {
+        auto tables = MetadataTables::make(*cube, *(*cube).dimensions.find(dimension));
+        EXPECT_TRUE(tables);
+        const auto number = [&](std::uint16_t kind, std::size_t place) {
+            std::uint32_t value = 0;
+            std::memcpy(&value, tables->table(kind).data() + place * sizeof value, sizeof value);
+            return value;
+        };
+        std::vector<QmdsId> ids;
+        for (std::size_t one = 0; one < (*cube).classes.size(); ++one)
+            for (std::size_t i = 0; i < tables->categories() && number(5, one * 4) == userClass; ++i)
+                if (tables->table(6)[number(5, one * 4 + 2) + i / 8] >> i % 8 & 1) ids.push_back(number(2, i * 2));
+        return ids;
+    };
+    EXPECT_EQ(seen(Products, Eaters), (std::vector<QmdsId>{AllProducts, Food, Bread, Liked}));
+    EXPECT_EQ(seen(Products, Drinkers), (std::vector<QmdsId>{Drinks, Tea, Ale}));
+    EXPECT_EQ(seen(Years, Eaters), std::vector<QmdsId>{}) << "the whole dimension is closed";
+}
+
+// A virtual cube shows what its members have, so they get their tables with it.
+TEST(MetadataTables, OfAVirtualCubeAndItsMembers) {
+    const SplitCube split(false, 100);
+    const std::string member = platform::joinPath(split.folder(), "320.mdc");
+    const auto check = [](const std::string& path) {
+        Driver driver;
+        return qmdsmvCheckCubeMetaData(driver, path.c_str());
+    };
+    {
+        Driver driver;
+        reported.clear();
+        ASSERT_EQ(qmdsmvFetchCubeMetaData(driver, split.path().c_str(), report), 0) << driver.error();
+    }
+    EXPECT_NE(reported.find("Processing Cube " + member), reported.npos);
+    EXPECT_EQ(check(split.path()), 0);
+    EXPECT_EQ(check(member), 0);
+
+    CubeBuild build(CubeBuild::Existing{}, member);
+    build.done(qmdsmvInsertText(build.driver(), build.connection(),
+                                static_cast<std::uint16_t>(qmds::ObjectKind::Category), 121, 4, "New"));
+    build.commit();
+    build.close();
+    EXPECT_EQ(check(split.path()), 2);
+}
+
+TEST(MetadataTables, AreMadeAnewWhenDamaged) {
+    NewPath path;
+    buildReadsCube(*path, nullptr);
+    const auto check = [&] {
+        Driver driver;
+        return qmdsmvCheckCubeMetaData(driver, (*path).c_str());
+    };
+    const std::vector<std::uint8_t> few(5, 0xff), many(5000, 0xff);
+    for (std::uint16_t kind = 1; kind <= MetadataTables::Kinds; ++kind)
+        for (const auto& bytes : {few, many}) {
+            {
+                Driver driver;
+                ASSERT_EQ(qmdsmvFetchCubeMetaData(driver, (*path).c_str(), nullptr), 0) << driver.error();
+            }
+            EXPECT_EQ(check(), 0);
+            CubeBuild build(CubeBuild::Existing{}, *path);
+            const ExtensionKey key{kind, 0, Products};
+            ASSERT_TRUE(removeExtension(build.cube(), key));
+            ASSERT_TRUE(insertExtension(build.cube(), key, bytes));
+            build.commit();
+            build.close();
+            EXPECT_EQ(check(), 2) << kind;
+        }
 }
 
 TEST(MetadataTables, LeaveALockedCubeLocked) {
