@@ -14,6 +14,8 @@
 
 using namespace local;
 using namespace local::testing;
+using qmds::RollupKind;
+using qmds::State;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 
@@ -170,6 +172,59 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
     }
     std::filesystem::remove(joined.file("joined.vcd"));
     EXPECT_EQ(joined.errorOfOpen(), Error::DefinitionFileWrong);
+}
+
+// Without a definition file the control cube names its members itself. One of them may be packed.
+TEST(JoinedCube, FindsMembersWithoutADefinitionFile) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    std::filesystem::remove(joined.file("joined.vcd"));
+    const auto list = [&](const char* heads, const char* sources) {
+        std::filesystem::remove(joined.file("joined.mdc"));
+        joined.make("joined.mdc", 100, qmds::CreateVirtualControl, [&](CubeBuild& build) {
+            for (const QmdsId year : {310, 320}) build.category(year, Time, 300);
+            constexpr QmdsId MemberList = 0x80000001;
+            EXPECT_TRUE(build.cube().texts.insert(MemberList, TextKind::ByteCode, heads));
+            EXPECT_TRUE(build.cube().texts.insert(MemberList, TextKind::Database, sources));
+        });
+    };
+    list("310|320", "./a.mdc");
+    EXPECT_EQ(joined.errorOfOpen(), Error::MemberListCut);
+    list("310|320", "./a.mdc|b.mdc");
+    {
+        Driver driver;
+        EXPECT_EQ(qmdsmvPackMDC(driver, joined.file("b.mdc").c_str()), 0) << driver.error();
+    }
+    ReadCube cube(joined.file("joined.mdc"));
+    EXPECT_EQ(valueAt(*cube, {}), 4321);
+    EXPECT_EQ(valueAt(*cube, {112, 320}), 300);
+}
+
+// What can't be added up is told, and only where it matters.
+TEST(JoinedCube, CombinesNoMeasuresThatDiffer) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    for (const auto& [decimals, rollup] : {std::pair{std::uint16_t{2}, RollupKind::Sum}, {0, RollupKind::Maximum}}) {
+        std::filesystem::remove(joined.file("other.mdc"));
+        joined.make("other.mdc", 100, 0, [&](CubeBuild& build) {
+            const QmdsMeasure sales{Sales,
+                                    0,
+                                    decimals,
+                                    0,
+                                    static_cast<std::uint16_t>(rollup),
+                                    static_cast<std::uint16_t>(RollupKind::LikeMeasure),
+                                    0};
+            build.done(qmdsmvUpdateMeasure(build.driver(), build.connection(), &sales));
+            build.category(112, Products, 100);
+            build.row({112, 300}, {QmdsValue::int32(5, decimals)});
+        });
+        joined.define("cube \"310\" a.mdc\ncube \"320\" other.mdc");
+        ReadCube cube(joined.file("joined.mdc"));
+        for (const Ids& cell : {Ids{Sales}, Ids{Sales, 112}, Ids{Sales, 320}})
+            EXPECT_EQ(cellsOf(*cube).value(cell)->state, State::CannotCombine);
+        EXPECT_EQ(valueAt(*cube, {310}), 21);
+        EXPECT_EQ(valueAt(*cube, {111}), 1);
+    }
 }
 
 // Whatever happens to a definition or a member, cells are right or there are none.
