@@ -11,6 +11,7 @@
 
 #include "builder/engine/dimension/category.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/directory.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/session/engine.h"
@@ -18,6 +19,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
+#include "platform/directory/directory.h"
 #include "platform/stream/stream.h"
 
 namespace engine {
@@ -122,10 +124,11 @@ MessageId dataServerFailure(QmdsConnection cube, const std::string& path) {
     return fail(MessageId::OneInAnother);
 }
 
-// The builder sees all that its cubes hold, whatever user classes they have.
+// The builder sees all that its cubes hold, whatever user classes they have. Whoever is logged on to the security
+// directory opens cubes that the directory knows.
 QmdsConnection OpenQmds(const std::string& path, const ClearText& password) {
     if (dataServerClient() == 0 || checkCubeHeader(path) != MessageId::None) return 0;
-    enum : unsigned { Grammar = 7, Source = 10, CubePassword = 32, WithoutClasses = 74 };
+    enum : unsigned { Grammar = 7, Source = 10, Ticket = 23, CubePassword = 32, Namespace = 34, WithoutClasses = 74 };
     platform::StreamWriter request(Grammar, 1);
     request.putToken(Source);
     request.putString("local;" + path);
@@ -133,6 +136,13 @@ QmdsConnection OpenQmds(const std::string& path, const ClearText& password) {
         request.putToken(CubePassword);
         request.putString(password.view());
     }
+    if (const platform::SecurityDirectory* directory = GetAppSecurityKnob())
+        if (const auto ticket = directory->ticket()) {
+            request.putToken(Namespace);
+            request.putString(directory->user()->nameSpace);
+            request.putToken(Ticket);
+            request.putString(*ticket);
+        }
     request.putToken(WithoutClasses);
     request.close();
     return qmdsOpenEx2(dataServerClient(), request.bytes().data(), nullptr);

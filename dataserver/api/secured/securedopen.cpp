@@ -1,6 +1,7 @@
 // Opens that check the user: the cube's own password, what the security directory says of him and the cube, and the
 // user classes that he works in.
 #include <algorithm>
+#include <cstdlib>
 
 #include "dataserver/api/call.h"
 #include "dataserver/api/opening.h"
@@ -66,7 +67,11 @@ Error signOnError(const platform::DirectoryFailure& failure) {
 class SecuredOpen {
   public:
     SecuredOpen(Process& process, const SecuredRequest& request, OpenReport& report)
-        : process_(process), request_(request), report_(report), source_(request.source) {
+        : process_(process),
+          request_(request),
+          report_(report),
+          source_(request.source),
+          nameSpace_(request.nameSpace) {
         if (request.databaseUser) report_.databaseUser = *request.databaseUser;
         if (request.databasePassword) report_.databasePassword = *request.databasePassword;
     }
@@ -112,12 +117,30 @@ class SecuredOpen {
         auto opened = openBasic(
             process_, {request_.client, source_, request_.argument, hasUser ? report_.databaseUser.c_str() : nullptr,
                        signsOn ? report_.databasePassword.c_str() : nullptr,
-                       request_.openValue == 0 ? nullptr : parameters.bytes().data()});
+                       request_.openValue == 0 ? nullptr : parameters.bytes().data(), true});
         if (!opened) return std::move(opened.error());
+        readOpenInformation(opened->openInformation);
         connection_ = opened->connection;
         header_ = std::move(opened->header);
         report_.openText = header_.source;
         return {};
+    }
+
+    // Drivers may know who may open the source, and as whom it was opened.
+    void readOpenInformation(std::uint8_t* message) {
+        if (message == nullptr) return;
+        constexpr std::uint8_t grammar = 23;
+        constexpr unsigned namespaceFollows = 93, databaseUserFollows = 95;
+        auto stream = platform::StreamReader::fromPointer(message);
+        std::free(message);
+        if (stream.checkHeader(grammar, 1) != StreamStatus::Ok) return;
+        while (stream.skipToToken() == platform::StreamTag::Token) {
+            const unsigned token = stream.getToken();
+            std::string text;
+            if (stream.getString(text) != StreamStatus::Ok) continue;
+            if (token == namespaceFollows && nameSpace_.empty()) nameSpace_ = text;
+            if (token == databaseUserFollows) report_.databaseUser = text;
+        }
     }
 
     // ---- The directory's word on the cube
@@ -151,7 +174,7 @@ class SecuredOpen {
     // `refused_` tells why.
     bool useDirectory(const std::string& cubeName) {
         if (cubeName.empty()) return false;
-        Directory& directory = directoryOf(process_, request_.nameSpace);
+        Directory& directory = directoryOf(process_, nameSpace_);
         (void)directory.refresh();
         const auto known = directory.cubeCount(cubeName);
         if (!known || *known == 0) return false;
@@ -159,11 +182,14 @@ class SecuredOpen {
         cubeName_ = cubeName;
         const auto refuse = [&](const char* call, const platform::DirectoryFailure& failure) {
             refused_ = directoryFailure(process_, call, failure);
-            refused_.detail = signOnError(failure);
-            report_.signOnRefused = true;
             return false;
         };
-        if (const auto user = signedOn(request_.nameSpace); !user) return refuse("AuthCheck", user.error());
+        if (const auto user = signedOn(nameSpace_); !user) {
+            report_.signOnRefused = true;
+            refuse("AuthCheck", user.error());
+            refused_.detail = signOnError(user.error());
+            return false;
+        }
         const auto cube = directory.cube(cubeName);
         if (!cube) return refuse("FindUserCube", cube.error());
         if (cube->database != 0) {
@@ -180,8 +206,6 @@ class SecuredOpen {
     }
 
     Failure askDirectory() {
-        // Programs that build cubes sign nobody on: the file's own rights decide.
-        if (request_.mode == OpenMode::WithoutClasses && request_.credential.kind == Credential::Kind::None) return {};
         if (report_.inDirectory) return {};
         auto name = itemOf(report_.openText, "CubeName");
         if (name.empty()) name = header_.cubeName;
@@ -224,7 +248,7 @@ class SecuredOpen {
             report_.signOnRefused = true;
             return refused;
         };
-        const auto directory = signedOn(report_.cubeNamespace.empty() ? request_.nameSpace : report_.cubeNamespace);
+        const auto directory = signedOn(report_.cubeNamespace.empty() ? nameSpace_ : report_.cubeNamespace);
         if (!directory) return refuse(directory.error());
         const auto own = (*directory)->userClasses();
         if (!own) return refuse(own.error());
@@ -266,6 +290,7 @@ class SecuredOpen {
     const SecuredRequest& request_;
     OpenReport& report_;
     std::string source_;
+    std::string nameSpace_;  // of the directory; empty: the default one
     Connection* connection_ = nullptr;
     Header header_;
     std::string cubeName_;    // in the directory

@@ -51,12 +51,47 @@ class SecuredOpenTest : public ApiTest {
     QmdsConnection openAs(const char* user, const char* password, const char* userClass = nullptr) {
         return qmdsOpen(client, path.c_str(), nullptr, nullptr, nullptr, user, password, userClass);
     }
+    QmdsConnection openBy(const char* user, const char* password, unsigned mode, std::string* answer = nullptr) {
+        platform::StreamWriter request(7, 1);
+        request.putToken(10);
+        request.putString(path);
+        if (user != nullptr) {
+            request.putToken(21);
+            request.putString(user);
+            request.putString(password);
+        }
+        request.putToken(mode);
+        request.close();
+        std::uint8_t* result = nullptr;
+        const auto cube = qmdsOpenEx2(client, request.bytes().data(), &result);
+        refusal = cube == 0 ? error(0) : Error::None;
+        if (answer != nullptr) *answer = textOf(result);
+        qmdsDestroyAllocatedObject(0, 7, &result);
+        return cube;
+    }
+    // The last text of a report.
+    static std::string textOf(const std::uint8_t* result) {
+        auto report = platform::StreamReader::fromPointer(result);
+        std::string text;
+        for (report.checkHeader(8, 1); report.skipToToken() == platform::StreamTag::Token;) {
+            report.getToken();
+            (void)report.getString(text);
+        }
+        return text;
+    }
+    std::string trace() const {
+        std::ifstream file(settings.file("trace.txt"));
+        std::stringstream text;
+        text << file.rdbuf();
+        return text.str();
+    }
     static bool seesCosts(QmdsConnection cube) {
         QmdsMeasure measure;
         return qmdsGetMeasure(cube, salescube::Costs, &measure) == StatusOk;
     }
 
     std::string path, certificate;
+    Error refusal = Error::None;  // of the last openBy()
 };
 
 TEST_F(SecuredOpenTest, GivesEachUserHisClasses) {
@@ -141,12 +176,46 @@ TEST_F(SecuredOpenTest, TakesTicketsAndCertificates) {
         qmdsDestroyAllocatedObject(0, 7, &result);
     }
 
-    std::ifstream file(settings.file("trace.txt"));
-    std::stringstream trace;
-    trace << file.rdbuf();
-    EXPECT_NE(trace.str().find("Open_Ex2"), std::string::npos);
+    EXPECT_NE(trace().find("Open_Ex2"), std::string::npos);
     for (const std::string& secret : {std::string("anns"), ticket, certificate})
-        EXPECT_EQ(trace.str().find(secret), std::string::npos);
+        EXPECT_EQ(trace().find(secret), std::string::npos);
+}
+
+// A cube that takes its data from a database is opened as whom the directory says.
+TEST_F(SecuredOpenTest, TakesDatabaseSignOnsFromTheDirectory) {
+    char source[4097], name[129];
+    ASSERT_EQ(qmdsGetHeader(path.c_str(), source, name), StatusOk);
+    ASSERT_TRUE(platform::changeDirectory([&](platform::DirectoryContent& content) {
+        auto& space = content.namespaces[0];
+        space.cubes = {{1, name, "", "", "", "", 5, {8001}}};
+        space.databases = {{5, "Warehouse", "", "", platform::SignOnKind::Named, {8001}}};
+        const std::string secret = platform::directoryCipher().encipher("opensesame").value();
+        space.signOns = {{1, "reader", "", 5, "reader", secret, false, {1}, {}}};
+    }));
+    constexpr unsigned withOpenText = 76;
+    std::string answer;
+    auto cube = openBy("ann", "anns", withOpenText, &answer);
+    EXPECT_NE(cube, 0) << explain(0);
+    EXPECT_NE(answer.find("\treader\topensesame\tManagers\tClerks"), answer.npos) << answer;
+    qmdsClose(cube);
+    EXPECT_EQ(openBy("bob", "bobs", withOpenText), 0);
+    EXPECT_EQ(refusal, Error::DirectoryFailed) << "he has no sign-on";
+    EXPECT_EQ(trace().find("opensesame"), std::string::npos);
+    const auto directory = platform::readFile(settings.file("directory.json"));
+    EXPECT_TRUE(directory && directory->find("opensesame") == std::string::npos);
+}
+
+// Drivers may say in which namespace their users are, and as whom they opened a database.
+TEST_F(SecuredOpenTest, FollowsWhatTheDriverTells) {
+    qmdsProcessTerminate("test");
+    setting("Quellmark Server - Testcubes", "Library", driverPath("te"));
+    start();
+    path = "Testcubes;demo";
+    std::string answer;
+    const auto cube = openBy("ann", "anns", 76, &answer);
+    EXPECT_NE(cube, 0) << explain(0);
+    EXPECT_NE(answer.find("\treader\t"), answer.npos) << answer;
+    qmdsClose(cube);
 }
 
 // The directory may close a cube to a user, name another source for it, and know its password.
@@ -163,8 +232,19 @@ TEST_F(SecuredOpenTest, FollowsTheDirectorysEntryOfACube) {
     };
     enter({Managers}, "");
     EXPECT_EQ(openAs("bob", "bobs"), 0);
-    EXPECT_EQ(error(0), Error::SignOnRefused);
-    auto cube = openAs("ann", "anns");
+    EXPECT_EQ(error(0), Error::DirectoryNotPermitted);
+    // Whoever does without user classes still has to be somebody.
+    constexpr unsigned withoutClasses = 74;
+    qmdsAuthenticateLogout(client);
+    EXPECT_EQ(openBy(nullptr, nullptr, withoutClasses), 0);
+    EXPECT_EQ(refusal, Error::SignOnRefused);
+    EXPECT_EQ(openBy("bob", "bobs", withoutClasses), 0);
+    EXPECT_EQ(refusal, Error::DirectoryNotPermitted);
+    auto cube = openBy("ann", "anns", withoutClasses);
+    EXPECT_NE(cube, 0) << explain(0);
+    EXPECT_TRUE(seesCosts(cube));
+    qmdsClose(cube);
+    cube = openAs("ann", "anns");
     EXPECT_NE(cube, 0) << explain(0);
     qmdsClose(cube);
     enter({Managers}, "Local;/nowhere.mdc");

@@ -2,9 +2,28 @@
 #include <cstdlib>
 
 #include "dataserver/api/tests/driver/state.h"
+#include "platform/stream/stream.h"
 
 using namespace qmds;
 using namespace testdriver;
+
+// Tells whose namespace decides who may open the cube, and which database user it was opened as.
+extern "C" QmdsConnection DRIVER_EXPORT(OpenEx)(void* driver, void*, QmdsClient, const char* source, const char*,
+                                                const char*, const char*, const char*, const char*, char*, char*,
+                                                const std::uint8_t*, std::uint8_t** openInformation) {
+    if (openInformation != nullptr) {
+        platform::StreamWriter information(23, 1);
+        information.putToken(93);
+        information.putString("Sales");
+        information.putToken(90);
+        information.putUnsigned(1);
+        information.putToken(95);
+        information.putString("reader");
+        information.close();
+        *openInformation = information.release();
+    }
+    return connect(driver, source, false);
+}
 
 extern "C" QmdsStatus DRIVER_EXPORT(ZeroCheck)(void* driver, QmdsConnection number, const QmdsZeroCheckOptions* options,
                                                std::uint32_t axes, const QmdsId* context, const QmdsId* fixed,
