@@ -140,6 +140,8 @@ struct __attribute__((packed)) CategoryCodeRecord {
 };
 static_assert(sizeof(CategoryCodeRecord) == 14);
 
+enum AllocationKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
+
 struct __attribute__((packed)) AllocationRecord {
     std::uint32_t measure = 0;
     std::uint32_t category = 0;

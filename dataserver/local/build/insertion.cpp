@@ -178,7 +178,10 @@ Result<> Insertion::insertStored(const std::uint32_t* categories, std::span<cons
     LOCAL_TRY(number(categories));
     if (values.size() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
     std::ranges::copy(values, row_.begin());
-    if (!countedIds) LOCAL_TRY(countCategories());
+    if (countedIds)
+        cube_.main.content |= Content::CategoryCountIds;
+    else
+        LOCAL_TRY(countCategories());
     return appendDetail();
 }
 

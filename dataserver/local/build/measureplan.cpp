@@ -5,6 +5,7 @@
 
 #include "dataserver/local/context.h"
 #include "dataserver/util/arithmetic.h"
+#include "dataserver/util/summary.h"
 
 namespace local {
 namespace {
@@ -73,6 +74,11 @@ bool isCalculatedFromTotals(const MeasureRecord& measure) {
     const auto rollup = static_cast<RollupKind>(measure.rollup);
     return (measure.flags & (qmds::FlagCalculated | qmds::FlagRollupBefore)) == qmds::FlagCalculated &&
            (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation);
+}
+
+bool isAlikeInTime(const MeasureRecord& measure) {
+    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
+    return time && time->same && time->kind < RollupKind::FirstPeriod;
 }
 
 std::vector<ValueColumn> columnsOf(const MeasureRecord& measure, const MeasureRecord* weight) {

@@ -42,6 +42,8 @@ struct ValueColumn {
 // Such a measure has no rows: its program runs on the totals of others. Averages and the like have, whatever their
 // program.
 bool isCalculatedFromTotals(const MeasureRecord& measure);
+// Whether time is to the measure like any other dimension: no single period counts for more than its rows.
+bool isAlikeInTime(const MeasureRecord& measure);
 // A measure of scale n comes in units of 10^-n.
 void applyScale(qmds::Number& number, int scale);
 

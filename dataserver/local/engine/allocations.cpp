@@ -8,14 +8,9 @@
 #include "dataserver/util/arithmetic.h"
 
 namespace local {
-namespace {
 
 using qmds::Number;
 using qmds::State;
-
-enum AllocationKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
-
-}  // namespace
 
 // The coordinates whose value is a share of another's.
 struct Dispatcher::Shares {

@@ -85,8 +85,7 @@ bool Dispatcher::isPlain(std::size_t place) const {
         cube_.main.storedAllocations != 0 ||
         (measure.displayCurrency != 0 && measure.displayCurrency != cube_.main.defaultCurrency))
         return false;
-    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
-    return !timeDimension(cube_) || (time && time->same && time->kind < RollupKind::FirstPeriod);
+    return !timeDimension(cube_) || isAlikeInTime(measure);
 }
 
 Result<Number> Dispatcher::compute(const CellRequest& request) {

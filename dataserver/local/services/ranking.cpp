@@ -366,11 +366,9 @@ std::size_t Ranking::cutAtShare(const Number& whole) {
 }
 
 Result<> checkPercent(const CubeConnection& cube, const MeasureEntry& measure, std::size_t percent) {
-    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
     const bool isSum = measure.rollup >= static_cast<std::uint16_t>(RollupKind::Sum) &&
                        measure.rollup <= static_cast<std::uint16_t>(RollupKind::CountNonZero);
-    const bool sumsTime = !timeDimension(cube) || (time && time->same && time->kind < RollupKind::FirstPeriod);
-    return isSum && sumsTime && percent <= 100 ? Result<>() : fail(Error::InvalidArgument, Location::Query, measure.id);
+    return isSum && (!timeDimension(cube) || isAlikeInTime(measure)) && percent <= 100 ? Result<>() : fail(Error::InvalidArgument, Location::Query, measure.id);
 }
 
 }  // namespace

@@ -7,8 +7,6 @@
 namespace local {
 namespace {
 
-enum AllocationKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
-
 // How large a measure's value at the subcube's top is, compared with that at `above` in one dimension.
 Result<double> shareOf(CubeConnection& source, const SubcubePlan& plan, std::uint32_t measure, std::size_t dimension,
                        std::uint32_t above) {
@@ -27,8 +25,9 @@ Result<double> shareOf(CubeConnection& source, const SubcubePlan& plan, std::uin
 }
 
 // The lane that a measure belongs to, without columns. Nothing: the measure is always missing in the subcube.
-Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& plan, const MeasureEntry& measure) {
+Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& plan, const SubcubePlan::Measure& kept) {
     Lane lane;
+    const MeasureEntry& measure = source.measures[kept.place];
     lane.ownRows = measure.rollup == static_cast<std::uint16_t>(qmds::RollupKind::None);
     auto record = source.categories.get(measure.id);
     if (!record) return failed(record);
@@ -36,7 +35,8 @@ Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& pl
     for (std::size_t i = 0; i < plan.dimensions().size(); ++i) {
         const SubcubePlan::Dimension& dimension = plan.dimensions()[i];
         lane.from.push_back(lane.ownRows || dimension.isWhole ? 0 : dimension.root);
-        if (!allocated || lane.ownRows) continue;
+        if (kept.copy != 0 && kept.from[i] != 0) lane.from.back() = kept.from[i];
+        if (!allocated || lane.ownRows || kept.copy != 0) continue;
         auto allocation = source.rights.allocation(measure.id, dimension.root);
         if (!allocation && !allocation.error().notFound()) return failed(allocation);
         if (!allocation || allocation->source == 0) continue;
@@ -55,11 +55,12 @@ Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& pl
 Result<Lanes> lanesOf(CubeConnection& source, const SubcubePlan& plan) {
     Lanes all;
     for (const SubcubePlan::Measure& kept : plan.measures()) {
+        if (!kept.calculation.empty()) continue;
         const auto columns = cellsOf(source).dispatcher().columnsOf(kept.place);
         const std::size_t first = all.columns;
         all.columns += columns.size();
         if (columns.empty()) continue;
-        auto lane = laneOf(source, plan, source.measures[kept.place]);
+        auto lane = laneOf(source, plan, kept);
         if (!lane) return failed(lane);
         if (!*lane) continue;
         const auto number = static_cast<std::size_t>(std::ranges::find(all.lanes, **lane) - all.lanes.begin());

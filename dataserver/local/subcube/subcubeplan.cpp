@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/build/measureplan.h"
@@ -16,7 +17,10 @@ namespace local {
 namespace {
 
 constexpr std::uint16_t SpecialFolder = 65535;
-enum LeafKind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
+
+bool isCategoryCount(const MeasureRecord& measure) {
+    return measure.rollup == static_cast<std::uint16_t>(qmds::RollupKind::CategoryCount);
+}
 
 bool dropsEmptyCategories() {
     constexpr std::int64_t Counted = 0xFFFF;
@@ -29,10 +33,20 @@ Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std:
     SubcubePlan plan(cube);
     LOCAL_TRY(plan.checkClasses());
     LOCAL_TRY(plan.choose(chosen, mayBeWhole));
-    for (Dimension& dimension : plan.dimensions_) LOCAL_TRY(plan.keepCategories(dimension, nullptr));
-    LOCAL_TRY(plan.chooseMeasures());
-    if (dropsEmptyCategories()) LOCAL_TRY(plan.dropEmptyCategories());
+    LOCAL_TRY(plan.keepAll());
+    if (dropsEmptyCategories()) LOCAL_TRY(plan.findFilled());
+    // Which categories are needed depends on the measures, and these on the categories.
+    if (plan.findNeeds() || !plan.filled_.empty()) LOCAL_TRY(plan.keepAll());
     return plan;
+}
+
+Result<> SubcubePlan::keepAll() {
+    measures_.clear();
+    leaves_.clear();
+    neededByCategories_.clear();
+    for (std::size_t i = 0; i < dimensions_.size(); ++i)
+        LOCAL_TRY(keepCategories(dimensions_[i], filled_.empty() ? nullptr : &filled_[i]));
+    return chooseMeasures();
 }
 
 // The subcube has no filters, so nothing may depend on which of several classes is in force.
@@ -43,8 +57,14 @@ Result<> SubcubePlan::checkClasses() {
     if (filtered != 0 && static_cast<std::size_t>(filtered) != classes.size())
         return fail(Error::FiltersMixed, Location::UserClass);
     hasHiddenRows_ = hiddenRows(*cube_).any();
-    if (hasHiddenRows_ || classes.size() > 1) classes_.assign(classes.begin(), classes.end());
+    if (hasHiddenRows_ || classes.size() > 1) keepClasses();
     return {};
+}
+
+// What its maker may not see stays closed to the same classes.
+void SubcubePlan::keepClasses() {
+    const auto classes = classesInForce(*cube_);
+    classes_.assign(classes.begin(), classes.end());
 }
 
 Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWhole) {
@@ -68,11 +88,16 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         isWhole &= entry.visible && (roots[place] == 0 || roots[place] == entry.effectiveRoot);
         if (!entry.visible) continue;
         const std::uint32_t root = roots[place] != 0 ? roots[place] : entry.effectiveRoot;
-        Dimension dimension{place, root, root == entry.root, {}, {}, {}, {}};
-        if (entry.flags & qmds::FlagMeasure)
+        Dimension dimension;
+        dimension.place = place;
+        dimension.root = root;
+        dimension.isWhole = root == entry.root;
+        if (entry.flags & qmds::FlagMeasure) {
+            topMeasure_ = std::exchange(dimension.root, entry.root);
             measureDimension_ = std::move(dimension);
-        else
+        } else {
             dimensions_.push_back(std::move(dimension));
+        }
     }
     return isWhole && !mayBeWhole ? fail(Error::WholeCube, Location::Subcube) : Result<>();
 }
@@ -107,15 +132,23 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
     dimension.kept.clear();
     dimension.regular.clear();
     dimension.closed.clear();
+    dimension.hidden.clear();
     if (dimension.root == 0) return {};
     LOCAL_TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
                        [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
                            auto visible = isVisible(*cube_, category);
                            if (!visible) return failed(visible);
                            const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
-                           const bool empty = filled && !calculated && !filled->contains(category.id);
-                           if (depth > 0 && !*visible) dimension.closed.push_back(category.id);
-                           if (depth > 0 && (!*visible || empty)) return Next::Beside;
+                           const bool closed = depth > 0 && !*visible;
+                           const bool empty = depth > 0 && filled && !calculated && !filled->contains(category.id);
+                           const bool needed =
+                               dimension.needs == Needs::All || (dimension.needs == Needs::AllWithRows && !empty);
+                           if ((closed || empty) && (calculated || !needed)) {
+                               if (closed) dimension.closed.push_back(category.id);
+                               return Next::Beside;
+                           }
+                           if (closed) keepClasses();
+                           if (closed || empty) dimension.hidden.insert(category.id);
                            dimension.add(category.id);
                            if (!calculated) dimension.regular.insert(category.id);
                            return Next::Further;
@@ -142,7 +175,7 @@ Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Id
     auto visible = isVisible(*cube_, *category);
     if (!visible || !*visible) return visible;
     const bool calculated = (category->flags & qmds::FlagCalculated) != 0;
-    if (!calculated && !isSpecial(*category)) return false;
+    if (!calculated && (!isSpecial(*category) || dimension.withoutSpecials)) return false;
     if (auto lacksRows = hasClosedMembers(dimension, id); !lacksRows || *lacksRows)
         return lacksRows ? Result<bool>(false) : lacksRows;
     bool holdsAny = calculated;
@@ -228,10 +261,31 @@ Result<> SubcubePlan::keepControl() {
     return {};
 }
 
-Result<> SubcubePlan::dropEmptyCategories() {
+// Averages over time count periods without values, and other time states and rates look at each single period.
+// Categories are counted by their rows, unless the rows name them.
+bool SubcubePlan::findNeeds() {
+    bool found = false;
+    for (Dimension& dimension : dimensions_) {
+        const DimensionEntry& entry = cube_->dimensions[dimension.place];
+        const bool isTime = (entry.flags & qmds::FlagTimeDimension) != 0;
+        if (isTime && cube_->main.storedExchangeRates > 0) dimension.needs = Needs::All;
+        for (const Measure& kept : measures_) {
+            const MeasureEntry& measure = cube_->measures[kept.place];
+            const LevelEntry* counted = isCategoryCount(measure) ? cube_->levels.find(measure.weight) : nullptr;
+            if (isTime && !isAlikeInTime(measure))
+                dimension.needs = Needs::All;
+            else if (counted && counted->dimension == entry.id && !(cube_->main.content & Content::CategoryCountIds))
+                dimension.needs = std::max(dimension.needs, Needs::AllWithRows);
+        }
+        found |= dimension.needs != Needs::Visible || dimension.withoutSpecials;
+    }
+    return found;
+}
+
+Result<> SubcubePlan::findFilled() {
     auto lanes = lanesOf(*cube_, *this);
     if (!lanes) return failed(lanes);
-    std::vector<Ids> filled(dimensions_.size());
+    filled_.resize(dimensions_.size());
     LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const DetailPiece& piece) -> Result<> {
         std::vector<std::vector<bool>> met;
         for (const auto& owners : piece.owners) met.emplace_back(owners->owners());
@@ -245,18 +299,17 @@ Result<> SubcubePlan::dropEmptyCategories() {
             for (std::size_t owner = 1; owner < met[i].size(); ++owner)
                 if (met[i][owner]) {
                     const auto above = piece.owners[i]->above(owner);
-                    filled[i].insert(above.begin(), above.end());
+                    filled_[i].insert(above.begin(), above.end());
                 }
         return {};
     }));
-    for (std::size_t i = 0; i < filled.size(); ++i) LOCAL_TRY(keepCategories(dimensions_[i], &filled[i]));
     return {};
 }
 
 // ---- Measures
 
 Result<> SubcubePlan::chooseMeasures() {
-    const std::uint32_t top = measureDimension_.root;
+    const std::uint32_t top = topMeasure_;
     const auto choose = [&](std::uint32_t id) {
         const std::size_t place = cube_->measures.indexOf(id);
         const auto isThere = [&](const Measure& one) { return one.place == place; };
@@ -284,7 +337,8 @@ Result<> SubcubePlan::chooseMeasures() {
             return std::ranges::find(measures_, place, &Measure::place) == measures_.end();
         });
     }
-    return placeMeasures();
+    LOCAL_TRY(placeMeasures());
+    return takeFromAbove();
 }
 
 Result<> SubcubePlan::addNeededMeasures() {
@@ -294,11 +348,7 @@ Result<> SubcubePlan::addNeededMeasures() {
             if (place != cube_->measures.size() &&
                 std::ranges::find(measures_, place, &Measure::place) == measures_.end())
                 measures_.push_back({place, true, false});
-            // What its maker may not see stays closed to the same classes.
-            if (place != cube_->measures.size() && !cube_->measures[place].visible && classes_.empty()) {
-                const auto classes = classesInForce(*cube_);
-                classes_.assign(classes.begin(), classes.end());
-            }
+            if (place != cube_->measures.size() && !cube_->measures[place].visible) keepClasses();
         }
     };
     need(neededByCategories_);
@@ -353,8 +403,9 @@ Result<> SubcubePlan::findLeaves(const MeasureEntry& measure) {
 // The measure dimension keeps its own root, and of its folders those with something in them.
 Result<> SubcubePlan::placeMeasures() {
     Dimension& dimension = measureDimension_;
-    const std::uint32_t root = cube_->dimensions[dimension.place].root;
-    dimension.root = root;
+    const std::uint32_t root = dimension.root;
+    dimension.categories.clear();
+    dimension.kept.clear();
     Ids needed{root};
     for (const Measure& measure : measures_)
         LOCAL_TRY(walkTree(*cube_, cube_->measures[measure.place].id, Direction::Up, {Link::Main},

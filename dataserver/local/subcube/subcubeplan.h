@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <unordered_set>
 #include <vector>
 
@@ -16,6 +17,9 @@ namespace local {
 
 class SubcubePlan {
   public:
+    // Categories that nobody is to see may be needed for the figures of others.
+    enum class Needs : std::uint8_t { Visible, AllWithRows, All };
+
     struct Dimension {
         std::size_t place = 0;  // in the source's table
         std::uint32_t root = 0;
@@ -23,7 +27,10 @@ class SubcubePlan {
         std::vector<std::uint32_t> categories;      // all that are kept, those of the tree first
         std::unordered_set<std::uint32_t> kept;     // the same
         std::unordered_set<std::uint32_t> regular;  // those that hang below the root by main links
-        std::vector<std::uint32_t> closed;          // tops of what is left out because it may not be seen
+        Needs needs = Needs::Visible;
+        bool withoutSpecials = false;              // some figures would be wrong for special categories
+        std::unordered_set<std::uint32_t> hidden;  // those that are only needed
+        std::vector<std::uint32_t> closed;         // tops of what is left out because it may not be seen
 
         void add(std::uint32_t category) {
             if (kept.insert(category).second) categories.push_back(category);
@@ -33,6 +40,12 @@ class SubcubePlan {
         std::size_t place = 0;
         bool hidden = false;    // others need it, nobody has chosen it
         bool asStored = false;  // what it was calculated from isn't kept, so its values become plain ones
+
+        // For values that come from above the subcube (sharedmeasures.cpp).
+        std::string calculation = {};          // takes the place of the measure's own rows
+        std::uint32_t copy = 0;                // a hidden copy has an id of its own,
+        std::vector<std::uint32_t> from = {};  // and takes, in these of dimensions(), the rows of another category
+        bool isMoney = true;
     };
 
     // A measure that is known only down to a category.
@@ -64,8 +77,12 @@ class SubcubePlan {
     explicit SubcubePlan(CubeConnection& cube) : cube_(&cube) {}
 
     Result<> checkClasses();
+    void keepClasses();
     Result<> choose(std::span<const std::uint32_t> chosen, bool mayBeWhole);
     Result<std::uint32_t> rootFor(std::uint32_t chosen);
+
+    Result<> keepAll();
+    bool findNeeds();
 
     Result<> chooseMeasures();
     Result<> addNeededMeasures();
@@ -73,21 +90,31 @@ class SubcubePlan {
     Result<> findLeaves(const MeasureEntry& measure);
     Result<> placeMeasures();
 
+    struct End;
+    Result<std::vector<End>> endsOf(const MeasureEntry& measure);
+    Result<bool> canBeCopied(const std::vector<End>& ends);
+    Result<> takeFromAbove();
+    void calculate(std::size_t measure, std::uint32_t copy, const std::vector<End>& ends);
+    std::uint32_t copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd,
+                         bool isMoney);
+
     using Ids = std::unordered_set<std::uint32_t>;
     // `filled`: only these; null: all.
     Result<> keepCategories(Dimension& dimension, const Ids* filled);
     Result<bool> keepSpecial(Dimension& dimension, std::uint32_t category, Ids& seen);
     Result<bool> hasClosedMembers(const Dimension& dimension, std::uint32_t special);
     Result<> dropUncalculable(Dimension& dimension);
-    Result<> dropEmptyCategories();
+    Result<> findFilled();
 
     CubeConnection* cube_;
     std::vector<Dimension> dimensions_;
     Dimension measureDimension_;
+    std::uint32_t topMeasure_ = 0;  // what was chosen of it
     std::vector<Measure> measures_;
     std::vector<Leaf> leaves_;
     std::vector<ClassRecord> classes_;
     std::vector<std::uint32_t> neededByCategories_;  // measures that calculated categories refer to
+    std::vector<Ids> filled_;  // for each dimension the categories with rows; none: empty ones are kept, too
     bool hasHiddenRows_ = false;
     bool replacedSpecial_ = false;
 };

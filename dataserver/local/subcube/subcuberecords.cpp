@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/build/rowcategories.h"
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/build/updates/objects.h"
@@ -17,6 +18,7 @@ namespace {
 using qmds::ObjectKind;
 
 // Which texts an object has; the flags come back with the texts.
+constexpr std::uint32_t NotMoney = 0x1000;  // flag of a measure
 constexpr std::uint32_t TextFlags = ((1u << qmds::TextKindCount) - 1) * qmds::FlagFirstText;
 
 }  // namespace
@@ -65,34 +67,57 @@ Result<> SubcubeWriter::writeDimensions() {
 
 // A measure's category comes with the measure.
 Result<> SubcubeWriter::writeMeasures() {
-    for (const SubcubePlan::Measure& kept : plan_.measures()) {
-        MeasureEntry entry = source_.measures[kept.place];
-        const std::uint32_t texts = entry.flags;
-        entry.flags &= ~TextFlags;
-        if (kept.hidden) entry.flags |= qmds::FlagHidden;
-        if (kept.asStored) entry.flags &= ~std::uint32_t{qmds::FlagCalculated | qmds::FlagRollupBefore};
-        std::ranges::fill(entry.hidden, 0);
-        entry.displayCurrency = 0;
-        entry.currencyOption = 0;
-        entry.visible = true;
-        auto category = source_.categories.get(entry.id);
-        if (!category) return failed(category);
-        CategoryRecord record;
-        record.id = entry.id;
-        record.level = category->level;
-        record.dimension = category->dimension;
-        record.flags = (category->flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
-        record.firstPeriod = category->firstPeriod;
-        LOCAL_TRY(target_.categories.insert(record));
-        ++target_.main.categories;
-        target_.measures.append(entry);
-        target_.pending |= Pending::Measures | Pending::CalculatedMeasures;
-        constexpr std::uint32_t OfCalculation = qmds::textFlag(static_cast<unsigned>(TextKind::Calculation)) |
-                                                qmds::textFlag(static_cast<unsigned>(TextKind::ByteCode));
-        LOCAL_TRY(copyTexts(ObjectKind::Measure, entry.id, kept.asStored ? texts & ~OfCalculation : texts));
-        LOCAL_TRY(denyAsInSource(ObjectKind::Measure, entry.id));
-    }
+    for (const SubcubePlan::Measure& kept : plan_.measures()) LOCAL_TRY(writeMeasure(kept));
+    for (const SubcubePlan::Measure& kept : plan_.measures())
+        if (!kept.calculation.empty())
+            LOCAL_TRY(call(qmdsmvSetMeasureCalculation, source_.measures[kept.place].id, kept.calculation.c_str()));
     return {};
+}
+
+Result<> SubcubeWriter::writeMeasure(const SubcubePlan::Measure& kept) {
+    constexpr std::uint32_t OfCalculation = qmds::textFlag(static_cast<unsigned>(TextKind::Calculation)) |
+                                            qmds::textFlag(static_cast<unsigned>(TextKind::ByteCode));
+    MeasureEntry entry = source_.measures[kept.place];
+    const std::uint32_t source = entry.id;
+    std::uint32_t texts = kept.asStored ? entry.flags & ~OfCalculation : entry.flags;
+    entry.flags &= ~TextFlags;
+    if (kept.hidden) entry.flags |= qmds::FlagHidden;
+    if (kept.asStored) entry.flags &= ~std::uint32_t{qmds::FlagCalculated | qmds::FlagRollupBefore};
+    if (kept.copy != 0) {
+        entry.id = kept.copy;
+        entry.flags = (entry.flags & ~std::uint32_t{qmds::FlagDebit}) | qmds::FlagMissing;
+        if (!kept.isMoney) entry.flags |= NotMoney;
+        entry.timeRollup = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
+        texts = 0;
+    }
+    if (!kept.calculation.empty()) {
+        // Its rows are its copy's. What is left of the rollup tells whether time is like other dimensions.
+        using enum qmds::RollupKind;
+        const bool alike = isAlikeInTime(entry);
+        const bool smallest = entry.timeRollup == static_cast<std::uint16_t>(Minimum);
+        if (alike) entry.timeRollup = static_cast<std::uint16_t>(LikeMeasure);
+        entry.rollup = static_cast<std::uint16_t>(alike ? Sum : smallest ? Maximum : Minimum);
+        entry.scale = 0;
+        entry.flags |= NotMoney;  // the source converts the share of each single period, which a calculation can't
+    }
+    std::ranges::fill(entry.hidden, 0);
+    entry.displayCurrency = 0;
+    entry.currencyOption = 0;
+    entry.visible = true;
+    auto category = source_.categories.get(source);
+    if (!category) return failed(category);
+    CategoryRecord record;
+    record.id = entry.id;
+    record.level = category->level;
+    record.dimension = category->dimension;
+    record.flags = (category->flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
+    record.firstPeriod = category->firstPeriod;
+    LOCAL_TRY(target_.categories.insert(record));
+    ++target_.main.categories;
+    target_.measures.append(entry);
+    target_.pending |= Pending::Measures | Pending::CalculatedMeasures;
+    LOCAL_TRY(copyTexts(ObjectKind::Measure, source, texts));
+    return denyAsInSource(ObjectKind::Measure, source, entry.id);
 }
 
 Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension, bool ofMeasures) {
@@ -105,6 +130,7 @@ Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension,
         record.level = category->level;
         record.dimension = category->dimension;
         record.flags = category->flags & ~TextFlags;
+        if (dimension.hidden.contains(id)) record.flags |= qmds::FlagHidden;
         // All rows below the root are those of the whole cube; and where some are hidden, none may be summed up before.
         if (id == dimension.root || plan_.hasHiddenRows()) record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
         if (category->related != 0)
@@ -161,13 +187,13 @@ Result<> SubcubeWriter::writeClasses() {
     return {};
 }
 
-Result<> SubcubeWriter::denyAsInSource(ObjectKind kind, std::uint32_t object) {
+Result<> SubcubeWriter::denyAsInSource(ObjectKind kind, std::uint32_t object, std::uint32_t copy) {
     if (plan_.classes().empty()) return {};
     auto denied = source_.rights.denied(object);
     if (!denied) return failed(denied);
     for (const ClassRecord& one : plan_.classes())
         if (denied->contains(one.number))
-            LOCAL_TRY(call(qmdsmvRevokeAccess, one.id, object, static_cast<std::uint16_t>(kind)));
+            LOCAL_TRY(call(qmdsmvRevokeAccess, one.id, copy != 0 ? copy : object, static_cast<std::uint16_t>(kind)));
     return {};
 }
 

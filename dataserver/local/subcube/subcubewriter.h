@@ -23,12 +23,14 @@ class SubcubeWriter {
     Result<> writeCategories(const SubcubePlan::Dimension& dimension, bool ofMeasures);
     Result<> writeLinks(const SubcubePlan::Dimension& dimension);
     Result<> writeMeasures();
+    Result<> writeMeasure(const SubcubePlan::Measure& kept);
     Result<> writeClasses();
     Result<> writeCurrencies();
     Result<> writeCubeTexts(const std::string& path, const std::string& description);
 
     Result<> copyTexts(qmds::ObjectKind kind, std::uint32_t object, std::uint32_t flags);
-    Result<> denyAsInSource(qmds::ObjectKind kind, std::uint32_t object);
+    // `copy`: what has the object's place; 0: the object itself.
+    Result<> denyAsInSource(qmds::ObjectKind kind, std::uint32_t object, std::uint32_t copy = 0);
     Result<> dropEmptyPartitions();
 
     // Calls an exported operation on the target.

@@ -13,8 +13,6 @@
 namespace local {
 namespace {
 
-enum Kind : std::uint16_t { AlwaysMissing = 1, SameValue = 2, SharedValue = 3 };
-
 // The record of a category below one that has its own.
 AllocationRecord below(const AllocationRecord& above, std::uint32_t category) {
     AllocationRecord record{above.measure, category, above.category, 0, SameValue};

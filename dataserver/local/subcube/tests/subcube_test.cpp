@@ -4,32 +4,12 @@
 
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/tests/rowscube.h"
+#include "dataserver/local/subcube/tests/subcubes.h"
 #include "dataserver/local/virtual/tests/splitcube.h"
 #include "platform/stream/stream.h"
 
 namespace local::testing {
 namespace {
-
-using Ids = std::vector<QmdsId>;
-
-QmdsStatus extract(CubeConnection& cube, Ids categories, const std::string& path) {
-    categories.push_back(0);
-    return qmdsmvExtractSubcube(&cube.context, cube.number, categories.data(), path.c_str());
-}
-
-QmdsValue cellOf(CubeConnection& cube, Ids ids) {
-    ids.push_back(0);
-    QmdsValue value = QmdsValue::absent(State::Unset);
-    EXPECT_EQ(qmdsmvQuery(&cube.context, cube.number, ids.data(), &value), 0)
-        << static_cast<int>(cube.context.error.number) << " for " << ids[0];
-    return value;
-}
-
-std::string words(const Ids& ids) {
-    std::string text;
-    for (const QmdsId id : ids) text += std::to_string(id) + " ";
-    return text;
-}
 
 TEST(Subcube, HasTheValuesOfItsSource) {
     for (const bool partitioned : {false, true}) {

@@ -1,0 +1,171 @@
+// Measures whose values lie above the subcube's root, and those by which they are shared out below.
+//
+// Where all below have the same value, rows from above are filed at the root. A share is another matter: each cell has
+// its own, and those of several cells don't add up to that of all, so no rows can hold them. Such a measure becomes a
+// calculation over hidden copies,
+//
+//     value above the root x other measure here / other measure above the root
+#include <algorithm>
+
+#include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/subcube/subcubeplan.h"
+
+namespace local {
+namespace {
+
+using qmds::RollupKind;
+
+constexpr std::uint32_t FirstCopy = 0x70000000;
+
+std::string quoted(std::uint32_t id) {
+    return '"' + std::to_string(id) + '"';
+}
+
+// Whether a share of the total is the total of the shares.
+bool isProportional(const MeasureRecord& measure) {
+    const auto rollup = static_cast<RollupKind>(measure.rollup);
+    return !isCalculatedFromTotals(measure) && ((rollup >= RollupKind::Sum && rollup <= RollupKind::Maximum) ||
+                                                rollup == RollupKind::Average || rollup == RollupKind::WeightedAverage);
+}
+
+}  // namespace
+
+// Down to where a measure has values of its own in a dimension.
+struct SubcubePlan::End {
+    std::uint32_t above = 0;            // a category above the subcube's root,
+    std::vector<std::uint32_t> within;  // or categories of the subcube; none: everywhere
+    std::uint16_t kind = 0;             // what becomes of them below
+    std::uint32_t sharedBy = 0;         // for shares
+
+    bool exists() const { return above != 0 || !within.empty(); }
+    bool operator==(const End&) const = default;
+};
+
+Result<std::vector<SubcubePlan::End>> SubcubePlan::endsOf(const MeasureEntry& measure) {
+    std::vector<End> ends(dimensions_.size());
+    for (const Leaf& leaf : leaves_) {
+        if (leaf.measure != measure.id) continue;
+        auto allocation = cube_->rights.allocation(leaf.measure, leaf.category);
+        if (!allocation) return failed(allocation);
+        for (std::size_t i = 0; i < ends.size(); ++i) {
+            if (!dimensions_[i].kept.contains(leaf.category)) continue;
+            const bool isFirst = !ends[i].exists();
+            if (allocation->source != 0)
+                ends[i].above = allocation->source;
+            else
+                ends[i].within.push_back(leaf.category);
+            const bool isAlike = ends[i].kind == leaf.kind && ends[i].sharedBy == leaf.allocationMeasure;
+            ends[i].kind = isFirst || isAlike ? leaf.kind : 0;
+            ends[i].sharedBy = leaf.allocationMeasure;
+        }
+    }
+    return ends;
+}
+
+// Whether copies can tell what the measure has: it comes from above, and in the same way everywhere in a dimension.
+Result<bool> SubcubePlan::canBeCopied(const std::vector<End>& ends) {
+    if (std::ranges::all_of(ends, [](const End& end) { return end.above == 0; })) return false;
+    for (const End& end : ends) {
+        if (!end.exists()) continue;
+        if (end.kind == 0 || (end.above != 0 && (end.kind == AlwaysMissing || !end.within.empty()))) return false;
+        if (end.kind != SharedValue) continue;
+        const MeasureEntry* by = cube_->measures.find(end.sharedBy);
+        auto record = cube_->categories.get(end.sharedBy);
+        if (!record) return failed(record);
+        if (!by || !isProportional(*by) || !isAlikeInTime(*by) || (record->linkFlags & LinkFlag::Allocated))
+            return false;
+    }
+    return true;
+}
+
+// A hidden copy of a measure that has, in the dimensions of `atEnd`, its values only where another measure ends.
+std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd,
+                                  bool isMoney) {
+    Measure copy{cube_->measures.indexOf(measure), true, true};
+    copy.isMoney = isMoney;
+    std::vector<std::uint32_t> leaves;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        copy.from.push_back(atEnd[i] ? ends[i].above : 0);
+        if (copy.from[i] != 0) leaves.push_back(dimensions_[i].root);
+        if (atEnd[i]) leaves.insert(leaves.end(), ends[i].within.begin(), ends[i].within.end());
+    }
+    std::uint32_t id = FirstCopy;
+    for (const Measure& one : measures_) {
+        if (one.copy == 0) continue;
+        std::vector<std::uint32_t> its;
+        for (const Leaf& leaf : leaves_)
+            if (leaf.measure == one.copy) its.push_back(leaf.category);
+        if (one.place == copy.place && one.from == copy.from && one.isMoney == isMoney && its == leaves)
+            return one.copy;
+        id = one.copy + 1;
+    }
+    while (cube_->categories.get(id)) ++id;
+    copy.copy = id;
+    measures_.push_back(std::move(copy));
+    for (const std::uint32_t category : leaves) leaves_.push_back({id, category, SameValue, 0});
+    return id;
+}
+
+Result<> SubcubePlan::takeFromAbove() {
+    for (std::size_t i = 0, all = measures_.size(); i < all; ++i) {
+        const MeasureEntry& measure = cube_->measures[measures_[i].place];
+        auto ends = endsOf(measure);
+        if (!ends) return failed(ends);
+        auto can = canBeCopied(*ends);
+        if (!can) return failed(can);
+        if (!*can) continue;
+        std::vector<bool> above;
+        for (const End& end : *ends) above.push_back(end.above != 0);
+        const bool isShared =
+            std::ranges::any_of(*ends, [](const End& end) { return end.above != 0 && end.kind == SharedValue; });
+        if (isShared && !isProportional(measure)) continue;
+        std::erase_if(leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id; });
+        const std::uint32_t value = isShared ? copyOf(measure.id, *ends, above, false) : measure.id;
+        for (std::size_t d = 0; d < ends->size(); ++d) {
+            const End& end = (*ends)[d];
+            // There the source adds up the shares of single members, which a calculation can't.
+            dimensions_[d].withoutSpecials |= isShared && !end.within.empty() && end.kind != AlwaysMissing;
+            if (above[d] && !isShared) leaves_.push_back({value, dimensions_[d].root, SameValue, 0});
+            for (const std::uint32_t category : end.within)
+                leaves_.push_back({value, category, end.kind,
+                                   end.kind == SharedValue ? copyOf(end.sharedBy, *ends, above, false) : 0});
+        }
+        if (isShared) calculate(i, value, *ends);
+    }
+    return {};
+}
+
+void SubcubePlan::calculate(std::size_t number, std::uint32_t copy, const std::vector<End>& ends) {
+    const MeasureEntry& measure = cube_->measures[measures_[number].place];
+    std::vector<bool> above;
+    for (const End& end : ends) above.push_back(end.above != 0);
+    const std::string value = quoted(copy);
+    std::string text = value, conditions, brackets;
+    bool watched = false;
+    std::vector<std::uint32_t> done;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        const std::uint32_t by = ends[i].sharedBy;
+        if (!above[i] || by == 0 || std::ranges::find(done, by) != done.end()) continue;
+        std::vector<bool> here, whole;
+        for (const End& end : ends) {
+            here.push_back(end.exists() && end.kind != AlwaysMissing && end.sharedBy != by);
+            whole.push_back(here.back() || end.above != 0);
+        }
+        // Of all factors one is converted into other currencies.
+        const std::string part = quoted(copyOf(by, ends, here, done.empty())),
+                          all = quoted(copyOf(by, ends, whole, false));
+        text += " * " + part + " / " + all;
+        conditions += "IFF(" + all + " = 0, NULL, ";
+        brackets += ')';
+        watched |= (measure.flags & cube_->measures.find(by)->flags & qmds::FlagMissing) != 0;
+        done.push_back(by);
+    }
+    // Nothing is left of 0, whether there are shares or not.
+    if (!watched) {
+        conditions = "IFF(" + value + " = 0, 0, " + conditions;
+        brackets += ')';
+    }
+    measures_[number].calculation = conditions + text + brackets;
+}
+
+}  // namespace local
