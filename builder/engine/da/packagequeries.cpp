@@ -48,11 +48,6 @@ std::string levelObject(Ref<Level> level) {
     return {};
 }
 
-void addLevel(QueryPlan& plan, Ref<Level> level) {
-    const std::string object = levelObject(level);
-    if (!object.empty()) plan.add({PlannedItem::Kind::Level, object});
-}
-
 // A dimension's levels with their labels, descriptions and other texts.
 QueryPlan planOf(Ref<Dimension> dimension) {
     QueryPlan plan{DimensionGetName(dimension), {}};
@@ -74,26 +69,48 @@ QueryPlan planOf(Ref<CurrencyTable> table) {
     return plan;
 }
 
-// Measures of one group arrive at the same levels.
-void addMeasure(QueryPlan& plan, Ref<Measure> measure) {
+std::string measureObject(Ref<Measure> measure) {
     for (Ref<Association> source;
          (source = MeasureNextAssociation(measure, source, AssociationType::PackageItem, AssociationRole::Source));)
-        if (isOfPackage(source)) plan.add({PlannedItem::Kind::Measure, AssociationGetObjectReferenceName(source)});
-    for (Ref<Dimension> dimension : modelDimensions.of(session().application))
-        if (const Ref<Level> leaf = MeasureLeafLevel(measure, dimension)) addLevel(plan, leaf);
+        if (isOfPackage(source)) return AssociationGetObjectReferenceName(source);
+    return {};
+}
+
+// Where the values of a measure arrive in a dimension: the level that the user gave, else the lowest one down to which
+// the package relates both.
+std::string leafObject(Ref<Measure> measure, Ref<Dimension> dimension) {
+    if (const Ref<Level> given = MeasureGetOverrideLevel(measure, dimension)) return levelObject(given);
+    std::string leaf;
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+        const std::string object = levelObject(level);
+        if (object.empty()) continue;
+        if (!ask(packageHost().isMeasureInScope, false, measureObject(measure), object)) break;
+        leaf = object;
+    }
+    return leaf;
+}
+
+// Measures of one group that arrive at the same levels share a query.
+void addMeasures(std::vector<QueryPlan>& plans) {
+    std::map<std::pair<std::uint16_t, std::vector<std::string>>, QueryPlan> groups;
+    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) {
+        const std::string object = measureObject(measure);
+        if (object.empty()) continue;
+        std::vector<std::string> leaves;
+        for (Ref<Dimension> dimension : modelDimensions.of(session().application))
+            if (std::string leaf = leafObject(measure, dimension); !leaf.empty()) leaves.push_back(std::move(leaf));
+        QueryPlan& plan = groups[{measure->group, leaves}];
+        if (plan.name.empty()) plan.name = MeasureGetName(measure);
+        for (const std::string& leaf : leaves) plan.add({PlannedItem::Kind::Level, leaf});
+        plan.add({PlannedItem::Kind::Measure, object});
+    }
+    for (auto& [group, plan] : groups) plans.push_back(std::move(plan));
 }
 
 std::vector<QueryPlan> planQueries() {
     std::vector<QueryPlan> plans;
     for (Ref<Dimension> dimension : modelDimensions.of(session().application)) plans.push_back(planOf(dimension));
-    std::map<std::uint16_t, QueryPlan> groups;
-    for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));)
-        if (MeasureIsFlarelMeasure(measure)) {
-            QueryPlan& plan = groups[measure->group];
-            if (plan.name.empty()) plan.name = MeasureGetName(measure);
-            addMeasure(plan, measure);
-        }
-    for (auto& [group, plan] : groups) plans.push_back(std::move(plan));
+    addMeasures(plans);
     for (Ref<CurrencyTable> table; (table = ApplicationNextCurrencyTable(table));) plans.push_back(planOf(table));
     std::erase_if(plans, [](const QueryPlan& plan) { return plan.items.empty(); });
     return plans;
@@ -216,11 +233,20 @@ MessageId openService(Ref<PackageSource> source) {
     return isOpen ? MessageId::None : FlarelOpenRepository(source);
 }
 
+// Whether the query has a column for each item, and no others.
+bool holds(Ref<Query> query, const QueryPlan& plan) {
+    if (!QueryColumnsLoaded(query) || QueryGetSql(query).empty()) return false;
+    std::vector<std::string> columns, items;
+    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
+        if (!ColumnExpVal(column)) columns.push_back(ColumnGetRefName(column));
+    for (const PlannedItem& item : plan.items) items.push_back(item.object);
+    return std::ranges::is_permutation(columns, items);
+}
+
 MessageId generate(Ref<PackageSource> source, const QueryPlan& plan) {
     const Ref<Query> query = generatedQuery(source, plan.name);
     if (!query) return GetErrorNumberVar();
-    if (DmsUserEditable(QueryDms(query)) || (QueryColumnsLoaded(query) && !QueryGetSql(query).empty()))
-        return MessageId::None;
+    if (DmsUserEditable(QueryDms(query)) || holds(query, plan)) return MessageId::None;
     if (const MessageId error = openService(source); error != MessageId::None) return error;
     Specification specification;
     for (const PlannedItem& item : plan.items)
@@ -285,8 +311,20 @@ MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool question, Remote
 
 MessageId FlarelResetQueries(Ref<PackageSource> source) {
     if (!source || FlarelRemote(source)) return MessageId::None;
-    for (Ref<Query> query; (query = FlarelNextQuery(source, query));) QuerySetSQLneedsSynch(query, false);
-    return FlarelGenerateQueries(source);
+    return allOrNothing([source] {  // without the service the queries stay as they are
+        for (Ref<Query> query; (query = FlarelNextQuery(source, query));) QuerySetSQLneedsSynch(query, false);
+        return FlarelGenerateQueries(source);
+    });
+}
+
+MessageId refreshPackageQueries() {
+    const bool isOnLine = ask(packageHost().IsFlarelOnLine, false);
+    for (Ref<Source> next; ApplicationUsesFlarel() && (next = ApplicationNextFlarelSource(next));) {
+        const Ref<PackageSource> source = as<PackageSource>(next);
+        const MessageId error = isOnLine ? FlarelResetQueries(source) : FlarelGenerateQueries(source);
+        if (error != MessageId::None) return error;
+    }
+    return MessageId::None;
 }
 
 bool ApplicationCheckFlarelDataSourceValid() {

@@ -54,7 +54,9 @@ enum class RemotePackages : bool { Stay, Too };
 // `ask`: the user may go without.
 MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool ask = false,
                                 RemotePackages remote = RemotePackages::Stay);
-MessageId FlarelResetQueries(Ref<PackageSource> source);  // all anew
+MessageId FlarelResetQueries(Ref<PackageSource> source);  // all anew, or all as they were
+// Before a build: all anew when the service is there, else what is missing.
+MessageId refreshPackageQueries();
 // Whether all package sources have the queries that the model needs.
 bool ApplicationCheckFlarelDataSourceValid();
 // Makes what is missing there before a model is written. Without the service the model is written as it is.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "builder/engine/da/packages.h"
 #include "builder/engine/da/sourcelists.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/expr/calc/dates.h"
@@ -40,14 +41,6 @@ MessageId withCheckpoints(std::string_view event, const std::function<MessageId(
     ActCleanPendingProcess();
     if (Checkpoint() != MessageId::None && error == MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
     return error;
-}
-
-MessageId refreshPackages() {
-    if (!ApplicationUsesFlarel()) return MessageId::None;
-    for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
-        if (const auto& generate = sourceServices().generateQueries)
-            if (const MessageId error = generate(as<PackageSource>(source)); error != MessageId::None) return error;
-    return MessageId::None;
 }
 
 MessageId checkModel() {
@@ -169,7 +162,7 @@ MessageId ILActPopulateFromQuery(Ref<Query> query) {
 
 MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
     if (place == BuildPlace::BuildServer) return noBuildServer();
-    if (const MessageId error = refreshPackages(); error != MessageId::None) return error;
+    if (const MessageId error = refreshPackageQueries(); error != MessageId::None) return error;
     AnimateSetGauge(2, false);
     const MessageId refused = checkModel();
     AnimateRedraw();

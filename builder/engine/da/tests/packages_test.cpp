@@ -9,6 +9,7 @@
 #include "builder/engine/model/subset.h"
 #include "builder/engine/model/tests/testsource.h"
 #include "builder/engine/model/userclass.h"
+#include "builder/engine/port/tests/buildmodel.h"
 #include "platform/directory/directoryfile.h"
 #include "platform/sql/tests/databases.h"
 
@@ -57,8 +58,9 @@ class PackagesTest : public testing::Test {
 
     void registerService() {
         connection = platform::sql::sqliteFile(model.file("shop.db"),
-                                               "create table t (product text, title text, revenue double);"
-                                               "insert into t values ('nut', 'Nuts', 12.5)");
+                                               "create table t (product text, title text, color text, revenue double);"
+                                               "insert into t values ('nut', 'Nuts', 'grey', 12), "
+                                               "('bolt', 'Bolts', 'blue', 2), ('nut', 'Nuts', 'grey', 1)");
         const auto add = [this](std::string_view object) {
             items.emplace_back(object);
             return true;
@@ -73,6 +75,7 @@ class PackagesTest : public testing::Test {
         SetCallBack_addMeasuretoQuerySpecification(add);
         SetCallBack_addPropertytoQuerySpecification(
             [add](std::string_view item, std::string_view) { return add(item); });
+        SetCallBack_isMeasureInScope([](std::string_view, std::string_view item) { return item == "product"; });
         SetCallBack_isQuerySpecificationValid([] { return true; });
         SetCallBack_generateQuerySpecificationSQL([] { return true; });
         SetCallBack_getQuerySpecificationSQL([this] {
@@ -108,7 +111,8 @@ class PackagesTest : public testing::Test {
 TEST_F(PackagesTest, MakeQueriesThatAreReadLikeOthers) {
     EXPECT_FALSE(ApplicationCheckFlarelDataSourceValid());
     ASSERT_EQ(FlarelGenerateQueries(source), MessageId::None);
-    EXPECT_THAT(queries(), ElementsAre("Products: select product, title from t", "Revenue: select revenue from t"));
+    EXPECT_THAT(queries(),
+                ElementsAre("Products: select product, title from t", "Revenue: select product, revenue from t"));
     EXPECT_TRUE(ApplicationCheckFlarelDataSourceValid());
 
     const Ref<Query> products = FlarelNextQuery(source, {});
@@ -120,13 +124,31 @@ TEST_F(PackagesTest, MakeQueriesThatAreReadLikeOthers) {
     EXPECT_EQ(columnReader(QueryFindColumnByName(products, "The title")).text(status), "Nuts");
     CloseDataSource(products);
 
+    // More of the package in the model is more in its queries. Without the service they stay as they are.
+    addItem(level(dimension, "Product"), AssociationRole::Description, "color");
+    ASSERT_EQ(refreshPackageQueries(), MessageId::None);
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title, color from t", testing::_));
+    const PackageHost online = packageHost();
+    packageHost() = {};
+    EXPECT_EQ(FlarelResetQueries(source), MessageId::PackageServiceOffline);
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title, color from t", testing::_));
+    packageHost() = online;
+
     // What the model no longer asks for goes, and all else is made anew.
     while (const Ref<Association> item = MeasureNextAssociation(measure, {}))
         ASSERT_EQ(AssociationDelete(item, false), MessageId::None);
     ASSERT_EQ(FlarelResetQueries(source), MessageId::None);
-    EXPECT_THAT(queries(), ElementsAre("Products: select product, title from t"));
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title, color from t"));
     EXPECT_EQ(FlarelDelete(source), MessageId::None);
     EXPECT_FALSE(ApplicationUsesFlarel());
+}
+
+TEST_F(PackagesTest, GiveCubesTheirData) {
+    makeCube("Sales", model.file("sales.mdc"));
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(model.file("sales.mdc"));
+    EXPECT_EQ(cube.cell("Revenue"), "15");
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "nut"}}), "13");
 }
 
 TEST_F(PackagesTest, SayWhyTheyCannotBeOpened) {
