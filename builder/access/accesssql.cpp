@@ -446,7 +446,7 @@ std::int64_t dayOf(const Date& date) {
 }
 
 Date dateOfAccess(double day) {
-    return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(std::floor(day)) - DaysTo1970) : Date{0, false};
+    return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(std::floor(day)) - DaysTo1970) : NoDate;
 }
 
 std::string translate(std::string_view accessSql, std::string_view filter) {

@@ -13,7 +13,7 @@
 namespace tables {
 namespace {
 
-constexpr std::size_t HeaderSize = 512, EntrySize = 128, SectorsInHeader = 109;
+constexpr std::size_t HeaderSize = 512, EntrySize = 128, NameSize = 64, SectorsInHeader = 109;
 constexpr std::uint32_t LastSector = 0xFFFFFFFA, SmallStream = 4096, SmallSector = 64;
 constexpr std::string_view Magic = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1";
 
@@ -86,7 +86,8 @@ class CompoundFile {
     }
     static std::string nameOf(std::string_view entry) {
         std::string name;
-        for (std::size_t at = 0; at + 2 < valueAt<std::uint16_t>(entry, 64) && at < 64; at += 2) name += entry[at];
+        for (std::size_t at = 0; at + 2 < valueAt<std::uint16_t>(entry, NameSize) && at < NameSize; at += 2)
+            name += entry[at];
         return name;
     }
 

@@ -122,7 +122,7 @@ Value dateFrom(std::string_view text) {
     if (trimmed(text).empty()) return {};
     int number = 0;
     const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc{} || end != text.end()) return Date{0, false};
+    if (error != std::errc{} || end != text.end()) return NoDate;
     if (number == 0) return {};
     return dateOf(number / 10000, number / 100 % 100, number % 100);
 }

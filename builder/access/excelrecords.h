@@ -1,5 +1,4 @@
-// What the library for Excel's cells leaves out, read from the workbook's records: named ranges and the results of
-// formulas.
+// The records that an Excel workbook consists of.
 //
 //   record   type u16, length u16, then that many bytes
 //
@@ -19,10 +18,20 @@ enum RecordType : std::uint16_t {
     ExternSheetRecord = 0x17,
     NameRecord = 0x18,
     DateModeRecord = 0x22,
+    CipherRecord = 0x2F,
+    ContinueRecord = 0x3C,
     SheetRecord = 0x85,
+    PackedNumbersRecord = 0xBD,
+    RichTextRecord = 0xD6,
     CellStyleRecord = 0xE0,
+    TextsRecord = 0xFC,
+    SharedTextRecord = 0xFD,
     SupBookRecord = 0x1AE,
+    NumberRecord = 0x203,
+    TextRecord = 0x204,
+    TruthRecord = 0x205,
     StringRecord = 0x207,
+    PackedNumberRecord = 0x27E,
     FormatRecord = 0x41E,
     BeginRecord = 0x809,
 };
@@ -46,8 +55,8 @@ inline bool nextRecord(std::string_view& stream, Record& record) {
 // A text of `length` characters: from Excel 97 on behind a byte that says whether each has two bytes.
 std::string excelText(std::string_view bytes, std::size_t length, bool isExcel97);
 
+// With all their cells.
+Result<std::vector<Sheet>> sheetsOf(std::string_view stream);
 std::vector<Range> namedRanges(std::string_view stream);
-// Into the sheets of the same numbers.
-void addFormulaResults(std::string_view stream, std::vector<Sheet>& sheets);
 
 }  // namespace tables

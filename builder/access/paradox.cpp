@@ -223,7 +223,7 @@ Value Paradox::value(std::size_t index) {
             return realNumber(bytes);
         case Type::Timestamp: {
             const double moment = realNumber(bytes);
-            if (!(moment >= 0 && moment < 1e15)) return Date{0, false};
+            if (!(moment >= 0 && moment < 1e15)) return NoDate;
             return dateOfDay(static_cast<std::int64_t>(moment) / MillisecondsOfDay - DayOf1970);
         }
         case Type::Logical:

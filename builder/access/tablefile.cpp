@@ -8,14 +8,17 @@
 namespace tables {
 
 Date dateOf(int year, int month, int day) {
+    constexpr unsigned Largest = 99;
+    if (year < 0 || year > 9999 || static_cast<unsigned>(month) > Largest || static_cast<unsigned>(day) > Largest)
+        return NoDate;
     const std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};
-    return {year * 10000 + month * 100 + day, date.ok() && year > 0 && year <= 9999};
+    return {year * 10000 + month * 100 + day, date.ok() && year > 0};
 }
 
 Date dateOfDay(std::int64_t daysSince1970) {
     constexpr std::int64_t FarAway = 4'000'000;
-    if (daysSince1970 < -FarAway || daysSince1970 > FarAway) return {0, false};
+    if (daysSince1970 < -FarAway || daysSince1970 > FarAway) return NoDate;
     const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(daysSince1970))};
     return dateOf(static_cast<int>(date.year()), static_cast<int>(static_cast<unsigned>(date.month())),
                   static_cast<int>(static_cast<unsigned>(date.day())));

@@ -27,6 +27,7 @@ struct Date {
     std::int32_t number = 0;  // YYYYMMDD
     bool isValid = true;
 };
+inline constexpr Date NoDate{99999999, false};  // as a text it is no date either
 // Dates carry no time of day; truth is -1 or 0.
 using Value = std::variant<std::monostate, std::int64_t, double, Date, std::string>;
 

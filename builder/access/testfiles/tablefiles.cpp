@@ -152,7 +152,8 @@ void writeLotus(const std::string& path, LotusVersion version, const TestTable& 
     writeFile(path, file.bytes());
 }
 
-bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names) {
+bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names,
+                ExcelVersion version) {
     const std::string source = path + ".gnumeric";
     std::ofstream file(source);
     file << "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<g:Workbook xmlns:g=\"http://www.gnumeric.org/v10.dtd\">"
@@ -175,7 +176,7 @@ bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, c
                 file << " ValueType=\"60\">" << *text;
             else
                 file << " ValueType=\"40\"" << (dateIn(value) ? " ValueFormat=\"yyyy-mm-dd\">" : ">")
-                     << numberIn(value);
+                     << platform::numberText(numberIn(value));
             file << "</g:Cell>";
         };
         for (std::size_t i = 0; i < sheet.columns.size(); ++i) cell(i, sheet.columns[i].name);
@@ -188,9 +189,9 @@ bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, c
     }
     file << "</g:Sheets></g:Workbook>";
     file.close();
-    return std::system(
-               ("ssconvert -T Gnumeric_Excel:excel_biff8 '" + source + "' '" + path + "' >/dev/null 2>&1").c_str()) ==
-           0;
+    const std::string format = version == ExcelVersion::Excel97 ? "biff8" : "biff7";
+    const std::string command = "ssconvert -T Gnumeric_Excel:excel_" + format + " '" + source + "' '" + path + "'";
+    return std::system((command + " >/dev/null 2>&1").c_str()) == 0;
 }
 
 bool writeExcel(const std::string& path) {

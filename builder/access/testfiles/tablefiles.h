@@ -38,7 +38,9 @@ void writeLotus(const std::string& path, LotusVersion version, const TestTable& 
 struct TestName {
     std::string name, range;
 };
-bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names);
+enum class ExcelVersion : bool { Excel95, Excel97 };
+bool writeExcel(const std::string& path, const std::vector<TestTable>& sheets, const std::vector<TestName>& names,
+                ExcelVersion version = ExcelVersion::Excel97);
 bool writeExcel(const std::string& path);  // Sales, both a sheet and a range
 
 // A query is kept as rows of its parts.

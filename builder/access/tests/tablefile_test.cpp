@@ -136,6 +136,33 @@ TEST_F(TableFiles, SpreadsheetsHaveNamesSheetsAndParts) {
     EXPECT_THAT(excel("nothing", Headings::None), ElementsAre(HasSubstr("nothing")));
 }
 
+// Texts that many records hold together, and numbers in every way that Excel writes them.
+TEST_F(TableFiles, SpreadsheetsKeepEveryCell) {
+    using enum TestTable::Type;
+    constexpr double Numbers[] = {0, -1, 0.01, 12.34, -1e9, 1e10, 3.14159265, 123456789};
+    TestTable table{"All", {{"Text", Text}, {"A", Number}, {"B", Number}, {"C", Number}}, {}};
+    std::vector<std::string> expected = {"Text|A|B|C"};
+    for (std::size_t i = 0; i < 500; ++i) {
+        const std::string text = std::to_string(i) + (i % 3 ? " ü " : " u ") + std::string(i % 200, 'x');
+        std::vector<Value>& row = table.rows.emplace_back(1, Value(text));
+        std::string& line = expected.emplace_back(text);
+        for (std::size_t n = i; n < i + 3; ++n) {
+            row.emplace_back(Numbers[n % 8]);
+            line += "|" + textOf(row.back());
+        }
+    }
+    for (const ExcelVersion version : {ExcelVersion::Excel95, ExcelVersion::Excel97}) {
+        if (version == ExcelVersion::Excel97)
+            for (std::size_t i = 0; i < 500; i += 7) {  // these need two bytes for each character
+                std::get<std::string>(table.rows[i][0]) += "Ω";
+                expected[i + 1].insert(expected[i + 1].find('|'), "Ω");
+            }
+        if (!writeExcel(path("all.xls"), {table}, {}, version))
+            GTEST_SKIP() << "gnumeric isn't installed (packages.txt names it)";
+        EXPECT_EQ(read(TableFormat::Excel, path("all.xls"), "All$"), expected);
+    }
+}
+
 TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     using enum TestTable::Type;
     const TestTable makers{"Makers", {{"Product", Text}, {"Maker", Text}}, {{"bolts", "Ann"}, {"Screws", "Bob"}}};
