@@ -91,7 +91,10 @@ bool hasFile(Ref<CubeDefinition> cube) {
 
 bool isUpdatedInPlace(Ref<CubeDefinition> definition) {
     const Ref<Cube> cube = as<Cube>(definition);
-    return cube && CubeGetIncrUpdate(cube) && (cube->status == CubeStatus::Ok || cube->status == CubeStatus::Warnings);
+    if (!cube || !CubeGetIncrUpdate(cube)) return false;
+    // One in a bad state is refused when it is opened: built anew it would only have the rows that come now.
+    const bool beginsAnew = cube->status <= CubeStatus::New || cube->status == CubeStatus::Missing;
+    return !beginsAnew && exists(CubeGetOutputName(cube));
 }
 
 void BuildListAdd(Ref<CubeDefinition> cube) {

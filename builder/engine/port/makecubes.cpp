@@ -112,9 +112,7 @@ MessageId Build::make(CubeWork& work) {
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);
     CubeWriter writer(work.plan);
-    const bool update =
-        isUpdatedInPlace(work.plan.cube()) && std::filesystem::exists(BuildListGetPath(work.plan.cube()));
-    MessageId error = writer.open(update ? CubeWriter::Way::Update : CubeWriter::Way::New);
+    MessageId error = writer.open(isUpdatedInPlace(work.plan.cube()) ? CubeWriter::Way::Update : CubeWriter::Way::New);
     if (error == MessageId::None) error = writer.writeMetadata();
     PGrssStepName(MessageId::UpdatingData);
     if (error == MessageId::None) writer.traceSize(work.records->size());

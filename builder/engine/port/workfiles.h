@@ -23,7 +23,7 @@ struct WorkFormat {
     friend bool operator==(const WorkFormat&, const WorkFormat&) = default;
 };
 
-// Part 0 has the set's own name, the others "0D.001" ...
+// The first file of a set has the name of the set, the others "0D.001" ...
 inline constexpr std::size_t MostWorkParts = 999;
 std::string workPartName(const std::string& set, std::size_t part);
 

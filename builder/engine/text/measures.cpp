@@ -126,6 +126,8 @@ MeasureText load(Ref<Measure> measure) {
     MeasureText text;
     static_cast<MeasureSettings&>(text) = measureSettings(measure);
     text.folderObject = MeasureGetParentId(measure);
+    text.companion.object = measure->averageCompanion;  // built cubes know them by their ids
+    text.twin.object = measure->twin;
     text.description = descriptionOf(measure);
     text.expression = {.known = MeasureExpVal(measure), .owner = ObjectType::Measure};
     text.reports = reportsOf(measure, MeasureDrillThrough(measure));

@@ -134,6 +134,28 @@ TEST(Build, SpreadsLargeCubesOverFiles) {
     sales.expectTimes(1);
 }
 
+// A record holds a value for each month from its date on; one of them is missing.
+TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
+    const BuildModel build;
+    const Ref<Query> query = build.source("Plan", {"Date", "Product", "Q1", "Q2", "Q3", "Q4"},
+                                          "Date,Product,Q1,Q2,Q3,Q4\n2023-01-01,Dome,1,2,4,8\n2024-01-01,Dome,16,,64,128\n");
+    const Ref<Column> first = QueryFindColumnByName(query, "Q1");
+    ColumnSettings settings = columnSettings(first);
+    settings.timeArray = TimeArray::Quarter;
+    settings.timeColumn = "Date";
+    ASSERT_EQ(ColumnOk(first, settings), MessageId::None);
+    makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Quarter}, 20230101, 20241231);
+    makeDimension("Products", {"Product"});
+    makeMeasure("Plan", "Q1");
+    makeCube("Plan", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Plan"), "223");
+    EXPECT_EQ(cube.cell("Plan", {{"Dates", "2023"}}), "15");
+    EXPECT_EQ(cube.cell("Plan", {{"Dates", "20230701"}}), "4");
+    EXPECT_EQ(cube.cell("Plan", {{"Dates", "2024"}}), "208");
+}
+
 // Such a source has totals of its own, filed by category codes at any level.
 TEST(Build, TakesTotalsFromSummarizedSources) {
     const BuildModel build;

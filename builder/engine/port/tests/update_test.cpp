@@ -85,6 +85,21 @@ TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
     EXPECT_EQ(build.model.host.shown.size(), 0u);
 }
 
+TEST_F(Updates, AModelFromItsTextGoesOnWithItsCube) {
+    MeasureSettings average;
+    average.rollup = Rollup::Average;
+    makeMeasure("Average", "Revenue", average);
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    ASSERT_EQ(PromptForSavedQMDIL(build.model.file("sales.mdl")), MessageId::None);
+    CloseModelIL();
+    ASSERT_EQ(ModelFileOpenIL(build.model.file("sales.mdl")), MessageId::None);
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,30\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "45");
+    EXPECT_EQ(BuiltCube(build.cubePath()).cell("Average"), "15");
+}
+
 // Also among those that have no new rows.
 TEST_F(Updates, NewCategoriesTakeTheirPlacesInAnUpdatedCube) {
     const Ref<Dimension> products = DimensionFindByName("Products");
@@ -141,6 +156,22 @@ TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
                 build.model.host.saw(MessageId::CubesNotCompletedSeeLog));
     EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
     EXPECT_EQ(cell(), "15");
+}
+
+// Built anew it would lose all rows of earlier updates.
+TEST_F(Updates, AFailedIncrementalUpdateWaitsForTheUser) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,7\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::IncrementalStatusWrong), HasSubstr("Incremental update of"));
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(ActMDCAdopt(cube), MessageId::None);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "22");
 }
 
 TEST_F(Updates, BadNumbersAreMissingAndCounted) {
