@@ -137,8 +137,9 @@ TEST(Build, SpreadsLargeCubesOverFiles) {
 // A record holds a value for each month from its date on; one of them is missing.
 TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
     const BuildModel build;
-    const Ref<Query> query = build.source("Plan", {"Date", "Product", "Q1", "Q2", "Q3", "Q4"},
-                                          "Date,Product,Q1,Q2,Q3,Q4\n2023-01-01,Dome,1,2,4,8\n2024-01-01,Dome,16,,64,128\n");
+    const Ref<Query> query =
+        build.source("Plan", {"Date", "Product", "Q1", "Q2", "Q3", "Q4"},
+                     "Date,Product,Q1,Q2,Q3,Q4\n2023-01-01,Dome,1,2,4,8\n2024-01-01,Dome,16,,64,128\n");
     const Ref<Column> first = QueryFindColumnByName(query, "Q1");
     ColumnSettings settings = columnSettings(first);
     settings.timeArray = TimeArray::Quarter;
