@@ -1,6 +1,9 @@
 #include "builder/engine/port/buildlist.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <vector>
 
@@ -152,6 +155,8 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
         return fail(message);
     };
     const bool keepsName = force || isUpdatedInPlace(cube) || (member && member->group && CubyPartOfVC(cube));
+    if (keepsName && exists(path) && ::access(path.c_str(), W_OK) != 0)
+        return fail(refuse(MessageId::CannotOpenFile, path, Message_errno_Text(errno)));
     if (keepsName) {
         inUse(MessageId::CubeLocked);
         const Answer answer = Message_PutMessage(MessageId::CubeLocked, cube, Answer::Ok);

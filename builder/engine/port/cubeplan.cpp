@@ -275,6 +275,7 @@ MergeRules CubePlan::rulesOfSums() const {
     for (MeasureRule& rule : rules.measures) {
         rule.ways[0] = rule.ways[1];
         rule.weights[0] = rule.weights[1];
+        rule.limit = 0;  // a total may be larger than any value
     }
     return rules;
 }
@@ -305,12 +306,15 @@ void CubePlan::orderPeriods(WorkSet& records) const {
     std::vector<bool> isCurrent(categories.size());
     const Ref<Category> current = DimensionCurrentPeriod(categories.dimension());
     std::uint32_t place = 0;
-    TreeWalk walk(DimensionRoot(categories.dimension()));
-    while (const Ref<Category> category = walk.next()) {
-        const CategoryNumber number = categories.numberOf(category);
-        if (number >= places.size()) continue;  // no record has it
-        places[number] = ++place;
-        isCurrent[number] = current && CategoryIsDescendentOf(category, current);
+    const Ref<Category> root = DimensionRoot(categories.dimension());
+    for (const Ref<Category> top : {RootPrimaryDrill(root), root}) {
+        TreeWalk walk(top);
+        while (const Ref<Category> category = walk.next()) {
+            const CategoryNumber number = categories.numberOf(category);
+            if (number >= places.size() || places[number] != 0) continue;  // no record has it, or it was met before
+            places[number] = ++place;
+            isCurrent[number] = current && CategoryIsDescendentOf(category, current);
+        }
     }
     std::vector<int> ofCurrent;
     for (const MeasurePlan& plan : measures_)

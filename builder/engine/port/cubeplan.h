@@ -80,7 +80,7 @@ class CubePlan {
     const std::vector<MeasurePlan>& measures() const { return measures_; }
     const RecordLayout& layout() const { return layout_; }
     const MergeRules& rules() const { return rules_; }
-    // For records that are cells already: duplicates among the source's rows are no more.
+    // For records that are cells already, and make the totals of partitions.
     MergeRules rulesOfSums() const;
 
     // Where a row of this category lies in the cube, or DroppedRow.

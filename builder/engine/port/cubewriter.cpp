@@ -290,7 +290,12 @@ bool CubeWriter::prepareRows() {
     if (qmdsGetDimensionList(file_.connection(), dimensions.data(), count, &count) != 0) return false;
     std::erase(dimensions, QmdsId{MeasureDimension});
     const auto& planned = plan_.dimensions();
+    row_.clear();
     for (const QmdsId id : dimensions) {
+        // Where the rows lie in a dimension that the model has no longer.
+        QmdsDimension stored{};
+        if (qmdsGetDimension(file_.connection(), id, &stored) != 0) return false;
+        row_.push_back(stored.rootCategory);
         const auto found = std::ranges::find_if(
             planned, [id](const CubePlan::DimensionPlan& plan) { return plan.categories->dimension()->id == id; });
         dimensionOf_.push_back(static_cast<std::size_t>(found - planned.begin()));
@@ -300,7 +305,7 @@ bool CubeWriter::prepareRows() {
             plan_.measures(), [id](const CubePlan::MeasurePlan& plan) { return plan.measure->id == id; });
         measureOf_.push_back(static_cast<std::size_t>(found - plan_.measures().begin()));
     }
-    row_.assign(dimensionOf_.size() + 1, 0);
+    row_.push_back(0);
     values_.assign(measureOf_.size(), QmdsValue::absent(qmds::State::Missing));
     ids_.resize(planned.size());
     return file_.writeRowMeasures();
@@ -310,6 +315,7 @@ MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     const RecordView record(bytes, plan_.layout());
     for (std::size_t i = 0; i < dimensionOf_.size(); ++i) {
         const std::size_t dimension = dimensionOf_[i];
+        if (dimension == ids_.size()) continue;
         const CategoryNumber number = record.word(dimension);
         std::vector<QmdsId>& ids = ids_[dimension];
         if (ids.size() <= number) {

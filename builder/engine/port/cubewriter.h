@@ -47,7 +47,7 @@ class CubeWriter : public CellSink {
     std::string path_, folder_, newPath_;
     std::vector<QmdsId> row_;
     std::vector<QmdsValue> values_;
-    std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row
+    std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row; past the end likewise
     std::vector<std::size_t> measureOf_;    // likewise; past the end for one that the plan doesn't have
     std::vector<std::vector<QmdsId>> ids_;  // by dimension of the plan and number of the category
 };

@@ -26,12 +26,20 @@ std::string headOf(const WorkFormat& format) {
     return head;
 }
 
+// "0X12AB", perhaps with "_" behind it
+bool isWorkFolder(const std::string& name) {
+    constexpr std::size_t Length = 6;
+    return name.size() >= Length && name.starts_with("0X") &&
+           name.find_first_not_of("0123456789ABCDEF", 2) == (name.size() == Length ? name.npos : Length) &&
+           name.find_first_not_of('_', Length) == name.npos;
+}
+
 // Folders of processes that are gone. Files for a bulk loader are left to it.
 void removeForgotten(const std::string& directory) {
     std::error_code ignored;
     for (const auto& entry : std::filesystem::directory_iterator(directory, ignored)) {
         const std::string folder = entry.path();
-        if (!fileNameOf(folder).starts_with("0X") || !entry.is_directory(ignored)) continue;
+        if (!isWorkFolder(fileNameOf(folder)) || !entry.is_directory(ignored)) continue;
         const FileLock lock = FileLock::existing(folder);
         const auto isForLoader = [](const auto& file) {
             return file.path().string().find(".pdp.") != std::string::npos;

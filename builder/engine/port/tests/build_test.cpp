@@ -109,6 +109,20 @@ TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
     }
 }
 
+TEST(Build, DividesCubesWhoseTotalsAreLargerThanAnyValue) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Revenue"},
+                 "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Tunnel,2000000000\nLamps,Gas,1\n");
+    makeDimension("Products", {"Line", "Product"});
+    makeMeasure("Revenue", "Revenue");
+    makeCube("Sales", build.cubePath());
+    const Switched<int> small(language::GetPrefStructPtr()->partitionSizeOverride, 1);
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "4000000000");
+    EXPECT_EQ(cube.cell("Revenue"), "4000000001");
+}
+
 // Whichever level comes first, the next pass can only divide what that one has left.
 TEST(Build, DividesByTheNumbersThatTheUserGave) {
     for (const int lines : {1, 3}) {

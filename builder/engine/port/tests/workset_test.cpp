@@ -119,7 +119,7 @@ TEST_F(WorkSetTest, RefusesAPartOfAnotherKind) {
 
 TEST_F(WorkSetTest, RemovesWhatKilledProcessesLeft) {
     const std::string killed = folder.file("one/0XAAAA"), alive = folder.file("one/0XBBBB"),
-                      loading = folder.file("one/0XCCCC"), others = folder.file("one/mine");
+                      loading = folder.file("one/0XCCCC"), others = folder.file("one/0Xfile");
     for (const std::string& left : {killed, alive, loading, others}) std::filesystem::create_directories(left);
     std::ofstream(killed + "/0D") << "records";
     std::ofstream(loading + "/17.pdp.001") << "rows";
