@@ -4,6 +4,7 @@
 // or to back out.
 #pragma once
 
+#include "builder/engine/port/partitionplan.h"
 #include "builder/engine/port/sourcepass.h"
 
 namespace engine {
@@ -46,7 +47,14 @@ class Build {
     MessageId tryToMake(CubeWork& work, Ref<Cube> cube);
     MessageId updateFile(Ref<Cube> cube, const MetadataParts& parts);
     MessageId load(CubeWork& work);
+    struct WritePass {
+        std::size_t number;
+        const PartitionPass* division;  // null in the last one
+        const MergeRules& rules;
+    };
+    std::vector<PartitionPass> passesFor(CubeWork& work, const CellSink& sink);
     MessageId writeCells(CubeWork& work, CellSink& sink);
+    MessageId writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written);
     MessageId reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
 
     WorkRoom roomFor(const char* letter);

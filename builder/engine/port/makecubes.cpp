@@ -137,67 +137,83 @@ MessageId Build::load(CubeWork& work) {
     return error;
 }
 
+// How the cube is divided: not at all when it is small, or when its cells find their partitions themselves.
+std::vector<PartitionPass> Build::passesFor(CubeWork& work, const CellSink& sink) {
+    if (!sink.takesPartitions()) return {};
+    PGrssStepName(MessageId::CountingCategoryHits);
+    const auto log = [&work](MessageId line) {
+        std::int64_t categories = 0;
+        for (const auto& dimension : work.plan.dimensions()) categories += dimension.categories->size();
+        logLine(line, static_cast<std::int64_t>(work.records->size()), categories);
+    };
+    log(MessageId::LogCountStart);
+    std::vector<PartitionPass> passes = planPartitions(work.plan, *work.records, partitionsItself(work.plan.cube()));
+    log(MessageId::LogCountEnd);
+    if (isWorkFileDebugOn()) traceCategories(work.plan);
+    PGrssStepName(MessageId::UpdatingData);
+    return passes;
+}
+
 MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
     const CubePlan& plan = work.plan;
     plan.orderPeriods(*work.records);
-    std::vector<PartitionPass> passes;
-    if (sink.takesPartitions()) {
-        PGrssStepName(MessageId::CountingCategoryHits);
-        logLine(MessageId::LogCountStart, static_cast<std::int64_t>(work.records->size()), std::int64_t{0});
-        passes = planPartitions(work.plan, *work.records, partitionsItself(plan.cube()));
-        if (isWorkFileDebugOn()) traceCategories(work.plan);
-        PGrssStepName(MessageId::UpdatingData);
-    }
-    std::int64_t rowsOfCube = 0;
+    const std::vector<PartitionPass> passes = passesFor(work, sink);
     MergeRules rules = plan.rules();
+    std::int64_t rowsOfCube = 0;
     for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
-        const bool last = pass == passes.size();
-        const std::size_t divided = last ? 0 : passes[pass].dimension;
-        const std::vector<CategoryNumber> none;
-        const std::vector<CategoryNumber>& heads = last ? none : passes[pass].heads;
-        const CategoryNumbers& categories = *work.plan.dimensions()[divided].categories;
-        const auto rows = static_cast<std::int64_t>(work.records->size());
-        const auto remaining = static_cast<std::int64_t>(last ? 0 : heads.size());
-        logLine(MessageId::LogPass, static_cast<std::int64_t>(pass), rows, remaining);
-        WorkSet next(plan.layout(), roomFor("P"));
-        sortRecords(*work.records, {divided, heads});
-        if (isWorkFileDebugOn()) {
-            traceRecords(plan, *work.records, pass, last ? nullptr : &passes[pass]);
-            work.records->seek();
-        }
-        logLine(MessageId::LogWriteStart, remaining);
-        CellMerger merger(plan.layout(), rules);
-        MessageId error = MessageId::None;
-        std::uint32_t written = 0;
-        QmdsId headId = 0;
-        const CubePlan::Row write = [&](std::byte* row) {
-            return sink.write(row, static_cast<std::uint16_t>(pass), headId);
-        };
-        merger.merge(*work.records, [&](std::byte* bytes) {
-            const RecordView record(bytes, plan.layout());
-            const CategoryNumber head = last ? NoCategory : heads[record.word(divided)];
-            headId = last ? 0 : categories[head]->id;
-            if (pass == 0) plan.weighCell(record);
-            error = plan.eachRow(bytes, write);
-            constexpr std::uint32_t BetweenPolls = 1 << 16;
-            if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
-            if (last || error != MessageId::None) return error == MessageId::None;
-            std::byte* const copy = next.add(1);
-            std::memcpy(copy, bytes, plan.layout().size());
-            summarize(RecordView(copy, plan.layout()), divided, head, plan);
-            return true;
-        });
-        if (error == MessageId::None) error = work.records->error();
-        if (error == MessageId::None) error = next.error();
-        if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
+        std::int64_t written = 0;
+        const PartitionPass* const division = pass < passes.size() ? &passes[pass] : nullptr;
+        const MessageId error = writePass(work, sink, {pass, division, rules}, written);
         if (error != MessageId::None) return error;
-        logLine(MessageId::LogWriteEnd, remaining);
-        if (pass == 0) rowsOfCube = written;
-        work.records->swap(next);
-        if (pass == 0) rules = plan.rulesOfSums();
+        if (pass > 0) continue;
+        rules = plan.rulesOfSums();
+        rowsOfCube = written;
     }
     logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(plan.cube()), SourceLabel, rowsOfCube);
     return MessageId::None;
+}
+
+// Writes the cells under their heads, and leaves copies with the heads in their places for the next pass.
+MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written) {
+    const CubePlan& plan = work.plan;
+    const LeadingKey order = pass.division ? LeadingKey{pass.division->dimension, pass.division->heads} : LeadingKey{};
+    const auto remaining = static_cast<std::int64_t>(order.table.size());
+    logLine(MessageId::LogPass, static_cast<std::int64_t>(pass.number), static_cast<std::int64_t>(work.records->size()),
+            remaining);
+    sortRecords(*work.records, order);
+    if (isWorkFileDebugOn()) {
+        traceRecords(plan, *work.records, pass.number, pass.division);
+        work.records->seek();
+    }
+    logLine(MessageId::LogWriteStart, remaining);
+    WorkSet next(plan.layout(), roomFor("P"));
+    MessageId error = MessageId::None;
+    QmdsId headId = 0;
+    const CubePlan::Row write = [&](std::byte* row) {
+        return sink.write(row, static_cast<std::uint16_t>(pass.number), headId);
+    };
+    CellMerger merger(plan.layout(), pass.rules);
+    merger.merge(*work.records, [&](std::byte* cell) {
+        const RecordView record(cell, plan.layout());
+        const CategoryNumber head = pass.division ? order.table[record.word(order.word)] : NoCategory;
+        if (pass.division) headId = (*work.plan.dimensions()[order.word].categories)[head]->id;
+        if (pass.number == 0) plan.weighCell(record);
+        error = plan.eachRow(cell, write);
+        constexpr std::int64_t BetweenPolls = 1 << 16;
+        if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
+        if (!pass.division || error != MessageId::None) return error == MessageId::None;
+        std::byte* const copy = next.add(1);
+        std::memcpy(copy, cell, plan.layout().size());
+        summarize(RecordView(copy, plan.layout()), order.word, head, plan);
+        return true;
+    });
+    if (error == MessageId::None) error = work.records->error();
+    if (error == MessageId::None) error = next.error();
+    if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
+    if (error != MessageId::None) return error;
+    logLine(MessageId::LogWriteEnd, remaining);
+    work.records->swap(next);
+    return error;
 }
 
 // A wrong total must not come into a cube.
