@@ -124,9 +124,19 @@ class CurrencyLoad {
 
     MessageId take(double value, const std::string& country, const std::string& name, const ColumnReader& dates,
                    Fate& fate) {
-        Ref<Currency> currency =
-            country.empty() ? CurrencyFindCurrencyByLabel(name) : CurrencyFindCurrencyByCntryCode(country);
-        if (country.empty()) ++run_[Fate::NoCountryCode];
+        Ref<Currency> currency = country.empty() ? Ref<Currency>() : CurrencyFindCurrencyByCntryCode(country);
+        if (!currency && !name.empty()) {
+            currency = CurrencyFindCurrencyByLabel(name);
+            std::string code;
+            if (currency) CurrencyGetCountryCode(currency, code);
+            if (country.empty())
+                ++run_[Fate::NoCountryCode];
+            else if (!code.empty())
+                currency = {};  // another country's money of the same name
+            else if (currency)
+                if (const MessageId error = CurrencySetCountryCode(currency, country); error != MessageId::None)
+                    return error;
+        }
         const Ref<Currency> own = CurrencyTblGetDefaultCurrency(table_);
         fate = Fate::DefaultCurrency;
         if (currency && currency == own) return MessageId::None;

@@ -15,11 +15,12 @@ namespace {
 using qmds::ObjectKind;
 using qmds::TextKind;
 
-// A period without a rate of its own has that of the nearest one above it.
+// A period without a rate of its own has that of the nearest one above it, or the currency's general one.
 Ref<ConversionRate> rateFor(Ref<Currency> currency, Ref<Category> period) {
     for (; period; period = CategoryParent(period))
-        if (const Ref<ConversionRate> rate = CurrencyGetConversionRatebyDate(currency, period)) return rate;
-    return {};
+        if (const Ref<ConversionRate> rate = CurrencyGetConversionRatebyDate(currency, period); rate && rate->rate > 0)
+            return rate;
+    return CurrencyGetConversionRatebyDate(currency, {});
 }
 
 // How the data server tells rates to the euro from those to the base currency.

@@ -12,7 +12,8 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,10\n2024-01-10,20\n");
     build.source("Rates", {"Day", "Country", "Name", "Rate"},
                  "Day,Country,Name,Rate\n2023-05-05,CHF,Franc,2\n2024-05-05,CHF,Franc,4\n2024-05-05,GBP,Pound,-1\n"
-                 "2024-05-05,USD,Dollar,1\n2024-05-05,,Crown,3\n2031-01-01,GBP,Pound,3\n2024-01-01,CHF,Franc,5\n");
+                 "2024-05-05,USD,Dollar,1\n2024-05-05,,Crown,3\n2031-01-01,GBP,Pound,3\n2024-01-01,CHF,Franc,5\n"
+                 "2023-01-01,JPY,Yen,8\n2024-01-01,JPY,Yen,9\n");
     const Ref<Dimension> dates = makeDates("Dates", "Date", {DateFunction::Year}, 20230101, 20241231);
     const Ref<Level> years = level(dates, "Year");
     ASSERT_EQ(LevelSetUnique(years, true), MessageId::None);
@@ -34,6 +35,9 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     dollar.label = "Dollar";
     ASSERT_EQ(CurrencyOk(base, dollar), MessageId::None)
         << language::Message_SubstituteParameters(session().error).text;
+    const Ref<Currency> yen = CurrencyCreate();  // known by its name alone until now
+    ASSERT_EQ(CurrencyOk(yen, {.label = "Yen", .dateLevel = years}), MessageId::None)
+        << language::Message_SubstituteParameters(session().error).text;
     for (const auto& [role, column] : {std::pair{AssociationRole::CurrencyDate, "Day"},
                                        {AssociationRole::CountryCode, "Country"},
                                        {AssociationRole::Label, "Name"},
@@ -46,6 +50,7 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2023"))->rate, 2);
     EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2024"))->rate, 5);
     EXPECT_FALSE(CurrencyFindCurrencyByCntryCode("GBP"));
+    EXPECT_EQ(CurrencyFindCurrencyByCntryCode("JPY"), yen);
     const auto told = [&](MessageId message) { return build.model.host.textOf(message); };
     EXPECT_THAT(told(MessageId::CurrencyRowsOfDefaultCurrency), testing::HasSubstr("total of 1 rows"));
     EXPECT_THAT(told(MessageId::CurrencyRowsWithoutCountryCode), testing::HasSubstr("total of 1 rows"));
