@@ -145,6 +145,8 @@ struct Way {
     const char* name;
     int partitionSize;
     std::size_t memory;
+
+    friend void PrintTo(const Way& way, std::ostream* out) { *out << way.name; }
 };
 
 class Figures : public testing::TestWithParam<Way> {};
