@@ -76,6 +76,7 @@ class CubePlan {
     MessageId make(Ref<CubeDefinition> cube, BuildCategories& categories);
 
     Ref<CubeDefinition> cube() const { return cube_; }
+    bool isGroup() const { return isGroup_; }
     std::deque<DimensionPlan>& dimensions() { return dimensions_; }
     const std::vector<MeasurePlan>& measures() const { return measures_; }
     const RecordLayout& layout() const { return layout_; }

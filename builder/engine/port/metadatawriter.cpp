@@ -195,8 +195,8 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
         collect(plan, category, category, category->kind == CategoryKind::Special && !SpecialRollup(category));
         const bool holds = members_.size() > before + 1 ||
                            (category->kind == CategoryKind::Special && CategoryKidCount(category) != 0);
-        // What has rows from earlier builds stays, in its place among the others.
-        if (holds || isInUse(category) || file_.hasCategory(category->id)) continue;
+        // What has rows from earlier builds stays, in its place among the others; a group's members may have such rows.
+        if (holds || isInUse(category) || plan_.isGroup() || file_.hasCategory(category->id)) continue;
         members_.pop_back();
         places_.erase(category.number);
     }

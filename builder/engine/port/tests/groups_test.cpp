@@ -113,5 +113,18 @@ TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "2024"}}), "12");
 }
 
+TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Lamps,Gas,5\n");
+    make();
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-01-10,Tents,Dome,100\n2024-02-10,Bags,Big,50\n");
+    make();
+    BuiltCube all(CubeGetOutputName(group));
+    EXPECT_EQ(all.cell("Revenue"), "165");
+    EXPECT_EQ(all.cell("Revenue", {{"Dates", "2023"}}), "15");
+    EXPECT_EQ(all.cell("Revenue", {{"Dates", "202302"}}), "5");
+    EXPECT_EQ(all.cell("Revenue", {{"Products", "Dome"}}), "110");
+}
+
 }  // namespace
 }  // namespace engine
