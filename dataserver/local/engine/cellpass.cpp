@@ -256,11 +256,12 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
 Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
     auto values = stored_.columns().values(job.group.column, part.piece);
     if (!values) return failed(values);
-    if ((*values)->isEmpty()) return true;
+    if ((*values)->isEmpty() && !stored_.isMasked()) return true;
     auto selection = stored_.select(job.common, part);
     if (!selection) return failed(selection);
     // Which cell a denied row belongs to is only known when each is selected for itself.
     if (selection->mayDeny()) return false;
+    if ((*values)->isEmpty()) return true;
     auto fits = layOut(job, part.piece);
     if (!fits || !*fits) return fits;
     const bool narrow = (*values)->isNarrow();

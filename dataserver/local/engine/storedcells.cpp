@@ -107,7 +107,7 @@ Result<Total> StoredCells::total(const RowQuery& query) {
         if (!selection) return failed(selection);
         auto values = columns_.values(query.column, part.piece);
         if (!values) return failed(values);
-        if ((*values)->isEmpty()) continue;
+        if ((*values)->isEmpty() && !selection->mayDeny()) continue;
         runBlocks(selection->blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             Total total;
             RowSet rows;
@@ -206,7 +206,7 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
         if (!selection) return failed(selection);
         auto values = columns_.values(query.column, part.piece);
         if (!values) return failed(values);
-        if ((*values)->isEmpty()) continue;
+        if ((*values)->isEmpty() && !selection->mayDeny()) continue;
         std::shared_ptr<const RowOwners> owners;
         CountedCategories counted;
         if (!storedIds) {
@@ -222,8 +222,9 @@ Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& quer
             bool denied = false;
             for (const unsigned block : blocks) {
                 const MeasureColumns::Block stored = (*values)->block(block);
-                if (!stored.hasNumbers) continue;
+                if (!stored.hasNumbers && !selection->mayDeny()) continue;
                 selection->select(block, rows, denied);
+                if (!stored.hasNumbers) continue;
                 if (stored.numbers && !rows.empty())
                     kernels().intersect(&rows.words[rows.first], stored.numbers + rows.first, rows.last - rows.first);
                 if (storedIds && (*values)->isNarrow())

@@ -6,7 +6,7 @@
 //
 // Some rows are filed above the lowest periods and products. Members end in different depths, and some lack products
 // for which they have no rows. Class 1901 may not see one group, nor the rows of a place and a year; class 1902 neither
-// a product nor the rows of a group.
+// a product nor the rows of a group. In some cubes hidden rows only don't count, in others they close their cells.
 #pragma once
 
 #include <algorithm>
@@ -87,6 +87,7 @@ class RandomCube {
         current_ = drawFrom(leaves);
         closedPeriod_ = drawFrom(leaves);
         controlHasAllPeriods_ = draw(2) == 0;
+        if (draw(2) == 0) flags_ = qmds::CreatePropagateInaccessible;
         Ids products = idsOf(Products);
         std::erase_if(products, [](QmdsId id) { return id >= 140; });
         for (unsigned i = 0; i < 60; ++i) {
@@ -203,7 +204,7 @@ class RandomCube {
     }
 
     void write(const std::string& path, const Share& share) {
-        CubeBuild build(path, {}, share.flags);
+        CubeBuild build(path, {}, flags_ | share.flags);
         void* const driver = build.driver();
         const QmdsConnection cube = build.connection();
         const bool hasAllDimensions = share.has(110);
@@ -291,6 +292,7 @@ class RandomCube {
     Ids heads_;
     QmdsId current_ = 0, closedPeriod_ = 0;
     bool controlHasAllPeriods_ = false;
+    std::uint32_t flags_ = 0;
     std::vector<Row> rows_;
 };
 

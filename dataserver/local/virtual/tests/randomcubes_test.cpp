@@ -168,6 +168,31 @@ Asked askZeroCheck(RandomCube& source) {
             }};
 }
 
+// What lies below a product and a period: combinations, or single rows.
+Asked askChildrenData(RandomCube& source) {
+    const Ids categories = {source.drawFrom({100, 110, 120}), source.drawFrom({3, 31, 32}), 0};
+    const auto mode = static_cast<std::uint16_t>(source.draw(2));
+    return {"data of mode " + std::to_string(mode) + " below" + words(categories),
+            [=](void* driver, QmdsConnection cube, std::ostream& answer) {
+                QmdsId ids[2 * 7];
+                QmdsValue values[2 * 7];
+                QmdsChildrenData batch{7, ids, values, 0, 2, 2};
+                const QmdsId measures[] = {1101, 1109, 0};
+                std::vector<std::string> rows;
+                const auto take = [](void* context, QmdsChildrenData* data) -> std::uint8_t {
+                    for (std::uint32_t i = 0; i < data->rows; ++i)
+                        static_cast<std::vector<std::string>*>(context)->push_back(
+                            words({data->ids[i * 2], data->ids[i * 2 + 1]}) + ':' + shown(data->values[i * 2]) +
+                            shown(data->values[i * 2 + 1]));
+                    return 1;
+                };
+                answer << qmdsmvGetChildrenData(driver, cube, categories.data(), nullptr, measures, mode, &batch,
+                                                nullptr, nullptr, take, &rows);
+                std::ranges::sort(rows);
+                for (const std::string& row : rows) answer << row;
+            }};
+}
+
 Asked askForCurrency(RandomCube& source) {
     const QmdsId measure = source.drawFrom({1101, 1104, 1106, 1110, 1111});
     const QmdsId currency = source.draw(2) ? RandomCube::Crown : 0;
@@ -192,6 +217,8 @@ Asked askAnything(RandomCube& source) {
             return askSearch(source);
         case 6:
             return askZeroCheck(source);
+        case 7:
+            return askChildrenData(source);
         default:
             return askCell(source);
     }
@@ -204,7 +231,7 @@ void useClasses(CubeConnection& cube, const Ids& classes) {
 
 TEST(RandomCubes, AnswerAlikeWhenTheyAreSplit) {
     const platform::SettingsFolder settings;
-    for (const unsigned seed : {2, 4, 113, 129}) {
+    for (const unsigned seed : {4, 22, 34, 204}) {
         RandomCube source(seed);
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", std::to_string(source.draw(3))));
         const NewPath wholePath, path;
