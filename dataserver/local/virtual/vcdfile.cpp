@@ -140,9 +140,11 @@ tl::unexpected<Failure> VcdFile::wrong(std::string_view what, std::string_view l
 std::string VcdFile::sourceOf(std::string_view path, std::string_view folder) {
     if (path.find(';') != path.npos && qmds::findBuiltinType(path)) return std::string(path);
     const std::string prefix = "Local;";
-    if (path.starts_with("./") || path.starts_with(".\\")) path.remove_prefix(2);
-    if (path.starts_with('/') || folder.empty()) return prefix + std::string(path);
-    return prefix + platform::joinPath(folder, path);
+    std::string member(path);
+    if (member.starts_with(".\\")) std::ranges::replace(member, '\\', '/');
+    if (member.starts_with("./")) member.erase(0, 2);
+    if (member.starts_with('/') || folder.empty()) return prefix + member;
+    return prefix + platform::joinPath(folder, member);
 }
 
 Result<VcdFile> VcdFile::parse(std::string_view text, std::string_view folder) {
