@@ -176,14 +176,21 @@ class SecuredOpen {
         if (cubeName.empty()) return false;
         Directory& directory = directoryOf(process_, nameSpace_);
         (void)directory.refresh();
-        const auto known = directory.cubeCount(cubeName);
-        if (!known || *known == 0) return false;
-        report_.inDirectory = true;
-        cubeName_ = cubeName;
         const auto refuse = [&](const char* call, const platform::DirectoryFailure& failure) {
             refused_ = directoryFailure(process_, call, failure);
             return false;
         };
+        const auto known = directory.cubeCount(cubeName);
+        if (!known) {
+            // Nobody is let in because the directory can't be read, or with a namespace that doesn't exist.
+            const auto status = known.error().status;
+            const bool saysNothing =
+                status == DirectoryStatus::NotPresent || status == DirectoryStatus::NoDefaultNamespace;
+            return saysNothing ? false : refuse("QueryAccessObjects", known.error());
+        }
+        if (*known == 0) return false;
+        report_.inDirectory = true;
+        cubeName_ = cubeName;
         if (const auto user = signedOn(nameSpace_); !user) {
             report_.signOnRefused = true;
             refuse("AuthCheck", user.error());

@@ -260,6 +260,22 @@ TEST_F(SecuredOpenTest, FollowsTheDirectorysEntryOfACube) {
     qmdsClose(cube);
 }
 
+// Not even a cube without user classes opens when the directory could close it but can't be read.
+TEST_F(SecuredOpenTest, OpensNothingWithADamagedDirectory) {
+    path = settings.file("open.mdc");
+    salescube::build(client, path);
+    auto cube = openAs(nullptr, nullptr);
+    EXPECT_NE(cube, 0) << explain(0);
+    qmdsClose(cube);
+    qmdsSetSecurityConfig("Nowhere");
+    EXPECT_EQ(openAs(nullptr, nullptr), 0);
+    EXPECT_EQ(error(0), Error::DirectoryFailed);
+    qmdsSetSecurityConfig(nullptr);
+    std::ofstream(settings.file("directory.json")) << "{\"namespaces\": [";
+    EXPECT_EQ(openAs(nullptr, nullptr), 0);
+    EXPECT_EQ(error(0), Error::DirectoryUnreadable);
+}
+
 TEST_F(SecuredOpenTest, ListsServers) {
     char hosts[64] = "local";
     EXPECT_EQ(qmdsGetHostList(client, hosts, sizeof hosts), StatusOk);
