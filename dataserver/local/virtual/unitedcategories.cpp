@@ -105,7 +105,9 @@ Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConne
     if (!found) return failed(found);
     if (!*found && !one.own) return {};
     const std::uint32_t dimension = *found ? (*found)->record.dimension : one.own->record.dimension;
-    if (one.own && one.own->record.dimension != dimension) return {};
+    if ((one.own || !one.parts.empty()) && one.first().record.dimension != dimension)
+        return fail(Error::MemberDiffers, Location::VirtualCube, one.id,
+                    member.source + " has category " + std::to_string(one.id) + " in another dimension.");
     if (members_.isShared(dimension)) {
         const std::size_t place = cube_.dimensions.indexOf(dimension);
         const std::uint32_t root = cube_.dimensions[place].root, its = member.roots[place];

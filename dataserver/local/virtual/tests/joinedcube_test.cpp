@@ -65,8 +65,8 @@ class JoinedCube {
     }
 
     template <class Fill>
-    void make(const char* name, QmdsId root, std::uint32_t flags, Fill fill) const {
-        CubeBuild build(file(name), {}, flags);
+    void make(const char* name, QmdsId root, std::uint32_t flags, Fill fill, const char* options = "") const {
+        CubeBuild build(file(name), options, flags);
         build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
         build.dimension(Products, root);
         build.dimension(Time, 300, qmds::FlagTimeDimension);
@@ -148,6 +148,7 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
     const platform::SettingsFolder settings;
     const JoinedCube joined;
     joined.make("other.mdc", 100, 0, [](CubeBuild& build) { build.dimension(7, 700); });
+    joined.make("parts.mdc", 100, 0, [](CubeBuild&) {}, ";MultiFile=3");
     const struct {
         std::string lines;
         Error error;
@@ -162,6 +163,7 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
         {"category 0 \"X\" \"X\" calc='" + std::string(261, '1') + "'", Error::PathUnusable, ""},
         {"cube \"310\" other.mdc", Error::MemberDiffers, "other.mdc"},
         {"cube \"310\" joined.mdc", Error::MemberDiffers, "joined.mdc"},
+        {"cube \"310\" parts.mdc", Error::MemberHasPartitions, "parts.mdc"},
         {"cube \"310\" none.mdc", Error::DriverFailed, "none.mdc"},
     };
     for (const auto& [lines, error, expected] : cases) {
@@ -225,6 +227,19 @@ TEST(JoinedCube, CombinesNoMeasuresThatDiffer) {
         EXPECT_EQ(valueAt(*cube, {310}), 21);
         EXPECT_EQ(valueAt(*cube, {111}), 1);
     }
+}
+
+// Ids mean the same in all members.
+TEST(JoinedCube, RefusesCategoriesOfTwoDimensions) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    joined.make("other.mdc", 100, 0, [](CubeBuild& build) { build.category(112, Time, 300); });
+    joined.define("cube \"310\" a.mdc\ncube \"320\" other.mdc");
+    ReadCube cube(joined.file("joined.mdc"));
+    EXPECT_EQ(valueAt(*cube, {111}), 1);
+    const auto value = cellsOf(*cube).value(Ids{Sales, 112});
+    ASSERT_FALSE(value);
+    EXPECT_EQ(value.error().number, Error::MemberDiffers);
 }
 
 // Whatever happens to a definition or a member, cells are right or there are none.
