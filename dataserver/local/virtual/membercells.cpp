@@ -12,7 +12,8 @@ namespace local {
 
 // ---- What coordinates stand for
 
-// The categories that a group or a special category of the control cube goes by, down to those that are neither.
+// The categories that a group or a special category of the control cube goes by, down to those that are neither, and
+// what the definition file has put below them.
 Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
     std::vector<std::uint32_t> parts;
     std::unordered_set<std::uint32_t> seen;
@@ -28,10 +29,12 @@ Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
         if (!category) return failed(category);
         if (!*category) return fail(Error::NotFound, Location::Category, id);
         const auto& below = (*category)->relatives[KnownCategory::listOf(Direction::Down, Link::Main)];
-        if (isSpecial((*category)->record) && (*category)->isOwn)
+        if (isSpecial((*category)->record) && (*category)->isOwn) {
             open.insert(open.end(), below.begin(), below.end());
-        else if (id != whole)
-            parts.push_back(id);
+            continue;
+        }
+        if (id != whole) parts.push_back(id);
+        LOCAL_TRY(categories_.findAddedBelow(id, open));
     }
     return parts;
 }
@@ -39,6 +42,7 @@ Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
 Result<> MemberCells::learn(std::uint32_t id) {
     if (meanings_.contains(id)) return {};
     Meaning meaning;
+    bool isOwnSpecial = false;
     if (!RollupGroups::isId(id)) {
         auto category = categories_.find(id);
         if (!category) return failed(category);
@@ -48,12 +52,14 @@ Result<> MemberCells::learn(std::uint32_t id) {
         meaning.id = id;
         meaning.isTime = members_.isTime(its);
         meaning.isRoot = !meaning.isTime && dimension && dimension->root == id;
-        meaning.isHolder = meaning.isTime && (*category)->isOwn && isSpecial((*category)->record);
+        isOwnSpecial = (*category)->isOwn && isSpecial((*category)->record);
+        meaning.isHolder = meaning.isTime && isOwnSpecial;
         meaning.members = (*category)->members;
     }
     auto parts = partsOf(id);
     if (!parts) return failed(parts);
     meaning.parts = std::move(*parts);
+    meaning.isAddedTo = meaning.id != 0 && !isOwnSpecial && !meaning.parts.empty();
     for (const std::uint32_t part : meaning.parts) LOCAL_TRY(learn(part));
     meanings_.emplace(id, std::move(meaning));
     return {};
@@ -90,8 +96,10 @@ bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ow
 MemberCells::Place MemberCells::placeOf(std::uint32_t id, std::size_t member, bool ownRows) const {
     Place found;
     const Meaning& meaning = meanings_.at(id);
-    if (!findItself(meaning, member, ownRows, found) && !(ownRows && meaning.id != 0))
-        for (const std::uint32_t part : meaning.parts) findItself(meanings_.at(part), member, ownRows, found);
+    const bool isThere = findItself(meaning, member, ownRows, found);
+    const bool isWhole = isThere && (found.everywhere || !meaning.isAddedTo);
+    if (isWhole || (ownRows && meaning.id != 0)) return found;
+    for (const std::uint32_t part : meaning.parts) findItself(meanings_.at(part), member, ownRows, found);
     return found;
 }
 

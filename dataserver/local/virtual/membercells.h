@@ -47,6 +47,7 @@ class MemberCells {
         bool isTime = false;
         bool isRoot = false;                 // of a dimension that all members share
         bool isHolder = false;               // of periods: members may have a part of it only
+        bool isAddedTo = false;              // by the definition file: then `parts` count beside the category itself
         std::vector<std::uint16_t> members;  // that have the category
         std::vector<std::uint32_t> parts;    // of a group or special category: what it goes by where it is unknown
     };

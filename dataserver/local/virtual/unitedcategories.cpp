@@ -328,6 +328,16 @@ Result<std::uint32_t> UnitedCategories::find(std::uint32_t dimension, std::strin
     return own;
 }
 
+Result<> UnitedCategories::findAddedBelow(std::uint32_t category, std::vector<std::uint32_t>& found) const {
+    for (const Added& one : added_) {
+        if (one.link != Link::Main) continue;
+        auto below = cube_.links.isBelow(category, one.parent);
+        if (!below) return failed(below);
+        if (*below) found.push_back(one.child);
+    }
+    return {};
+}
+
 void UnitedCategories::link(std::uint32_t parent, std::uint32_t child, Link link) {
     const auto same = [&](const Added& one) { return one.parent == parent && one.child == child && one.link == link; };
     if (std::ranges::none_of(added_, same)) added_.push_back({parent, child, link});

@@ -49,6 +49,8 @@ class UnitedCategories {
 
     // A link that no cube has.
     void link(std::uint32_t parent, std::uint32_t child, Link link);
+    // Appends the categories that such links put below one, so that they count into it.
+    Result<> findAddedBelow(std::uint32_t category, std::vector<std::uint32_t>& found) const;
     // The period of a member with which one of the control cube begins, ends or goes on.
     std::uint32_t continued(std::uint32_t period, std::uint32_t Member::*end) const;
     // The one at or below a period of the control cube, which has `own`. When the control cube knows of none at all,

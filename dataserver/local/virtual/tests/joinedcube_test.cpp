@@ -130,7 +130,8 @@ TEST(JoinedCube, TakesCategoriesFromItsDefinitionFile) {
         "category 900 \"BEST\" \"Best sellers\" level=50 format=\"0.0\"\n"
         "category 0 \"BOTH\" \"Both years\" calc='\"310\" + \"320\" + \"320\"'\n"
         "children \"BEST\" rollup \"111\" \"121\"\n"
-        "children \"100\" norollup \"Best sellers\"\n");
+        "children \"100\" norollup \"Best sellers\"\n"
+        "children \"113\" rollup \"121\"\n");
     ReadCube cube(joined.file("joined.mdc"));
     EXPECT_THAT(childrenOf(*cube, 900), ElementsAre(111, 121));
     EXPECT_THAT(childrenOf(*cube, 100, Link::Alternate), ElementsAre(900));
@@ -138,6 +139,9 @@ TEST(JoinedCube, TakesCategoriesFromItsDefinitionFile) {
     EXPECT_EQ(valueAt(*cube, {900}), 4001);
     EXPECT_EQ(valueAt(*cube, {900, 310}), 1);
     EXPECT_EQ(valueAt(*cube, {}), 4321);
+    EXPECT_EQ(valueAt(*cube, {113}), 4000);
+    EXPECT_EQ(valueAt(*cube, {110}), 4321) << "113 lies below it";
+    EXPECT_EQ(valueAt(*cube, {110, 310}), 21);
     const auto both = (*cube).categories.find(Time, "BOTH");
     ASSERT_TRUE(both);
     EXPECT_GT(*both, 0x80000000u);
@@ -148,7 +152,8 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
     const platform::SettingsFolder settings;
     const JoinedCube joined;
     joined.make("other.mdc", 100, 0, [](CubeBuild& build) { build.dimension(7, 700); });
-    joined.make("parts.mdc", 100, 0, [](CubeBuild&) {}, ";MultiFile=3");
+    joined.make(
+        "parts.mdc", 100, 0, [](CubeBuild&) {}, ";MultiFile=3");
     const struct {
         std::string lines;
         Error error;
