@@ -48,6 +48,23 @@ Result<std::vector<std::uint32_t>> Dispatcher::membersOf(const Coordinate& speci
     return found;
 }
 
+// What can't be rolled up has no value at a special category, unless that stands for a single other one. False: none
+// does.
+Result<bool> Dispatcher::replaceByOnlyMembers(CellRequest& request) {
+    bool replaced = false;
+    for (Coordinate& one : request.coordinates) {
+        if (!one.isSpecial() || one.isGroup) continue;
+        auto members = membersOf(one);
+        if (!members) return failed(members);
+        if (members->size() != 1) continue;
+        auto only = coordinateOf(cube_, members->front());
+        if (!only) return failed(only);
+        one = std::move(*only);
+        replaced = true;
+    }
+    return replaced;
+}
+
 Result<Dispatcher::Below> Dispatcher::valuesBelow(std::uint32_t measure, std::uint32_t category) {
     if (cube_.main.storedAllocations == 0) return Below::Own;
     auto allocation = cube_.rights.allocation(measure, category);

@@ -155,7 +155,11 @@ Result<Number> Dispatcher::compute(CellRequest request, bool alongTime) {
     if (isCalculatedFromTotals(measure)) return calculatedMeasure(request);
     auto parts = converted(request);
     if (!parts) return failed(parts);
-    return finish(measure, *parts);
+    const Number value = finish(measure, *parts);
+    if (rollupOf(measure) != RollupKind::None || value.state != State::Missing) return value;
+    auto replaced = replaceByOnlyMembers(request);
+    if (!replaced) return failed(replaced);
+    return *replaced ? compute(std::move(request), false) : value;
 }
 
 const std::vector<ValueColumn>& Dispatcher::columnsOf(std::size_t measure) {
@@ -173,7 +177,8 @@ std::optional<RowQuery> Dispatcher::rowsOf(const CellRequest& request) const {
     const MeasureEntry& measure = measureOf(request);
     RowQuery query;
     query.ownRows = rollupOf(measure) == RollupKind::None;
-    const bool special = std::ranges::any_of(request.coordinates, &Coordinate::isSpecial);
+    const bool special =
+        std::ranges::any_of(request.coordinates, [](const Coordinate& one) { return one.isSpecial() && !one.isGroup; });
     for (const Coordinate& one : request.coordinates)
         if (one.ownRows && !query.ownRows) query.filedAt = one.id();
     if (cube_.partitions.size() == 1) {

@@ -112,6 +112,7 @@ class Dispatcher {
     Result<Parts> memberByMember(const CellRequest& request, std::size_t special,
                                  const std::vector<std::uint32_t>& members);
     Result<std::vector<std::uint32_t>> membersOf(const Coordinate& special);
+    Result<bool> replaceByOnlyMembers(CellRequest& request);
     struct Shares;
     Result<Parts> shared(const CellRequest& sources, const Shares& shares);
     Result<Number> ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched);

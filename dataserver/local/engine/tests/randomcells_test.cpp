@@ -2,7 +2,7 @@
 // computing a cell written down in a few lines. Whatever a cube is like, single queries and queries for many cells give
 // the same, and that is what the model says.
 //
-//   Products 100 > 110, 120, 130 > 111 ... ; 180 is 110 - 120; the special category 190 holds 110 and 131
+//   Products 100 > 110, 120, 130 > 111 ... ; 180 is 110 - 120; the special category 190 holds 110 and 131, 170 only 111
 //   Places   200 > 210, 220 > 211 ... ;      280 is 210 - 220; the special category 290 holds 211 and 221
 //   Time     300 > 310, 320 > 311 ... ;      380 is 310 - 320; the special category 390 holds 312 and 320
 //
@@ -44,9 +44,11 @@ enum Id : QmdsId {
     Rest,           // Amount - Pieces, from totals; along time the average
     Budget,         // Amount; below 210 known only as `below` says
     Odd,            // Amount, rolled up and folded along time in a random way
-    LastMeasure = Odd,
+    Filed,          // Amount, not rolled up
+    LastMeasure = Filed,
 };
-// A class that may not see them.
+constexpr QmdsId OnlyMember = 170;
+// A class that may not see some.
 constexpr QmdsId Class = 61, HiddenProduct = 112, HiddenMonth = 312;
 constexpr std::uint16_t Decimals = 4;
 constexpr QmdsId Dollar = 1, Crown = 2;
@@ -98,7 +100,7 @@ class Model {
                 for (QmdsId leaf = 1; leaf <= 2 + draw(3); ++leaf) parents[id + leaf] = {id};
             }
         for (const auto& [special, member] :
-             {std::pair{190u, 110u}, {190, 131}, {290, 211}, {290, 221}, {390, 312}, {390, 320}})
+             {std::pair{170u, 111u}, {190, 110}, {190, 131}, {290, 211}, {290, 221}, {390, 312}, {390, 320}})
             parents[member].insert(special);
         const double same = 0.5 + draw(8) / 4.0;
         for (const auto& [id, above] : parents)
@@ -141,14 +143,13 @@ class Model {
   private:
     static bool isMonth(QmdsId id) { return id / 100 == Time && id % 10 != 0; }
 
-    // A category at which rows may be filed. Rows at the head of a partition can't be told from those that sum up.
+    // A category at which rows may be filed.
     QmdsId any(QmdsId dimension) {
         for (;;) {
             auto at = parents.begin();
             std::advance(at, draw(static_cast<unsigned>(parents.size())));
             const QmdsId id = draw(60) == 0 && dimension == Time ? 300 : at->first;
-            if (id / 100 == dimension && (id % 10 != 0 || (draw(8) == 0 && !(hasPartitions && dimension != Time))))
-                return id;
+            if (id / 100 == dimension && (id % 10 != 0 || draw(8) == 0)) return id;
         }
     }
 
@@ -203,6 +204,8 @@ class Model {
                 return allocated(cell);
             case Odd:
                 return ofOddRows(cell);
+            case Filed:
+                return ofFiledRows(cell);
             default:
                 return cell.converted && cell.measure != Pieces ? converted(cell) : ofRows(cell);
         }
@@ -273,6 +276,19 @@ class Model {
             default:
                 return Value::of(mean * count);
         }
+    }
+
+    Value ofFiledRows(const Cell& cell) const {
+        const auto isFiledAt = [this](QmdsId category, const Row& row) {
+            if (const auto group = groups.find(category); group != groups.end())
+                return std::ranges::count(group->second, row.at[group->second[0] / 100 - 1]) != 0;
+            return row.at[category / 100 - 1] == (category == OnlyMember ? 111 : category);
+        };
+        Value sum;
+        for (const Row& row : rows)
+            if (row.amount && isFiledAt(cell.product, row) && isFiledAt(cell.place, row) && isFiledAt(cell.time, row))
+                sum = Value::of(sum.number + *row.amount);
+        return sum;
     }
 
     bool isAt(const Row& row, const Cell& cell) const {
@@ -365,15 +381,15 @@ void build(CubeBuild& build, const Model& model) {
         build.dimension(dimension, dimension * 100, dimension == Time ? std::uint32_t{qmds::FlagTimeDimension} : 0);
     for (const auto& [id, parents] : model.parents) {
         const QmdsId dimension = id / 100;
-        const bool isHead = model.hasPartitions && id % 10 == 0 && dimension != Time && id != 130;
+        const bool isHead = model.hasPartitions && id % 10 == 0 && id != 130;
         build.category(id, dimension, *parents.begin(), isHead ? dimension << 2 : 0);
     }
-    for (const auto& [special, members] :
-         {std::pair{190u, std::pair{110u, 131u}}, {290u, {211u, 221u}}, {390u, {312u, 320u}}}) {
+    const std::pair<QmdsId, std::vector<QmdsId>> specials[] = {
+        {OnlyMember, {111}}, {190, {110, 131}}, {290, {211, 221}}, {390, {312, 320}}};
+    for (const auto& [special, members] : specials) {
         build.category(special, special / 100, 0);
         build.done(qmdsmvInsertDrill(driver, cube, special / 100 * 100, special, 1));
-        for (const QmdsId member : {members.first, members.second})
-            build.done(qmdsmvInsertDrill(driver, cube, special, member, 0));
+        for (const QmdsId member : members) build.done(qmdsmvInsertDrill(driver, cube, special, member, 0));
     }
     const auto measure = [&](QmdsId id, RollupKind time = RollupKind::LikeMeasure, RollupKind rollup = RollupKind::Sum,
                              std::uint32_t flags = qmds::FlagMissing) {
@@ -393,6 +409,7 @@ void build(CubeBuild& build, const Model& model) {
     measure(Rest, RollupKind::Average);
     measure(Budget);
     measure(Odd, model.time, model.rollup);
+    measure(Filed, RollupKind::LikeMeasure, RollupKind::None);
     for (const auto& [id, text] : {std::pair{Price, R"("1101" / "1102")"},
                                    {Turnover, R"("1101" * "1102")"},
                                    {Mixed, R"("1103" + "1105")"},
@@ -417,7 +434,8 @@ void build(CubeBuild& build, const Model& model) {
     for (const Model::Row& row : model.rows) {
         const QmdsValue amount = row.amount ? QmdsValue::int32(*row.amount * Unit, Decimals) : none;
         const QmdsValue pieces = row.pieces ? QmdsValue::int32(*row.pieces * Unit, Decimals) : none;
-        build.row(row.at, {amount, pieces, none, none, amount, amount, none, amount, amount, none, amount, amount});
+        build.row(row.at,
+                  {amount, pieces, none, none, amount, amount, none, amount, amount, none, amount, amount, amount});
     }
     const std::uint32_t rights = qmds::RightOpen;
     build.done(qmdsmvInsertClass(driver, cube, Class, &rights));
@@ -438,7 +456,7 @@ TEST(RandomCells, AreWhatTheModelSays) {
             build(cube, model);
         }
         ReadCube single(*path), many(*path);
-        std::vector<QmdsId> choices[] = {{100, 110, 120, 130, 111, 112, 131, 180, 190},
+        std::vector<QmdsId> choices[] = {{100, 110, 120, 130, 111, 112, 131, 170, 180, 190},
                                          {200, 210, 220, 211, 212, 221, 280, 290},
                                          {300, 310, 320, 311, 322, 380, 390}};
         for (const std::vector<QmdsId>& members : {std::vector<QmdsId>{111, 120}, {211, 212, 221}, {312, 320}}) {
