@@ -31,7 +31,7 @@ Number averageOf(const Number& sum, std::size_t periods) {
     return qmds::divide(sum, Number::ofInteger(static_cast<std::int64_t>(std::max<std::size_t>(periods, 1))));
 }
 
-// What a measure can be added up from and to: a part of such a total is no total of its own.
+// Whether totals are sums of their parts. What some of a period's rows have then says nothing about the period.
 bool addsUp(const MeasureRecord& measure) {
     const auto rollup = static_cast<RollupKind>(measure.rollup);
     return !isCalculatedFromTotals(measure) &&
@@ -201,7 +201,8 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
     std::uint32_t period = kind == RollupKind::FirstPeriod  ? category.firstPeriod
                            : kind == RollupKind::LastPeriod ? category.lastPeriod
                                                             : category.currentPeriod;
-    if (asked->isGroup) {
+    const bool single = std::ranges::count(request.coordinates, time, &Coordinate::dimension) == 1;
+    if (asked->isGroup || !single) {
         auto found = periodOfGroup(request, time, kind);
         if (!found) return failed(found);
         period = *found;
@@ -209,11 +210,13 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
     if (period == 0) return false;
     auto found = coordinateOf(cube_, period);
     if (!found) return failed(found);
-    *asked = *found;
+    std::erase_if(request.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
+    request.coordinates.push_back(std::move(*found));
     return true;
 }
 
-// The members of a group have no order of their own; the whole time dimension has.
+// What the members of a group, or several coordinates, have in common has no order of its own; the whole time dimension
+// has.
 Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std::size_t time, RollupKind kind) {
     auto members = periodsOf(request, time, Use::Order);
     if (!members) return failed(members);

@@ -108,7 +108,7 @@ TEST(Query, SeesTheRowsOfADynamicCube) {
 // Whatever happens to a file, its cells are right or there are none.
 TEST(Query, GivesNoWrongValueFromADamagedCube) {
     const NewPath path;
-    const RowsCube rows(*path, false, 3000, {1101, 1105, 1108});
+    const RowsCube rows(*path, false, 3000, {1101, 1105, 1108, 1118});
     std::string bytes;
     {
         std::ifstream file(*path, std::ios::binary);

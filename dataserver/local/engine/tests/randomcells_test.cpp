@@ -75,7 +75,8 @@ Value divide(const Value& a, const Value& b) {
 
 struct Cell {
     QmdsId measure, product, place, time;
-    bool atPeriod = false;  // only rows filed at the period itself
+    QmdsId otherProduct = 0, otherTime = 0;  // 0: none; rows must belong to both
+    bool atPeriod = false;                   // only rows filed at the period itself
     bool converted = false;
 };
 
@@ -123,14 +124,22 @@ class Model {
     std::map<QmdsId, std::vector<QmdsId>> groups;
     bool hasPartitions;
     bool hidesRows = false;
-    unsigned below;  // 0: nothing special; 1 missing, 2 the value of 210, 3 shared by Amount
+    unsigned below;           // 0: nothing special; 1 missing, 2 the value of 210, 3 shared by Amount
+    RollupKind rollup, time;  // of the odd measure
 
     void hideRows() {
         hidesRows = true;
         std::erase_if(rows, [this](const Row& row) { return row.at[0] == HiddenProduct || row.at[2] == HiddenMonth; });
     }
 
-    RollupKind rollup, time;  // of the odd measure
+    bool isIn(QmdsId upper, QmdsId lower) const {
+        if (upper == lower) return true;
+        if (const auto group = groups.find(upper); group != groups.end())
+            return std::ranges::any_of(group->second, [&](QmdsId member) { return isIn(member, lower); });
+        const auto found = parents.find(lower);
+        return found != parents.end() &&
+               std::ranges::any_of(found->second, [&](QmdsId parent) { return isIn(upper, parent); });
+    }
 
     // As it is shown.
     Value shown(Cell cell) const {
@@ -153,19 +162,10 @@ class Model {
         }
     }
 
-    bool isIn(QmdsId upper, QmdsId lower) const {
-        if (upper == lower) return true;
-        if (const auto group = groups.find(upper); group != groups.end())
-            return std::ranges::any_of(group->second, [&](QmdsId member) { return isIn(member, lower); });
-        const auto found = parents.find(lower);
-        return found != parents.end() &&
-               std::ranges::any_of(found->second, [&](QmdsId parent) { return isIn(upper, parent); });
-    }
-
-    std::vector<QmdsId> monthsIn(QmdsId period) const {
+    std::vector<QmdsId> monthsIn(QmdsId period, QmdsId other = 0) const {
         std::vector<QmdsId> months;
         for (const auto& [id, above] : parents)
-            if (isMonth(id) && isIn(period, id)) months.push_back(id);
+            if (isMonth(id) && isIn(period, id) && (other == 0 || isIn(other, id))) months.push_back(id);
         return months;
     }
     static std::vector<QmdsId> summaries() { return {300, 310, 320}; }
@@ -184,7 +184,11 @@ class Model {
             return subtract(operand(one), operand(other));
         }
         const bool several = !cell.atPeriod && !isMonth(cell.time);
-        if (several && cell.measure == Last) cell.time = monthsIn(cell.time).back();
+        if (several && cell.measure == Last) {
+            const auto months = monthsIn(cell.time, cell.otherTime);
+            if (months.empty()) return {};
+            cell.time = months.back();
+        }
         const RollupKind along = timeOf(cell.measure);
         if (several && along != RollupKind::LikeMeasure && along != rollupOf(cell.measure)) return fold(cell, along);
         const auto of = [cell](QmdsId measure) {
@@ -230,7 +234,7 @@ class Model {
             if (value.present()) values.push_back(value.number);
             if (value.state > State::Missing) worst = value.state;
         };
-        for (const QmdsId month : monthsIn(cell.time))
+        for (const QmdsId month : monthsIn(cell.time, cell.otherTime))
             if (!hidesRows || month != HiddenMonth) add(month, true);
         // The rows that belong to no single month are a part of what adds up, and one more value of anything else.
         const bool addsUp = rollupOf(cell.measure) <= RollupKind::CountNonZero && cell.measure != Rest;
@@ -239,7 +243,8 @@ class Model {
         one.atPeriod = true;
         if (!addsUp || !extreme || (values.empty() && worst == State::Missing))
             for (const QmdsId period : summaries())
-                if (isIn(cell.time, period)) add(period, false);
+                if (isIn(cell.time, period) && (cell.otherTime == 0 || isIn(cell.otherTime, period)))
+                    add(period, false);
         if (worst != State::Missing) return {worst};
         if (values.empty()) return {};
         if (extreme)
@@ -293,7 +298,9 @@ class Model {
 
     bool isAt(const Row& row, const Cell& cell) const {
         return isIn(cell.product, row.at[0]) && isIn(cell.place, row.at[1]) && isIn(cell.time, row.at[2]) &&
-               (!cell.atPeriod || row.at[2] == cell.time);
+               (!cell.atPeriod || row.at[2] == cell.time) &&
+               (cell.otherProduct == 0 || isIn(cell.otherProduct, row.at[0])) &&
+               (cell.otherTime == 0 || isIn(cell.otherTime, row.at[2]));
     }
 
     // Each period at its rate; rows of no single month at the mean of the rates below.
@@ -316,7 +323,7 @@ class Model {
         if (cell.atPeriod) {
             add(cell.time, true);
         } else {
-            for (const QmdsId month : monthsIn(cell.time)) add(month, false);
+            for (const QmdsId month : monthsIn(cell.time, cell.otherTime)) add(month, false);
             for (const QmdsId period : summaries())
                 if (isIn(cell.time, period)) add(period, true);
         }
@@ -445,6 +452,12 @@ void build(CubeBuild& build, const Model& model) {
     build.close();
 }
 
+std::vector<QmdsId> idsOf(const Cell& cell) {
+    std::vector<QmdsId> ids{cell.measure, cell.product, cell.place, cell.time, cell.otherProduct, cell.otherTime};
+    std::erase(ids, 0u);
+    return ids;
+}
+
 }  // namespace
 
 TEST(RandomCells, AreWhatTheModelSays) {
@@ -486,10 +499,19 @@ TEST(RandomCells, AreWhatTheModelSays) {
             const auto one = [&](const std::vector<QmdsId>& ids) {
                 return ids[model.draw(static_cast<unsigned>(ids.size()))];
             };
-            Cell cell{0, one(choices[0]), one(choices[1]), one(choices[2]), false, converts};
-            for (cell.measure = Amount; cell.measure <= LastMeasure; ++cell.measure) {
-                const QmdsId ids[] = {cell.measure, cell.product, cell.place, cell.time};
-                cells.add(ids);
+            Cell cell{0, one(choices[0]), one(choices[1]), one(choices[2])};
+            cell.converted = converts;
+            // Now and then a second category of a dimension, which has something in common with the first.
+            const auto other = [&](QmdsId first, const std::vector<QmdsId>& ids) {
+                const QmdsId second = one(ids);
+                const bool related = model.isIn(first, second) || model.isIn(second, first);
+                return model.draw(4) || related || first % 100 == Less || second % 100 == Less ? 0 : second;
+            };
+            cell.otherProduct = other(cell.product, choices[0]);
+            cell.otherTime = other(cell.time, choices[2]);
+            const bool single = cell.otherProduct + cell.otherTime == 0;
+            for (cell.measure = Amount; cell.measure <= (single ? LastMeasure : Odd); ++cell.measure) {
+                cells.add(idsOf(cell));
                 asked.push_back(cell);
             }
         }
@@ -498,8 +520,7 @@ TEST(RandomCells, AreWhatTheModelSays) {
         unsigned wrong = 0;
         for (std::size_t i = 0; i < asked.size() && wrong < 10; ++i) {
             const Cell& cell = asked[i];
-            const QmdsId ids[] = {cell.measure, cell.product, cell.place, cell.time};
-            const auto alone = cellsOf(*single).value(ids);
+            const auto alone = cellsOf(*single).value(idsOf(cell));
             ASSERT_TRUE(alone);
             const qmds::Number value = qmds::unpack(*alone);
             const Value expected = model.shown(cell);
@@ -511,9 +532,9 @@ TEST(RandomCells, AreWhatTheModelSays) {
             if (isRight && isSame) continue;
             ++wrong;
             ADD_FAILURE() << "seed " << seed << ", measure " << cell.measure << " at " << cell.product << ' '
-                          << cell.place << ' ' << cell.time << ": " << int(value.state) << ' ' << value.toDouble()
-                          << ", not " << int(expected.state) << ' ' << expected.number
-                          << (isSame ? "" : "; among others it differs");
+                          << cell.place << ' ' << cell.time << ", " << cell.otherProduct << ' ' << cell.otherTime
+                          << ": " << int(value.state) << ' ' << value.toDouble() << ", not " << int(expected.state)
+                          << ' ' << expected.number << (isSame ? "" : "; among others it differs");
         }
     }
 }
