@@ -33,7 +33,8 @@ struct CategoryFlags {
     std::uint32_t hideValue : 1 = 0;
     std::uint32_t marked : 1 = 0;       // a passing mark of one operation
     std::uint32_t hasSideData : 1 = 0;  // something lies beside it by its id: deletion must look
-    std::uint32_t spare : 9 = 0;
+    std::uint32_t apex : 1 = 0;         // it was made the apex of a view: deletion must look
+    std::uint32_t spare : 8 = 0;
 };
 
 struct CategoryLink;

@@ -15,13 +15,13 @@ std::string_view dateTemplate(DateFunction function) {
     return DateTemplates[function == DateFunction::Month ? 1 : 2];
 }
 
-// The level of a new category for which none was named: the lowest of the root.
+// The level of a new category for which none was named: the lowest on its parent's drill path.
 MessageId lowestLevel(Ref<Category> parent, Ref<Level>& level) {
-    const Ref<Category> root = CategoryRoot(parent);
-    const Ref<Level> leaves = RootLeafLevel(root);
+    const Ref<Category> drillPath = drillPathBelow(parent);
+    level = DrillLastLevel(drillPath);
     const std::uint32_t paths = parent->level ? LevelDrillCount(parent->level) : 1;
-    if (leaves && paths != LevelDrillCount(leaves)) return MessageId::ParentAboveConvergence;
-    level = leaves && leaves != parent->level ? leaves : RootCreateLeafLevel(root);
+    if (level && paths != LevelDrillCount(level)) return MessageId::ParentAboveConvergence;
+    if (!level || level == parent->level) level = LevelCreateAfterInDrill(0, drillPath);
     return level ? MessageId::None : session().error;
 }
 

@@ -71,7 +71,7 @@ MessageId releaseOthers(Ref<Category> category) {
     if (category->flags.orphanage || category->flags.keyOrphanage)
         for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
     if (category->flags.shareTarget) endShares(category);
-    if (hasApex(category->statuses))
+    if (category->flags.apex)
         if (const MessageId error = moveApexes(category); error != MessageId::None) return error;
     if (category->level && !modelCubes.empty(session().application))
         if (const MessageId error = deleteCubesOn(category); error != MessageId::None) return error;

@@ -301,7 +301,7 @@ MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column
         for (const Ref<Category> leaf : leaves) {
             keys.takeParents(leaf);
             leaveLevel(leaf);
-            enterLevel(leaf, last);
+            if (const MessageId error = enterLevel(leaf, last); error != MessageId::None) return error;
             if (leaf->kind == CategoryKind::Parent)
                 if (const MessageId error = changeKind(leaf, CategoryKind::Leaf); error != MessageId::None)
                     return error;

@@ -122,6 +122,7 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
                       Ref<Category>& made) {
     if (!parent || parent->kind != CategoryKind::Root) return MessageId::DimensionExpected;
     const Ref<Dimension> dimension = parent->dimension;
+    if (level && CategoryParent(LevelDrill(level)) != parent) return MessageId::OnlyWithinDimension;
     if (const MessageId error = DrillCanCreate(parent, level); error != MessageId::None) return error;
     if (level)
         if (const MessageId error = checkConvergence(level); error != MessageId::None) return error;

@@ -8,6 +8,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/dimension/view.h"
 #include "builder/engine/session/family.h"
 
 namespace engine {
@@ -51,13 +52,15 @@ void setBelow(Ref<Level> above, Ref<Category> drillPath, Ref<Level> level) {
 
 // Puts a level above another one, or lowest, on these paths and on those that share the level above.
 void place(Ref<Level> level, std::vector<Ref<Category>> paths, Ref<Level> below) {
+    std::vector<Ref<Level>> above;  // on each path, as it is before the level comes in between
     for (std::size_t i = 0; i < paths.size(); ++i) {
-        const Ref<Level> above = below ? LevelPreviousLevel(below, paths[i]) : DrillLastLevel(paths[i]);
-        if (above == level) continue;
-        if (above)
-            for (const Ref<Category> other : pathsOf(above))
-                if (std::ranges::find(paths, other) == paths.end()) paths.push_back(other);
-        setBelow(above, paths[i], level);
+        above.push_back(below ? LevelPreviousLevel(below, paths[i]) : DrillLastLevel(paths[i]));
+        if (!above[i]) continue;
+        for (const Ref<Category> other : pathsOf(above[i]))
+            if (std::ranges::find(paths, other) == paths.end()) paths.push_back(other);
+    }
+    for (std::size_t i = 0; i < paths.size(); ++i) {
+        setBelow(above[i], paths[i], level);
         addMembership(level, paths[i]);
     }
     if (level->next != below) edit(level).next = below;
@@ -82,6 +85,12 @@ Ref<Level> newLevel(ObjectId id, Ref<Dimension> dimension) {
     return level;
 }
 
+// A level belongs to one root: the paths of a sub-dimension have levels of their own.
+bool mayLieOn(Ref<Level> level, Ref<Category> drillPath) {
+    return level->dimension == drillPath->dimension &&
+           (!level->drillPaths || CategoryParent(LevelDrill(level)) == CategoryParent(drillPath));
+}
+
 MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level> below, bool unique,
                  Ref<Level>& made) {
     if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel); error != MessageId::None)
@@ -103,6 +112,20 @@ MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level
     return MessageId::None;
 }
 
+// False when all levels have theirs already.
+bool updateDistances(Ref<Dimension> dimension) {
+    bool changed = false;
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+        std::uint32_t distance = 0;
+        for (const Ref<Category> path : pathsOf(level))
+            distance = std::max(distance, LevelDepth(level, path) + CategoryDistance(CategoryParent(path)));
+        if (level->distance == distance) continue;
+        edit(level).distance = static_cast<std::uint16_t>(distance);
+        changed = true;
+    }
+    return changed;
+}
+
 bool isOrdered(Ref<Category> drillPath) {
     DateFunction last = DateFunction::None;
     for (Ref<Level> level; (level = DrillNextLevel(drillPath, level));) {
@@ -118,14 +141,11 @@ bool isOrdered(Ref<Category> drillPath) {
 void levelsChanged(Ref<Dimension> dimension) {
     ChangeScope::later(LevelsRank, "levels changed", dimension->id, [dimension] {
         if (!isA<Dimension>(dimension.number)) return MessageId::None;
-        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
-            std::uint32_t distance = 0;
-            for (const Ref<Category> path : pathsOf(level))
-                distance = std::max(distance, LevelDepth(level, path) + CategoryDistance(CategoryParent(path)));
-            if (level->distance != distance) edit(level).distance = static_cast<std::uint16_t>(distance);
-            refreshOrdering(level);
-        }
+        while (updateDistances(dimension)) {
+        }  // those of a sub-dimension follow from its root's level
+        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) refreshOrdering(level);
         DimensionMakeLevelItmObjNames(dimension);
+        pathsChanged(dimension);
         DiagramObserver::levelsChanged(dimension);
         return tellLevelsChanged(dimension);
     });
@@ -163,6 +183,8 @@ Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Lev
 
 MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position) {
     return allOrNothing([=] {
+        if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
+        if (LevelOnDrill(level, drillPath)) return MessageId::None;
         Ref<Level> below = position < 31001 ? DrillFirstLevel(drillPath) : Ref<Level>();
         for (unsigned above = position; below && above > 0; --above) below = below->next;
         place(level, {drillPath}, below);
@@ -174,6 +196,7 @@ MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned positi
 
 MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
     return allOrNothing([=] {
+        if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
         attachLevels(drillPath, level);
         levelsChanged(drillPath->dimension);
         noteChanged(level);
@@ -234,6 +257,7 @@ MessageId checkUniqueNeighbour(Ref<Level> level) {
 
 MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
     if (level == target) return MessageId::None;
+    if (!mayLieOn(level, LevelDrill(target))) return MessageId::OnlyWithinDimension;
     const Ref<Dimension> dimension = level->dimension;
     if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel);
         error != MessageId::None)

@@ -87,7 +87,6 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
                 if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
                     return error;
             if (const MessageId error = moveLink(old, parent, sibling); error != MessageId::None) return error;
-            inheritViews(category);
             if (CategoryClipped(parent))
                 if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
@@ -137,17 +136,19 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
     keys.takeParents(category);
     keys.takeChildren(category);
     leaveLevel(category);
-    enterLevel(category, level);
+    if (const MessageId error = enterLevel(category, level); error != MessageId::None) return error;
     const bool lowest = !level->next && !(category->part && category->part->children);
     if (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent)
         if (const MessageId error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
             error != MessageId::None)
             return error;
     if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    parentsChanged(category);
     for (Ref<CategoryLink> link : parentsOf.of(category)) {
         refreshOrder(link);
         keepSorted(link);
     }
+    if (category->kind == CategoryKind::Root) levelsChanged(category->dimension);
     noteMove(category, UpdateAction::CategoryMoveLevel);
     return periodsChanged(category->dimension);
 }
@@ -171,7 +172,7 @@ MessageId moveLevels(Ref<Category> category, const Find& find) {
     if (!level) return MessageId::SubdimensionLevelsDiffer;
     if (level != category->level) {
         leaveLevel(category);
-        enterLevel(category, level);
+        if (const MessageId error = enterLevel(category, level); error != MessageId::None) return error;
         noteChanged(category);
     }
     if (category->part)

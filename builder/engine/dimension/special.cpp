@@ -129,7 +129,7 @@ MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Cate
     if (CategoryPrimary(child) || CategoryPrimary(parent)) return ProgramError(302);
     if (CategoryIsDescendentOf(parent, child)) return fail(MessageId::ConnectOnlyToAncestor);
     if (relativeTimeOf(parent)) return fail(MessageId::RelativeTimeParentOfSpecial);
-    return ParentLinkCategory(parent, child, position);
+    return findLink(parent, child) ? MessageId::None : ParentLinkCategory(parent, child, position);
 }
 
 MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position) {

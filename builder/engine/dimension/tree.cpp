@@ -220,6 +220,7 @@ MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<C
         unlink(made);
         return fail(error);
     }
+    parentsChanged(category);
     keepSorted(made);
     DiagramObserver::categoryAdded(made);
     noteChanged(parent);

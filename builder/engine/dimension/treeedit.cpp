@@ -154,11 +154,12 @@ MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
     return MessageId::None;
 }
 
-void enterLevel(Ref<Category> category, Ref<Level> level) {
+MessageId enterLevel(Ref<Category> category, Ref<Level> level) {
     edit(category).level = level;
     categoriesOf.addLast(level, category);
     ++edit(level).categoryCount;
-    uniqueValues.add(category);
+    const bool taken = !uniqueValues.add(category) && level->unique && category->sourceValue;
+    return taken ? sourceValueTaken(category) : MessageId::None;
 }
 
 void leaveLevel(Ref<Category> category) {
@@ -231,6 +232,7 @@ void unlinkNoted(Ref<CategoryLink> link) {
     DiagramObserver::categoryRemoved(link);
     const Ref<Category> parent = link->parent, child = link->child;
     unlink(link);
+    parentsChanged(child);
     noteChanged(parent);
     noteChanged(child);
     repaintCategories();
@@ -243,6 +245,7 @@ MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> b
     keys.take(link);
     relink(link, parent, before);
     if (const MessageId error = keys.restore(); error != MessageId::None) return fail(error);
+    parentsChanged(link->child);
     keepSorted(link);
     DiagramObserver::categoryAdded(link);
     noteChanged(parent);
@@ -342,10 +345,8 @@ MessageId makeUnique(Ref<Level> level, bool unique) {
 }
 
 void KeysAside::take(Ref<CategoryLink> link) {
-    forEachKey(link, [this](Ref<CategoryLink> key) {
-        linksByValue.remove(key);
-        links_.push_back(key);
-    });
+    leaveKeys(link);
+    links_.push_back(link);
 }
 
 void KeysAside::takeParents(Ref<Category> category) {

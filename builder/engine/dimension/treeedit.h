@@ -21,7 +21,8 @@ void setCode(Ref<Category> category, std::string_view code);
 MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue);
 // Source values of date levels are dates of their level's length.
 std::uint32_t dateOfSourceValue(std::string_view value);
-void enterLevel(Ref<Category> category, Ref<Level> level);
+// Refused when the level is unique and another category has the source value.
+MessageId enterLevel(Ref<Category> category, Ref<Level> level);
 void leaveLevel(Ref<Category> category);
 void setPart(Ref<Category> category, CategoryKind kind);  // keeps the children
 // Deletes it with all that hangs only below it. Asks when views or cubes rest on it; stops when the user wants to.

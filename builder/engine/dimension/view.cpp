@@ -169,7 +169,10 @@ void ViewRemove(Ref<View> view) {
         for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
             if (level->statuses) clear.apply(level);
     }
+    const std::vector<Ref<View>> below = viewsBelow(view);
     dropView(view);
+    // Classes below are no longer held back by this one.
+    for (const Ref<View> one : below) ViewInheritCategoryStatus(one, dimension->root);
 }
 
 void dropView(Ref<View> view) {

@@ -41,9 +41,6 @@ inline constexpr List viewsOf{&Dimension::views, &View::links};
 ViewStatus statusIn(Tag statuses, unsigned viewIndex);
 void setStatusIn(Tag& field, unsigned viewIndex, ViewStatus status);  // of a record that is being edited
 
-// Whether a category is the apex of a view.
-bool hasApex(Tag statuses);
-
 // A change of many categories alike, within one operation: the next statuses are worked out once for each different set
 // that comes by.
 class StatusChange {
@@ -76,6 +73,12 @@ class StatusChange {
 ViewStatus inheritedStatus(ViewStatus parent);
 // Gives a new category what the statuses of its parent and its level imply, in all views.
 void inheritStatuses(Ref<Category> category, Ref<Category> parent);
+// A cloaked drill path doesn't hide what also lies on another one.
+bool isOpenOnOtherPath(Ref<Category> parent, Ref<Category> category, unsigned viewIndex);
+// After a category came below a parent or left one: what its parents imply in all views, for it and all below it.
+void parentsChanged(Ref<Category> category);
+// After levels came to drill paths or left them: views that cloak a path look at what lies on others.
+void pathsChanged(Ref<Dimension> dimension);
 
 ViewStatus CategoryViewStatus(Ref<Category> category, unsigned viewIndex);
 ViewStatus LevelViewStatus(Ref<Level> level, unsigned viewIndex);
@@ -108,6 +111,9 @@ void ViewLWDelete(Ref<Visual> list);
 
 ViewStatus ViewCategoryStatus(Ref<View> view, Ref<Category> category);
 ViewStatus ViewLevelStatus(Ref<View> view, Ref<Level> level);
+
+// The views of the user classes right below those that see the dimension through this one.
+std::vector<Ref<View>> viewsBelow(Ref<View> view);
 
 // What a view shows below a category, parents first. What it leaves out takes all below along; suppressed categories
 // only stand aside for their children.

@@ -67,12 +67,6 @@ void setStatusIn(Tag& field, unsigned viewIndex, ViewStatus status) {
     setTag(field, trimmed(text));
 }
 
-bool hasApex(Tag statuses) {
-    if (!statuses) return false;
-    const std::string_view text = statuses.view().substr(1);
-    return std::ranges::any_of(text, [](char byte) { return (byte & 15) == 1 || (byte >> 4 & 15) == 1; });
-}
-
 StatusChange::~StatusChange() {
     for (const auto& [before, next] : known_) releaseTag(next);
 }
@@ -104,18 +98,76 @@ ViewStatus inheritedStatus(ViewStatus parent) {
     }
 }
 
-void inheritStatuses(Ref<Category> category, Ref<Category> parent) {
+bool isOpenOnOtherPath(Ref<Category> parent, Ref<Category> category, unsigned viewIndex) {
+    const auto isCloaked = [viewIndex](Ref<Category> path) {
+        return statusIn(path->statuses, viewIndex) == ViewStatus::Cloaked;
+    };
+    if (!category->level || category->kind == CategoryKind::Special) return false;
+    if (parent->kind == CategoryKind::Drill) {
+        if (!isCloaked(parent)) return false;
+    } else {
+        if (!parent->level) return false;
+        for (Ref<DrillMembership> place : membershipsOf.of(parent->level))
+            if (!isCloaked(place->drillPath)) return false;
+    }
+    for (Ref<DrillMembership> place : membershipsOf.of(category->level))
+        if (!isCloaked(place->drillPath)) return true;
+    return false;
+}
+
+namespace {
+
+// What a new category below this parent has in all views. `mixed`: reasons to hide it and to show it met in a view;
+// then a user class has to look at what the class above it sees.
+std::string impliedStatuses(Ref<Category> category, Ref<Category> parent, bool& mixed) {
+    mixed = false;
     static const auto inherited = tableOf(inheritedStatus);
     const Tag above = parent->statuses, level = category->level ? category->level->statuses : Tag();
-    if (!above && !level) return;
+    if (!above && !level) return {};
     std::string text = above.str();
     for (std::size_t i = 1; i < text.size(); ++i) text[i] = inherited[static_cast<unsigned char>(text[i])];
+    if (category->level && LevelDrillCount(category->level) > 1)
+        for (unsigned index = FirstCustom; byteOf(index) < text.size(); ++index)
+            if (statusAt(text, index) == ViewStatus::Hidden && isOpenOnOtherPath(parent, category, index)) {
+                setStatusAt(text, index, ViewStatus::Shown);
+                mixed = true;
+            }
     // What the user gave to the whole level holds for its new categories too.
     const unsigned views = level ? static_cast<unsigned>(level.view().size() - 1) * 2 : 0;
-    for (unsigned index = FirstCustom; index < FirstCustom + views; ++index)
-        if (const ViewStatus own = statusIn(level, index); statusAt(text, index) == ViewStatus::Shown)
-            setStatusAt(text, index, own);
-    setTag(edit(category).statuses, trimmed(text));
+    for (unsigned index = FirstCustom; index < FirstCustom + views; ++index) {
+        const ViewStatus own = statusIn(level, index), inherits = statusAt(text, index);
+        if (inherits == ViewStatus::Shown) setStatusAt(text, index, own);
+        mixed = mixed || (inherits == ViewStatus::Hidden && own == ViewStatus::Filtered);
+    }
+    return std::string(trimmed(text));
+}
+
+void settleViews(Ref<Category> category, bool ofClassesOnly) {
+    for (Ref<View> view : viewsOf.of(category->dimension))
+        if (view->user || (view->kind == ViewKind::Custom && !ofClassesOnly)) ViewInheritCategoryStatus(view, category);
+}
+
+}  // namespace
+
+void inheritStatuses(Ref<Category> category, Ref<Category> parent) {
+    bool mixed = false;
+    const std::string statuses = impliedStatuses(category, parent, mixed);
+    if (category->statuses.view() != statuses) setTag(edit(category).statuses, statuses);
+    if (mixed) settleViews(category, true);
+}
+
+void parentsChanged(Ref<Category> category) {
+    bool agree = true, mixed = false;
+    Ref<Category> first;
+    for (Ref<CategoryLink> link : parentsOf.of(category)) {
+        if (CategoryPrimary(category) && !CategoryPrimary(link->parent)) continue;
+        if (!first) first = link->parent;
+        agree = agree && link->parent->statuses == first->statuses;
+    }
+    if (!first || (agree && !category->statuses && !first->statuses)) return;
+    const bool follows =
+        agree && !category->part && category->statuses.view() == impliedStatuses(category, first, mixed) && !mixed;
+    if (!follows) settleViews(category, false);
 }
 
 ViewStatus CategoryViewStatus(Ref<Category> category, unsigned viewIndex) {

@@ -19,17 +19,53 @@ bool follows(ViewStatus status) {
     return status != ViewStatus::Shown && !isOwn(status);
 }
 
+// ---- User classes
+
+Ref<View> viewOf(Ref<UserClass> user, Ref<Dimension> dimension) {
+    if (user && user->scope)
+        for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope))
+            if (entry->dimension == dimension) return entry->view;
+    return {};
+}
+
+Ref<View> parentView(Ref<View> view) {
+    const Ref<View> parent = view->user ? viewOf(view->user->parent, view->dimension) : Ref<View>();
+    return ViewType(parent) == ViewKind::Custom ? parent : Ref<View>();
+}
+
+template <class Visit>
+MessageId forEachSubView(Ref<View> view, Visit visit) {
+    for (const Ref<View> below : viewsBelow(view))
+        if (const MessageId error = visit(below); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+// What is left when a class above leaves this of a category, and the class itself that.
+ViewStatus narrower(ViewStatus own, ViewStatus above) {
+    static constexpr std::array<int, 8> Hides{0, 0, 4, 2, 3, 4, 1, 3};  // by ViewStatus
+    const auto are = [=](ViewStatus a, ViewStatus b) { return own == a && above == b; };
+    // One shows only the category, the other one only what is below.
+    if (are(ViewStatus::Suppressed, ViewStatus::Summarized) || are(ViewStatus::Summarized, ViewStatus::Suppressed))
+        return ViewStatus::Cloaked;
+    return Hides[static_cast<std::size_t>(above)] > Hides[static_cast<std::size_t>(own)] ? above : own;
+}
+
 // ---- Settling
 
 class Settling {
   public:
-    explicit Settling(Ref<View> view) : view_(view), wholeDimension_(view->apex == view->dimension->root) {}
+    explicit Settling(Ref<View> view)
+        : view_(view), above_(parentView(view)), wholeDimension_(view->apex == view->dimension->root) {}
 
     // Gives a category a status of its own, or Shown to end one, and all below it what follows.
     void set(Ref<Category> category, ViewStatus own) {
+        const bool pathOpens =
+            category->kind == CategoryKind::Drill && statusIn(category->statuses, view_->index) != own;
         store(category, own);
-        settleFrom(category);
+        // What hangs on other paths may also lie on this one.
+        settleFrom(pathOpens ? CategoryParent(category) : category);
     }
+    bool changed() const { return changed_; }
 
     void settleFrom(Ref<Category> top) {
         settle(top);
@@ -55,6 +91,7 @@ class Settling {
         const ViewStatus before = statusIn(category->statuses, view_->index);
         ViewStatus now = implied(category);
         if (now == ViewStatus::Shown && isOwn(before)) now = before;
+        if (above_) now = narrower(now, statusIn(category->statuses, above_->index));
         store(category, now);
         return now != before;
     }
@@ -62,7 +99,9 @@ class Settling {
     void store(Ref<Category> category, ViewStatus status) {
         auto& change = changes_[static_cast<std::size_t>(status)];
         if (!change) change.emplace(view_->index, [status](ViewStatus) { return status; });
-        if (change->apply(category)) DiagramObserver::categoryChanged(category);
+        if (!change->apply(category)) return;
+        changed_ = true;
+        DiagramObserver::categoryChanged(category);
     }
 
     ViewStatus implied(Ref<Category> category) const {
@@ -74,7 +113,7 @@ class Settling {
             if ((CategoryPrimary(category) && !CategoryPrimary(parent)) || !isInside(parent)) continue;
             const ViewStatus one = inheritedStatus(statusIn(parent->statuses, view_->index));
             if (one == ViewStatus::Excluded) return one;
-            if (one == ViewStatus::Hidden && !isOpenOnOtherPath(parent, category)) result = one;
+            if (one == ViewStatus::Hidden && !isOpenOnOtherPath(parent, category, view_->index)) result = one;
         }
         return result;
     }
@@ -83,52 +122,10 @@ class Settling {
         return wholeDimension_ || CategoryIsDescendentOf(category, view_->apex);
     }
 
-    // A cloaked drill path doesn't hide what also lies on another one.
-    bool isOpenOnOtherPath(Ref<Category> parent, Ref<Category> category) const {
-        const auto isCloaked = [this](Ref<Category> path) {
-            return statusIn(path->statuses, view_->index) == ViewStatus::Cloaked;
-        };
-        if (!category->level || category->kind == CategoryKind::Special) return false;
-        if (parent->kind == CategoryKind::Drill) {
-            if (!isCloaked(parent)) return false;
-        } else {
-            if (!parent->level) return false;
-            for (Ref<DrillMembership> place : membershipsOf.of(parent->level))
-                if (!isCloaked(place->drillPath)) return false;
-        }
-        for (Ref<DrillMembership> place : membershipsOf.of(category->level))
-            if (!isCloaked(place->drillPath)) return true;
-        return false;
-    }
-
-    Ref<View> view_;
-    bool wholeDimension_;
+    Ref<View> view_, above_;  // above: of the parent class, which it never shows more than
+    bool wholeDimension_, changed_ = false;
     std::array<std::optional<StatusChange>, 8> changes_;  // by the status that they give
 };
-
-// ---- User classes
-
-Ref<View> viewOf(Ref<UserClass> user, Ref<Dimension> dimension) {
-    if (user && user->scope)
-        for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope))
-            if (entry->dimension == dimension) return entry->view;
-    return {};
-}
-
-Ref<View> parentView(Ref<View> view) {
-    const Ref<View> parent = view->user ? viewOf(view->user->parent, view->dimension) : Ref<View>();
-    return ViewType(parent) == ViewKind::Custom ? parent : Ref<View>();
-}
-
-template <class Visit>
-MessageId forEachSubView(Ref<View> view, Visit visit) {
-    if (view->user)
-        for (Ref<UserClass> user : subClassesOf.of(view->user))
-            if (const Ref<View> own = viewOf(user, view->dimension);
-                ViewType(own) == ViewKind::Custom && own->user == user)
-                if (const MessageId error = visit(own); error != MessageId::None) return error;
-    return MessageId::None;
-}
 
 // ---- The four changes
 
@@ -163,8 +160,16 @@ MessageId refusal(Ref<View> view, Ref<Category> category, const Change& change) 
     if (change.status == ViewStatus::Summarized) return special ? MessageId::CannotSummarizeSpecial : MessageId::None;
     if (change.status == ViewStatus::Filtered && category->kind == CategoryKind::Drill)
         return MessageId::CannotFilterDrillPath;
-    if (category == view->dimension->root) return MessageId::RootCannotLeaveView;
+    const bool isRoot = change.status == ViewStatus::Suppressed ? category->kind == CategoryKind::Root
+                                                                : category == view->dimension->root;
+    if (isRoot) return MessageId::RootCannotLeaveView;
     return change.status == ViewStatus::Cloaked && special ? MessageId::CannotCloakSpecial : MessageId::None;
+}
+
+// Only custom views keep statuses, and only of their own dimension.
+template <class T>
+bool holds(Ref<View> view, Ref<T> object) {
+    return view && object && view->kind == ViewKind::Custom && view->dimension == object->dimension;
 }
 
 void noteView(Ref<View> view) {
@@ -172,26 +177,28 @@ void noteView(Ref<View> view) {
     ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
 }
 
-MessageId giveStatus(Ref<View> view, Ref<Category> category, const Change& change) {
-    if (follows(statusIn(category->statuses, view->index))) return MessageId::None;
-    if (change.status == ViewStatus::Suppressed) warnOfCalculations(category);
-    Settling(view).set(category, change.status);
+// In the views of classes below, what they hide themselves stays hidden.
+MessageId giveStatus(Ref<View> view, Ref<Category> category, ViewStatus status) {
+    const ViewStatus before = statusIn(category->statuses, view->index);
+    if (follows(before))
+        Settling(view).settleFrom(category);
+    else
+        Settling(view).set(category, narrower(before, status));
     noteView(view);
-    return forEachSubView(view, [&](Ref<View> below) { return giveStatus(below, category, change); });
+    return forEachSubView(view, [=](Ref<View> below) { return giveStatus(below, category, status); });
 }
 
-MessageId endStatus(Ref<View> view, Ref<Category> category) {
-    if (follows(statusIn(category->statuses, view->index))) return MessageId::None;
-    if (const Ref<View> parent = parentView(view))
-        ViewCopy(parent, view, category);
-    else
+MessageId endStatus(Ref<View> view, Ref<Category> category, ViewStatus ended) {
+    if (statusIn(category->statuses, view->index) == ended)
         Settling(view).set(category, ViewStatus::Shown);
+    else
+        Settling(view).settleFrom(category);
     noteView(view);
-    return forEachSubView(view, [&](Ref<View> below) { return endStatus(below, category); });
+    return forEachSubView(view, [=](Ref<View> below) { return endStatus(below, category, ended); });
 }
 
 MessageId toggle(Ref<View> view, Ref<Category> category, const Change& change) {
-    if (!view || !category || view->kind != ViewKind::Custom || CategoryClipped(category)) return MessageId::None;
+    if (!holds(view, category) || CategoryClipped(category)) return MessageId::None;
     return allOrNothing([&] {
         if (const MessageId error = refusal(view, category, change); error != MessageId::None) return error;
         const bool suppress = change.status == ViewStatus::Suppressed;
@@ -207,12 +214,15 @@ MessageId toggle(Ref<View> view, Ref<Category> category, const Change& change) {
             if (const MessageId error = checkCubes(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
                 error != MessageId::None)
                 return error;
-        return ends ? endStatus(view, category) : giveStatus(view, category, change);
+        if (ends) return endStatus(view, category, status);
+        if (suppress) warnOfCalculations(category);
+        CategoryViewSetStatus(category, view->index, ViewStatus::Shown);  // another status makes room for this one
+        return giveStatus(view, category, change.status);
     });
 }
 
 bool mayToggle(Ref<View> view, Ref<Category> category, const Change& change) {
-    if (!view || !category || view->kind != ViewKind::Custom || CategoryClipped(category)) return false;
+    if (!holds(view, category) || CategoryClipped(category)) return false;
     const ViewStatus status = statusIn(category->statuses, view->index);
     if (refusal(view, category, change) != MessageId::None || follows(status)) return false;
     const bool guarded = status == ViewStatus::Shown || (status == change.status && !view->user);
@@ -221,61 +231,70 @@ bool mayToggle(Ref<View> view, Ref<Category> category, const Change& change) {
 
 // ---- The same for whole levels
 
-MessageId setLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
+// Gives each category of a level that lies in the view, and the level itself, what `next` makes of its status.
+template <class Next>
+void changeLevel(Ref<View> view, Ref<Level> level, Next next) {
     Settling settling(view);
-    for (Ref<Category> category : categoriesOf.of(level))
-        if (!CategoryClipped(category) && !follows(statusIn(category->statuses, view->index)) &&
-            CategoryIsDescendentOf(category, view->apex)) {
-            if (status == ViewStatus::Suppressed) warnOfCalculations(category);
-            settling.set(category, status);
-        }
-    LevelViewSetLevelStatus(level, view->index, status);
+    for (Ref<Category> category : categoriesOf.of(level)) {
+        const ViewStatus before = statusIn(category->statuses, view->index);
+        if (follows(before))
+            settling.settleFrom(category);
+        else if (!CategoryClipped(category))
+            settling.set(category, next(before));
+    }
+    const Ref<View> above = parentView(view);
+    LevelViewSetLevelStatus(level, view->index,
+                            narrower(next(LevelViewStatus(level, view->index)),
+                                     above ? LevelViewStatus(level, above->index) : ViewStatus::Shown));
     noteView(view);
-    return forEachSubView(view, [&](Ref<View> below) {
-        // What a class above shows again, one below may still have hidden itself.
-        return status == ViewStatus::Shown && LevelViewStatus(level, below->index) == ViewStatus::Shown
-                   ? MessageId::None
-                   : setLevel(below, level, status);
+}
+
+MessageId narrowLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
+    changeLevel(view, level, [status](ViewStatus before) { return narrower(before, status); });
+    return forEachSubView(view, [=](Ref<View> below) { return narrowLevel(below, level, status); });
+}
+MessageId openLevel(Ref<View> view, Ref<Level> level, ViewStatus ended) {
+    changeLevel(view, level, [ended](ViewStatus before) { return before == ended ? ViewStatus::Shown : before; });
+    return forEachSubView(view, [=](Ref<View> below) { return openLevel(below, level, ended); });
+}
+
+MessageId setLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
+    const ViewStatus before = LevelViewStatus(level, view->index);
+    if (status == ViewStatus::Suppressed)
+        for (Ref<Category> category : categoriesOf.of(level)) {
+            if (category->kind == CategoryKind::Root) return MessageId::RootCannotLeaveView;
+            warnOfCalculations(category);
+        }
+    changeLevel(view, level, [status](ViewStatus) { return status; });
+    return forEachSubView(view, [=](Ref<View> below) {
+        return status == ViewStatus::Shown ? openLevel(below, level, before) : narrowLevel(below, level, status);
     });
 }
 
 MessageId toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
-    if (!view || !level || view->kind != ViewKind::Custom) return MessageId::None;
+    if (!holds(view, level)) return MessageId::None;
     return allOrNothing([&] {
         const ViewStatus status = LevelViewStatus(level, view->index);
         if (follows(status)) return MessageId::None;
         const bool ends = status == change.status;
         const Ref<View> parent = parentView(view);
         if (ends && parent && LevelViewStatus(level, parent->index) == status) return MessageId::AncestorViewRestricts;
-        const bool guarded =
-            change.status != ViewStatus::Filtered && (status == ViewStatus::Shown || (ends && !view->user));
-        if (guarded)
-            if (const MessageId error = checkCubes(view, change.guard); error != MessageId::None) return error;
-        if (!ends || !parent) return setLevel(view, level, ends ? ViewStatus::Shown : change.status);
-        LevelViewSetLevelStatus(level, view->index, LevelViewStatus(level, parent->index));
-        for (Ref<Category> category : categoriesOf.of(level))
-            if (CategoryIsDescendentOf(category, view->apex)) ViewCopy(parent, view, category);
-        noteView(view);
-        return MessageId::None;
+        if (!ends || (change.status != ViewStatus::Filtered && !view->user))
+            if (const MessageId error = checkCubes(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
+                error != MessageId::None)
+                return error;
+        return setLevel(view, level, ends ? ViewStatus::Shown : change.status);
     });
 }
 
-// Of two statuses the one that shows less.
-ViewStatus stricter(ViewStatus a, ViewStatus b) {
-    static constexpr std::array ByStrictness{ViewStatus::Suppressed, ViewStatus::Summarized, ViewStatus::Cloaked,
-                                             ViewStatus::Filtered};
-    const auto strictness = [](ViewStatus status) {
-        const auto place = std::ranges::find(ByStrictness, status);
-        return place == ByStrictness.end() ? -1 : place - ByStrictness.begin();
-    };
-    return strictness(b) > strictness(a) ? b : a;
+void takeApex(Ref<View> view, Ref<Category> apex) {
+    edit(view).apex = apex;
+    if (!apex->flags.apex) edit(apex).flags.apex = 1;
 }
-template <class T>
-bool takeStricter(Ref<T> object, unsigned index, unsigned by) {
-    const ViewStatus own = statusIn(object->statuses, index), now = stricter(own, statusIn(object->statuses, by));
-    if (now == own) return false;
-    setStatusIn(edit(object).statuses, index, now);
-    return true;
+
+MessageId settleWithSubViews(Ref<View> view, Ref<Category> category) {
+    Settling(view).settleFrom(category);
+    return forEachSubView(view, [category](Ref<View> below) { return settleWithSubViews(below, category); });
 }
 
 MessageId setApex(Ref<View> view, Ref<Category> apex) {
@@ -286,15 +305,35 @@ MessageId setApex(Ref<View> view, Ref<Category> apex) {
         if (const MessageId error = checkCubes(view, MessageId::MayInvalidateUpdateView); error != MessageId::None)
             return error;
     if (parent && !CategoryIsDescendentOf(apex, parent->apex)) return MessageId::AncestorViewRestricts;
-    edit(view).apex = apex;
+    const Ref<Category> before = view->apex;
+    takeApex(view, apex);
     Settling(view).settleFrom(view->dimension->root);
     noteView(view);
-    return session().batchSpecifications
-               ? MessageId::None
-               : forEachSubView(view, [apex](Ref<View> below) { return setApex(below, apex); });
+    if (session().batchSpecifications) return MessageId::None;
+    return forEachSubView(view, [=](Ref<View> below) {
+        // One that its class has narrowed further stays.
+        if (below->apex == before || !CategoryIsDescendentOf(below->apex, apex)) return setApex(below, apex);
+        return settleWithSubViews(below, view->dimension->root);
+    });
 }
 
 }  // namespace
+
+std::vector<Ref<View>> viewsBelow(Ref<View> view) {
+    std::vector<Ref<View>> views;
+    const auto collect = [&](Ref<UserClass> parent) {
+        for (Ref<UserClass> user : subClassesOf.of(parent))
+            if (const Ref<View> own = viewOf(user, view->dimension);
+                ViewType(own) == ViewKind::Custom && own->user == user)
+                views.push_back(own);
+    };
+    if (view->user)
+        collect(view->user);
+    else
+        for (Ref<UserClass> user : modelUserClasses.of(session().application))
+            if (viewOf(user, view->dimension) == view) collect(user);
+    return views;
+}
 
 Ref<Category> VisibleWalk::next() {
     constexpr unsigned LastUsedState = 2;
@@ -343,8 +382,13 @@ MessageId ViewSummarizeLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Summarizing);
 }
 MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status) {
-    if (!level || !view || view->kind != ViewKind::Custom) return MessageId::None;
-    return allOrNothing([=] { return setLevel(view, level, status); });
+    if (!holds(view, level)) return MessageId::None;
+    return allOrNothing([=] {
+        for (const Change& change : {Filtering, Cloaking, Summarizing})
+            if (change.status == status)
+                if (const MessageId error = checkCubes(view, change.guard); error != MessageId::None) return error;
+        return setLevel(view, level, status);
+    });
 }
 
 MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
@@ -354,8 +398,17 @@ MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
 }
 
 MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category) {
-    if (view->kind == ViewKind::Custom) Settling(view).settleFrom(category);
-    return MessageId::None;
+    return view->kind == ViewKind::Custom ? settleWithSubViews(view, category) : MessageId::None;
+}
+
+void pathsChanged(Ref<Dimension> dimension) {
+    for (Ref<View> view : viewsOf.of(dimension)) {
+        bool cloaksPath = false;
+        for (Ref<RootPart> root : rootsOf.of(dimension))
+            for (Ref<DrillPart> path : drillPathsOf.of(root))
+                cloaksPath = cloaksPath || statusIn(path->category->statuses, view->index) == ViewStatus::Cloaked;
+        if (cloaksPath) settleWithSubViews(view, dimension->root);
+    }
 }
 
 void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category) {
@@ -364,26 +417,26 @@ void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category) {
         LevelViewSetLevelStatus(level, to->index, LevelViewStatus(level, from->index));
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
-            if (CategoryPrimary(link->child)) ViewCopy(from, to, link->child);
+            if (CategoryPrimary(category) || !CategoryPrimary(link->child)) ViewCopy(from, to, link->child);
 }
 
 MessageId ViewRestrict(Ref<View> view, Ref<View> by) {
     bool changed = !CategoryIsDescendentOf(view->apex, by->apex);
-    if (changed) edit(view).apex = by->apex;
-    const Ref<Category> root = view->dimension->root;
-    TreeWalk walk(root);
-    for (Ref<Category> category = root; category; category = walk.next())
-        if (category->statuses) changed |= takeStricter(category, view->index, by->index);
-    for (Ref<Level> level; (level = DimensionNextLevel(view->dimension, level));)
-        if (level->statuses) changed |= takeStricter(level, view->index, by->index);
-    if (!changed) return MessageId::None;
-    Settling(view).settleFrom(root);
-    noteView(view);
+    if (changed) takeApex(view, by->apex);
+    for (Ref<Level> level; (level = DimensionNextLevel(view->dimension, level));) {
+        const ViewStatus own = LevelViewStatus(level, view->index),
+                         now = narrower(own, LevelViewStatus(level, by->index));
+        changed = changed || now != own;
+        LevelViewSetLevelStatus(level, view->index, now);
+    }
+    Settling settling(view);
+    settling.settleFrom(view->dimension->root);
+    if (changed || settling.changed()) noteView(view);
     return MessageId::None;
 }
 
 void ViewCopyAll(Ref<View> from, Ref<View> to) {
-    edit(to).apex = from->apex;
+    takeApex(to, from->apex);
     ViewCopy(from, to, from->dimension->root);
     noteView(to);
 }

@@ -129,8 +129,6 @@ MessageId CategoryFinder::moveTo(const FedPath& path, Ref<Category> parent, Ref<
     if (const MessageId error = moveLink(link, above, {}); error != MessageId::None) return error;
     setTag(edit(linkOn(category, path.drillPath)).order, order);
     if (!above->flags.keyOrphanage && category->flags.belowKeyOrphanage) edit(category).flags.belowKeyOrphanage = 0;
-    for (Ref<View> view; (view = DimensionNextView(categories_.dimension(), view));)
-        if (const MessageId error = ViewInheritCategoryStatus(view, category); error != MessageId::None) return error;
     changed_ = true;
     return MessageId::None;
 }

@@ -1,0 +1,242 @@
+// Long rows of random operations. After each one the model must agree with itself, and one that was refused or taken
+// back must have changed nothing. Other rows: --gtest_shuffle --gtest_random_seed=<number>.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tests/modelcheck.h"
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/session/changescope.h"
+
+namespace engine {
+namespace {
+
+class RandomChanges : public testing::Test {
+  protected:
+    RandomChanges() {
+        makeDimension("Places", {"Region", "City", "Shop"});
+        makeDimension("Products", {"Line", "Product"});
+        for (const char* name : {"Parent", "Child"}) {
+            const Ref<UserClass> user = UserCreate();
+            UserSetUserName(user, name);
+            UserListLink(user);
+        }
+        UserAddSubUser(UserFindByUserName("Parent"), UserFindByUserName("Child"));
+    }
+
+    unsigned below(unsigned limit) { return static_cast<unsigned>(random()) % limit; }
+    std::string value() { return std::to_string(below(12)); }
+
+    template <class T>
+    Ref<T> any() {
+        std::vector<Ref<T>> all;
+        recordstore::forEach<T>([&all](Ref<T> record) { all.push_back(record); });
+        return all.empty() ? Ref<T>() : all[below(static_cast<unsigned>(all.size()))];
+    }
+    Ref<Category> anyOf(CategoryKind kind) {
+        for (int tries = 0; tries < 50; ++tries)
+            if (const Ref<Category> category = any<Category>(); CategoryType(category) == kind) return category;
+        return {};
+    }
+    Ref<Category> sibling(Ref<Category> parent) {
+        return below(2) == 0 ? Ref<Category>() : ParentGetKidByIndex(parent, static_cast<int>(below(4)));
+    }
+    // Where a new category may go.
+    Ref<Category> place() {
+        const Ref<Category> parent = any<Category>();
+        return parent->kind == CategoryKind::Leaf || parent->kind == CategoryKind::Root ? anyOf(CategoryKind::Drill)
+                                                                                        : parent;
+    }
+    MessageId done(bool made) { return made ? MessageId::None : session().error; }
+
+    struct Operation {
+        const char* name;
+        MessageId (*run)(RandomChanges&);
+    };
+    static const std::vector<Operation> Operations;
+
+    TestModel model;
+    std::mt19937 random;
+};
+
+const std::vector<RandomChanges::Operation> RandomChanges::Operations{
+    {"add for a row",
+     [](RandomChanges& t) {
+         const Ref<Category> parent = t.place();
+         if (!parent || !CategoryPrimary(parent)) return MessageId::None;
+         const Ref<Level> level = parent->level ? parent->level->next : DrillFirstLevel(parent);
+         return level ? t.done(bool(makeCategory({parent, level}, t.value()))) : MessageId::None;
+     }},
+    {"CategoryCreate",
+     [](RandomChanges& t) {
+         const Ref<Category> parent = t.any<Category>();
+         return t.done(bool(CategoryCreate({.code = t.value(), .parent = parent, .sibling = t.sibling(parent)})));
+     }},
+    {"CategoryDelete",
+     [](RandomChanges& t) { return t.below(3) ? MessageId::None : CategoryDelete(t.any<Category>()); }},
+    {"CategoryMoveWithinLevel",
+     [](RandomChanges& t) {
+         const Ref<Category> parent = t.any<Category>();
+         return CategoryMoveWithinLevel(t.any<Category>(), parent, t.sibling(parent));
+     }},
+    {"CategoryConnectCategory",
+     [](RandomChanges& t) { return CategoryConnectCategory(t.any<Category>(), t.any<Category>()); }},
+    {"CategoryChangeLevel",
+     [](RandomChanges& t) {
+         MessageId error{};
+         CategoryChangeLevel(t.any<Category>(), t.any<Level>(), error);
+         return error;
+     }},
+    {"CategoryChangeToRoot",
+     [](RandomChanges& t) {
+         return t.below(4) ? MessageId::None : t.done(bool(CategoryChangeToRoot(t.any<Category>())));
+     }},
+    {"RootChangeToCategory",
+     [](RandomChanges& t) {
+         const Ref<Category> root = t.anyOf(CategoryKind::Root);
+         return root ? t.done(bool(RootChangeToCategory(root))) : MessageId::None;
+     }},
+    {"CategorySetKeyName", [](RandomChanges& t) { return CategorySetKeyName(t.any<Category>(), t.value()); }},
+    {"CategorySetCode", [](RandomChanges& t) { return CategorySetCode(t.any<Category>(), t.value()); }},
+    {"CategorySetSuppressed",
+     [](RandomChanges& t) { return CategorySetSuppressed(t.any<Category>(), t.below(2) == 0); }},
+    {"CategorySetClipped", [](RandomChanges& t) { return CategorySetClipped(t.any<Category>(), t.below(2) == 0); }},
+    {"SpecialCreate", [](RandomChanges& t) { return t.done(bool(SpecialCreate(0, t.any<Category>()))); }},
+    {"SpecialDelete",
+     [](RandomChanges& t) {
+         const Ref<Category> special = t.anyOf(CategoryKind::Special);
+         return special ? SpecialDelete(special) : MessageId::None;
+     }},
+
+    {"DrillCreate",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         const Ref<Category> root = level ? CategoryRoot(LevelDrill(level)) : t.anyOf(CategoryKind::Root);
+         return t.done(bool(DrillCreate(0, root, t.below(4) ? level : Ref<Level>(), t.sibling(root))));
+     }},
+    {"DrillDelete",
+     [](RandomChanges& t) {
+         const Ref<Category> path = t.anyOf(CategoryKind::Drill);
+         return path && RootDrillCount(CategoryParent(path)) > 1 ? DrillDelete(path) : MessageId::None;
+     }},
+    {"DrillSetPrimary",
+     [](RandomChanges& t) {
+         const Ref<Category> path = t.anyOf(CategoryKind::Drill);
+         return path ? DrillSetPrimary(path) : MessageId::None;
+     }},
+
+    {"LevelCreateBefore",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return level && t.below(3) == 0 ? t.done(bool(LevelCreateBefore(0, level))) : MessageId::None;
+     }},
+    {"LevelCreateAfter",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return level && t.below(3) == 0 ? t.done(bool(LevelCreateAfter(0, level))) : MessageId::None;
+     }},
+    {"LevelCreateBeforeInDrill",
+     [](RandomChanges& t) {
+         const Ref<Category> path = t.anyOf(CategoryKind::Drill);
+         return path && t.below(3) == 0 ? t.done(bool(LevelCreateBeforeInDrill(0, path))) : MessageId::None;
+     }},
+    {"LevelDelete",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return level && t.below(3) == 0 ? LevelDelete(level) : MessageId::None;
+     }},
+    {"LevelMoveBefore",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>(), target = t.any<Level>();
+         return level && target ? LevelMoveBefore(level, target) : MessageId::None;
+     }},
+    {"LevelMoveAfter",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>(), target = t.any<Level>();
+         return level && target ? LevelMoveAfter(level, target) : MessageId::None;
+     }},
+    {"LevelMovetoNewDrill",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>(), target = t.any<Level>();
+         return level && target ? t.done(bool(LevelMovetoNewDrill(level, target))) : MessageId::None;
+     }},
+    {"LevelSetUnique",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return level ? LevelSetUnique(level, t.below(2) == 0) : MessageId::None;
+     }},
+    {"LevelAddSourceAssociation",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         if (!level) return MessageId::None;
+         return allOrNothing([&] {
+             const Ref<Association> column =
+                 AssociationCreate(0, level, AssociationType::Column, AssociationRole::Source);
+             AssociationSetObjectReferenceName(column, t.value());
+             return LevelAddSourceAssociation(level, column, AssociationType::Column, true);
+         });
+     }},
+    {"AssociationDelete",
+     [](RandomChanges& t) {
+         const Ref<Association> column = t.any<Association>();
+         return column && t.below(3) == 0 ? AssociationDelete(column, false) : MessageId::None;
+     }},
+
+    {"UserSetEffectiveView",
+     [](RandomChanges& t) {
+         return UserSetEffectiveView(t.any<Dimension>(), {}, t.any<UserClass>(), ViewKind::Custom, t.below(2) == 0);
+     }},
+    {"ViewCreate",
+     [](RandomChanges& t) {
+         return allOrNothing([&t] {
+             const Ref<View> view = ViewCreate(0, t.any<Dimension>(), ViewKind::Custom);
+             const MessageId error = ViewSetName(view, "View " + t.value());
+             return error == MessageId::None ? ViewListLink(view) : error;
+         });
+     }},
+    {"ViewDelete", [](RandomChanges& t) { return t.below(4) ? MessageId::None : ViewDelete(t.any<View>()); }},
+    {"ViewSetApex",
+     [](RandomChanges& t) { return ViewSetApex(t.any<View>(), t.below(3) ? t.any<Category>() : Ref<Category>()); }},
+    {"ViewClipCategory", [](RandomChanges& t) { return ViewClipCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewCloakCategory", [](RandomChanges& t) { return ViewCloakCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewSuppressCategory", [](RandomChanges& t) { return ViewSuppressCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewSummarizeCategory", [](RandomChanges& t) { return ViewSummarizeCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewClipLevel", [](RandomChanges& t) { return ViewClipLevel(t.any<View>(), t.any<Level>()); }},
+    {"ViewCloakLevel", [](RandomChanges& t) { return ViewCloakLevel(t.any<View>(), t.any<Level>()); }},
+    {"ViewSummarizeLevel", [](RandomChanges& t) { return ViewSummarizeLevel(t.any<View>(), t.any<Level>()); }},
+
+    {"DiagramCreate", [](RandomChanges& t) { return t.done(bool(DiagramCreate(t.any<Category>(), t.any<View>()))); }},
+    {"DiagramDelete",
+     [](RandomChanges& t) {
+         if (const Ref<Diagram> diagram = t.any<Diagram>()) DiagramDelete(diagram);
+         return MessageId::None;
+     }},
+};
+
+TEST_F(RandomChanges, LeaveAModelThatAgreesWithItself) {
+    random.seed(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    std::string row;  // the last operations
+    for (int step = 0; step < 400; ++step) {
+        const Operation& operation = Operations[below(static_cast<unsigned>(Operations.size()))];
+        const std::string before = describeModel();
+        const bool takenBack = below(4) == 0;
+        MessageId error{};
+        {
+            Savepoint savepoint;
+            error = operation.run(*this);
+            if (!takenBack) savepoint.keep();
+        }
+        row += std::string("\n") + operation.name + (takenBack ? ", taken back: " : ": ") +
+               std::to_string(static_cast<int>(error));
+        if (row.size() > 500) row.erase(0, row.find('\n', 1));
+        const std::string faults = faultsOfModel();
+        ASSERT_TRUE(faults.empty()) << faults << "after step " << step << row;
+        if (!takenBack && error == MessageId::None) continue;
+        ASSERT_EQ(describeModel(), before) << "after step " << step << row;
+    }
+}
+
+}  // namespace
+}  // namespace engine
