@@ -1,4 +1,6 @@
 // Deleting categories with all that hangs on them.
+#include <algorithm>
+
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/diagram.h"
@@ -21,8 +23,19 @@ Action action;
 
 constexpr std::uint32_t DeletionsBetweenPolls = 64;
 
+int depthOf(Ref<UserClass> user) {
+    int depth = 0;
+    for (; user; user = user->parent) ++depth;
+    return depth;
+}
+
 MessageId moveApexes(Ref<Category> category) {
-    for (Ref<View> view : viewsOf.of(category->dimension)) {
+    std::vector<Ref<View>> views;
+    for (Ref<View> view : viewsOf.of(category->dimension))
+        if (view->apex == category) views.push_back(view);
+    // A class takes the apex of the one above it.
+    std::ranges::stable_sort(views, {}, [](Ref<View> view) { return depthOf(view->user); });
+    for (const Ref<View> view : views) {
         if (view->apex != category) continue;
         const Ref<Category> parent = CategoryPrimaryParent(category);
         if (!action.apexesMayMove) {

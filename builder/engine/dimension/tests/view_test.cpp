@@ -133,6 +133,36 @@ TEST_F(ViewTest, TheApexCutsTheRestOff) {
     EXPECT_TRUE(model.host.saw(MessageId::ApexMoved));
 }
 
+TEST_F(ViewTest, AClassWhoseApexGoesTakesThatOfItsParent) {
+    const Ref<View> below = view, above = custom("Above");  // the lower class has the older view
+    userClass("Some", userClass("All", {}, above), below);
+    ASSERT_EQ(ViewSetApex(above, at("E")), MessageId::None);
+    ASSERT_EQ(ViewApex(below), at("E"));
+    const Switched<bool> batch(session().batchSpecifications, true);
+    ASSERT_EQ(CategoryDelete(at("E")), MessageId::None);
+    for (const Ref<View> through : {above, below}) EXPECT_EQ(ViewApex(through), dimension->root);
+}
+
+TEST_F(ViewTest, WhatAClassHidesStaysHiddenBelowIt) {
+    const Ref<View> below = custom("Below");
+    const Ref<UserClass> all = userClass("All", {}, view);
+    userClass("Some", all, below);
+    // Also when the lower class begins inside of it, or hides the other half.
+    ASSERT_EQ(ViewSetApex(below, at("E1")), MessageId::None);
+    ASSERT_EQ(ViewClipCategory(view, at("E")), MessageId::None);
+    EXPECT_EQ(shown(below), "2222222222");
+    ASSERT_EQ(ViewClipCategory(view, at("E")), MessageId::None);
+    EXPECT_EQ(shown(below), "2102222222");
+    ASSERT_EQ(ViewSetApex(below, {}), MessageId::None);
+    ASSERT_EQ(ViewClipCategory(below, at("W")), MessageId::None);
+    ASSERT_EQ(ViewSummarizeCategory(view, at("W")), MessageId::None);
+    EXPECT_EQ(shown(below), "0000052222");
+    // Another dimension's categories are none of its business.
+    const Ref<Dimension> products = makeDimension("Products", {"Line"});
+    EXPECT_EQ(ViewCloakCategory(view, RootPrimaryDrill(products->root)), MessageId::None);
+    EXPECT_EQ(statusIn(RootPrimaryDrill(products->root)->statuses, view->index), ViewStatus::Shown);
+}
+
 TEST_F(ViewTest, AClassNeverSeesWhatItsParentClassHides) {
     const Ref<View> below = custom("Below");
     const Ref<UserClass> all = userClass("All", {}, view);
