@@ -131,14 +131,8 @@ Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Cate
     Ref<Category> parent = path.drillPath;
     for (const std::size_t index : path.levels) {
         const FedLevel& fed = levels_[index];
-        if (const Ref<Category> met = found_[index]) {
-            // From here on the paths are one.
-            if (linkOn(met, path.drillPath)) return Outcome::Found;
-            const Ref<Category> above = holder(path, parent, fed.level, true);
-            if (!above) return Outcome::Failed;
-            const MessageId error = ParentLinkCategory(above, met);
-            return error == MessageId::None ? Outcome::Found : fail(error);
-        }
+        // From here on the paths are one.
+        if (const Ref<Category> met = found_[index]) return settle(path, parent, fed, met, remember);
         const Value value = read(path, fed, place);
         Ref<Category> category;
         if (value.catchAll) {
@@ -213,12 +207,9 @@ Outcome CategoryFinder::match(const FedPath& path, Ref<Category> parent, const F
             if ((category = known(path, parent, fed, value.text))) return Outcome::Found;
         }
     }
-    if (fed.level->unique) {
-        const std::uint32_t conflicts = findings_.conflicts;
-        const Outcome outcome = elsewhere(path, parent, fed, value, category);
-        if (findings_.conflicts != conflicts) remember = false;  // each such row counts
-        if (category || outcome != Outcome::Found) return outcome;
-    }
+    // In a unique level the value names the same category wherever it comes.
+    if (fed.level->unique)
+        if ((category = findInUniqueLevel(fed.level, value.text))) return settle(path, parent, fed, category, remember);
     if (fed.level->newCategoriesLocked || categories_.dimension()->newCategoriesLocked) {
         remember = false;  // each such row is told
         return refuseLocked(fed, value.text);
@@ -226,24 +217,24 @@ Outcome CategoryFinder::match(const FedPath& path, Ref<Category> parent, const F
     return value.isDate ? makeDate(path, parent, fed, value, category) : make(path, parent, fed, value, category);
 }
 
-// In a unique level the value names the same category wherever it comes. No category: there is none yet.
-Outcome CategoryFinder::elsewhere(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& value,
-                                  Ref<Category>& category) {
-    const Ref<Category> existing = findInUniqueLevel(fed.level, value.text);
-    if (!existing) return Outcome::Found;
-    const Ref<CategoryLink> link = linkOn(existing, path.drillPath);
-    const bool parentBelow = parent->level && LevelDistance(parent->level) >= LevelDistance(fed.level);
-    if (link && !parentBelow && !CategoryIsDescendentOf(existing, parent)) {
-        if (!link->parent->flags.keyOrphanage && !LevelUniqueMove(fed.level))
-            return conflict(parent, fed, value, category = existing);
-        if (const MessageId error = moveTo(path, parent, existing); error != MessageId::None) return fail(error);
-    } else if (!link) {
+// Puts a category that is known already below the parent that the row gives it on a path, if it may be there.
+Outcome CategoryFinder::settle(const FedPath& path, Ref<Category> parent, const FedLevel& fed, Ref<Category> category,
+                               bool& remember) {
+    const Ref<CategoryLink> link = linkOn(category, path.drillPath);
+    MessageId error = MessageId::None;
+    if (!link) {
         const Ref<Category> above = holder(path, parent, fed.level, true);
         if (!above) return Outcome::Failed;
-        if (const MessageId error = ParentLinkCategory(above, existing); error != MessageId::None) return fail(error);
+        error = ParentLinkCategory(above, category);
+    } else if (const bool parentBelow = parent->level && LevelDistance(parent->level) >= LevelDistance(fed.level);
+               !parentBelow && !CategoryIsDescendentOf(category, parent)) {
+        if (!link->parent->flags.keyOrphanage && !LevelUniqueMove(fed.level)) {
+            remember = false;  // each such row counts
+            return conflict(parent, fed, link);
+        }
+        error = moveTo(path, parent, category);
     }
-    category = existing;
-    return Outcome::Found;
+    return error == MessageId::None ? Outcome::Found : fail(error);
 }
 
 Outcome CategoryFinder::fail(MessageId error) {

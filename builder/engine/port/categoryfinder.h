@@ -91,14 +91,14 @@ class CategoryFinder {
     Ref<Category> known(const FedPath& path, Ref<Category> parent, const FedLevel& level, const std::string& value);
     Outcome match(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
                   Ref<Category>& category, bool& remember);
-    Outcome elsewhere(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
-                      Ref<Category>& category);
+    Outcome settle(const FedPath& path, Ref<Category> parent, const FedLevel& level, Ref<Category> category,
+                   bool& remember);
     Outcome make(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
                  Ref<Category>& category);
     Outcome makeDate(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
                      Ref<Category>& category);
     Outcome refuseLocked(const FedLevel& level, const std::string& value);
-    Outcome conflict(Ref<Category> parent, const FedLevel& level, const Value& value, Ref<Category> existing);
+    Outcome conflict(Ref<Category> parent, const FedLevel& level, Ref<CategoryLink> existing);
     Outcome fail(MessageId error);
 
     Ref<Category> holder(const FedPath& path, Ref<Category> parent, Ref<Level> level, bool create);

@@ -147,11 +147,11 @@ Outcome CategoryFinder::refuseLocked(const FedLevel& fed, const std::string& val
 }
 
 // A unique value comes on a second path: the first such case is shown, all are counted.
-Outcome CategoryFinder::conflict(Ref<Category> parent, const FedLevel& fed, const Value& value,
-                                 Ref<Category> existing) {
+Outcome CategoryFinder::conflict(Ref<Category> parent, const FedLevel& fed, Ref<CategoryLink> existing) {
     if (findings_.conflicts++ == 0) {
-        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(fed.level), value.text, pathOf(parent),
-                                                    pathOf(CategoryParent(existing)));
+        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(fed.level),
+                                                    CategoryGetKeyName(existing->child), pathOf(parent),
+                                                    pathOf(existing->parent));
         Message_PutMessage(MessageId::SourceValueInTwoPaths);
     }
     return findings_.buildsCubes ? fail(MessageId::UniquenessViolation) : Outcome::Found;

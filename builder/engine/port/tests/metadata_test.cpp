@@ -104,6 +104,15 @@ TEST_F(Metadata, HasAllWaysDownAndWhatIsCalculated) {
     EXPECT_EQ(parents, 2 + 1);  // its line, its colour, the favourites
 }
 
+TEST_F(Metadata, RefusesAProductThatHasTwoPlacesOnOneWayDown) {
+    built();
+    std::ofstream(model.file("sales.csv"), std::ios::app) << "2024-02-12,Lamps,Blue,Gas,1,1,1\n";
+    EXPECT_EQ(ILActBuildCubes(), MessageId::UniquenessViolation);
+    const std::string told = model.host.textOf(MessageId::SourceValueInTwoPaths);
+    EXPECT_THAT(told, HasSubstr("( Blue )"));
+    EXPECT_THAT(told, HasSubstr("( Red )"));
+}
+
 TEST_F(Metadata, FollowsTheViewsOfTheCube) {
     EXPECT_EQ(built("DimensionView 401 445").cell("Revenue"), "60");
     EXPECT_EQ(built("DimensionView 401 447").cell("Revenue"), "60");
