@@ -1,6 +1,7 @@
 // From records to cube files.
 #include <filesystem>
 
+#include "builder/engine/da/datasource.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/port/build.h"
@@ -117,6 +118,8 @@ MessageId Build::make(CubeWork& work) {
     PGrssStepName(MessageId::UpdatingData);
     if (error == MessageId::None) writer.traceSize(work.records->size());
     if (error == MessageId::None) error = writeCells(work, writer);
+    // Rows that were only tried would count twice in a cube that keeps them.
+    if (error == MessageId::None && !writer.isNew() && testBuildRows() != 0) return error;
     PGrssStepName(MessageId::CommittingDimvaults);
     const StepTimer timer;
     const Ref<Cube> cube = as<Cube>(work.plan.cube());

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 
+#include "builder/engine/da/datasource.h"
 #include "builder/engine/port/recordtrace.h"
 #include "builder/engine/port/tests/buildmodel.h"
 #include "builder/engine/session/filelock.h"
@@ -98,6 +99,17 @@ TEST_F(Updates, AModelFromItsTextGoesOnWithItsCube) {
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "45");
     EXPECT_EQ(BuiltCube(build.cubePath()).cell("Average"), "15");
+}
+
+TEST_F(Updates, ATestBuildAddsNothingToACubeThatKeepsItsRows) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    SetTestBuildRecNumber(1);
+    EXPECT_EQ(made(), "");
+    SetTestBuildRecNumber(0);
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
 }
 
 // Also among those that have no new rows.
