@@ -52,6 +52,7 @@ class Build {
         const PartitionPass* division;  // null in the last one
         const MergeRules& rules;
     };
+    bool isStopped() const;
     std::vector<PartitionPass> passesFor(CubeWork& work, const CellSink& sink);
     MessageId writeCells(CubeWork& work, CellSink& sink);
     MessageId writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written);
@@ -63,6 +64,7 @@ class Build {
     unsigned sets_ = 0;
     BuildState state_;
     std::uint32_t incomplete_ = 0;
+    bool hasUpdated_ = false;  // a cube that keeps its rows has got the new ones
 };
 
 }  // namespace engine

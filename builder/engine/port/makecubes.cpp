@@ -67,7 +67,7 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 MessageId Build::makeAll() {
     if (const MessageId error = BuildListReserveAll(false); error != MessageId::None) return error;
     for (CubeWork& work : state_.cubes) {
-        if (CheckAbortRequest()) return fail(MessageId::Cancelled);
+        if (isStopped()) return fail(MessageId::Cancelled);
         const Ref<Cube> cube = as<Cube>(work.plan.cube());
         const MessageId error = cube ? tryToMake(work, cube) : makeGroup(work);
         if (error != MessageId::None) return error;
@@ -86,6 +86,12 @@ MessageId Build::fetchMetadata() const {
         if (status != qmds::StatusOk && status != qmds::StatusNotSupported) return dataServerFailure(0, path);
     }
     return MessageId::None;
+}
+
+// Whether the user wants no more. Once a cube has its new rows the others must get them, too: the next build would give
+// them to that one again.
+bool Build::isStopped() const {
+    return !hasUpdated_ && CheckAbortRequest();
 }
 
 MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
@@ -125,6 +131,7 @@ MessageId Build::make(CubeWork& work) {
     const Ref<Cube> cube = as<Cube>(work.plan.cube());
     if (error == MessageId::None && cube) CubeSetStatus(cube, CubeStatus::Ok);
     if (error == MessageId::None) error = writer.finish(CubeStatus::Ok);
+    if (error == MessageId::None && !writer.isNew()) hasUpdated_ = true;
     timer.log(MessageId::TimingCubeCommit);
     return error;
 }
@@ -203,7 +210,7 @@ MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass
         if (pass.number == 0) plan.weighCell(record);
         error = plan.eachRow(cell, write);
         constexpr std::int64_t BetweenPolls = 1 << 16;
-        if (++written % BetweenPolls == 0 && CheckAbortRequest()) error = fail(MessageId::Cancelled);
+        if (++written % BetweenPolls == 0 && isStopped()) error = fail(MessageId::Cancelled);
         if (!pass.division || error != MessageId::None) return error == MessageId::None;
         std::byte* const copy = next.add(1);
         std::memcpy(copy, cell, plan.layout().size());

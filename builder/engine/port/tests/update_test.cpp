@@ -159,6 +159,21 @@ TEST_F(Updates, CancelKeepsModelAndCube) {
     }
 }
 
+TEST_F(Updates, CancelIsTooLateOnceACubeHasItsNewRows) {
+    makeIncremental();
+    const Ref<Cube> second = makeCube("Second", build.model.file("second.mdc"));
+    CubeSettings settings = cubeSettings(second);
+    settings.incrementalUpdate = true;
+    ASSERT_EQ(CubeOk(second, settings), MessageId::None);
+    ASSERT_EQ(made(), "");
+    const std::uint32_t stamp = CubeCreationStamp(cube);
+    const Switched<decltype(host().abortRequested)> stop(host().abortRequested,
+                                                         [&](int&, int&) { return CubeCreationStamp(cube) != stamp; });
+    EXPECT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(BuiltCube(build.model.file("second.mdc")).cell("Revenue"), "30");
+}
+
 TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
     ASSERT_EQ(made(), "");
     build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
