@@ -68,6 +68,8 @@ MessageId Build::populate(Ref<Query> only) {
 // ---- What is built
 
 MessageId Build::planCubes(Ref<CubeDefinition> only) {
+    const Ref<Cube> member = as<Cube>(only);
+    if (member && member->group) return fail(MessageId::CannotUpdateChildCubeAlone);
     GetCurrentDate();
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
         state_.categories.of(dimension);

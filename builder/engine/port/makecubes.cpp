@@ -53,6 +53,16 @@ bool partitionsItself(Ref<CubeDefinition> cube) {
 
 constexpr const char* SourceLabel = "D1";  // in lines of the log: what all sources gave
 
+// No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
+MessageId tellOfNoRows(Ref<CubeDefinition> cube) {
+    const Ref<Cube> member = as<Cube>(cube);
+    logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(cube), SourceLabel, std::int64_t{0});
+    if ((member && member->group) || std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
+    language::Message_SetSubstitutionParameters(CubyGetName(cube));
+    Message_PutMessage(MessageId::CubeWithoutCategories, cube);
+    return MessageId::None;
+}
+
 void sortRecords(WorkSet& records, const LeadingKey& leading) {
     const StepTimer timer;
     logLine(MessageId::LogSortStart, SourceLabel, records.room().name);
@@ -114,7 +124,7 @@ MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
 }
 
 MessageId Build::make(CubeWork& work) {
-    if (work.records->size() == 0) return MessageId::None;
+    if (work.records->size() == 0) return tellOfNoRows(work.plan.cube());
     if (const MessageId error = includeSpecials(work.plan); error != MessageId::None) return error;
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);

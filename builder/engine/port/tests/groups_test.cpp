@@ -57,6 +57,13 @@ TEST_F(Groups, EachMemberHasTheRowsOfItsCategory) {
     EXPECT_NE(qmdsFindCategory(tents.connection(), DimensionFindByName("Products")->id, "Lamps", &lamps), 0);
 }
 
+TEST_F(Groups, AMemberIsNotBuiltAlone) {
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Products"), "Line"), false);
+    make();
+    EXPECT_EQ(ILActBuildCubes(BorgNextCube(group, {})), MessageId::CannotUpdateChildCubeAlone);
+    EXPECT_EQ(ILActBuildCubes(group), MessageId::None);
+}
+
 TEST_F(Groups, UserClassesOfTheGroupHoldForItsMembers) {
     const Ref<Dimension> products = DimensionFindByName("Products"), dates = DimensionFindByName("Dates");
     const Ref<Measure> stock = makeMeasure("Stock", "Revenue");

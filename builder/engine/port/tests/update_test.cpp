@@ -231,6 +231,12 @@ TEST_F(Updates, ColumnsThatNoSourceHasStopTheBuild) {
     EXPECT_EQ(made(), "");
 }
 
+TEST_F(Updates, ACubeThatGetsNoRowsIsTold) {
+    ASSERT_EQ(MeasureDelete(MeasureFindByRpName("Revenue")), MessageId::None);
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubeWithoutCategories), HasSubstr("Dimvault Sales has no"));
+}
+
 TEST_F(Updates, ASourceWithoutRowsLeavesTheCubeAndIsTold) {
     ASSERT_EQ(made(), "");
     build.write("Sales.csv", "Line,Product,Revenue\n");
