@@ -184,6 +184,14 @@ bool isLoaded(CurrencyTableKind kind) {
 
 }  // namespace
 
+bool givesRates(Ref<Query> query) {
+    for (const CurrencyTableKind kind : {CurrencyTableKind::Base, CurrencyTableKind::Euro}) {
+        const Ref<CurrencyTable> table = ApplicationFindCurrencyTableByType(kind);
+        if (table && CurrencyTableGetAssociationforDataSource(table, query, AssociationRole::Rate)) return true;
+    }
+    return false;
+}
+
 MessageId PopulateCurrency(CurrencyReport report) {
     const bool base = isLoaded(CurrencyTableKind::Base), euro = isLoaded(CurrencyTableKind::Euro);
     if (!base && !euro) return MessageId::None;

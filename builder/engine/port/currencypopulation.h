@@ -11,6 +11,8 @@ enum class CurrencyReport : std::uint8_t {
     Overwrites,  //
     All,         // also rows without a date, and tables that no source feeds
 };
+// Whether a source has rates for one of the tables.
+bool givesRates(Ref<Query> query);
 // Loads each currency table whose columns a source has. After categories were made: rates belong to their dates.
 MessageId PopulateCurrency(CurrencyReport report);
 

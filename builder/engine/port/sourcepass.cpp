@@ -6,6 +6,7 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/port/buildlog.h"
+#include "builder/engine/port/currencypopulation.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
 #include "platform/threads/workpool.h"
@@ -52,6 +53,7 @@ MessageId SourcePass::readRows() {
         if (!dimensions_.back().hasLevels()) dimensions_.pop_back();
     }
     if (dimensions_.empty()) {
+        if (givesRates(query_)) return MessageId::None;
         language::Message_SetSubstitutionParameters(name_);
         Message_PutMessage(MessageId::DataSourceFeedsNoDimension);
         return MessageId::None;

@@ -8,7 +8,7 @@ namespace engine {
 namespace {
 
 TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
-    const BuildModel build;
+    BuildModel build;
     build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,10\n2024-01-10,20\n");
     build.source("Rates", {"Day", "Country", "Name", "Rate"},
                  "Day,Country,Name,Rate\n2023-05-05,CHF,Franc,2\n2024-05-05,CHF,Franc,4\n2024-05-05,GBP,Pound,-1\n"
@@ -44,6 +44,7 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
                                        {AssociationRole::Rate, "Rate"}})
         AssociationSetObjectReferenceName(AssociationCreate(0, table, AssociationType::Column, role), column);
 
+    build.model.host.shown.clear();
     ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
     const Ref<Currency> franc = CurrencyFindCurrencyByCntryCode("CHF");
     ASSERT_TRUE(franc);
@@ -51,6 +52,7 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2024"))->rate, 5);
     EXPECT_FALSE(CurrencyFindCurrencyByCntryCode("GBP"));
     EXPECT_EQ(CurrencyFindCurrencyByCntryCode("JPY"), yen);
+    EXPECT_FALSE(build.model.host.saw(MessageId::DataSourceFeedsNoDimension));
     const auto told = [&](MessageId message) { return build.model.host.textOf(message); };
     EXPECT_THAT(told(MessageId::CurrencyRowsOfDefaultCurrency), testing::HasSubstr("total of 1 rows"));
     EXPECT_THAT(told(MessageId::CurrencyRowsWithoutCountryCode), testing::HasSubstr("total of 1 rows"));
