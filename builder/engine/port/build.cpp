@@ -43,6 +43,7 @@ Build::~Build() {
 }
 
 MessageId Build::makeCubes(Ref<CubeDefinition> only) {
+    directories_.clean();
     MessageId error = planCubes(only);
     if (error == MessageId::None) error = readSources(Phase::Categories);
     if (error == MessageId::None) error = readSources(Phase::Cubes);

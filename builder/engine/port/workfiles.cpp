@@ -57,7 +57,7 @@ WorkDirectories::~WorkDirectories() {
     for (const std::string& folder : folders_) std::filesystem::remove_all(folder, ignored);
 }
 
-MessageId WorkDirectories::load() {
+MessageId WorkDirectories::directories(std::vector<std::string>& directories) const {
     const std::string& all = given_.empty() ? language::GetPrefStructPtr()->dataWorkDirectories : given_;
     for (std::size_t begin = 0; begin <= all.size();) {
         const std::size_t end = std::min(all.find(';', begin), all.size());
@@ -65,15 +65,26 @@ MessageId WorkDirectories::load() {
         if (const MessageId error = expandPath(all.substr(begin, end - begin), directory); error != MessageId::None)
             return fail(error);
         begin = end + 1;
-        if (directory.empty()) continue;
-        if (const MessageId error = take(directory); error != MessageId::None) return fail(error);
+        if (!directory.empty()) directories.push_back(directory);
     }
+    return MessageId::None;
+}
+
+void WorkDirectories::clean() const {
+    std::vector<std::string> all;
+    if (directories(all) == MessageId::None) std::ranges::for_each(all, removeForgotten);
+}
+
+MessageId WorkDirectories::load() {
+    std::vector<std::string> all;
+    if (const MessageId error = directories(all); error != MessageId::None) return error;
+    for (const std::string& directory : all)
+        if (const MessageId error = take(directory); error != MessageId::None) return fail(error);
     return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
 }
 
 // Makes this process's folder below a directory.
 MessageId WorkDirectories::take(const std::string& directory) {
-    removeForgotten(directory);
     std::string folder;
     if (const MessageId error = processWorkFolder(directory, folder); error != MessageId::None) return error;
     for (;;) {

@@ -32,6 +32,8 @@ class WorkDirectories {
   public:
     // Removes the process's own folders; the user's directories stay.
     ~WorkDirectories();
+    // Removes what killed processes left.
+    void clean() const;
     // A new path in the next directory. Makes the folders on first use.
     MessageId next(const std::string& name, std::string& path);
     // The parts of a set that are there.
@@ -44,6 +46,7 @@ class WorkDirectories {
     void use(std::string directories) { given_ = std::move(directories); }
 
   private:
+    MessageId directories(std::vector<std::string>& directories) const;
     MessageId load();
     MessageId take(const std::string& directory);
 

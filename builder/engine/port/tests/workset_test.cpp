@@ -124,8 +124,7 @@ TEST_F(WorkSetTest, RemovesWhatKilledProcessesLeft) {
     std::ofstream(killed + "/0D") << "records";
     std::ofstream(loading + "/17.pdp.001") << "rows";
     const FileLock process = FileLock::existing(alive);
-    WorkSet set(layout, room(20'000));
-    fill(set);
+    directories.clean();
     EXPECT_FALSE(std::filesystem::exists(killed));
     for (const std::string& left : {alive, loading, others}) EXPECT_TRUE(std::filesystem::exists(left)) << left;
 }
