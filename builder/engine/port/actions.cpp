@@ -8,7 +8,6 @@
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/application.h"
-#include "builder/engine/model/services.h"
 #include "builder/engine/port/build.h"
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/port/buildlog.h"

@@ -19,9 +19,7 @@ MessageId closeFile(SourceFile& file) {
 Field fixedField(std::string_view row, std::size_t position, std::size_t width) {
     if (width == 0 || position >= row.size()) return NoField;
     const std::string_view written = row.substr(position, width);
-    Field field = Field::of(written.substr(0, written.find_last_not_of(" \t") + 1));
-    field.trimmed = field.length < written.size();
-    return field;
+    return Field::of(written.substr(0, written.find_last_not_of(" \t") + 1));  // blanks only fill the place
 }
 
 // ---- Lines

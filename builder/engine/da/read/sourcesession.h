@@ -89,7 +89,7 @@ class ColumnReader {
         return text;
     }
     // Whether blanks were cut from the text's end.
-    bool trimmed(std::size_t row, unsigned element) const { return field(row, element).trimmed; }
+    bool trimmed(std::size_t row, unsigned element) const { return !isCalculated() && field(row, element).trimmed; }
 
     bool isCalculated() const { return calculated_ != nullptr; }
     // Whether a text that this reader gave lasts only until the next one.
