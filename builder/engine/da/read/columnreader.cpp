@@ -32,7 +32,8 @@ ColumnReader::ColumnReader(const SourceSession& source, SlotPlace place)
     : source_(source),
       place_(place),
       slot_(place.slot < 0 ? NoSlot : static_cast<std::size_t>(place.slot)),
-      fixed_(hasFixedFields(source.spec().kind)) {
+      fixed_(hasFixedFields(source.spec().kind)),
+      decoder_(source.spec().characters) {
     if (!source.calculated() || slot_ < source.spec().slots) return;
     const std::size_t index = slot_ - source.spec().slots;
     if (index >= source.calculated()->set.calculatedCount()) return;
@@ -80,7 +81,7 @@ std::string_view ColumnReader::textOf(const Field& field) const {
         case FieldKind::Missing:
             return {};
         case FieldKind::Text:
-            return fixed_ ? source_.decoder().decode(field.view(), buffer_) : field.view();
+            return fixed_ ? decoder_.decode(field.view(), buffer_) : field.view();
         case FieldKind::Decimal:
             return field.view();
         case FieldKind::Real:

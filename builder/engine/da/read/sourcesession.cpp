@@ -61,7 +61,6 @@ class BlockInputs final : public calc::RowSource {
 MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
     close();
     spec_ = std::move(spec);
-    decoder_.emplace(spec_.characters);
     calc::SetNumberSeparators(spec_.thousands, spec_.decimalPoint);
     error_ = MessageId::None;
     ended_ = rowReady_ = false;

@@ -47,7 +47,6 @@ class SourceSession {
 
     // A date of a record as the row for an element of the time array has it.
     std::uint32_t dateOfElement(std::uint32_t date, unsigned element) const;
-    const TextDecoder& decoder() const { return *decoder_; }
 
     const std::optional<CalculatedColumns>& calculated() const { return calculated_; }
 
@@ -56,7 +55,6 @@ class SourceSession {
 
     SourceSpec spec_;
     std::unique_ptr<SourceReader> reader_;
-    std::optional<TextDecoder> decoder_;
     RowBlock block_;
     std::size_t row_ = 0;
     unsigned element_ = 0;
@@ -67,7 +65,8 @@ class SourceSession {
     bool calculatedByReader_ = false;
 };
 
-// A column resolved once for all rows of an open source. A value that can't be read is 0 with a status.
+// A column resolved once for all rows of an open source. A value that can't be read is 0 with a status. Threads that
+// read the same block need readers of their own.
 class ColumnReader {
   public:
     ColumnReader(const SourceSession& source, SlotPlace place);
@@ -121,6 +120,7 @@ class ColumnReader {
     bool fixed_;
     const calc::ColumnSet* calculated_ = nullptr;
     std::uint16_t calculatedColumn_ = 0;
+    TextDecoder decoder_;  // of texts in rows with fixed places
     mutable std::string buffer_;
 
     // Neighbours often have the same date, so the last text is remembered with what it means.
