@@ -152,9 +152,15 @@ void levelsChanged(Ref<Dimension> dimension) {
 }
 
 void attachLevels(Ref<Category> drillPath, Ref<Level> level) {
-    const Ref<Level> last = DrillLastLevel(drillPath);
-    if (last != level && !LevelOnDrill(level, drillPath)) setBelow(last, drillPath, level);
-    for (; level; level = level->next) addMembership(level, drillPath);
+    // Where the path already has what lies below the level, the level comes in between.
+    Ref<Level> met = level;
+    while (met && !LevelOnDrill(met, drillPath)) met = met->next;
+    if (met == level) return;
+    const Ref<Level> above = met ? LevelPreviousLevel(met, drillPath) : DrillLastLevel(drillPath);
+    const std::vector<Ref<Category>> paths = above ? pathsOf(above) : std::vector{drillPath};
+    setBelow(above, drillPath, level);
+    for (; level != met; level = level->next)
+        for (const Ref<Category> path : paths) addMembership(level, path);
 }
 
 // ---- Making
