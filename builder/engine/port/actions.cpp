@@ -195,7 +195,7 @@ MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts,
     return withCheckpoints("UPDATECUBE", [&] {
         Build build;
         MessageId error = MessageId::None;
-        if (!onlyMetadata && (parts.categories || parts.links)) error = build.populate({});
+        if (!onlyMetadata && parts.structure) error = build.populate({});
         PGrssStepName(MessageId::UpdatingDimvaults);
         if (error == MessageId::None) error = build.update(cube, parts);
         PGrssStepName(MessageId::CompressingDimvaults);

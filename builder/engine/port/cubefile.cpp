@@ -168,6 +168,12 @@ bool CubeFile::put(const QmdsMeasure& measure) {
         measure.decimals, measure.scale, measure.weight, measure.rollup, measure.timeStateRollup);
 }
 
+bool CubeFile::hasMeasure(QmdsId id) {
+    QmdsMeasure stored{};
+    return !new_ && run(
+                        CubeCall::GetMeasure, [&] { return qmdsGetMeasure(cube_, id, &stored); }, id);
+}
+
 std::optional<std::string> CubeFile::textOf(QmdsId id, TextKind text) {
     std::uint16_t length = 0;
     if (qmdsGetTextLength(cube_, id, number(text), &length) != qmds::StatusOk) return {};

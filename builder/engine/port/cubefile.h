@@ -45,10 +45,12 @@ class CubeFile {
     bool put(const QmdsLevel& level);
     bool put(const QmdsCategory& category);
     bool put(const QmdsMeasure& measure);
+    std::optional<std::string> textOf(QmdsId id, qmds::TextKind text);
     bool putText(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, const std::string& value);
     bool putCalculation(qmds::ObjectKind kind, QmdsId id, const std::string& text);
     bool putLeaf(QmdsId category, QmdsId dimension, std::uint32_t kind, QmdsId measure);
     bool hasCategory(QmdsId id);  // from an earlier build
+    bool hasMeasure(QmdsId id);   // likewise
     bool findCategory(QmdsId dimension, const std::string& code, QmdsCategory& category);
     bool removeCategory(QmdsId id);
     bool moveDimensionToEnd(QmdsId id);
@@ -102,7 +104,6 @@ class CubeFile {
     }
     std::string shownPath(const Place& place) const;  // in the trace
     std::string shownFolder(const Place& place) const;
-    std::optional<std::string> textOf(QmdsId id, qmds::TextKind text);
     std::vector<QmdsId> linked(CubeCall operation, QmdsId id, bool alternate);
 
     QmdsConnection cube_ = 0;

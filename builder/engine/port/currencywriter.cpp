@@ -33,7 +33,7 @@ double signedRate(Ref<ConversionRate> rate) {
 
 bool MetadataWriter::writeCurrencies() {
     const Ref<CurrencyTable> base = ApplicationFindCurrencyTableByType(CurrencyTableKind::Base);
-    if (!base) return true;
+    if (!base || (!parts_.currencies && !file_.isNew())) return true;
     if (!file_.removeCurrencies()) return false;
     const bool converts = std::ranges::any_of(
         plan_.measures(), [](const CubePlan::MeasurePlan& plan) { return MeasureIsCurrency(plan.measure); });

@@ -91,9 +91,12 @@ bool MetadataWriter::writeMeasureDimension() {
         if (!text(ObjectKind::Dimension, MeasureDimension, kind, name) ||
             !text(ObjectKind::Category, AllMeasures, kind, name))
             return false;
-    if (!parts_.measures && !file_.isNew()) return true;
-    // Calculations name other measures by their codes, so these come first.
     const auto& measures = plan_.measures();
+    if (!addsNew_)
+        return std::ranges::all_of(measures, [this](const CubePlan::MeasurePlan& plan) {
+            return !file_.hasMeasure(plan.measure->id) || writeMeasureTexts(plan.measure);
+        });
+    // Calculations name other measures by their codes, so these come first.
     return writeFolders() && std::ranges::all_of(measures, [this](const auto& plan) { return writeMeasure(plan); }) &&
            std::ranges::all_of(measures, [this](const auto& plan) { return writeMeasureCalculation(plan); });
 }
@@ -140,20 +143,24 @@ bool MetadataWriter::writeMeasure(const CubePlan::MeasurePlan& plan) {
                              static_cast<std::uint16_t>(rollupOf(plan)),
                              static_cast<std::uint16_t>(timeRollupOf(plan)),
                              counted};
-    const std::string label = MeasureGetLabel(measure);
-    if (!file_.put(record) || !file_.putParents(id, {{folderOf(measure), false}}) ||
-        !text(ObjectKind::Measure, id, TextKind::Code, measureCode(measure)) ||
-        !text(ObjectKind::Measure, id, TextKind::Label, label.empty() ? measureCode(measure) : label) ||
-        !text(ObjectKind::Measure, id, TextKind::Tag, MeasureGetTag(measure)) ||
-        !text(ObjectKind::Measure, id, TextKind::Format, MeasureGetFormat(measure)) ||
-        !text(ObjectKind::Measure, id, TextKind::Description, UniqueDescription(id)) ||
-        !writeReports(ObjectKind::Measure, measure, id))
+    if (!file_.put(record) || !file_.putParents(id, {{folderOf(measure), false}}) || !writeMeasureTexts(measure))
         return false;
     return std::ranges::all_of(classes_, [&](const Class& one) {
         // What is only needed by another measure stays hidden from the class.
         const bool visible = SubsetMeasureInclude(one.user->scope, measure) == MeasureInclusion::Yes;
         return (visible && file_.isNew()) || file_.setAccess(one.user->id, ObjectKind::Measure, id, visible);
     });
+}
+
+bool MetadataWriter::writeMeasureTexts(Ref<Measure> measure) {
+    const QmdsId id = measure->id;
+    const std::string label = MeasureGetLabel(measure);
+    return text(ObjectKind::Measure, id, TextKind::Code, measureCode(measure)) &&
+           text(ObjectKind::Measure, id, TextKind::Label, label.empty() ? measureCode(measure) : label) &&
+           text(ObjectKind::Measure, id, TextKind::Tag, MeasureGetTag(measure)) &&
+           text(ObjectKind::Measure, id, TextKind::Format, MeasureGetFormat(measure)) &&
+           text(ObjectKind::Measure, id, TextKind::Description, UniqueDescription(id)) &&
+           writeReports(ObjectKind::Measure, measure, id);
 }
 
 bool MetadataWriter::writeMeasureCalculation(const CubePlan::MeasurePlan& plan) {

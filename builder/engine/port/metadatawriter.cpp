@@ -36,12 +36,12 @@ std::string columnOf(Ref<Level> level, AssociationRole role) {
 }  // namespace
 
 MetadataWriter::MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts)
-    : file_(file), plan_(plan), parts_(parts) {
+    : file_(file), plan_(plan), parts_(parts), addsNew_(parts.structure || file.isNew()) {
     allowsEmpty_ = qmds::iniFile().number("Quellmark DataServer", "AllowEmptyChildren", 1) != 0;
 }
 
 bool MetadataWriter::text(ObjectKind kind, QmdsId id, TextKind text, const std::string& value) {
-    return (!parts_.texts && !file_.isNew()) || file_.putText(kind, id, text, value);
+    return (!parts_.texts && !file_.isNew() && file_.textOf(id, text)) || file_.putText(kind, id, text, value);
 }
 
 std::string MetadataWriter::calculationText(Ref<Calculation> calculation, ObjectType context) const {
@@ -73,7 +73,7 @@ bool MetadataWriter::write() {
 // ---- User classes: those that the cube names, with all above and below them
 
 bool MetadataWriter::writeClasses() {
-    if (!parts_.access) return true;
+    if (!addsNew_) return true;
     const Ref<CubeDefinition> cube = cubeOfUsers(plan_.cube());
     for (const Ref<UserClass> user : modelUserClasses.of(session().application)) {
         bool named = false;
@@ -133,11 +133,12 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
         if ((!visible || !file_.isNew()) && !file_.setAccess(one.user->id, ObjectKind::Dimension, id, visible))
             return false;
     }
-    if (!parts_.categories && !parts_.links && !parts_.access) return true;
     members_.clear();
     places_.clear();
     add(plan.root, {}, false);
     if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
+    if (!addsNew_)
+        std::erase_if(members_, [this](const Member& member) { return !file_.hasCategory(member.category->id); });
     for (const Member& member : members_)
         if (!writeCategory(member)) return false;
     if (DimensionTime(dimension)) findPeriods();
@@ -218,17 +219,16 @@ bool MetadataWriter::writeCategory(const Member& member) {
     const Ref<Category> share = CategoryShare(category);
     const QmdsId related = share ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
     const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, related, 0, 0, 0, 0};
-    if (parts_.categories || file_.isNew()) {
-        if (!replaceOld(file_, category) || !file_.put(record) ||
-            !text(ObjectKind::Category, id, TextKind::Code, CategoryGetCode(category)) ||
-            !text(ObjectKind::Category, id, TextKind::Label, CategoryGetLabelOrCode(category)) ||
-            !text(ObjectKind::Category, id, TextKind::Alias, CategoryGetTag(category)) ||
-            !text(ObjectKind::Category, id, TextKind::Description, UniqueDescription(id)))
-            return false;
-        if (calculated && !file_.putCalculation(ObjectKind::Category, id,
-                                                calculationText(CategoryExpVal(category), ObjectType::Category)))
-            return false;
-    }
+    if (addsNew_ && (!replaceOld(file_, category) || !file_.put(record))) return false;
+    if (!text(ObjectKind::Category, id, TextKind::Code, CategoryGetCode(category)) ||
+        !text(ObjectKind::Category, id, TextKind::Label, CategoryGetLabelOrCode(category)) ||
+        !text(ObjectKind::Category, id, TextKind::Alias, CategoryGetTag(category)) ||
+        !text(ObjectKind::Category, id, TextKind::Description, UniqueDescription(id)))
+        return false;
+    if (!addsNew_) return true;
+    if (calculated && !file_.putCalculation(ObjectKind::Category, id,
+                                            calculationText(CategoryExpVal(category), ObjectType::Category)))
+        return false;
     const bool byLevel = category->level && sideRecordOf<AllocationBlock>(category->level->id);
     if (sideRecordOf<AllocationBlock>(id) || byLevel || member.parents.empty()) allocated_.push_back(category);
     return writeCategoryAccess(category);
@@ -246,7 +246,7 @@ void MetadataWriter::findPeriods() {
 
 // After all categories are there.
 bool MetadataWriter::writeLinks() {
-    if (!parts_.links && !file_.isNew()) return true;
+    if (!addsNew_) return true;
     for (const Member& member : members_)
         if (!member.parents.empty() && !file_.putParents(member.category->id, member.parents)) return false;
     if (!file_.isNew()) {

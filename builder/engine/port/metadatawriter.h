@@ -19,12 +19,12 @@ std::string measureCode(Ref<Measure> measure);
 
 // The parts that an update of a built cube writes anew.
 struct MetadataParts {
-    bool texts = true;
-    bool categories = true;
-    bool links = true;
+    bool texts = true;  // of what the cube has; what is new gets them in any case
+    // Categories, links and measures together with what user classes may see of them: without its limits, what is new
+    // would be open to everybody.
+    bool structure = true;
     bool drillThrough = true;
-    bool measures = true;
-    bool access = true;
+    bool currencies = true;
 };
 
 class MetadataWriter {
@@ -61,6 +61,7 @@ class MetadataWriter {
     bool writeMeasure(const CubePlan::MeasurePlan& plan);
     bool writeMeasureCalculation(const CubePlan::MeasurePlan& plan);
     bool writeFolders();
+    bool writeMeasureTexts(Ref<Measure> measure);
     bool writeCurrencies();
     bool writeCurrency(Ref<Currency> currency);
     bool writeReports(qmds::ObjectKind kind, Ref<Object> object, QmdsId id);
@@ -72,6 +73,7 @@ class MetadataWriter {
     CubePlan& plan_;
     MetadataParts parts_;
     bool allowsEmpty_;
+    bool addsNew_;  // else only what the cube has is brought up to date
     std::vector<Member> members_;
     std::unordered_map<Number, std::size_t> places_;  // in members_, by category
     std::vector<Ref<Category>> allocated_;            // categories that pass measures on

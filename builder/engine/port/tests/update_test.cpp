@@ -308,6 +308,39 @@ TEST_F(Updates, AStatementUpdatesABuiltCubeAndKeepsItsRows) {
     }
 }
 
+TEST_F(Updates, AStatementTellsWhichPartsItUpdates) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,70\nTents,Tunnel,7\n");
+    const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
+    const struct {
+        const char *switches, *label;
+        bool hasTunnel;
+    } cases[] = {
+        {"Objects False UserClasses False", "Tents", false},
+        {"UserClasses False CurrencyConversion False", "First", false},
+        {"Objects False DrillThrough False", "First", true},
+        {"", "Third", true},
+    };
+    const char* labels[] = {"Zeroth", "First", "Second", "Third"};
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        CategorySetLabel(tents, labels[i]);
+        const MessageId error =
+            ApplicationImportModelBuffer(std::string("updateDimvaults \"Sales\" ") + cases[i].switches);
+        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        BuiltCube open(build.cubePath());
+        char label[256] = "";
+        qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), label,
+                    sizeof label);
+        EXPECT_STREQ(label, cases[i].label) << cases[i].switches;
+        QmdsDimension products;
+        QmdsCategory tunnel;
+        ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
+        EXPECT_EQ(qmdsFindCategory(open.connection(), products.id, "Tunnel", &tunnel) == 0, cases[i].hasTunnel)
+            << cases[i].switches;
+        EXPECT_EQ(open.cell("Revenue"), "15");
+    }
+}
+
 TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {
     CubeSettings settings = cubeSettings(cube);
     settings.compress = true;
