@@ -62,7 +62,8 @@ enum class HostWindowMessage { StartFailed = 1047, ImportFailed = 32869 };
     X(SetCallBackDoStartupCSLoginDialog, logOn,                                                                    \
       int(std::string & login, std::string & password, std::string & userClass))                                   \
     X(SetCallBackRefreshILObject, refreshObject, void(Ref<Object> object))                                         \
-    X(SetCallBackGetILCategorySet, categorySet, std::uint32_t(int a, int b))                                       \
+    /* the id of a calculation definition's set by its name, 0 for none. Missing: the engine's own sets count */   \
+    X(SetCallBackGetILCategorySet, categorySet, ObjectId(ObjectId definition, std::string_view name))              \
     /* the engine backs out itself */                                                                              \
     X(SetCallBackModelDoBackout, backOut, void())                                                                  \
     X(SetCallBackCleanObjectCache, cleanObjectCache, int())                                                        \

@@ -60,7 +60,7 @@ std::string Message_errno_Text(int error) {
 MessageId ProgramError(int code) {
     language::Message_SetSubstitutionParameters(code);
     Message_PutMessage(MessageId::InternalError);
-    return MessageId::InternalError;
+    return refuse(MessageId::InternalError, code);
 }
 
 }  // namespace engine

@@ -18,7 +18,7 @@ namespace {
 
 // Nobody but a build server does what a statement says it should do.
 void readPlace(Reader& reader) {
-    if (reader.take(Keyword::OnServer)) reader.refuse(MessageId::ServerConnectionFailed);
+    if (reader.take(Keyword::OnServer)) reader.refuse(engine::refuse(MessageId::ServerConnectionFailed, ""));
     reader.take(Keyword::OnClient);
 }
 
@@ -88,14 +88,22 @@ void testBuild(Reader& reader) {
 void updateCubes(Reader& reader) {
     Reference cube;
     if (reader.atText() || reader.atNumber()) cube = reader.reference();
-    // All parts are brought up to date together: a category without its user classes' limits would be open to
-    // everybody.
-    while (reader.take(Keyword::CurrencyConversion) || reader.take(Keyword::UserClasses) ||
-           reader.take(Keyword::Objects) || reader.take(Keyword::DrillThrough))
-        reader.flag();
+    MetadataParts parts;
+    for (;;) {
+        if (reader.take(Keyword::Objects))
+            parts.texts = reader.flag();
+        else if (reader.take(Keyword::DrillThrough))
+            parts.drillThrough = reader.flag();
+        else if (reader.take(Keyword::CurrencyConversion))
+            parts.currencies = reader.flag();
+        else if (reader.take(Keyword::UserClasses))
+            parts.structure = reader.flag();
+        else
+            break;
+    }
     reader.complete();
-    if (cube) return reader.check(UpdateSingleCube(reader.need<CubeDefinition>(cube, Target::Cube), {}, false));
-    for (Ref<CubeDefinition> each; (each = CubyNextCuby(each));) reader.check(UpdateSingleCube(each, {}, false));
+    if (cube) return reader.check(UpdateSingleCube(reader.need<CubeDefinition>(cube, Target::Cube), parts, false));
+    for (Ref<CubeDefinition> each; (each = CubyNextCuby(each));) reader.check(UpdateSingleCube(each, parts, false));
 }
 
 void cleanHouse(Reader& reader) {
@@ -183,8 +191,6 @@ void generateDates(Reader& reader) {
             if (const auto code = codeOf(MessageId::KeywordsDateGenerations, reader.peekKeyword())) {
                 generation = static_cast<DateGeneration>(*code);
                 reader.take();
-            } else {
-                reader.take(Keyword::Any);
             }
             pattern.generation[slot] = generation;
             if (generation != DateGeneration::None) pattern.functions[slot] = function;

@@ -68,11 +68,11 @@ void applySets(Reader& reader, Ref<CalculationDefinition> definition, const std:
         if (!set) set = reader.made(CalcDefAddCategorySet(definition, text.head.name, reader.newId(text.head)));
         CategorySetSetLabel(set, text.head.name);
         while (const Ref<Category> old = CategorySetNextCategory(set, {})) CategorySetRemoveCategory(set, old);
-        for (const Reference& member : text.members)
-            reader.bind(member, Target::Category, [set](Ref<Object> category) {
-                if (category) CategorySetAddCategory(set, as<Category>(category));
-                return MessageId::None;
-            });
+        reader.bindAll(text.members, Target::Category, [set](const std::vector<Ref<Object>>& members) {
+            for (const Ref<Object> member : members)
+                if (member) CategorySetAddCategory(set, as<Category>(member));
+            return MessageId::None;
+        });
     }
 }
 
@@ -94,7 +94,9 @@ void readDefinition(Reader& reader) {
     applySets(reader, definition, text.sets);
     if (!text.expression.told) return;
     text.expression.owner = ObjectType::Dimension;
+    reader.context.definition = definition->id;
     const Ref<Calculation> calculation = makeCalculation(reader, text.expression);
+    reader.context.definition = 0;
     CalculationCheck(calculation, ObjectType::Dimension);
     reader.check(CalcDefSetExpVal(definition, calculation));
 }
@@ -110,7 +112,8 @@ void readToken(Reader& reader) {
         reference.id = static_cast<ObjectId>(reader.number());
         return reference;
     };
-    reader.number();
+    const auto id = static_cast<ObjectId>(reader.number());
+    if (owner == Keyword::DimCalcDef) reader.context.definition = id;
     switch (owner) {
         case Keyword::Measure:
             expression.owner = ObjectType::Measure;

@@ -299,11 +299,31 @@ void applyMarks(Ref<Category> category, const CategoryText& text) {
     if (text.date != 0) fields.date = text.date;
 }
 
+// Whose values a category shows: a special one, or one above it.
+bool canShare(Ref<Category> category, Ref<Category> with) {
+    return with && with->dimension == category->dimension &&
+           (CategoryIsDescendentOf(category, with) ||
+            CategoryEditShareCategory(category, category->dimension, with) == MessageId::None);
+}
+
+// The user decides whether the model can do without one that isn't there.
+void shareLater(Reader& reader, Ref<Category> category, const Reference& with) {
+    reader.later([&reader, category, with] {
+        if (!isA<Category>(category.number)) return MessageId::None;
+        reader.context.dimension = category->dimension;
+        const Ref<Category> target = reader.find<Category>(with, Target::Category);
+        if (canShare(category, target)) return setShare(category, target->id);
+        const std::string name = with.name.empty() ? std::to_string(with.id) : with.name;
+        language::Message_SetSubstitutionParameters(name);
+        if (Message_PutMessage(MessageId::ShareNotInDimension, category, Answer::No) == Answer::Yes)
+            return MessageId::None;
+        return engine::refuse(MessageId::ShareNotInDimension, name);
+    });
+}
+
 void applyShare(Reader& reader, Ref<Category> category, const CategoryText& text) {
     if (!text.shared.id && text.shared.name.empty()) return;
-    reader.bind(text.shared, Target::Category, [category](Ref<Object> target) {
-        return isA<Category>(category.number) ? setShare(category, ObjectUniqueId(target)) : MessageId::None;
-    });
+    shareLater(reader, category, text.shared);
 }
 
 void applyOrders(Reader& reader, Ref<Category> category, const CategoryText& text) {
@@ -339,13 +359,15 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
 }
 
 void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text) {
-    for (const Reference& member : text.members)
-        if (!member.object)
-            reader.bind(member, Target::Category, [special](Ref<Object> found) {
-                const Ref<Category> category = as<Category>(found);
-                const bool fits = category && category->dimension == special->dimension;
-                return fits ? SpecialLinkPrimary(special, category) : MessageId::SilentCancel;
-            });
+    reader.bindAll(text.members, Target::Category, [special](const std::vector<Ref<Object>>& members) {
+        for (const Ref<Object> member : members) {
+            const Ref<Category> category = as<Category>(member);
+            if (!category || category->dimension != special->dimension) return MessageId::SilentCancel;
+            if (findLink(special, category)) continue;
+            if (const MessageId error = SpecialLinkPrimary(special, category); error != MessageId::None) return error;
+        }
+        return MessageId::None;
+    });
 }
 
 void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text) {
@@ -385,8 +407,8 @@ void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, S
     if (category->kind == CategoryKind::Drill) applyDrillPath(reader, category, text);
     if (!text.orders.empty()) applyOrders(reader, category, text);
     applyCalculation(reader, category, text);
-    if (text.keyOrphanage && !category->flags.keyOrphanage) {
-        const Ref<Category> parent = CategoryParent(category);
+    if (const Ref<Category> parent = CategoryParent(category);
+        parent && text.keyOrphanage && !category->flags.keyOrphanage) {
         ParentSetKeyOrphanage(parent, category);
         edit(category).flags.keyOrphanage = 1;
     }
@@ -685,9 +707,10 @@ Ref<Category> rootInHand(Reader& reader) {
 
 Ref<Category> drillPathInHand(Reader& reader) {
     Ref<Category>& path = reader.context.drillPath;
-    if (path) return path;
     const Ref<Category> root = rootInHand(reader);
-    path = RootNextMapDrill(root, {});
+    if (path && path->dimension == root->dimension) return path;
+    path = RootPrimaryDrill(root);
+    if (!path) path = RootNextMapDrill(root, {});
     if (!path) {
         path = reader.made(DrillCreate(0, root));
         edit(path).flags.inclusion = static_cast<std::uint32_t>(Inclusion::Suppress);

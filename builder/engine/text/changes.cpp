@@ -164,6 +164,16 @@ Ref<T> readOptional(Reader& reader, Keyword keyword, Target target) {
     return reference ? reader.need<T>(reference, target) : Ref<T>();
 }
 
+bool isThere(Ref<Category> category) {
+    return isA<Category>(category.number);
+}
+// What was deleted meanwhile needs no place.
+MessageId moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
+    if (!isThere(category)) return MessageId::None;
+    if (!parent || !isThere(parent)) parent = CategoryParent(category);
+    return CategoryMoveWithinLevel(category, parent, isThere(sibling) ? sibling : Ref<Category>());
+}
+
 void moveVertical(Reader& reader) {
     const Ref<Category> category = readCategory(reader);
     const Ref<Category> parent = readOptional<Category>(reader, Keyword::Parent, Target::Category);
@@ -171,7 +181,7 @@ void moveVertical(Reader& reader) {
     reader.complete();
     if (parent && (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category)))
         reader.refuse();
-    reader.check(CategoryMoveWithinLevel(category, parent ? parent : CategoryParent(category), sibling));
+    reader.inTurn([=] { return moveBelow(category, parent, sibling); });
 }
 void moveInLevel(Reader& reader) {
     const Ref<Category> category = readCategory(reader);
@@ -180,8 +190,10 @@ void moveInLevel(Reader& reader) {
     reader.readDrillPath();
     const Ref<Category> drillPath = std::exchange(reader.context.drillPath, before);
     reader.complete();
-    const Ref<Category> parent = CategoryMom(category, drillPath);
-    reader.check(CategoryMoveWithinLevel(category, parent ? parent : CategoryParent(category), sibling));
+    reader.inTurn([=] {
+        const Ref<Category> parent = isThere(category) ? CategoryMom(category, drillPath) : Ref<Category>();
+        return moveBelow(category, parent, sibling);
+    });
 }
 void morph(Reader& reader) {
     const Ref<Category> category = readCategory(reader);

@@ -4,7 +4,9 @@
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/expr/expression.h"
+#include "builder/engine/session/host.h"
 
 namespace engine {
 namespace {
@@ -97,12 +99,17 @@ Ref<Object> named(const List<Head, Member>& list, Ref<std::type_identity_t<Head>
 }
 
 Ref<Object> findSet(const Context& context, std::string_view name) {
-    return inDimensions<CategorySet>(context, [name](Ref<Dimension> dimension) {
-        for (Ref<CalculationDefinition> definition; (definition = DimensionNextCalcDef(dimension, definition));)
-            for (Ref<CategorySet> set = definition->sets; set;) {
+    const auto setOf = [name](ObjectId id) {
+        if (const Ref<CategorySet> set = as<CategorySet>(UniqueObject(CallGetILCategorySet(id, name)))) return set;
+        if (const Ref<CalculationDefinition> definition = as<CalculationDefinition>(UniqueObject(id)))
+            for (Ref<CategorySet> set : setsOf.of(definition))
                 if (set->label.view() == name) return set;
-                set = set->links.next == definition->sets ? Ref<CategorySet>() : set->links.next;
-            }
+        return Ref<CategorySet>();
+    };
+    if (const Ref<CategorySet> set = setOf(context.definition)) return set;
+    return inDimensions<CategorySet>(context, [setOf](Ref<Dimension> dimension) {
+        for (Ref<CalculationDefinition> definition : definitionsOf.of(dimension))
+            if (const Ref<CategorySet> set = setOf(definition->id)) return set;
         return Ref<CategorySet>();
     });
 }
@@ -176,6 +183,10 @@ const TargetRow Rows[] = {
 };
 
 }  // namespace
+
+ObjectId CallGetILCategorySet(ObjectId definition, std::string_view name) {
+    return definition == 0 ? 0 : callHost(host().categorySet, ObjectId{0}, definition, name);
+}
 
 Ref<Object> findReference(const Reference& reference, Target target, const Context& context, bool& wrongType) {
     wrongType = false;

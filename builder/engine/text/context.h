@@ -17,6 +17,7 @@ struct TextContext {
     Ref<Category> category{};  // the last one, with its place in the tree
     Ref<PackageSource> package{};
     Ref<Query> query{};
+    ObjectId definition = 0;  // whose category sets come first; the host may know it before the engine does
     Ref<CubeGroup> cubeGroup{};
     Ref<CubeDefinition> cube{};
     std::string version{};  // of the program that wrote the model
@@ -60,6 +61,9 @@ enum class Target : std::uint8_t {
     UserClass,
     View,
 };
+// The set that the host knows by this name in a calculation definition: it may hold definitions that are being edited.
+ObjectId CallGetILCategorySet(ObjectId definition, std::string_view name);
+
 // By its id, else by its name: exactly as written, in the context or, where that names nothing, in the whole model.
 // Null when there is none. `wrongType`: the id belongs to another kind of object.
 Ref<Object> findReference(const Reference& reference, Target target, const TextContext& context, bool& wrongType);

@@ -122,7 +122,8 @@ const PropertyTable<CubeText>& properties() {
             when(isGroup, Row::text(Keyword::SummaryLevel, &CubeText::summaryLevel)),
             when(isGroup, Row::text(Keyword::DetailLevel, &CubeText::detailLevel)),
             {Keyword::Password, [](Reader& reader, CubeText& cube) { cube.password = ClearText(reader.text()); }},
-            {Keyword::Output, [](Reader& reader, CubeText&) { reader.take(); }},
+            Row::ignored(Keyword::Output, {Keyword::Default, Keyword::Database, Keyword::Standard, Keyword::Mirvane,
+                                           Keyword::Sybase, Keyword::Oracle}),
         };
         for (const Keyword keyword : {Keyword::Source, Keyword::MaxTransactions}) rows.add(Row::ignored(keyword));
         return rows;
@@ -235,11 +236,11 @@ void applyCommon(Reader& reader, Ref<CubeDefinition> cube, const CubeText& text,
 
 void applyUsers(Reader& reader, Ref<CubeDefinition> cube, const std::vector<Reference>& users) {
     while (const Ref<UserReference> old = CubyNextUserRef(cube, {})) reader.check(CubyRemoveUser(cube, old->user));
-    for (const Reference& user : users)
-        reader.bind(user, Target::UserClass, [cube](Ref<Object> found) {
-            if (found) CubyAddUser(cube, as<UserClass>(found));
-            return MessageId::None;
-        });
+    reader.bindAll(users, Target::UserClass, [cube](const std::vector<Ref<Object>>& found) {
+        for (const Ref<Object> user : found)
+            if (user) CubyAddUser(cube, as<UserClass>(user));
+        return MessageId::None;
+    });
 }
 
 // ---- Statements

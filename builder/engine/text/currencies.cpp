@@ -20,15 +20,23 @@ struct TableText : CurrencyTableSettings {
 // The source column of a role, told as a long text.
 Property<TableText> column(Keyword keyword, AssociationRole role) {
     return {keyword, [role](Reader& reader, TableText& table) {
-                if (std::string name = reader.longText(); !name.empty())
-                    table.associations.push_back({.role = role, .column = std::move(name)});
+                table.associations.push_back({.role = role, .column = reader.longText()});
             }};
+}
+
+// Tables of another kind are none that the model can have: the word leaves the kind as it is.
+Property<TableText> kind() {
+    auto row = always(
+        Rows<TableText>::choice(Keyword::CurrencyTableType, &TableText::kind, MessageId::KeywordsCurrencyTables));
+    row.read = [read = row.read](Reader& reader, TableText& table) {
+        if (!reader.take(Keyword::OtherTable)) read(reader, table);
+    };
+    return row;
 }
 
 const PropertyTable<TableText>& tableProperties() {
     static const PropertyTable<TableText> table{
-        always(
-            Rows<TableText>::choice(Keyword::CurrencyTableType, &TableText::kind, MessageId::KeywordsCurrencyTables)),
+        kind(),
         column(Keyword::CurrencyCountryCodeColumn, AssociationRole::CountryCode),
         column(Keyword::CurrencyDateColumn, AssociationRole::CurrencyDate),
         column(Keyword::CurrencyLabelColumn, AssociationRole::Label),

@@ -203,7 +203,9 @@ LevelText freshLevel() {
 }
 
 // Below the level named as parent, else before the level at which the drill path meets others, else last.
-Ref<Level> makeLevel(Reader& reader, ObjectId id, Ref<Level> parent) {
+Ref<Level> makeLevel(Reader& reader, ObjectId id, Ref<Level> parent, bool pathTold) {
+    if (parent && !pathTold && !LevelOnDrill(parent, reader.context.drillPath))
+        reader.context.drillPath = LevelDrill(parent);
     const Ref<Category> path = drillPathInHand(reader);
     if (parent && !LevelOnDrill(parent, path)) reader.refuse();
     if (parent) return LevelCreateAfterInDrill(id, path, parent);
@@ -242,8 +244,10 @@ void readLevel(Reader& reader, StatementForm form) {
     Subject subject{form, {}, {}};
     if (reader.atText() || reader.atNumber()) subject.head = reader.reference();
     // In a plain model these words begin the next statement.
+    bool pathTold = false;
     if (form != StatementForm::Plain) {
         reader.readDimension();
+        pathTold = reader.peekKeyword() == Keyword::Drill;
         reader.readDrillPath();
     }
     Ref<Level> parent;
@@ -259,7 +263,7 @@ void readLevel(Reader& reader, StatementForm form) {
     levelProperties().read(reader, text);
     readAssociations(reader, text.associations);
     reader.complete();
-    if (!level) level = reader.made(makeLevel(reader, reader.newId(subject.head), parent));
+    if (!level) level = reader.made(makeLevel(reader, reader.newId(subject.head), parent, pathTold));
     reader.context.level = level;
     applyAssociations(reader, level, text.associations, form);
     applyLevel(reader, level, text, form);

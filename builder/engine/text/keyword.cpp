@@ -50,6 +50,21 @@ constexpr auto Table = [] {
     return table;
 }();
 
+// Words for which their lists have others today.
+struct FormerWord {
+    language::MessageId list;
+    Keyword word, today;
+};
+constexpr FormerWord FormerWords[] = {
+    {language::MessageId::KeywordsColumnStorages, Keyword::LongText, Keyword::Text},
+    {language::MessageId::KeywordsColumnStorages, Keyword::Character, Keyword::Text},
+    {language::MessageId::KeywordsColumnStorages, Keyword::Int8, Keyword::Int16},
+    {language::MessageId::KeywordsDateDetails, Keyword::None, Keyword::Unspecified},
+    {language::MessageId::KeywordsDateGenerations, Keyword::Any, Keyword::Need},
+    {language::MessageId::KeywordsMakeCubes, Keyword::Implicit, Keyword::Default},
+    {language::MessageId::KeywordsCubeStatuses, Keyword::Inactive, Keyword::New},
+};
+
 }  // namespace
 
 std::string_view spelling(Keyword keyword) {
@@ -81,8 +96,11 @@ std::span<const Keyword> wordsOf(language::MessageId list) {
 }
 
 std::optional<unsigned> codeOf(language::MessageId list, Keyword word) {
+    word = meaning(word);
+    for (const FormerWord& former : FormerWords)
+        if (former.list == list && former.word == word) word = former.today;
     const std::span<const Keyword> words = wordsOf(list);
-    const auto place = std::ranges::find(words, meaning(word));
+    const auto place = std::ranges::find(words, word);
     if (word == Keyword::Unknown || place == words.end()) return {};
     return static_cast<unsigned>(place - words.begin()) + 1;
 }

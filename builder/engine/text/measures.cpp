@@ -1,4 +1,6 @@
+#include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/level.h"
+#include "builder/engine/model/change.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/text/expressions.h"
 #include "builder/engine/text/objects.h"
@@ -14,6 +16,7 @@ struct MeasureText : MeasureSettings {
     ExpressionText expression;
     ReportTexts reports;
     AssociationTexts associations;
+    std::optional<Reference> allocateBy;  // when it was told; a statement of its own writes it
 };
 
 using Row = Rows<MeasureText>;
@@ -55,10 +58,12 @@ Property<MeasureText> countedLevel() {
             countsCategories};
 }
 
-// Hidden measures that belong to this one: only their ids are told.
+// Hidden measures that belong to this one: only their ids are told. Without ids the reader makes the companion by
+// itself, while no twin could be meant by 0.
 Property<MeasureText> hidden(Keyword keyword, Reference MeasureText::*member) {
     Property<MeasureText> row = Row::reference(keyword, member);
     row.write = [member](Writer& writer, Keyword word, const MeasureText& measure) {
+        if (!writer.withIds && word == Keyword::AverageCalcId) return;
         writer.word(word);
         writer.number(writer.withIds ? ObjectUniqueId((measure.*member).object) : 0);
     };
@@ -118,6 +123,14 @@ const PropertyTable<MeasureText>& properties() {
         Row::longText(Keyword::MeasureInfo, &MeasureText::description),
         reports<MeasureText>(),
         columnOf<MeasureText>(Keyword::Association, AssociationRole::Source),
+        {Keyword::Allocation,
+         [](Reader& reader, MeasureText& measure) {
+             const auto type = codeOf(MessageId::KeywordsAllocations, reader.peekKeyword());
+             if (!type) reader.syntaxError();
+             reader.take();
+             const Reference by = reader.take(Keyword::AllocationMeasure) ? reader.singleReference() : Reference();
+             measure.allocateBy = AllocationType(*type) == AllocationType::Allocate ? by : Reference();
+         }},
     };
     return table;
 }
@@ -126,8 +139,8 @@ MeasureText load(Ref<Measure> measure) {
     MeasureText text;
     static_cast<MeasureSettings&>(text) = measureSettings(measure);
     text.folderObject = MeasureGetParentId(measure);
-    text.companion.object = measure->averageCompanion;  // built cubes know them by their ids
-    text.twin.object = measure->twin;
+    text.companion = measure->averageCompanion;  // built cubes know them by their ids
+    text.twin = measure->twin;
     text.description = descriptionOf(measure);
     text.expression = {.known = MeasureExpVal(measure), .owner = ObjectType::Measure};
     text.reports = reportsOf(measure, MeasureDrillThrough(measure));
@@ -216,6 +229,11 @@ void readMeasure(Reader& reader, StatementForm form) {
         MeasureSetParentId(measure, as<Measure>(folder));
         return MessageId::None;
     });
+    if (text.allocateBy)
+        reader.bind(*text.allocateBy, Target::Measure, [measure](Ref<Object> by) {
+            change(measure, &Measure::allocateBy, as<Measure>(by));
+            return MessageId::None;
+        });
 }
 
 template <StatementForm Form>

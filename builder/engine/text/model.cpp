@@ -58,13 +58,22 @@ const PropertyTable<ModelText>& connectionProperties() {
     };
     return table;
 }
+// A number whatever the form: without ids there is none to tell.
+Property<ModelText> rootUser() {
+    auto row = Row::number(Keyword::RootUser, &ModelText::rootUser);
+    row.write = [write = row.write](Writer& writer, Keyword word, const ModelText& model) {
+        if (writer.withIds) write(writer, word, model);
+    };
+    return row;
+}
+
 const PropertyTable<ModelText>& properties() {
     static const PropertyTable<ModelText> table{
         Row::number(Keyword::ModelStamp, &ModelText::modelStamp),
         Row::number(Keyword::ClientStamp, &ModelText::clientStamp),
         Row::number(Keyword::ServerStamp, &ModelText::serverStamp),
         Row::number(Keyword::Generation, &ModelText::securityGeneration),
-        Row::number(Keyword::RootUser, &ModelText::rootUser),
+        rootUser(),
         {Keyword::Version,
          [](Reader& reader, ModelText& model) {
              model.version = reader.atText() ? reader.text() : std::to_string(reader.number());
@@ -82,55 +91,6 @@ const PropertyTable<ModelText>& properties() {
         Row::choice(Keyword::ModelCategoryOrderDefault, &ModelText::orderDefault, MessageId::KeywordsOrderDefaults),
         Row::flag(Keyword::ModelOrderedByDefault, &ModelText::defaultOrdered),
     };
-    return table;
-}
-
-// What files of old told here of their one source, and of the user who wrote them.
-const PropertyTable<ModelText>& formerProperties() {
-    static const PropertyTable<ModelText> table = [] {
-        PropertyTable<ModelText> rows{
-            Row::ignored(Keyword::SourceType, MessageId::KeywordsSourceTypes),
-            Row::ignored(Keyword::Timing, MessageId::KeywordsSourceStatuses),
-            {Keyword::DefaultSource,
-             [](Reader& reader, ModelText&) {
-                 reader.expect(Keyword::DataSource);
-                 reader.reference();
-             }},
-            {Keyword::SourceSignonList, [](Reader& reader, ModelText&) { reader.references(); }}};
-        for (const Keyword keyword : {Keyword::SourceInfo,
-                                      Keyword::SQL,
-                                      Keyword::UserEditable,
-                                      Keyword::ThousandSep,
-                                      Keyword::Stamp,
-                                      Keyword::Speed,
-                                      Keyword::Source,
-                                      Keyword::SetCurrent,
-                                      Keyword::ServerSource,
-                                      Keyword::Separator,
-                                      Keyword::SourceServerPath,
-                                      Keyword::Presummarized,
-                                      Keyword::Isolation,
-                                      Keyword::RvrName,
-                                      Keyword::Generate,
-                                      Keyword::KelvaneModelLocal,
-                                      Keyword::KelvaneModelName,
-                                      Keyword::KelvaneParent,
-                                      Keyword::EnableMultiProcess,
-                                      Keyword::DecimalSep,
-                                      Keyword::DbView,
-                                      Keyword::DbType,
-                                      Keyword::PreAggregate,
-                                      Keyword::DmsSignon,
-                                      Keyword::DataSourceIsFramewell,
-                                      Keyword::DataRange,
-                                      Keyword::Columns,
-                                      Keyword::WardholdUserClass,
-                                      Keyword::WardholdPassword,
-                                      Keyword::WardholdLogin,
-                                      Keyword::ANSI})
-            rows.add(Row::ignored(keyword));
-        return rows;
-    }();
     return table;
 }
 
@@ -170,10 +130,10 @@ void apply(Reader& reader, ModelText& text) {
     fields.modelStamp = text.modelStamp;
     fields.clientStamp = text.clientStamp;
     fields.serverStamp = text.serverStamp;
-    fields.securityGeneration = text.securityGeneration;
     ApplicationSetUseAuthenticator(text.useAuthenticator);
     ApplicationSetIncludeUsers(text.includeUsers);
     ApplicationSetUCB(text.userClassBuilder);
+    ApplicationSetWdGeneration(text.securityGeneration);
     ApplicationSetRegisterPath(text.workPath);
     ApplicationSetRegisterName(text.registerName);
     ApplicationSetOrderDefault(text.orderDefault);
@@ -192,8 +152,7 @@ void readModel(Reader& reader) {
     ModelText text;
     text.name = reader.text();
     while (fileProperties().read(reader, text) || connectionProperties().read(reader, text) ||
-           cycleProperties().read(reader, text) || properties().read(reader, text) ||
-           formerProperties().read(reader, text)) {
+           cycleProperties().read(reader, text) || properties().read(reader, text) || passOverForeign(reader)) {
     }
     reader.complete();
     apply(reader, text);

@@ -144,9 +144,16 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
                                        : LevelSetSortFlag(level, path, static_cast<SortDirection>(text.direction));
         });
     }
+    // An update leaves the other roles as they are.
+    const auto isTold = [&](Ref<Association> association) {
+        return form != StatementForm::Update || std::ranges::any_of(told, [&](const AssociationText& text) {
+                   const ObjectId context = ObjectUniqueId(reader.find(text.context, Target::DrillPath));
+                   return text.role == association->role && (!text.context || context == association->context);
+               });
+    };
     std::vector<Ref<Association>> gone;
     for (Ref<Association> association; (association = UniqueNextAssociationFiltered(owner->id, association));)
-        if (std::ranges::find(kept, association) == kept.end()) gone.push_back(association);
+        if (std::ranges::find(kept, association) == kept.end() && isTold(association)) gone.push_back(association);
     for (const Ref<Association> association : gone) reader.check(AssociationDelete(association, false));
 }
 
@@ -180,6 +187,10 @@ void readAssociationStatement(Reader& reader) {
     readAssociation(reader, text);
     reader.complete();
     if (!owner || (Form == StatementForm::Update && !association)) reader.refuse();
+    if (association && AssociationOwner(association) != owner) {
+        reader.check(AssociationDelete(association, false));
+        association = {};
+    }
     // The others of the owner stay.
     AssociationTexts all;
     for (Ref<Association> other; (other = UniqueNextAssociationFiltered(owner->id, other));)
@@ -197,6 +208,96 @@ void readAssociationStatement(Reader& reader) {
 template void readAssociationStatement<StatementForm::Make>(Reader&);
 template void readAssociationStatement<StatementForm::Update>(Reader&);
 template void readAssociationStatement<StatementForm::Add>(Reader&);
+
+// ---- Properties of models and queries
+
+namespace {
+
+struct Nothing {};
+
+const PropertyTable<Nothing>& modelAndQueryProperties() {
+    using Row = Rows<Nothing>;
+    static const PropertyTable<Nothing> table = [] {
+        PropertyTable<Nothing> rows{
+            {Keyword::SourceType,
+             [](Reader& reader, Nothing&) {
+                 if (!codeOf(MessageId::KeywordsSourceTypes, reader.peekKeyword()))
+                     reader.expect(Keyword::KelvaneQuery);
+                 else
+                     reader.take();
+             }},
+            {Keyword::DefaultSource,
+             [](Reader& reader, Nothing&) {
+                 reader.expect(Keyword::DataSource);
+                 reader.reference();
+             }},
+            {Keyword::SourceSignonList, [](Reader& reader, Nothing&) { reader.references(); }},
+            Row::ignored(Keyword::Generate, {Keyword::None, Keyword::T684, Keyword::All, Keyword::Default}),
+            Row::ignored(Keyword::Timing, wordsOf(MessageId::KeywordsSourceStatuses)),
+            Row::ignored(Keyword::CharacterSet, wordsOf(MessageId::KeywordsCharacterTypes)),
+            Row::ignored(Keyword::ModelCategoryOrderDefault, wordsOf(MessageId::KeywordsOrderDefaults))};
+        for (const Keyword keyword : {Keyword::ANSI,
+                                      Keyword::AppInfo,
+                                      Keyword::AutoAccess,
+                                      Keyword::ClientStamp,
+                                      Keyword::Columns,
+                                      Keyword::DataRange,
+                                      Keyword::DataSourceIsFramewell,
+                                      Keyword::DbType,
+                                      Keyword::DbView,
+                                      Keyword::DecimalSep,
+                                      Keyword::DmsSignon,
+                                      Keyword::EnableMultiProcess,
+                                      Keyword::ExtractList,
+                                      Keyword::Generation,
+                                      Keyword::Isolation,
+                                      Keyword::KelvaneModelLocal,
+                                      Keyword::KelvaneModelName,
+                                      Keyword::KelvaneParent,
+                                      Keyword::ModelOrderedByDefault,
+                                      Keyword::ModelStamp,
+                                      Keyword::PreAggregate,
+                                      Keyword::Presummarized,
+                                      Keyword::RootUser,
+                                      Keyword::RvrName,
+                                      Keyword::Separator,
+                                      Keyword::ServerConnection,
+                                      Keyword::ServerSource,
+                                      Keyword::ServerStamp,
+                                      Keyword::SetCurrent,
+                                      Keyword::Source,
+                                      Keyword::SourceInfo,
+                                      Keyword::SourceServerPath,
+                                      Keyword::Speed,
+                                      Keyword::SQL,
+                                      Keyword::Stamp,
+                                      Keyword::SynchroCycle,
+                                      Keyword::Synchronize,
+                                      Keyword::SynchroStamp,
+                                      Keyword::ThousandSep,
+                                      Keyword::UpdateCycle,
+                                      Keyword::UserClassBrowser,
+                                      Keyword::UserClasses,
+                                      Keyword::UserEditable,
+                                      Keyword::Version,
+                                      Keyword::Wardhold,
+                                      Keyword::WardholdLogin,
+                                      Keyword::WardholdNameSpace,
+                                      Keyword::WardholdPassword,
+                                      Keyword::WardholdUserClass,
+                                      Keyword::WardholdUserClasses})
+            rows.add(Row::ignored(keyword));
+        return rows;
+    }();
+    return table;
+}
+
+}  // namespace
+
+bool passOverForeign(Reader& reader) {
+    Nothing nothing;
+    return modelAndQueryProperties().read(reader, nothing);
+}
 
 // ---- Reports
 
@@ -233,7 +334,7 @@ void readReports(Reader& reader, ReportTexts& reports) {
                 report.dimensions.push_back(reader.context.dimension);
             reader.context = before;
         }
-        if (limited) reader.expect(Keyword::EndExclude);
+        if (!reader.take(Keyword::EndExclude) && limited) reader.syntaxError();
     }
     reader.expect(Keyword::EndList);
 }
@@ -318,11 +419,11 @@ void applyDatabase(Reader& reader, Ref<DatabaseDefinition> database, const Datab
     if (!text.definitionFile.empty()) DmsSetRvrName(database, text.definitionFile);
     edit(database).fileStamp = text.stamp;
     while (const Ref<SignOn> signOn = DmsNextDb(database, {})) removeSignOn(database, signOn);
-    for (const Reference& signOn : text.signOns)
-        reader.bind(signOn, Target::SignOn, [database](Ref<Object> found) {
-            if (found) addSignOn(database, as<SignOn>(found));
-            return MessageId::None;
-        });
+    reader.bindAll(text.signOns, Target::SignOn, [database](const std::vector<Ref<Object>>& found) {
+        for (const Ref<Object> signOn : found)
+            if (signOn) addSignOn(database, as<SignOn>(signOn));
+        return MessageId::None;
+    });
 }
 
 // ---- Descriptions

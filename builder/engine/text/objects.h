@@ -48,15 +48,14 @@ void writeAssociations(Writer& writer, Ref<Object> owner);
 // "AssociationMake" and its like: one association, with the object that it belongs to.
 template <StatementForm Form>
 void readAssociationStatement(Reader& reader);
-// Gives an object these associations and no others; with none told, an updated one keeps those it has.
+// Gives an object these associations and no others; an updated one keeps those whose roles aren't told.
 void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form);
 
-// A property that names a source column for one role.
+// A property that names a source column for one role; an empty name takes it away.
 template <class S>
 Property<S> columnOf(Keyword keyword, AssociationRole role) {
     return {keyword, [role](Reader& reader, S& settings) {
-                if (std::string column = reader.text(); !column.empty())
-                    settings.associations.push_back({.role = role, .column = std::move(column)});
+                settings.associations.push_back({.role = role, .column = reader.text()});
             }};
 }
 
@@ -67,6 +66,10 @@ Property<S> description(Keyword keyword) {
 // Texts in models end their lines with CR LF, text files with LF.
 std::string descriptionOf(Ref<Object> object);
 void setDescription(Ref<Object> object, std::string_view text);
+
+// Models and queries may be told each other's properties, which say nothing of them: the files of old had one source,
+// told with the model. True when any were passed over.
+bool passOverForeign(Reader& reader);
 
 // ---- Reports for drill-through, of measures and cubes
 

@@ -12,8 +12,10 @@
 // last one of a kind wins.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <initializer_list>
+#include <span>
 #include <type_traits>
 #include <vector>
 
@@ -176,14 +178,16 @@ struct Rows {
     // Read for the sake of old files: the object has no such setting.
     static Row ignored(Keyword keyword) {
         return {keyword, [](Reader& reader, S&) {
-                    while (reader.atText() || reader.atNumber() || reader.peek().kind == TokenKind::Boolean)
-                        reader.take();
+                    while (reader.atText() || reader.atNumber() || reader.atTruth()) reader.take();
                 }};
     }
-    static Row ignored(Keyword keyword, MessageId list) {
-        return {keyword, [list](Reader& reader, S&) {
-                    if (codeOf(list, reader.peekKeyword())) reader.take();
+    static Row ignored(Keyword keyword, std::span<const Keyword> words) {
+        return {keyword, [all = std::vector(words.begin(), words.end())](Reader& reader, S&) {
+                    if (std::ranges::find(all, reader.peekKeyword()) != all.end() || reader.atTruth()) reader.take();
                 }};
+    }
+    static Row ignored(Keyword keyword, std::initializer_list<Keyword> words) {
+        return ignored(keyword, std::span(words.begin(), words.size()));
     }
 };
 

@@ -86,7 +86,7 @@ double Reader::real() {
     return negative ? -token_.number : token_.number;
 }
 bool Reader::flag(bool otherwise) {
-    if (peek().kind != TokenKind::Boolean) return otherwise;
+    if (!atTruth()) return otherwise;
     take();
     return token_.integer != 0;
 }
@@ -142,6 +142,21 @@ void Reader::bind(const Reference& reference, Target target, std::function<Messa
         check(use(found));
     else
         waiting_.push_back({reference, target, context, statementLine_, std::move(use)});
+}
+
+void Reader::bindAll(const std::vector<Reference>& references, Target target,
+                     std::function<MessageId(const std::vector<Ref<Object>>&)> use) {
+    std::vector<Ref<Object>> found;
+    for (const Reference& reference : references) {
+        found.push_back(find(reference, target));
+        if (found.back() || !reference) continue;
+        return later([this, references, target, use = std::move(use)] {
+            std::vector<Ref<Object>> all;
+            for (const Reference& one : references) all.push_back(one ? need<Object>(one, target) : Ref<Object>());
+            return use(all);
+        });
+    }
+    check(use(found));
 }
 
 ObjectId Reader::newId(const Reference& head) {

@@ -64,6 +64,7 @@ class Reader {
     void expect(Keyword keyword);
     bool atText() { return peek().kind == TokenKind::Text; }
     bool atNumber() { return peek().kind == TokenKind::Integer || peek().kind == TokenKind::Real; }
+    bool atTruth() { return peek().kind == TokenKind::Boolean; }
     [[noreturn]] void syntaxError();
 
     std::string text();      // of one line
@@ -109,9 +110,14 @@ class Reader {
     void complete();
     // Calls `use` with the object as soon as it is there. A reference to nothing gives null at once.
     void bind(const Reference& reference, Target target, std::function<MessageId(Ref<Object>)> use);
+    // The same for objects that have an order: `use` gets all of them together.
+    void bindAll(const std::vector<Reference>& references, Target target,
+                 std::function<MessageId(const std::vector<Ref<Object>>&)> use);
     // Calls `use` together with the references that wait.
     void later(std::function<MessageId()> use);
     void bindWaiting();
+    // For a step that needs the links of the statements before it: calls `use` at once, or behind what still waits.
+    void inTurn(std::function<MessageId()> use) { waiting_.empty() ? check(use()) : later(std::move(use)); }
 
     // Reads an object's place, when it is told, into the context.
     void readDimension();

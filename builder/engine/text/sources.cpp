@@ -208,7 +208,8 @@ void readQuery(Reader& reader, StatementForm form) {
     Ref<Query> query = subject.as<Query>();
     QueryText text = form == StatementForm::Update ? load(query) : freshQuery();
     if (!subject.head.name.empty()) text.name = subject.head.name;
-    while (queryProperties().read(reader, text) || databaseProperties().read(reader, text.database)) {
+    while (queryProperties().read(reader, text) || databaseProperties().read(reader, text.database) ||
+           passOverForeign(reader)) {
     }
     readAssociations(reader, text.associations);
     if (reader.peekKeyword() != Keyword::OrgName) reader.complete();

@@ -10,7 +10,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/text/expressions.h"
-#include "builder/engine/text/objects.h"
+#include "builder/engine/text/trees.h"
 #include "builder/language/preferences.h"
 #include "platform/paths/paths.h"
 
@@ -215,6 +215,7 @@ void MdlWritePlainModel(Writer& writer) {
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
     writeDeletions(writer, Form);
+    writeEach(modelDimensions, [&](Ref<Dimension> dimension) { writeOrders(writer, Form, dimension); });
     writeAllocations(writer);
     writer.newLine();
 }
@@ -229,6 +230,7 @@ void MdlWriteMakeModel(Writer& writer) {
     writeCurrencies(writer, Form);
     writeEach(modelSignOns, [&](Ref<SignOn> signOn) { writeSignOn(writer, Form, signOn); });
     writeEach(modelCubes, [&](Ref<CubeDefinition> cube) { writeCube(writer, Form, cube); });
+    writeEach(modelDimensions, [&](Ref<Dimension> dimension) { writeOrders(writer, Form, dimension); });
     writeAllocations(writer);
 }
 

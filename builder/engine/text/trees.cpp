@@ -1,6 +1,10 @@
 #include "builder/engine/text/trees.h"
 
-#include <map>
+#include <algorithm>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
@@ -108,69 +112,158 @@ void writeSpecial(Writer& writer, StatementForm form, Ref<Category> special, Ref
     finish(writer, form, special);
 }
 
-class TreeWriter {
+// The drill paths of a root: the primary one first, as some settings belong to it alone, the others as on the map.
+std::vector<Ref<Category>> pathsOf(Ref<Category> root) {
+    std::vector<Ref<Category>> paths;
+    const auto add = [&paths](Ref<Category> path) {
+        if (path && std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    };
+    add(RootPrimaryDrill(root));
+    for (Ref<Category> path; (path = RootNextMapDrill(root, path));) add(path);
+    for (Ref<CategoryLink> link : childrenOf.of(root->part))
+        if (link->child->kind == CategoryKind::Drill) add(link->child);
+    return paths;
+}
+
+// Goes through a tree in the order of its statements and tells the visitor what it meets, each thing once.
+template <class Visitor>
+class TreeTour {
   public:
-    TreeWriter(Writer& writer, StatementForm form) : writer_(writer), form_(form) {}
+    explicit TreeTour(Visitor& visitor) : visitor_(visitor) {}
 
     // Drill paths first: specials name the categories below them.
-    void writeBranches(Ref<Category> root) {
-        for (const bool special : {false, true})
-            for (Ref<CategoryLink> link : childrenOf.of(root->part))
-                if ((link->child->kind == CategoryKind::Special) == special)
-                    special ? writeSpecials(link->child, root) : writePath(link->child);
+    void goBelow(Ref<Category> root) {
+        for (const Ref<Category> path : pathsOf(root)) goAlong(path);
+        for (Ref<CategoryLink> link : childrenOf.of(root->part))
+            if (link->child->kind == CategoryKind::Special) goSpecial(link->child, root);
     }
 
   private:
-    void writePath(Ref<Category> path) {
-        // It meets another one where a level was written already.
+    void goAlong(Ref<Category> path) {
+        // It meets another one where a level was told already.
         Ref<Level> joining = DrillFirstLevel(path);
         while (joining && !homes_.contains(joining.number)) joining = joining->next;
-        writeDrillPath(writer_, form_, path, joining);
+        visitor_.drillPath(path, joining);
         for (Ref<Level> level = DrillFirstLevel(path); level && level != joining; level = level->next) {
             homes_[level.number] = path;
-            writeLevel(writer_, form_, level, path);
+            visitor_.level(level, path);
         }
-        writeBelow(path, path);
+        goCategories(path, path);
     }
 
-    void writeBelow(Ref<Category> parent, Ref<Category> path) {
+    void goCategories(Ref<Category> parent, Ref<Category> path) {
         if (!parent->part) return;
         for (Ref<CategoryLink> link : childrenOf.of(parent->part)) {
             const Ref<Category> child = link->child;
             if (!CategoryPrimary(child)) {
-                writeSpecials(child, parent);
-            } else if (homes_[child->level.number] == path) {
-                writeRegular(writer_, form_, child, parent, path);
-                child->kind == CategoryKind::Root ? writeSubDimension(child) : writeBelow(child, path);
+                goSpecial(child, parent);
+            } else if (isHome(child, parent, path)) {
+                visitor_.regular(child, parent, path);
+                if (child->kind == CategoryKind::Root) {
+                    visitor_.subDimension(child);
+                    goBelow(child);
+                } else {
+                    goCategories(child, path);
+                }
             }
         }
     }
 
-    void writeSubDimension(Ref<Category> root) {
-        if (form_ == StatementForm::Plain) {
-            writePlace(writer_, Keyword::SubDimCat, root);
-            writer_.endStatement();
-        }
-        writeBranches(root);
+    // A category belongs to the path with which its level was told, or to the first that has it.
+    bool isHome(Ref<Category> category, Ref<Category> parent, Ref<Category> path) {
+        const Ref<Category> home = homes_[category->level.number];
+        return home == path || (!linkOn(category, home) && CategoryParent(category) == parent);
     }
 
-    void writeSpecials(Ref<Category> special, Ref<Category> parent) {
-        writeSpecial(writer_, form_, special, parent);
+    void goSpecial(Ref<Category> special, Ref<Category> parent) {
+        visitor_.special(special, parent);
         for (Ref<CategoryLink> link : childrenOf.of(special->part))
-            if (!CategoryPrimary(link->child)) writeSpecials(link->child, special);
+            if (!CategoryPrimary(link->child)) goSpecial(link->child, special);
     }
 
-    Writer& writer_;
-    StatementForm form_;
-    std::map<recordstore::Number, Ref<Category>> homes_;  // of levels: the drill path with which they were written
+    Visitor& visitor_;
+    std::unordered_map<recordstore::Number, Ref<Category>> homes_;  // of levels
 };
+
+struct TreeWriter {
+    Writer& writer;
+    StatementForm form;
+
+    void drillPath(Ref<Category> path, Ref<Level> joining) { writeDrillPath(writer, form, path, joining); }
+    void level(Ref<Level> level, Ref<Category> path) { writeLevel(writer, form, level, path); }
+    void regular(Ref<Category> category, Ref<Category> parent, Ref<Category> path) {
+        writeRegular(writer, form, category, parent, path);
+    }
+    void subDimension(Ref<Category> root) {
+        if (form != StatementForm::Plain) return;
+        writePlace(writer, Keyword::SubDimCat, root);
+        writer.endStatement();
+    }
+    void special(Ref<Category> special, Ref<Category> parent) { writeSpecial(writer, form, special, parent); }
+};
+
+// The reader puts a category below its further parents in the order in which the categories were told.
+struct OrderFinder {
+    std::unordered_map<recordstore::Number, std::size_t> told{};  // by category: its place among them
+    std::vector<Ref<Category>> furtherParents{}, roots{};
+
+    void drillPath(Ref<Category>, Ref<Level>) {}
+    void level(Ref<Level>, Ref<Category>) {}
+    void regular(Ref<Category> category, Ref<Category> parent, Ref<Category>) {
+        if (LevelDrillCount(category->level) < 2) return;
+        told.emplace(category.number, told.size());
+        for (Ref<CategoryLink> link : parentsOf.of(category))
+            if (link->parent != parent && CategoryPrimary(link->parent)) furtherParents.push_back(link->parent);
+    }
+    void subDimension(Ref<Category> root) { roots.push_back(root); }
+    void special(Ref<Category>, Ref<Category>) {}
+};
+
+void writeMove(Writer& writer, Keyword keyword, Ref<Category> category, Keyword place, Ref<Category> where) {
+    writer.word(keyword);
+    writer.reference(category);
+    writePlace(writer, Keyword::Dimension, category->dimension);
+    writePlace(writer, place, where);
+    writer.endStatement();
+}
+
+// Those behind the first that is out of place move to the end, one after the other.
+void writeChildOrder(Writer& writer, Ref<Category> parent, const OrderFinder& order) {
+    std::vector<Ref<Category>> children;
+    for (Ref<CategoryLink> link : childrenOf.of(parent->part))
+        if (order.told.contains(link->child.number)) children.push_back(link->child);
+    const auto moved =
+        std::ranges::is_sorted_until(children, {}, [&](Ref<Category> child) { return order.told.at(child.number); });
+    const Ref<Category> path = drillPathBelow(parent);
+    if (moved == children.end() || CategoryCanMove(*moved, children.front(), path) != MessageId::None) return;
+    for (const Ref<Category> child : std::span(moved, children.end()))
+        writeMove(writer, Keyword::CatMoveLevel, child, Keyword::Drill, path);
+}
 
 }  // namespace
 
 void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
     if (!dimension->root) return;
     writeRoot(writer, form, dimension->root);
-    TreeWriter(writer, form).writeBranches(dimension->root);
+    TreeWriter visitor{writer, form};
+    TreeTour(visitor).goBelow(dimension->root);
+}
+
+void writeOrders(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
+    if (!dimension->root) return;
+    if (pathsOf(dimension->root).size() < 2 && rootsOf.first(dimension) == rootsOf.last(dimension)) return;
+    OrderFinder order;
+    TreeTour(order).goBelow(dimension->root);
+    // Plain models tell the order of drill paths with the root.
+    order.roots.insert(order.roots.begin(), dimension->root);
+    if (form != StatementForm::Plain)
+        for (const Ref<Category> root : order.roots)
+            if (pathsOf(root).size() > 1)
+                for (Ref<Category> path; (path = RootNextMapDrill(root, path));)
+                    writeMove(writer, Keyword::CatMoveVertical, path, Keyword::Parent, root);
+    std::unordered_set<recordstore::Number> done;
+    for (const Ref<Category> parent : order.furtherParents)
+        if (done.insert(parent.number).second) writeChildOrder(writer, parent, order);
 }
 
 void writeCategory(Writer& writer, StatementForm form, Ref<Category> category) {

@@ -18,4 +18,8 @@ void writeCategoryProperties(Writer& writer, StatementForm form, Ref<Category> c
 // The root, its drill paths with their levels, and all categories, parents first; each once.
 void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension);
 
+// Statements for what the order of the tree's statements doesn't tell: how drill paths, and the children of categories
+// on further paths, follow each other. Nothing for most dimensions.
+void writeOrders(Writer& writer, StatementForm form, Ref<Dimension> dimension);
+
 }  // namespace engine

@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -10,6 +14,7 @@
 #include <sstream>
 
 #include "builder/engine/da/packages.h"
+#include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/association.h"
@@ -31,6 +36,18 @@ void write(const std::string& path, std::string_view text) {
     std::ofstream(path, std::ios::binary) << text;
 }
 
+// The first lines in which two texts differ; nothing when they don't.
+std::string difference(const std::string& text, const std::string& expected) {
+    std::istringstream lines(text), others(expected);
+    std::string line, other;
+    for (int number = 1;; ++number) {
+        const bool more = bool(std::getline(lines, line)), otherMore = bool(std::getline(others, other));
+        if (!more && !otherMore) return {};
+        if (line != other || more != otherMore)
+            return std::to_string(number) + ": " + line + "\ninstead of: " + other + "\n";
+    }
+}
+
 class TextModelTest : public testing::Test {
   protected:
     // The open model as text.
@@ -38,6 +55,12 @@ class TextModelTest : public testing::Test {
         const std::string path = model.file(name);
         EXPECT_EQ(PromptForSavedQMDIL(path), MessageId::None);
         return read(path);
+    }
+    // Takes the place of the open model. Model files with package managers can't be opened, but can be read.
+    MessageId import(const std::string& path) {
+        if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
+        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+        return ApplicationImportModel(file.get(), path);
     }
     // The statements that make the open model.
     std::string statements(bool ids) {
@@ -132,7 +155,7 @@ TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
     ASSERT_EQ(ModelFileOpenIL(model.file("shop.mdl")), MessageId::None) << error(session().error);
     const std::string first = exported();
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
-    EXPECT_EQ(exported("again.mdl"), first);
+    EXPECT_EQ(difference(exported("again.mdl"), first), "");
 }
 
 TEST_F(TextModelTest, TheShopOfTheExamplesOpens) {
@@ -140,98 +163,13 @@ TEST_F(TextModelTest, TheShopOfTheExamplesOpens) {
     EXPECT_TRUE(DimensionTime(DimensionFindByName("Dates")));
     const std::string first = exported();
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
-    EXPECT_EQ(exported("again.mdl"), first);
+    EXPECT_EQ(difference(exported("again.mdl"), first), "");
 }
 
-// Only plain statements tell the order of drill paths.
-std::string withoutMap(std::string text) {
-    for (std::size_t at; (at = text.find("MapDrills")) != std::string::npos;) text.erase(at, text.find('\n', at) - at);
-    return text;
-}
-
-// Something of everything, with its places in disorder where the format allows it.
-constexpr std::string_view Everything = R"(Name "Everything" CharacterSet "nlsCSUnicode" AppInfo "Größe: 5"
-FramewellDataSource 181 "Warehouse package" FramewellModelName "repository" Package "sales" FramewellSpeed True FramewellInfo "sales of
-all shops"
-DataSource 183 "From package" SourceType Framewell KelvaneParent 181
-  OrgName 185 "[Item]" Origin Source Offset 0 Column "Item" FramewellAttribute "Ref" ExpMark upper([Item]) ExpMarkEnd
-FilterName 187 "Only new" FramewellDataSource 183 ExpMark [Year] > 2000
- and "x" = 'y' ExpMarkEnd FilterDescription "new"
-DataSource 201 "Sales" SourceType FlatFile Source "sales.csv" SourceInfo "a 'b'" ' and "c"'
-  OrgName 203 "Day" Origin Source Offset 0 Class Date Format DMY
-  OrgName 205 "Product" Origin Source Offset 1 Class Description
-  OrgName 207 "Price" Origin Source Offset 2 Class Quantity
-  OrgName 209 "Double" Origin Calculated Offset 3 Class Quantity Calc "Half" * 4
-  OrgName 211 "Half" Origin Calculated Offset 4 Class Quantity Calc "Price@207" / 2 + 1.5
-  OrgName 213 "Both" Origin Calculated Offset 5 Class Description Calc "Product" + 'it''s'
-Dimension 301 "Dates" DimType Date EarliestDate 20240101 LatestDate 20241231 Association "Day"
-Categories Root 303 "All dates"
-Drill 305 "By date" PrimaryDrill True WeekBegins Monday YearBegins 20240101
-Levels 307 "Year" DateFunction Year Generate Need Association "Day"
-Levels 309 "Month" UniqueCategories True DateFunction Month Generate Need Association "Day"
-Category 311 "Y2024" Levels 307 SourceValue "2024"
-Category 313 "Jan" Parent 311 Levels 309 SourceValue "202401" Label "January"
-Category 315 "Feb" Parent 311 Levels 309 SourceValue "202402" Current
-SpecialCategory 317 "Last month" Parent 303 Levels 0 TimeAggregate Single TargetOffset -1 TargetLevel "Month"
-Dimension 351 "Staff"
-Categories Root 353 "Staff"
-Drill 355 "By team" PrimaryDrill True
-Levels 357 "Team" Association "Product"
-Levels 359 "Person" Association "Product" Share 357
-Category 361 "Sales" Levels 357
-Category 363 "Ann" Parent 361 Levels 359
-Category 365 "Works" Levels 357
-SubDimCat 365
-Drill 367 "By shift" Root 365
-Levels 369 "Shift" Association "Day"
-Category 371 "Night" Parent 367 Levels 369
-Dimension 401 "Products" DimDefaultCategory "Tents"
-Categories Root 403 "All products"
-Drill 405 "By line" PrimaryDrill True
-Levels 407 "Line" Associations 451 "Line" AssociationRole Role_Source AssociationReferenced "Product"
-Levels 409 "Product" UniqueCategories True Association "Product" OrderBy Drill 405 Column "Price" SortOrder Float64 SortAs Descending
-Category 411 "Tents" Levels 407 ShortName "T" CatInfo "Two
-lines"
-Category 413 "Dome" Parent 411 Levels 409 HideValue True ParentList 431 EndList
-Category 415 "Tunnel" Parent 411 Levels 409 ParentList 431 EndList
-Category 417 "Bags" Levels 407 Inclusion Generate
-Category 419 "Summer" Parent 417 Levels 409 ParentList 433 EndList
-Category 421 "Share of tents" Parent 411 Levels 409 Calc "Dome" / "Tunnel" Format "0%" ParentList 431 EndList
-SpecialCategory 423 "Favourites" Levels 0 Primary "Dome" Primary 419
-Drill 425 "By colour" JoiningLevel 409
-Levels 427 "Colour" Association "Product"
-Category 431 "Red" Levels 427
-Category 433 "Blue" Levels 427
-MapDrills MapDrill 425 MapDrill 405
-ViewName 441 "All Categories" Type All
-ViewName 443 "Omit Dimension" Type Omit
-ViewName 445 "Only tents" Type Custom LevelSummary Dimension 401 Drill 405 Levels 407 NotSummary 411 Cloak 417
-ViewName 446 "Tents" Type Custom Apex 411 ViewUserClass 701
-DimCalcDef 447 "Growth" Set 449 "Some" StartList 413 415 EndList Calc average ( catset ( "Some@Set@449" ) )
-Measure 501 "Margin" Calc "Revenue" - "Cost@505" * 0.5 Timing After_Rollup Format "0.0"
-Measure 503 "Revenue" Association "Price" Rollup Average Weight "Cost" Storage Float64 Decimals 2 DrillThrough True "All" "rows" Exclude Dimension 401 EndExclude EndList
-Measure 505 "Cost" Label "What's it" Parent 507 ReverseSign True
-Measure 507 "Figures" IsFolder True MeasureInfo "folder"
-Measure 509 "Lines" Rollup CategoryCount ActivityMeasure "Cost" Dimension 401 Levels "Product"
-CurrencyTable 521 "Rates" CurrencyTableType BaseTable CurrencyRateColumn "Price"
-Currency 523 "Dollar" Dimension 301 Levels 309 CountryCode "USA" BaseCurrency CurrencyRateList EffectiveDate 0 ConversionRate 1 EndList
-Currency 525 "Franken" Dimension 301 Levels 309 CountryCode "CHE" CurrencySymbol "Fr." CurrencyDecimals 1 CurrencyRateList EffectiveDate 0 ConversionRate 1.23456789 EffectiveDate "Jan" ConversionRate 1.5 EndList
-UserClass 701 "Sellers" Id 17 DimensionView 401 446 MeasureInclude 505 No
-UserClass 703 "New sellers" UserClassDescription "they learn"
-UserClassList 701 StartList 703 EndList
-Signon 801 "Warehouse" UserId "me" DbType "OR" DatabaseSubType Oracle PromptForPassword False Password "tiger" Database "host=db"
-Signon 803 "Alias" Alias 801 Manual True
-Cube 601 "All" Database 801 Password "open" MdcFile "all.mdc" Status OK CubeStamp 77 DataSource "Sales" AlternateSource "other.csv"
-  DimensionView 401 445 DimensionView 301 "Omit" MeasureInclude 505 No DimvaultUserList 703 EndList
-CubeGroup 603 "By line" SegmenterDimension "Products" SegmenterLevel "Line" Compress True
-CubeGroupCube 605 "Tents only" Code 411
-AllocationAdd Dimension 401 Levels 409 Measure 505 Type Constant
-AllocationAdd Dimension 401 Category 411 Measure 505 Type Allocate AllocationMeasure 503
-)";
+constexpr const char* Everything = MIRVANE_SOURCE_DIR "/builder/engine/text/tests/everything.mdl";
 
 TEST_F(TextModelTest, EveryPropertyComesBack) {
-    write(model.file("all.mdl"), Everything);
-    ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
+    ASSERT_EQ(import(Everything), MessageId::None) << error(session().error);
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
     EXPECT_EQ(packageSettings(as<PackageSource>(UniqueObject(181))).description, "sales of\nall shops");
     EXPECT_EQ(QueryGetQueryId("From package"), as<Query>(UniqueObject(183)));
@@ -240,16 +178,16 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     EXPECT_THAT(first, HasSubstr("ConversionRate 1.23456789"));
     EXPECT_THAT(first, HasSubstr("ExpMark [Year] > 2000\n and \"x\" = 'y' ExpMarkEnd"));
     for (const char* secret : {"tiger", "open", "host=db"}) EXPECT_THAT(first, Not(HasSubstr(secret)));
-    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
-    EXPECT_EQ(exported("again.mdl"), first);
+    ASSERT_EQ(import(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
+    EXPECT_EQ(difference(exported("again.mdl"), first), "");
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
 
     for (const bool ids : {true, false}) {
         const std::string made = statements(ids);
         ASSERT_EQ(ApplicationImportModelBuffer(made), MessageId::None) << error(session().error);
-        EXPECT_EQ(statements(ids), made);
+        EXPECT_EQ(difference(statements(ids), made), "");
         if (ids) {
-            EXPECT_EQ(withoutMap(exported("remade.mdl")), withoutMap(first));
+            EXPECT_EQ(difference(exported("remade.mdl"), first), "");
         }
     }
 }
@@ -259,7 +197,7 @@ TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
     constexpr const char* Folder = "TEXTMODEL_TEST_FOLDER";
     if (const char* given = std::getenv(Folder)) {
         const std::string folder(given);
-        ASSERT_EQ(ModelFileOpenIL(folder + "plain.mdl"), MessageId::None) << error(session().error);
+        ASSERT_EQ(import(folder + "plain.mdl"), MessageId::None) << error(session().error);
         ASSERT_EQ(PromptForSavedQMDIL(folder + "plain.mdl.again.mdl"), MessageId::None);
         for (const bool ids : {true, false}) {
             const std::string file = folder + (ids ? "ids.mdl" : "names.mdl");
@@ -268,8 +206,7 @@ TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
         }
         return;
     }
-    write(model.file("all.mdl"), Everything);
-    ASSERT_EQ(ModelFileOpenIL(model.file("all.mdl")), MessageId::None) << error(session().error);
+    ASSERT_EQ(import(Everything), MessageId::None) << error(session().error);
     exported("plain.mdl");
     write(model.file("ids.mdl"), statements(true));
     write(model.file("names.mdl"), statements(false));
@@ -278,14 +215,14 @@ TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
                                 "' --gtest_filter=TextModelTest.AnotherProcessExportsTheSame";
     ASSERT_EQ(std::system(command.c_str()), 0);
     for (const char* name : {"plain.mdl", "ids.mdl", "names.mdl"})
-        EXPECT_EQ(read(model.file(name) + ".again.mdl"), read(model.file(name))) << name;
+        EXPECT_EQ(difference(read(model.file(name) + ".again.mdl"), read(model.file(name))), "") << name;
 }
 
 // Damaged files end with a message or give a model that can be written, whatever they hold.
 TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
     std::minstd_rand random(7);
     const auto below = [&random](std::size_t limit) { return random() % limit; };
-    const std::string sound(Everything);
+    const std::string sound = read(Everything);
     ASSERT_EQ(ApplicationImportModelBuffer(sound), MessageId::None);
     const std::string made = statements(true);
     constexpr int Rounds = 250;
@@ -319,11 +256,48 @@ TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
 }
 
 TEST_F(TextModelTest, AFullDiskIsReportedAndLeavesTheOldFile) {
+    write(model.file("shop.mdl"), Shop);
+    ASSERT_EQ(ModelFileOpenIL(model.file("shop.mdl")), MessageId::None);
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> full(std::fopen("/dev/full", "w"), std::fclose);
     EXPECT_EQ(ApplicationExportModel(full.get()), MessageId::CannotWriteFile);
+    {
+        // Files can't grow any more.
+        rlimit before{};
+        ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+        const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit small{1000, before.rlim_max};
+        ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
+        const MessageId result = PromptForSavedQMDIL(model.file("shop.mdl"));
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, handler);
+        EXPECT_EQ(result, MessageId::CannotWriteFile);
+    }
+    EXPECT_EQ(read(model.file("shop.mdl")), Shop);
+    EXPECT_EQ(PromptForSavedQMDIL(model.file("shop.mdl")), MessageId::None);
+    EXPECT_NE(read(model.file("shop.mdl")), Shop);
+}
+
+TEST_F(TextModelTest, OlderFormatsAreRefused) {
     write(model.file("old.def"), "anything");
     EXPECT_EQ(ModelFileOpenIL(model.file("old.def")), MessageId::ImportTypeOrSyntaxError);
     EXPECT_THAT(error(session().error), HasSubstr("line 1 in file " + model.file("old.def")));
+}
+
+// A share that can't be: the user decides whether the model does without it.
+TEST_F(TextModelTest, AShareWithoutItsCategoryIsAskedAbout) {
+    constexpr std::string_view Text = R"(Name "Shares"
+Dimension "Products" Categories Root "Products"
+Levels "Product" Association "Product"
+Category "Tents" Share "Nothing"
+Category "Bags")";
+    write(model.file("shares.mdl"), Text);
+    EXPECT_EQ(ModelFileOpenIL(model.file("shares.mdl")), MessageId::ImportModelError);
+    const std::string message = error(session().error);
+    EXPECT_THAT(message, HasSubstr("line 4"));
+    EXPECT_THAT(message, HasSubstr("Nothing isn't a category in the same dimension"));
+    model.host.answer(MessageId::ShareNotInDimension, {Answer::Yes});
+    ASSERT_EQ(ModelFileOpenIL(model.file("shares.mdl")), MessageId::None);
+    EXPECT_FALSE(CategoryShare(category(DimensionFindByName("Products"), "Tents")));
 }
 
 // ---- Statements
@@ -372,6 +346,66 @@ TEST_F(StatementTest, MoveCategoriesAndLevels) {
     EXPECT_TRUE(LevelNextAssociation(level(places, "City"), {}, AssociationType::Column, AssociationRole::Source));
     good(R"(CatDelete "DE" LevelMoveBefore "City" Dimension "Places" Child "Country")");
     EXPECT_EQ(DrillFirstLevel(path), level(places, "City"));
+}
+
+TEST_F(StatementTest, UpdateKeepsWhatItLeavesOut) {
+    good(R"(DimMake "Places" LevelMake "City" Dimension "Places" Association "City" Label "Name" UniqueCategories True
+            LevelUpdate "City" Dimension "Places" ShortName "Code" Label "")");
+    const Ref<Level> city = level(DimensionFindByName("Places"), "City");
+    const auto columnOf = [city](AssociationRole role) {
+        const Ref<Association> column = LevelNextAssociation(city, {}, AssociationType::Column, role);
+        return column ? AssociationGetEffectiveLabel(column) : "";
+    };
+    EXPECT_EQ(columnOf(AssociationRole::Source), "City");
+    EXPECT_EQ(columnOf(AssociationRole::Tag), "Code");
+    EXPECT_EQ(columnOf(AssociationRole::Label), "");
+    EXPECT_TRUE(LevelUnique(city));
+}
+
+// Words and properties that models no longer have.
+TEST_F(StatementTest, TakeWhatFilesOfOldSay) {
+    good(R"(DataSourceMake "Sales" SourceType FlatFile AppInfo "all" Version 5 Generate T684 UserClasses True
+              OrgName "Price" Origin Source Offset 0 Class Quantity Storage Int_8 DateLevel None
+            MeasureMake "Price" Storage Character Rollup None Allocation Allocate AllocationMeasure "Pieces"
+            MeasureMake "Pieces"
+            CubeMake "All" Output Oracle Status Inactive CubeCreation Implicit MaxTransactions 5
+              DrillThrough "Detail" "rows" EndExclude EndList)");
+    EXPECT_EQ(ColumnStoreType(QueryFindColumnByName(QueryGetQueryId("Sales"), "Price")), ColumnStorage::Int16);
+    const Ref<Measure> price = ApplicationFindMeasureByName("Price");
+    EXPECT_EQ(MeasureRollup(price), Rollup::Minimum);
+    EXPECT_EQ(price->allocateBy, ApplicationFindMeasureByName("Pieces"));
+}
+
+// A level told for a path that has the level below it already comes between.
+TEST_F(StatementTest, LevelsJoinDrillPathsWhereTheyMeet) {
+    good(R"(DimMake "Places" LevelMake "Country" Dimension "Places" Association "Country"
+            LevelMake "City" Parent "Country" Association "City" UniqueCategories True
+            DrillCatMake "By zone" Dimension "Places" JoiningLevel "City"
+            LevelMake "Zone" Drill "By zone" Association "Zone" DrillList "By zone" "By Places" EndList)");
+    std::string levels;
+    const Ref<Dimension> places = DimensionFindByName("Places");
+    for (Ref<Level> level; (level = DrillNextLevel(RootPrimaryDrill(places->root), level));)
+        levels += LevelGetEffectiveName(level) + " ";
+    EXPECT_EQ(levels, "Country Zone City ");
+}
+
+// The program around the engine may know sets that are being edited.
+TEST_F(StatementTest, ExpressionsFindCategorySetsThroughTheHost) {
+    good(R"(DimMake 301 "Places" LevelMake "City" Dimension "Places" Association "City"
+            CatMake 303 "Bonn" Levels "City" DimCalcDefMake 305 "All" Dimension "Places" Set 307 "Old" StartList 303 EndList)");
+    const Ref<Calculation> calculation = CalcCreate();
+    bool understood = false;
+    const TypedExpression typed{ObjectType::Dimension, 305, 301, "average ( catset ( \"New\" ) )"};
+    EXPECT_EQ(ProcessExpressionBuf(calculation, typed, understood), MessageId::ImportModelError);
+    std::string asked;
+    const Switched<decltype(host().categorySet)> sets(host().categorySet,
+                                                      [&](ObjectId definition, std::string_view name) {
+                                                          asked = std::to_string(definition) + " " + std::string(name);
+                                                          return name == "New" ? ObjectId{307} : ObjectId{0};
+                                                      });
+    EXPECT_EQ(ProcessExpressionBuf(calculation, typed, understood), MessageId::None);
+    EXPECT_TRUE(understood);
+    EXPECT_EQ(asked, "305 New");
 }
 
 TEST_F(StatementTest, WhatStoodBeforeAnErrorStays) {
@@ -466,7 +500,32 @@ lines" MeasureListUpdate "B" "A" EndList)");
     server.lines.clear();
     EXPECT_EQ(SyncUpdateList(), MessageId::None);
     EXPECT_THAT(server.lines, testing::IsEmpty());
-    for (Ref<Update> update : modelUpdates.of(session().application)) EXPECT_EQ(update->object, 0u);
+    setBuildServer(nullptr);
+}
+
+// A change is forgotten when the server and every cube have it.
+TEST_F(StatementTest, SentChangesStayUntilEveryCubeHasThem) {
+    SentLines server;
+    setBuildServer(&server);
+    edit(session().application).serverStamp = 5;
+    good("CubeAdd \"Early\" CubeCycle 1 CubeAdd \"Late\" CubeCycle 9");
+    const auto logged = [](std::string_view name) {
+        const ObjectId id = ApplicationFindMeasureByName(name)->id;
+        return std::ranges::any_of(modelUpdates.of(session().application),
+                                   [id](Ref<Update> update) { return update->object == id; });
+    };
+    MdlAdvanceCycle();
+    good("MeasureAdd \"A\"");
+    MdlAdvanceCycle();
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    EXPECT_EQ(
+        std::ranges::count_if(server.lines, [](const std::string& line) { return line.starts_with("MeasureMake"); }),
+        1);
+    EXPECT_TRUE(logged("A"));
+    good("CubeUpdate \"Early\" CubeCycle 9");
+    EXPECT_EQ(SyncUpdateList(), MessageId::None);
+    EXPECT_FALSE(logged("A"));
     setBuildServer(nullptr);
 }
 
