@@ -23,8 +23,9 @@ struct OrderValue {
 
 struct CategoryText : CategorySettings {
     CategoryKind kind = CategoryKind::Leaf;
-    bool dated = false;    // it lies on a date level
-    bool inLevel = false;  // as roots of sub-dimensions do, too
+    bool dated = false;            // it lies on a date level
+    bool inLevel = false;          // as roots of sub-dimensions do, too
+    bool sourceValueTold = false;  // also an empty one
     Reference shared, dateDrill;
     std::uint32_t lastUse = 0, date = 0;  // YYYYMMDD
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
@@ -128,6 +129,19 @@ Property<CategoryText> aggregate() {
             isSpecial};
 }
 
+// Hand-written categories of unique levels have their code as source value, so one without any has to say so.
+Property<CategoryText> sourceValue() {
+    auto row = when(isInLevel, Row::text(Keyword::SourceValue, &CategoryText::sourceValue));
+    row.read = [read = row.read](Reader& reader, CategoryText& category) {
+        read(reader, category);
+        category.sourceValueTold = true;
+    };
+    row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
+        return category.sourceValue.empty() && !category.sourceValueTold;
+    };
+    return row;
+}
+
 void readOrder(Reader& reader, CategoryText& category) {
     OrderValue order;
     if (reader.take(Keyword::Drill)) order.drillPath = reader.reference();
@@ -144,7 +158,7 @@ const PropertyTable<CategoryText>& properties() {
             inclusion(),
             Row::optionalReference(Keyword::Share, &CategoryText::shared),
             when(isInLevel, Row::number(Keyword::LastUse, &CategoryText::lastUse)),
-            when(isInLevel, Row::text(Keyword::SourceValue, &CategoryText::sourceValue)),
+            sourceValue(),
             when(isInLevel, Row::number(Keyword::Date, &CategoryText::date)),
             when(
                 +[](const CategoryText& category) { return category.dated; },
@@ -240,6 +254,7 @@ CategoryText load(Ref<Category> category) {
     text.code = category->name.str();
     text.label = category->label.str();
     text.sourceValue = category->sourceValue.str();
+    text.sourceValueTold = category->level && category->level->unique && !category->flags.calculated;
     text.inclusion = static_cast<Inclusion>(category->flags.inclusion);
     text.orphanage = category->flags.orphanage;
     text.reverseSign = category->flags.reverseSign;
@@ -477,6 +492,8 @@ void readDrillPath(Reader& reader) {
         reader.context.root = reader.need<Category>(reader.reference(), Target::Category);
         if (CategoryType(reader.context.root) != CategoryKind::Root) reader.refuse();
         reader.context.dimension = reader.context.root->dimension;
+    } else {
+        reader.context.root = {};  // that of a sub-dimension is always told
     }
     Ref<Level> joining;
     if (reader.take(Keyword::JoiningLevel)) {
@@ -536,8 +553,11 @@ Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const Catego
     if (!place.level || place.parent->kind == CategoryKind::Special || place.parent->kind == CategoryKind::Root ||
         place.level->dimension != place.parent->dimension)
         reader.refuse();
+    Ref<Level> below = place.parent->level ? place.parent->level->next : DrillFirstLevel(place.parent);
+    while (below && below != place.level) below = below->next;
+    if (!below) reader.refuse();
     if (place.parent->kind == CategoryKind::Leaf) reader.check(changeKind(place.parent, CategoryKind::Parent));
-    const bool known = text.sourceValue.empty() && place.level->unique && !text.expression.told;
+    const bool known = !text.sourceValueTold && place.level->unique && !text.expression.told;
     const std::string_view value = known ? text.code : text.sourceValue;
     const Ref<Category> made = reader.made(makeCategory({place.parent, place.level}, value, text.code, id));
     // On the other drill paths of its level it lies at the top, unless the file tells its parents there.

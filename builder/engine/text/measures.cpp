@@ -161,10 +161,11 @@ void renew(Reader& reader, MeasureText& text) {
         }
     }
     if (reader.context.version.starts_with('5') && text.decimals == 0 && text.scale == 0 &&
-        text.storage == MeasureStorage::Int32) {
+        text.storage == MeasureStorage::Float64) {
         constexpr std::uint32_t Decimals = 3;
         constexpr int LogLevel = 4;
         text.decimals = Decimals;
+        if (text.format.empty()) text.format = language::LoadStringT(MessageId::FormatPrefix) + "0";
         language::Message_SetSubstitutionParameters(text.name, static_cast<std::int64_t>(Decimals));
         BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::MeasurePrecisionChanged).text,
                                 LogLevel);

@@ -10,7 +10,7 @@
 namespace engine {
 namespace {
 
-constexpr ObjectId FirstDrawnId = 1'000'000'001;
+constexpr ObjectId FirstDrawnId = 1'000'000'001, LastDrawnId = 4'000'000'001;
 
 using StatementTable = std::array<const Statement*, static_cast<std::size_t>(Keyword::KeywordCount)>;
 
@@ -165,14 +165,14 @@ ObjectId Reader::newId(const Reference& head) {
     const Ref<Application> model = session().application;
     if (highestBefore_ == 0) {
         highestBefore_ = model->highestId;
-        if (model->highestId < FirstDrawnId) edit(model).highestId = FirstDrawnId;
+        if (model->highestId < firstDrawn_) edit(model).highestId = firstDrawn_;
     }
     if (head.id % 2 == 1) highestTold_ = std::max(highestTold_, head.id);
     return head.id;
 }
 void Reader::releaseIds() {
     const Ref<Application> model = session().application;
-    if (highestBefore_ != 0 && model->highestId == FirstDrawnId)
+    if (highestBefore_ != 0 && model->highestId == firstDrawn_)
         edit(model).highestId = std::max(highestBefore_, highestTold_);
     highestBefore_ = 0;
 }
@@ -187,12 +187,20 @@ void Reader::bindWaiting() {
     const std::uint32_t line = statementLine_;
     // What is bound can have more to do once all the others are.
     while (!waiting_.empty()) {
-        for (const Waiting& one : std::exchange(waiting_, {})) {
-            context = one.context;
-            statementLine_ = one.line;
-            const Ref<Object> found = find(one.reference, one.target);
-            if (!found && one.reference) refuse();
-            check(one.use(found));
+        const std::vector<Waiting> now = std::exchange(waiting_, {});
+        for (std::size_t i = 0; i < now.size(); ++i) {
+            const Waiting& one = now[i];
+            try {
+                context = one.context;
+                statementLine_ = one.line;
+                const Ref<Object> found = find(one.reference, one.target);
+                if (!found && one.reference) refuse();
+                check(one.use(found));
+            } catch (const recordstore::EngineFailure&) {
+                // The others don't suffer from it.
+                waiting_.insert(waiting_.begin(), now.begin() + static_cast<std::ptrdiff_t>(i) + 1, now.end());
+                throw;
+            }
         }
     }
     context = before;
@@ -268,6 +276,9 @@ void Reader::readStatements(std::optional<ChangeScope>& scope) {
 }
 
 void Reader::read() {
+    // Models that were read before have ids that were drawn then.
+    const ObjectId highest = scanner_.highestOfTenDigits() | 1;
+    firstDrawn_ = highest > FirstDrawnId && highest < LastDrawnId ? highest : FirstDrawnId;
     std::optional<ChangeScope> scope(std::in_place);
     try {
         readStatements(scope);

@@ -155,7 +155,7 @@ class Reader {
     std::vector<Waiting> waiting_;
     std::vector<MessageId> warnings_;
     bool begun_ = false;
-    ObjectId highestBefore_ = 0, highestTold_ = 0;
+    ObjectId firstDrawn_ = 0, highestBefore_ = 0, highestTold_ = 0;
 };
 
 // The statements of each kind of object.

@@ -86,7 +86,11 @@ struct Scanner::Input {
         buffer.resize(size + Block);
         const std::size_t read = std::fread(buffer.data() + size, 1, Block, file);
         buffer.resize(size + read);
-        if (read < Block) {
+        // The last block may be a full one.
+        const int next = read < Block ? EOF : std::getc(file);
+        if (next != EOF) {
+            std::ungetc(next, file);
+        } else {
             if (std::ferror(file)) {
                 language::Message_SetSubstitutionParameters(name);
                 stopImport(MessageId::ImportReadError);
@@ -106,6 +110,49 @@ Scanner::Scanner(std::string_view text, std::string name) {
     inputs_.back()->buffer = text;
 }
 Scanner::~Scanner() = default;
+
+namespace {
+
+constexpr std::size_t IdDigits = 10;
+
+// One digit of each such number lies at a multiple of ten, so only these places need a look.
+std::uint32_t highestOfTenDigitsIn(std::string_view text) {
+    std::uint32_t highest = 0;
+    for (std::size_t at = 0; at < text.size(); at += IdDigits) {
+        if (!isDigit(static_cast<unsigned char>(text[at]))) continue;
+        std::size_t begin = at, end = at;
+        while (begin > 0 && isDigit(static_cast<unsigned char>(text[begin - 1]))) --begin;
+        while (end < text.size() && isDigit(static_cast<unsigned char>(text[end]))) ++end;
+        std::uint32_t number = 0;
+        const bool stamp = text.substr(0, begin).ends_with("tamp ");
+        if (end - begin == IdDigits && !stamp) std::from_chars(text.data() + begin, text.data() + end, number);
+        highest = std::max(highest, number);
+        at = end / IdDigits * IdDigits;
+    }
+    return highest;
+}
+
+}  // namespace
+
+std::uint32_t Scanner::highestOfTenDigits() {
+    const Input& input = *inputs_.front();
+    if (!input.file) return highestOfTenDigitsIn(input.buffer);
+    constexpr std::size_t Large = 1 << 16;
+    const long begin = std::ftell(input.file);
+    std::string text;
+    std::uint32_t highest = 0;
+    for (std::size_t read = Large; read == Large;) {
+        // A number may go on in the next block.
+        const std::size_t kept = std::min(text.size(), 2 * IdDigits);
+        text.erase(0, text.size() - kept);
+        text.resize(kept + Large);
+        read = std::fread(text.data() + kept, 1, Large, input.file);
+        text.resize(kept + read);
+        highest = std::max(highest, highestOfTenDigitsIn(text));
+    }
+    std::fseek(input.file, begin, SEEK_SET);
+    return highest;
+}
 
 const std::string& Scanner::name() const {
     return inputs_.back()->name;

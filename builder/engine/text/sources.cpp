@@ -84,7 +84,10 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     if (array) {
         settings.timeArray = TimeArray::Off;
         settings.timeColumn.clear();
-        reader.later([column, all = ColumnSettings(text)] { return ColumnOk(column, all); });
+        reader.later([column, all = ColumnSettings(text)] {
+            const bool dated = bool(QueryFindColumnByName(column->query, all.timeColumn));
+            return dated ? ColumnOk(column, all) : MessageId::TimeArrayNeedsDateColumn;
+        });
     }
     reader.check(ColumnOk(column, settings));
     setDescription(column, text.description);

@@ -141,8 +141,9 @@ MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpressi
 
 // ---- Writing
 
-void TurnMdlVerbOutputOn(int level) {
+int TurnMdlVerbOutputOn(int level) {
     switches.level = level == 1 ? ExportLevel::Statements : ExportLevel::All;
+    return level - 1;
 }
 void TurnServerVerbOutputOn() {
     switches.serverEcho = true;

@@ -44,7 +44,7 @@ MessageId ApplicationExportModel(std::FILE* file);
 
 // What an export writes: the plain model (at the start); with 1 the statements that make it, with anything else all
 // three: plain, and made without and with ids.
-void TurnMdlVerbOutputOn(int level);
+int TurnMdlVerbOutputOn(int level);  // gives the level less 1
 void TurnServerVerbOutputOn();
 void TurnUniqueIdOutputOff();
 bool serverEcho();  // what goes to a build server is also kept in files

@@ -158,6 +158,19 @@ TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
     EXPECT_EQ(difference(exported("again.mdl"), first), "");
 }
 
+// Objects without an id get one that no other object of the file has.
+TEST_F(TextModelTest, ObjectsCanBeAddedByHandAgainAndAgain) {
+    write(model.file("shop.mdl"), Shop);
+    ASSERT_EQ(ModelFileOpenIL(model.file("shop.mdl")), MessageId::None) << error(session().error);
+    for (const char* name : {"First", "Second", "Third"}) {
+        std::string text = exported();
+        text.insert(text.find("\nDimension"), std::string("\nDataSource \"") + name + "\" SourceType FlatFile\n");
+        write(model.file("shop.mdl"), text);
+        ASSERT_EQ(ModelFileOpenIL(model.file("shop.mdl")), MessageId::None) << error(session().error) << text;
+        EXPECT_TRUE(QueryGetQueryId(name));
+    }
+}
+
 TEST_F(TextModelTest, TheShopOfTheExamplesOpens) {
     ASSERT_EQ(ModelFileOpenIL(MIRVANE_SOURCE_DIR "/examples/shop/shop.mdl"), MessageId::None) << error(session().error);
     EXPECT_TRUE(DimensionTime(DimensionFindByName("Dates")));
@@ -251,6 +264,7 @@ TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
         }
         refused += ApplicationImportModelBuffer(text) != MessageId::None;
         ASSERT_EQ(PromptForSavedQMDIL(model.file("damaged.mdl")), MessageId::None) << text;
+        ASSERT_EQ(import(model.file("damaged.mdl")), MessageId::None) << error(session().importError) << text;
     }
     EXPECT_GT(refused, Rounds / 2);
 }
