@@ -172,17 +172,37 @@ Result<> Insertion::insert(const std::uint32_t* categories, const QmdsValue* val
     return appendDetail();
 }
 
-Result<> Insertion::insertStored(const std::uint32_t* categories, std::span<const StoredValue> values,
-                                 bool countedIds) {
+// Whether every row goes to the partition of the whole cube, and to no other.
+bool Insertion::hasOnePartition() const {
+    return !(cube_.options & Option::PartitionHeads) && cube_.partitions.size() == 1 &&
+           std::ranges::none_of(categories_, &RowCategories::hasSpecials);
+}
+
+Result<> Insertion::insertStored(RowBuffer& rows, bool countedIds) {
     LOCAL_TRY(begin(Way::Single));
-    LOCAL_TRY(number(categories));
-    if (values.size() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
-    std::ranges::copy(values, row_.begin());
-    if (countedIds)
-        cube_.main.content |= Content::CategoryCountIds;
-    else
-        LOCAL_TRY(countCategories());
-    return appendDetail();
+    if (rows.columns() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
+    if (countedIds) cube_.main.content |= Content::CategoryCountIds;
+    for (std::size_t i = 0; i < categories_.size(); ++i)
+        for (std::uint32_t& category : rows.categories(i)) {
+            auto number = categories_[i].number(category);
+            if (!number) return failed(number);
+            category = *number;
+        }
+    const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
+    if (hasOnePartition() && (countedIds || std::ranges::none_of(plan_.columns(), isCounted))) {
+        auto whole = target(0, 0);
+        if (!whole) return failed(whole);
+        (*whole)->rows.append(rows);
+        waiting_ += rows.rows();
+        return waiting_ < writeAt_ ? Result<>() : writeWholeBlocks();
+    }
+    for (std::size_t row = 0; row < rows.rows(); ++row) {
+        for (std::size_t i = 0; i < numbers_.size(); ++i) numbers_[i] = rows.categories(i)[row];
+        for (std::size_t column = 0; column < row_.size(); ++column) row_[column] = rows.value(column, row);
+        if (!countedIds) LOCAL_TRY(countCategories());
+        LOCAL_TRY(appendDetail());
+    }
+    return {};
 }
 
 Result<> Insertion::appendDetail() {

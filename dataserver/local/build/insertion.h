@@ -31,9 +31,9 @@ class Insertion {
 
     // One category for each dimension but that of the measures, one value for each measure.
     Result<> insert(const std::uint32_t* categories, const QmdsValue* values);
-    // A detail row with its values as another cube's columns keep them; a column of counted categories holds their ids,
-    // or, without `countedIds`, any number where the row counts.
-    Result<> insertStored(const std::uint32_t* categories, std::span<const StoredValue> values, bool countedIds);
+    // Detail rows with their values as another cube's columns keep them; categories are ids, and become numbers. A
+    // column of counted categories holds their ids, or, without `countedIds`, any number where the row counts.
+    Result<> insertStored(RowBuffer& rows, bool countedIds);
     // `height` tells how often the rows were summed up: 0 in the finest partitions, the most in the one without head.
     Result<> insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories, const QmdsValue* values);
 
@@ -71,6 +71,7 @@ class Insertion {
     Result<> findRoute();
     Result<Target*> target(std::uint32_t head, std::uint16_t level);
     Result<> append(Target& target);
+    bool hasOnePartition() const;
     Result<> appendDetail();
     Result<> write(Target& target, bool all);
     Result<> writeRows(Target& target, bool all);

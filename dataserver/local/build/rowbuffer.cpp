@@ -24,6 +24,18 @@ std::size_t RowBuffer::bestRows(std::size_t dimensions, std::size_t columns) {
     return std::clamp<std::size_t>(MostBytes / (rowBytes * cubestore::BlockRows), 1, MostBlocks) * cubestore::BlockRows;
 }
 
+void RowBuffer::append(const RowBuffer& more) {
+    const auto add = [](auto& values, const auto& others) {
+        values.insert(values.end(), others.begin(), others.end());
+    };
+    for (std::size_t i = 0; i < categories_.size(); ++i) add(categories_[i], more.categories_[i]);
+    for (std::size_t i = 0; i < columns_.size(); ++i) {
+        add(columns_[i].numbers, more.columns_[i].numbers);
+        add(columns_[i].states, more.columns_[i].states);
+    }
+    rows_ += more.rows_;
+}
+
 void RowBuffer::keep(std::span<const std::uint32_t> rows) {
     for (auto& categories : categories_) keepOnly(categories, rows);
     for (auto& column : columns_) {

@@ -39,12 +39,16 @@ class RowBuffer {
         }
         ++rows_;
     }
+    // The rows of another buffer of the same width.
+    void append(const RowBuffer& more);
+    void clear() { keep({}); }
     // Forgets all rows but these, which get the order given.
     void keep(std::span<const std::uint32_t> rows);
 
     std::size_t dimensions() const { return categories_.size(); }
     std::size_t columns() const { return columns_.size(); }
     const std::vector<std::uint32_t>& categories(std::size_t dimension) const { return categories_[dimension]; }
+    std::vector<std::uint32_t>& categories(std::size_t dimension) { return categories_[dimension]; }
     const std::vector<std::int64_t>& numbers(std::size_t column) const { return columns_[column].numbers; }
     const std::vector<qmds::State>& states(std::size_t column) const { return columns_[column].states; }
     StoredValue value(std::size_t column, std::size_t row) const {

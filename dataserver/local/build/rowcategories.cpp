@@ -30,6 +30,7 @@ Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
     numbers_.insert(id, last_);
     ids_.push_back(id);
     special_.push_back(local::isSpecial(*category));
+    hasSpecials_ |= special_.back();
     heads_.emplace_back();
     return last_;
 }

@@ -68,6 +68,7 @@ class RowCategories {
     std::span<const std::uint32_t> ids() const { return ids_; }
     std::uint32_t dimension() const { return dimension_; }
     bool isSpecial(std::uint32_t number) const { return special_[number]; }
+    bool hasSpecials() const { return hasSpecials_; }
 
     // The nearest head above the category, or, with `itself`, at or above it. Rows that were filed there before the
     // tree changed need the same heads as later ones: else PartitionsOverlap.
@@ -89,6 +90,7 @@ class RowCategories {
     IdNumbers numbers_;
     std::vector<std::uint32_t> ids_;
     std::vector<bool> special_;
+    bool hasSpecials_ = false;
     struct Heads {
         PartitionHead above, nearest;  // nearest: the category itself if it is a head
         std::uint32_t version = 0;     // of the tree in which they were looked up; 0: not yet

@@ -99,6 +99,13 @@ struct DetailPiece {
     std::size_t ownerOf(std::size_t dimension, unsigned block, unsigned word, unsigned bit) const {
         return owners[dimension]->owner(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);
     }
+    // Those of all rows of a word.
+    void ownersOf(std::size_t dimension, unsigned block, unsigned word,
+                  std::array<std::uint32_t, WordRows>& all) const {
+        owners[dimension]->visit([&](const auto& numbers) {
+            std::copy_n(&numbers[block * std::size_t{cubestore::BlockRows} + word * WordRows], WordRows, all.begin());
+        });
+    }
 };
 
 // Calls use() for each piece that has rows for a query.

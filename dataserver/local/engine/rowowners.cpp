@@ -14,10 +14,13 @@ namespace {
 
 constexpr std::size_t CategoriesAtOnce = 256;  // read, before their rows are looked at on all cores
 
-void fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owners) {
+// Gives how many rows there are.
+std::uint32_t fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owners) {
+    std::uint32_t count = 0;
     for (unsigned word = rows.first; word < rows.last; ++word)
-        for (Word left = rows.words[word]; left != 0; left &= left - 1)
+        for (Word left = rows.words[word]; left != 0; left &= left - 1, ++count)
             owners[word * WordRows + static_cast<unsigned>(std::countr_zero(left))] = number;
+    return count;
 }
 
 }  // namespace
@@ -28,7 +31,9 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
     auto categories = categoriesOf(cube, *entry);
     if (!categories) return failed(categories);
 
-    // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself.
+    // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself. The lowest ones
+    // come before all others, since mostly no rows are left for these.
+    std::ranges::stable_partition(*categories, [](const CategoryRecord& one) { return one.children == 0; });
     struct Source {
         std::uint32_t number;
         const PackedBlock* block;
@@ -38,9 +43,14 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
     std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories->size()));
     std::vector<std::uint32_t> numbers((piece.rows + WordRows - 1) / WordRows * WordRows);
     std::vector<RowSet> owned(blocks.size());
+    std::vector<std::uint32_t> left(blocks.size());  // rows that nobody owns yet
+    for (std::uint32_t block = wanted.first; block < wanted.last; ++block)
+        left[block] = std::min<std::uint32_t>(piece.rows - block * cubestore::BlockRows, cubestore::BlockRows);
     std::vector<std::atomic<bool>> owns(categories->size() + 1);
     std::atomic<bool> damaged = false;
-    for (std::size_t begin = 0; begin < categories->size(); begin += CategoriesAtOnce) {
+    const auto isLeft = [](std::uint32_t rows) { return rows != 0; };
+    for (std::size_t begin = 0; begin < categories->size() && std::ranges::any_of(left, isLeft);
+         begin += CategoriesAtOnce) {
         const std::size_t end = std::min(begin + CategoriesAtOnce, categories->size());
         for (std::size_t i = begin; i < end; ++i) {
             PackedRun& run = runs[i - begin];
@@ -55,11 +65,12 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
             RowSet rows;
             for (const unsigned block : some) {
                 for (const Source& source : sources[block]) {
+                    if (left[block] == 0) break;
                     if (!unpackBlock(*source.block, unpacked)) damaged = true;
                     readBits(unpacked, rows);
                     rows.subtract(owned[block]);
                     if (rows.empty()) continue;
-                    fill(rows, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
+                    left[block] -= fill(rows, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
                     owned[block].unite(rows);
                     owns[source.number] = true;
                 }

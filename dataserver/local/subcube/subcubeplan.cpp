@@ -77,7 +77,9 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
             return fail(Error::SubcubeCategories, Location::Subcube, id);
         auto visible = isVisible(*cube_, *category);
         if (!visible) return failed(visible);
-        if (!*visible) return fail(Error::NotVisible, Location::Subcube, id);
+        auto shutOut = hiddenRows(*cube_).hides(*category);
+        if (!shutOut) return failed(shutOut);
+        if (!*visible || *shutOut) return fail(Error::NotVisible, Location::Subcube, id);
         auto root = rootFor(id);
         if (!root) return failed(root);
         roots[place] = *root;
@@ -138,6 +140,9 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
                        [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
                            auto visible = isVisible(*cube_, category);
                            if (!visible) return failed(visible);
+                           auto shutOut = hiddenRows(*cube_).hides(category);
+                           if (!shutOut) return failed(shutOut);
+                           if (depth > 0 && *shutOut) return Next::Beside;
                            const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
                            const bool closed = depth > 0 && !*visible;
                            const bool empty = depth > 0 && filled && !calculated && !filled->contains(category.id);
@@ -243,14 +248,19 @@ Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
     return {};
 }
 
-Result<> SubcubePlan::keepControl() {
-    CubeConnection& control = cube_->virtualCube->members.control();
+Result<> SubcubePlan::keepControl(std::span<const std::size_t> members) {
+    VirtualCube& whole = *cube_->virtualCube;
     for (Dimension& dimension : dimensions_) {
+        const bool isTime = whole.members.isTime(cube_->dimensions[dimension.place].id);
+        const auto takesPart = [&](std::uint16_t member) {
+            return std::ranges::find(members, member) != members.end();
+        };
         std::vector<std::uint32_t> own;
         for (const std::uint32_t id : dimension.categories) {
-            auto category = control.categories.get(id);
-            if (!category && !category.error().notFound()) return failed(category);
-            if (category || id == dimension.root) own.push_back(id);
+            auto known = whole.categories.find(id);
+            if (!known) return failed(known);
+            const bool isLost = *known && isTime && std::ranges::none_of((*known)->members, takesPart);
+            if ((*known && (*known)->isOwn) || isLost || id == dimension.root) own.push_back(id);
         }
         dimension.categories = std::move(own);
         dimension.kept = Ids(dimension.categories.begin(), dimension.categories.end());

@@ -59,8 +59,9 @@ class SubcubePlan {
     // `mayBeWhole`: choosing everything isn't refused.
     static Result<SubcubePlan> make(CubeConnection& cube, std::span<const std::uint32_t> chosen,
                                     bool mayBeWhole = false);
-    // Of a virtual cube's categories only those of its control cube stay; the others come from the members.
-    Result<> keepControl();
+    // Of a virtual cube's categories only those of its control cube stay, and periods of members that don't take part;
+    // the others come from the members.
+    Result<> keepControl(std::span<const std::size_t> members);
 
     const std::vector<Dimension>& dimensions() const { return dimensions_; }  // but that of the measures
     const Dimension& measureDimension() const { return measureDimension_; }

@@ -1,15 +1,18 @@
 // The rows of a subcube. They are read from the source's columns, 64 at a time, and inserted as detail rows.
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "dataserver/local/build/insertion.h"
 #include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
+#include "platform/threads/workpool.h"
 
 namespace local {
 namespace {
 
 constexpr std::uint32_t NotTaken = 0;
+constexpr unsigned BlocksAtOnce = 32;
 
 // For each category at which the source files rows, where they go in the subcube: to itself, or, when it isn't kept, to
 // the nearest kept one above.
@@ -42,39 +45,63 @@ Result<std::int64_t> scaled(std::int64_t number, double ratio) {
     return (number < 0) != (ratio < 0) ? -whole : whole;
 }
 
-// Where the rows of a lane go.
-class LanePlaces {
+// The rows of a piece as the subcube files them.
+class PieceRows {
   public:
-    LanePlaces(const DetailPiece& piece, const SubcubePlan& plan, const Lane& lane) : piece_(piece) {
-        for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
-            places_.push_back(placesOf(*piece.owners[i], plan, lane, i));
+    PieceRows(const DetailPiece& piece, const SubcubePlan& plan, const Lanes& lanes)
+        : piece_(piece), columns_(lanes.columns) {
+        for (const RowStream& stream : piece.streams) {
+            const Lane& lane = lanes.lanes[stream.query()];
+            auto& places = streams_.emplace_back(Stream{lane.ratio, {}});
+            for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
+                places.places.push_back(placesOf(*piece.owners[i], plan, lane, i));
+        }
     }
 
-    // False: the subcube has no place for the row.
-    bool find(unsigned block, unsigned word, unsigned bit, std::vector<std::uint32_t>& categories) const {
-        for (std::size_t i = 0; i < places_.size(); ++i) {
-            categories[i] = places_[i][piece_.ownerOf(i, block, word, bit)];
-            if (categories[i] == NotTaken) return false;
-        }
-        return true;
+    // Adds those of a block to `rows`.
+    Result<> read(unsigned block, std::vector<DetailReader>& readers, RowBuffer& rows) const {
+        const std::size_t dimensions = piece_.owners.size();
+        std::vector<std::array<std::uint32_t, WordRows>> owners(dimensions);
+        Waiting waiting{std::vector<std::uint32_t>(dimensions), std::vector<StoredValue>(columns_)};
+        std::vector<std::uint32_t> categories(dimensions);
+        unsigned known = BlockWords;
+        return forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
+            for (std::size_t i = 0; word != known && i < dimensions; ++i) piece_.ownersOf(i, block, word, owners[i]);
+            known = word;
+            for (std::size_t number = 0; number < readers.size(); ++number) {
+                if (!(readers[number].rowsOf(word) >> bit & 1)) continue;
+                const Stream& stream = streams_[number];
+                for (std::size_t i = 0; i < dimensions; ++i) categories[i] = stream.places[i][owners[i][bit]];
+                if (std::ranges::find(categories, NotTaken) != categories.end()) continue;
+                // What several streams have of one row in one place stays together.
+                if (waiting.any && categories != waiting.categories) waiting.flush(rows);
+                waiting.categories = categories;
+                waiting.any = true;
+                LOCAL_TRY(take(readers[number], bit, stream.ratio, waiting.values));
+            }
+            if (waiting.any) waiting.flush(rows);
+            return {};
+        });
     }
 
   private:
-    const DetailPiece& piece_;
-    std::vector<std::vector<std::uint32_t>> places_;  // for each dimension, by owner
-};
+    struct Stream {
+        double ratio;
+        std::vector<std::vector<std::uint32_t>> places;  // for each dimension, by owner
+    };
+    struct Waiting {
+        std::vector<std::uint32_t> categories;
+        std::vector<StoredValue> values;
+        bool any = false;
 
-// Inserts rows one by one. What several streams have of one row in one place stays together.
-class RowJoiner {
-  public:
-    RowJoiner(CubeConnection& target, std::size_t dimensions, std::size_t columns, bool countedIds)
-        : insertion_(target.state<Insertion>()), categories_(dimensions), values_(columns), countedIds_(countedIds) {}
+        void flush(RowBuffer& rows) {
+            rows.append(categories, values);
+            std::ranges::fill(values, StoredValue{});
+            any = false;
+        }
+    };
 
-    // The values of a row that goes to these categories.
-    Result<> add(const std::vector<std::uint32_t>& categories, const DetailReader& reader, unsigned bit, double ratio) {
-        if (waits_ && categories != categories_) LOCAL_TRY(flush());
-        categories_ = categories;
-        waits_ = true;
+    static Result<> take(const DetailReader& reader, unsigned bit, double ratio, std::vector<StoredValue>& values) {
         const auto& columns = reader.stream().columns();
         for (std::size_t i = 0; i < columns.size(); ++i) {
             StoredValue value = reader.value(i, bit);
@@ -83,46 +110,41 @@ class RowJoiner {
                 if (!share) return failed(share);
                 value = {*share, *share == 0 ? qmds::State::Zero : qmds::State::Number};
             }
-            values_[columns[i].column->place] = value;
+            values[columns[i].column->place] = value;
         }
         return {};
     }
-    Result<> flush() {
-        if (!waits_) return {};
-        waits_ = false;
-        LOCAL_TRY(insertion_.insertStored(categories_.data(), values_, countedIds_));
-        std::ranges::fill(values_, StoredValue{});
-        return {};
-    }
 
-  private:
-    Insertion& insertion_;
-    std::vector<std::uint32_t> categories_;
-    std::vector<StoredValue> values_;
-    const bool countedIds_;
-    bool waits_ = false;
+    const DetailPiece& piece_;
+    const std::size_t columns_;
+    std::vector<Stream> streams_;
 };
 
 }  // namespace
 
+// Blocks are read on all cores, and their rows inserted in order.
 Result<> SubcubeWriter::writeRows() {
     auto lanes = lanesOf(source_, plan_);
     if (!lanes) return failed(lanes);
-    const std::size_t dimensions = plan_.dimensions().size();
-    RowJoiner rows(target_, dimensions, lanes->columns, (source_.main.content & Content::CategoryCountIds) != 0);
-    std::vector<std::uint32_t> categories(dimensions);
+    Insertion& insertion = target_.state<Insertion>();
+    const bool countedIds = (source_.main.content & Content::CategoryCountIds) != 0;
+    std::vector<RowBuffer> read(BlocksAtOnce, RowBuffer(plan_.dimensions().size(), lanes->columns));
+    std::vector<Result<>> outcomes(BlocksAtOnce);
     LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const DetailPiece& piece) -> Result<> {
-        std::vector<LanePlaces> places;
-        for (const RowStream& stream : piece.streams) places.emplace_back(piece, plan_, lanes->lanes[stream.query()]);
-        std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
-        for (unsigned block = 0; block < piece.piece.blocks(); ++block)
-            LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
-                for (std::size_t i = 0; i < readers.size(); ++i)
-                    if ((readers[i].rowsOf(word) >> bit & 1) && places[i].find(block, word, bit, categories))
-                        LOCAL_TRY(
-                            rows.add(categories, readers[i], bit, lanes->lanes[readers[i].stream().query()].ratio));
-                return rows.flush();
-            }));
+        const PieceRows rows(piece, plan_, *lanes);
+        for (unsigned first = 0; first < piece.piece.blocks(); first += BlocksAtOnce) {
+            if (!source_.goesOn(++steps_)) return fail(Error::Interrupted, Location::Subcube);
+            const std::size_t count = std::min(piece.piece.blocks() - first, BlocksAtOnce);
+            platform::WorkPool::shared().run(count, [&](std::size_t number, unsigned) {
+                std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
+                read[number].clear();
+                outcomes[number] = rows.read(first + static_cast<unsigned>(number), readers, read[number]);
+            });
+            for (std::size_t number = 0; number < count; ++number) {
+                LOCAL_TRY(outcomes[number]);
+                if (read[number].rows() > 0) LOCAL_TRY(insertion.insertStored(read[number], countedIds));
+            }
+        }
         return {};
     }));
     return dropEmptyPartitions();

@@ -16,6 +16,7 @@ class SubcubeWriter {
 
     // `description` may be empty.
     Result<> writeRecords(const std::string& path, const std::string& description);
+    // Interrupted when the source's user says so.
     Result<> writeRows();
 
   private:
@@ -43,6 +44,7 @@ class SubcubeWriter {
     CubeConnection& source_;
     const SubcubePlan& plan_;
     CubeConnection& target_;
+    std::uint32_t steps_ = 0;  // after which the user was asked whether to go on
 };
 
 }  // namespace local

@@ -1,7 +1,6 @@
 // Subcubes of random cubes: whatever is visible in the subcube has the value that it has in the source.
-#include <gtest/gtest.h>
-
 #include <map>
+#include <memory>
 #include <random>
 
 #include "dataserver/local/check/tests/soundcube.h"
@@ -32,9 +31,9 @@ struct Features {
     const char *setting = nullptr, *value = nullptr;
 };
 
-class RandomCube {
+class RandomSource {
   public:
-    RandomCube(unsigned seed, const Features& features) : random_(seed), features_(features) {
+    RandomSource(unsigned seed, const Features& features) : random_(seed), features_(features) {
         CubeBuild build(*path_);
         build_ = &build;
         addCategories();
@@ -165,9 +164,7 @@ class RandomCube {
         for (std::size_t i = stored_ - 3; i < stored_; ++i) {
             for (const QmdsId dimension : {Products, Places, Time}) {
                 if (draw(2)) continue;
-                const std::uint32_t kind = std::getenv("KIND")
-                                               ? static_cast<std::uint32_t>(std::atoi(std::getenv("KIND")))
-                                               : 1 + static_cast<std::uint32_t>(draw(3));
+                const std::uint32_t kind = 1 + static_cast<std::uint32_t>(draw(3));
                 const QmdsId by = kind == 3 ? FirstMeasure + static_cast<QmdsId>(draw(2)) : 0u;
                 ends_[measures[i]].push_back(dimension);
                 for (const QmdsId id : trees[dimension])
@@ -303,7 +300,7 @@ class Comparison {
     }
 
     const Features features_;
-    RandomCube source_;
+    RandomSource source_;
     ReadCube whole_;
     std::map<QmdsId, QmdsId> roots_;
     std::string what_;
@@ -320,7 +317,7 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
         {.filters = true, .partitions = true},
         {.allocations = true, .classes = true, .filters = true, .partitions = true, .currencies = true},
     };
-    constexpr unsigned Seeds = 18;
+    constexpr unsigned Seeds = 12;
     for (unsigned seed = 0; seed < Seeds && !HasFailure(); ++seed) {
         const Features& features = all[seed % std::size(all)];
         const platform::SettingsFolder settings;

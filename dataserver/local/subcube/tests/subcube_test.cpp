@@ -2,10 +2,14 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
 #include "dataserver/local/virtual/tests/splitcube.h"
+#include "platform/paths/paths.h"
 #include "platform/stream/stream.h"
 
 namespace local::testing {
@@ -323,6 +327,82 @@ TEST(Subcube, ReadsItsOptions) {
     EXPECT_EQ(*description, "Tea in March");
     EXPECT_TRUE((*part).categories.get(211));
     EXPECT_FALSE((*part).categories.get(212)) << "a month without rows";
+}
+
+// Of a subcube and what lies beside it.
+std::vector<std::string> filesAt(const std::string& path) {
+    std::vector<std::string> names;
+    for (const auto& file : std::filesystem::directory_iterator(platform::splitPath(path).folder))
+        if (file.path().filename().string().starts_with(platform::splitPath(path).name))
+            names.push_back(file.path().filename());
+    return names;
+}
+
+TEST(Subcube, StopsWhenItsUserSaysSo) {
+    const SplitCube split(false, 500);
+    for (const std::string& path : {split.wholePath(), split.path()}) {
+        ReadCube source(path);
+        NewPath partPath;
+        (*source).callbacks = {[](std::uint32_t, void*) -> std::uint8_t { return 0; }};
+        EXPECT_EQ(extract(*source, {110}, *partPath), 3);
+        EXPECT_EQ((*source).context.error.number, Error::Interrupted);
+        EXPECT_TRUE(filesAt(*partPath).empty()) << path;
+    }
+}
+
+TEST(Subcube, OfAVirtualCubeLeavesOtherFilesAlone) {
+    const SplitCube split(false, 100);
+    ReadCube whole(split.path());
+    for (const char* name : {"built.vcd", "built320.mdc"}) {
+        const NewPath partPath;
+        const std::string theirs = platform::joinPath(platform::splitPath(*partPath).folder, name);
+        std::ofstream(theirs) << "theirs";
+        EXPECT_EQ(extract(*whole, {110}, *partPath), 3);
+        EXPECT_EQ(*platform::readFile(theirs), "theirs");
+        EXPECT_EQ(filesAt(*partPath), std::vector<std::string>{name});
+    }
+}
+
+TEST(Subcube, IsOpenedByAnotherProcess) {
+    const NewPath path;
+    inAnotherProcess([&] {
+        const BudgetCube source;
+        ReadCube whole(*source);
+        EXPECT_EQ(extract(*whole, {110}, *path), 0);
+    });
+    inAnotherProcess([&] {
+        ReadCube part(*path);
+        EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Sales})).toDouble(), 120);
+        EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Price, 112})).toDouble(), 80.0 / 11);
+    });
+}
+
+// What is read of a damaged cube is right, or nothing comes of it.
+TEST(Subcube, OfADamagedCubeIsRightOrDoesNotExist) {
+    const BudgetCube source;
+    const std::string sound = *platform::readFile(*source);
+    std::size_t failed = 0;
+    const auto attempt = [&](const std::string& bytes, const std::string& what) {
+        const NewPath damaged, partPath;
+        std::ofstream(*damaged, std::ios::binary) << bytes;
+        Driver driver;
+        const auto cube =
+            qmdsmvOpen(driver, nullptr, 1, ("Local;" + *damaged).c_str(), "", "", "", "", "", nullptr, nullptr, 0);
+        if (cube != 0 && extract(*driver.context().find(cube), {110}, *partPath) == 0) {
+            ReadCube part(*partPath);
+            EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Sales})).toDouble(), 120) << what;
+            return;
+        }
+        ++failed;
+        EXPECT_NE(::access((*partPath).c_str(), F_OK), 0) << what;
+    };
+    for (std::size_t place = 100; place < sound.size(); place += sound.size() / 40) {
+        std::string bytes = sound;
+        bytes[place] ^= 4;
+        attempt(bytes, "byte " + std::to_string(place));
+    }
+    for (const std::size_t part : {2, 4, 8}) attempt(sound.substr(0, sound.size() * part / 9), "cut");
+    EXPECT_GT(failed, 3u);
 }
 
 }  // namespace

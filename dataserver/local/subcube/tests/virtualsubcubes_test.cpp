@@ -1,0 +1,79 @@
+// Subcubes of random virtual cubes against the same rows in one cube.
+#include <cmath>
+#include <filesystem>
+
+#include "dataserver/local/check/tests/soundcube.h"
+#include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/local/virtual/tests/randomcube.h"
+
+namespace local::testing {
+namespace {
+
+void useClasses(CubeConnection& cube, const Ids& classes) {
+    if (cube.classes.empty()) return;
+    const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+    EXPECT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
+}
+
+bool isSame(const QmdsValue& one, const QmdsValue& other) {
+    if (!qmds::isPresent(one.state) || !qmds::isPresent(other.state)) return one.state == other.state;
+    const double a = qmds::unpack(one).toDouble(), b = qmds::unpack(other).toDouble();
+    return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
+}
+
+bool takesOnePeriod(QmdsId measure) {
+    const auto found = std::ranges::find(RandomCube::Measures, measure, &RandomMeasure::id);
+    return found->time >= qmds::RollupKind::FirstPeriod && found->time <= qmds::RollupKind::CurrentPeriod;
+}
+
+void compare(unsigned seed) {
+    RandomCube source(seed);
+    const NewPath wholePath, path, partPath;
+    source.build(*wholePath, *path);
+    const Ids classes = seed % 2 == 0 ? Ids{} : Ids{RandomCube::Classes[seed / 2 % 2]};
+    ReadCube whole(*wholePath), joined(*path);
+    for (CubeConnection* cube : {&*whole, &*joined}) useClasses(*cube, classes);
+    std::map<QmdsId, QmdsId> roots{
+        {RandomCube::Products, 100}, {RandomCube::Places, 200}, {RandomCube::Time, RandomCube::TimeRoot}};
+    Ids chosen;
+    for (auto& [dimension, root] : roots) {
+        const QmdsId id = source.drawFrom(source.idsToAsk(dimension));
+        auto category = (*whole).categories.get(id);
+        if (source.draw(2) || id == root || !category || isSpecial(*category) ||
+            category->flags & qmds::FlagCalculated || cellOf(*whole, {id, 1101}).state == qmds::State::Denied)
+            continue;
+        chosen.push_back(root = id);
+    }
+    if (chosen.empty()) chosen.push_back(roots[RandomCube::Places] = 201);
+    const std::string what = "seed " + std::to_string(seed) + ", members " + words(source.heads()) + "subcube " +
+                             words(chosen) + "classes " + words(classes);
+    ASSERT_EQ(extract(*joined, chosen, *partPath), 0) << what << static_cast<int>((*joined).context.error.number);
+    for (const auto& file : std::filesystem::directory_iterator(platform::splitPath(*partPath).folder))
+        if (file.path().extension() == ".mdc" && file.path() != *partPath) expectSound(file.path());
+
+    ReadCube part(*partPath);
+    useClasses(*part, classes);
+    for (int i = 0; i < 100 && !::testing::Test::HasFailure(); ++i) {
+        Ids cell{RandomCube::Measures[source.draw(RandomCube::Measures.size())].id};
+        if (cell[0] == 1113) continue;  // it isn't rolled up
+        for (const auto& [dimension, root] : roots) {
+            const QmdsId id = source.drawFrom(source.idsToAsk(dimension));
+            const bool isThere = id != RandomCube::TimeRoot && id % 100 != 0 && (*part).categories.get(id);
+            cell.push_back(isThere ? id : root);
+        }
+        const QmdsValue expected = cellOf(*whole, cell), value = cellOf(*part, cell);
+        // Of periods that a filter hides the source has no value, the subcube nothing at all: there others are first.
+        if (expected.state == qmds::State::Missing && !classes.empty() && takesOnePeriod(cell[0])) continue;
+        EXPECT_TRUE(isSame(value, expected) || expected.state == qmds::State::Denied)
+            << words(cell) << "is " << qmds::unpack(value).toDouble() << ", state " << static_cast<int>(value.state)
+            << ", in the source " << qmds::unpack(expected).toDouble() << ", state " << static_cast<int>(expected.state)
+            << "; " << what;
+    }
+}
+
+TEST(RandomVirtualSubcubes, HaveTheValuesOfTheirSource) {
+    for (const unsigned seed : {8, 9, 12, 15, 28, 34}) compare(seed);
+}
+
+}  // namespace
+}  // namespace local::testing
