@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "dataserver/local/virtual/tests/randomcube.h"
 #include "dataserver/local/virtual/tests/splitcube.h"
 
 namespace local::testing {
@@ -118,6 +119,54 @@ TEST(ChildrenData, IsTheSameOfAVirtualCube) {
         EXPECT_FALSE(rows[0].empty());
         EXPECT_TRUE(rows[0] == rows[1]) << mode;
     }
+}
+
+Ids childrenOf(CubeConnection& cube, QmdsId category) {
+    Ids ids(100);
+    std::uint16_t count = 0;
+    EXPECT_EQ(qmdsmvGetChildren(&cube.context, cube.number, category, ids.data(), 100, 1, &count), 0);
+    ids.resize(count);
+    return ids.empty() ? Ids{category} : ids;
+}
+
+// Each user gets the cells that he would get one by one.
+TEST(ChildrenData, IsWhatSingleQueriesTell) {
+    std::size_t told = 0;
+    for (const unsigned seed : {3, 5, 7, 11}) {
+        RandomCube source(seed);
+        const NewPath wholePath, path;
+        source.build(*wholePath, *path);
+        ReadCube whole(*wholePath), joined(*path);
+        for (const Ids& classes : {Ids{}, Ids{1901}, Ids{1902}, Ids{1901, 1902}})
+            for (CubeConnection* cube : {&*whole, &*joined}) {
+                const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+                ASSERT_EQ(qmdsmvSetUserClassUnion(&cube->context, cube->number, &inForce), 0);
+                const QmdsId product = source.drawFrom({100, 110, 120, 140}),
+                             period = source.drawFrom({3, 31, 32, 311});
+                if (!cube->categories.get(period)) continue;
+                std::map<Ids, std::vector<QmdsValue>> expected;
+                for (const QmdsId one : childrenOf(*cube, product))
+                    for (const QmdsId other : childrenOf(*cube, period)) {
+                        std::vector<QmdsValue> values;
+                        for (const QmdsId measure : {1101, 1106}) {
+                            const QmdsId cell[] = {one, other, measure, 0};
+                            ASSERT_EQ(qmdsmvQuery(&cube->context, cube->number, cell, &values.emplace_back()), 0);
+                        }
+                        const auto isThere = [](const QmdsValue& value) { return qmds::isPresent(value.state); };
+                        if (std::ranges::any_of(values, isThere)) expected[{one, other}] = values;
+                    }
+                Received received(3);
+                ASSERT_EQ(ask(*cube, received, {product, period, 0}, 0), 0)
+                    << static_cast<int>(cube->context.error.number);
+                EXPECT_EQ(received.rows.size(), expected.size()) << seed << ' ' << product << ' ' << period;
+                for (const auto& [ids, values] : received.rows)
+                    for (std::size_t i = 0; i < values.size(); ++i)
+                        expectSame(values[i], expected[ids].at(i),
+                                   std::to_string(ids[0]) + " " + std::to_string(ids[1]));
+                told += received.rows.size();
+            }
+    }
+    EXPECT_GT(told, 50u);
 }
 
 TEST(ChildrenData, RefusesWhatItCantTell) {

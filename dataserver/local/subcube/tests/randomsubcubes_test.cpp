@@ -29,12 +29,14 @@ enum Id : QmdsId {
 struct Features {
     bool allocations = false, classes = false, filters = false, partitions = false, currencies = false;
     const char *setting = nullptr, *value = nullptr;
+    std::uint32_t flags = 0;  // of the cube
+    const char* files = "";
 };
 
 class RandomSource {
   public:
     RandomSource(unsigned seed, const Features& features) : random_(seed), features_(features) {
-        CubeBuild build(*path_);
+        CubeBuild build(*path_, features.files, features.flags);
         build_ = &build;
         addCategories();
         addMeasures();
@@ -309,12 +311,13 @@ class Comparison {
 };
 
 TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
+    constexpr std::uint32_t AllFlags = 0x1A0D;  // that a cube can be created with, but for a virtual one's
     const Features all[] = {
-        {.allocations = true},
+        {.allocations = true, .flags = AllFlags},
         {.classes = true, .currencies = true},
         {.classes = true, .partitions = true, .setting = "DropEmptyCategoriesFromSubcube", .value = "1"},
         {.classes = true, .setting = "UseSmallCategoryCount", .value = "y"},
-        {.filters = true, .partitions = true},
+        {.filters = true, .partitions = true, .flags = AllFlags, .files = ";MultiFile=3"},
         {.allocations = true, .classes = true, .filters = true, .partitions = true, .currencies = true},
     };
     constexpr unsigned Seeds = 12;
