@@ -12,7 +12,6 @@ namespace local {
 namespace {
 
 constexpr std::uint32_t NotTaken = 0;
-constexpr unsigned BlocksAtOnce = 32;
 
 // For each category at which the source files rows, where they go in the subcube: to itself, or, when it isn't kept, to
 // the nearest kept one above.
@@ -128,13 +127,15 @@ Result<> SubcubeWriter::writeRows() {
     if (!lanes) return failed(lanes);
     Insertion& insertion = target_.state<Insertion>();
     const bool countedIds = (source_.main.content & Content::CategoryCountIds) != 0;
-    std::vector<RowBuffer> read(BlocksAtOnce, RowBuffer(plan_.dimensions().size(), lanes->columns));
-    std::vector<Result<>> outcomes(BlocksAtOnce);
+    const std::size_t dimensions = plan_.dimensions().size();
+    const auto atOnce = static_cast<unsigned>(RowBuffer::bestRows(dimensions, lanes->columns) / cubestore::BlockRows);
+    std::vector<RowBuffer> read(atOnce, RowBuffer(dimensions, lanes->columns));
+    std::vector<Result<>> outcomes(atOnce);
     LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const DetailPiece& piece) -> Result<> {
         const PieceRows rows(piece, plan_, *lanes);
-        for (unsigned first = 0; first < piece.piece.blocks(); first += BlocksAtOnce) {
+        for (unsigned first = 0; first < piece.piece.blocks(); first += atOnce) {
             if (!source_.goesOn(++steps_)) return fail(Error::Interrupted, Location::Subcube);
-            const std::size_t count = std::min(piece.piece.blocks() - first, BlocksAtOnce);
+            const std::size_t count = std::min(piece.piece.blocks() - first, atOnce);
             platform::WorkPool::shared().run(count, [&](std::size_t number, unsigned) {
                 std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
                 read[number].clear();

@@ -233,11 +233,8 @@ class Comparison {
   public:
     Comparison(unsigned seed, const Features& features)
         : features_(features), source_(seed, features), whole_(*source_) {
-        const Ids classes = source_.draw(2) ? Ids{Narrow} : Ids{Narrow, Wide};
-        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-        if (!(*whole_).classes.empty()) {
-            EXPECT_EQ(qmdsmvSetUserClassUnion(&(*whole_).context, (*whole_).number, &inForce), 0);
-        }
+        classes_ = source_.draw(2) ? Ids{Narrow} : Ids{Narrow, Wide};
+        useClasses(*whole_);
         Ids chosen;
         for (const QmdsId dimension : {Products, Places, Time}) {
             const QmdsId id = source_.oneOf(source_.trees[dimension]);
@@ -248,14 +245,34 @@ class Comparison {
         }
         if (chosen.empty()) chosen.push_back(roots_[Places] = 210);
         what_ = "seed " + std::to_string(seed) + ", " + source_.description + "subcube " + words(chosen) + "classes " +
-                words(classes);
+                words(classes_);
         EXPECT_EQ(extract(*whole_, chosen, *path_), 0) << what_ << static_cast<int>((*whole_).context.error.number);
         if (::testing::Test::HasFailure()) return;
         expectSound(*path_);
         part_ = std::make_unique<ReadCube>(*path_);
-        if (!(**part_).classes.empty()) {
-            EXPECT_EQ(qmdsmvSetUserClassUnion(&(**part_).context, (**part_).number, &inForce), 0);
+        useClasses(**part_);
+    }
+
+    // Takes a part of the subcube in its place.
+    void takePart() {
+        const QmdsId dimension = source_.oneOf(Ids{Products, Places, Time});
+        Ids below;
+        for (const QmdsId id : source_.trees[dimension]) {
+            auto category = (**part_).categories.get(id);
+            auto isBelow = (**part_).links.isBelow(roots_[dimension], id);
+            if (category && id != roots_[dimension] && isBelow && *isBelow &&
+                cellOf(**part_, {id, FirstMeasure}).state != State::Denied)
+                below.push_back(id);
         }
+        if (below.empty()) return;
+        roots_[dimension] = source_.oneOf(below);
+        what_ += ", of it " + std::to_string(roots_[dimension]);
+        const NewPath path;
+        ASSERT_EQ(extract(**part_, {roots_[dimension]}, *path), 0)
+            << what_ << static_cast<int>((**part_).context.error.number);
+        expectSound(*path);
+        part_ = std::make_unique<ReadCube>(*path);
+        useClasses(**part_);
     }
 
     void compareCells(int count) {
@@ -274,6 +291,12 @@ class Comparison {
     }
 
   private:
+    void useClasses(CubeConnection& cube) {
+        if (cube.classes.empty()) return;
+        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes_.size()), classes_.data(), nullptr};
+        EXPECT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
+    }
+
     QmdsId drawCategory(QmdsId dimension) {
         Ids there;
         for (const QmdsId id : source_.trees[dimension])
@@ -304,6 +327,7 @@ class Comparison {
     const Features features_;
     RandomSource source_;
     ReadCube whole_;
+    Ids classes_;
     std::map<QmdsId, QmdsId> roots_;
     std::string what_;
     NewPath path_;
@@ -327,7 +351,11 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
         if (features.setting) {
             ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, features.setting, features.value));
         }
-        Comparison(seed, features).compareCells(200);
+        Comparison comparison(seed, features);
+        comparison.compareCells(200);
+        if (HasFailure()) break;
+        comparison.takePart();
+        comparison.compareCells(100);
     }
 }
 
