@@ -296,15 +296,18 @@ Result<> SubcubePlan::findFilled() {
     auto lanes = lanesOf(*cube_, *this);
     if (!lanes) return failed(lanes);
     filled_.resize(dimensions_.size());
+    std::uint32_t steps = 0;
     LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const DetailPiece& piece) -> Result<> {
         std::vector<std::vector<bool>> met;
         for (const auto& owners : piece.owners) met.emplace_back(owners->owners());
         std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
-        for (unsigned block = 0; block < piece.piece.blocks(); ++block)
+        for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
+            if (!cube_->goesOn(++steps)) return fail(Error::Interrupted, Location::Subcube);
             LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
                 for (std::size_t i = 0; i < met.size(); ++i) met[i][piece.ownerOf(i, block, word, bit)] = true;
                 return {};
             }));
+        }
         for (std::size_t i = 0; i < met.size(); ++i)
             for (std::size_t owner = 1; owner < met[i].size(); ++owner)
                 if (met[i][owner]) {
