@@ -124,7 +124,7 @@ class Ranking {
     Result<std::vector<QmdsValue>> valuesOf(const std::vector<Ids>& combinations);
     std::optional<QmdsValue> counted(const QmdsValue& value) const;
     void offer(const QmdsValue& value, std::span<const QmdsId> categories);
-    Result<> computeAll(const std::vector<Ids>& ends);
+    Result<> computeAll(const std::vector<Ids>& ends, const Number& whole);
     Result<bool> isBounded();
     Result<> search();
     Result<> expand(std::vector<Open>& lot, std::vector<Open>& open);
@@ -221,14 +221,14 @@ Result<std::size_t> Ranking::run() {
         if (!answer) return failed(answer);
         bounded = *answer;
     }
-    LOCAL_TRY(bounded ? search() : computeAll(ends));
+    LOCAL_TRY(bounded ? search() : computeAll(ends, qmds::unpack(*top)));
     best_.sort();
     if (question_.percent) return cutAtShare(qmds::unpack(*top));
     best_.cut(question_.count);
     return std::min(question_.count, best_.size());
 }
 
-Result<> Ranking::computeAll(const std::vector<Ids>& ends) {
+Result<> Ranking::computeAll(const std::vector<Ids>& ends, const Number& whole) {
     std::vector<std::size_t> at(ends.size());
     std::vector<Ids> lot;
     for (bool more = true; more;) {
@@ -243,7 +243,13 @@ Result<> Ranking::computeAll(const std::vector<Ids>& ends) {
         auto values = valuesOf(lot);
         if (!values) return failed(values);
         for (std::size_t i = 0; i < lot.size(); ++i) offer((*values)[i], lot[i]);
-        if (!question_.percent) best_.cut(question_.count);
+        if (!question_.percent) {
+            best_.cut(question_.count);
+        } else if (order_.fromTop && !qmds::isNegative(whole)) {
+            // More values can only make the share smaller.
+            best_.sort();
+            cutAtShare(whole);
+        }
         lot.clear();
     }
     return {};
@@ -368,7 +374,9 @@ std::size_t Ranking::cutAtShare(const Number& whole) {
 Result<> checkPercent(const CubeConnection& cube, const MeasureEntry& measure, std::size_t percent) {
     const bool isSum = measure.rollup >= static_cast<std::uint16_t>(RollupKind::Sum) &&
                        measure.rollup <= static_cast<std::uint16_t>(RollupKind::CountNonZero);
-    return isSum && (!timeDimension(cube) || isAlikeInTime(measure)) && percent <= 100 ? Result<>() : fail(Error::InvalidArgument, Location::Query, measure.id);
+    return isSum && (!timeDimension(cube) || isAlikeInTime(measure)) && percent <= 100
+               ? Result<>()
+               : fail(Error::InvalidArgument, Location::Query, measure.id);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <numeric>
 
 #include "dataserver/local/engine/tests/rowscube.h"
 
@@ -165,6 +166,14 @@ TEST(Ranking, FindsTheBestOfMany) {
         EXPECT_EQ(answer.values[i], best[i]) << i;
         EXPECT_EQ(sums[answer.tuples[i]], best[i]) << i;
     }
+
+    const Ranked half = rank(*cube, 1101, {{10000, 20000}, {0, 0}, 50, true, true}, 4000);
+    ASSERT_EQ(half.status, 0);
+    const int whole = std::accumulate(best.begin(), best.end(), 0);
+    const auto firstOnes = best.begin() + half.found;
+    EXPECT_GE(2 * std::accumulate(best.begin(), firstOnes, 0), whole);
+    EXPECT_LT(2 * std::accumulate(best.begin(), firstOnes - 1, 0), whole);
+    EXPECT_EQ(half.total, std::ranges::count_if(best, [&](int sum) { return sum >= firstOnes[-1]; }));
 }
 
 }  // namespace
