@@ -91,6 +91,8 @@ class Dispatcher {
     Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& all, Use use);
     Result<bool> hasRows(const Coordinate& period);
     Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t periods);
+    Result<std::optional<std::vector<Number>>> valuesAt(const CellRequest& request, std::size_t time,
+                                                        const std::vector<Coordinate>& periods);
     Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<bool> replacePeriod(CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<std::uint32_t> periodOfGroup(const CellRequest& request, std::size_t time, qmds::RollupKind kind);

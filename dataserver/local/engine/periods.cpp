@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_set>
+#include <utility>
 
 #include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/engine/cellpass.h"
 #include "dataserver/local/engine/dispatcher.h"
 #include "dataserver/local/engine/rollupgroups.h"
 #include "dataserver/util/arithmetic.h"
@@ -137,6 +139,43 @@ Result<std::optional<Number>> Dispatcher::averageOfRows(const CellRequest& reque
     return std::optional(sum.present() ? averageOf(sum, periods) : sum);
 }
 
+// What a measure has in each of many periods, by one pass over the cell's rows. Nothing: it takes more than rows.
+Result<std::optional<std::vector<Number>>> Dispatcher::valuesAt(const CellRequest& request, std::size_t time,
+                                                                const std::vector<Coordinate>& periods) {
+    constexpr std::size_t Many = 24;
+    const MeasureEntry& measure = measureOf(request);
+    const std::optional<std::vector<Number>> none;
+    if (periods.size() < Many || cube_.partitions.size() != 1 || cube_.virtualCube || isCalculatedFromTotals(measure) ||
+        cube_.main.storedAllocations != 0 || request.currency != 0)
+        return none;
+    std::vector<std::uint32_t> cell(cube_.dimensions.size());
+    for (const Coordinate& one : request.coordinates) {
+        if (one.dimension == time || one.id() == cube_.dimensions[one.dimension].root) continue;
+        if (std::exchange(cell[one.dimension], one.id()) != 0) return none;
+    }
+    std::vector<Number> values(periods.size());
+    if (wanted_) return values;
+    CellGroup group;
+    group.partition = cube_.partitions[0].number;
+    group.dimensions = cell.size();
+    for (const Coordinate& period : periods) {
+        cell[time] = period.id();
+        group.categories.insert(group.categories.end(), cell.begin(), cell.end());
+    }
+    CellPass pass(cube_, stored_, [] { return true; });
+    std::vector<Parts> parts(periods.size());
+    const auto& columns = columnsOf(request.measure);
+    for (std::size_t column = 0; column < columns.size(); ++column) {
+        group.column = columns[column].owner;
+        group.fold = foldOf(columns[column]);
+        LOCAL_TRY(pass.run(group));
+        for (std::size_t i = 0; i < parts.size(); ++i)
+            parts[i][column] = group.totals[i].number(group.fold, columns[column].decimals);
+    }
+    for (std::size_t i = 0; i < parts.size(); ++i) values[i] = finish(measure, parts[i]);
+    return values;
+}
+
 Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t time, RollupKind kind) {
     auto found = periodsOf(request, time, Use::Values);
     if (!found) return failed(found);
@@ -156,9 +195,13 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
 
     qmds::Summary total(average || weighted ? RollupKind::Sum : kind), weights(RollupKind::Sum);
     std::size_t counted = 0;
+    auto known = valuesAt(request, time, periods.leaves);
+    if (!known) return failed(known);
     const auto add = [&](const Coordinate& period, bool counts) -> Result<> {
         cell.coordinates.back() = period;
-        auto value = compute(cell, false);
+        const bool isKnown = *known && !period.ownRows;
+        Result<Number> value =
+            isKnown ? (**known)[static_cast<std::size_t>(&period - periods.leaves.data())] : compute(cell, false);
         if (!value) return failed(value);
         const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
         if (value->state == State::Missing && passedOver && !wanted_) return {};

@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <random>
 
 #include "dataserver/local/build/tests/buildcube.h"
@@ -239,6 +240,43 @@ TEST(DisplayCurrency, ConvertsEachPeriodAtItsRate) {
     check(cube, {{"as stored again", {Sales}, 111}});
     EXPECT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), Sales, 77), 3);
     EXPECT_EQ(qmdsmvSetDisplayCurrency(cube.driver(), cube.connection(), 77, Crown), 3);
+}
+
+// The smallest and largest day of a product among a few hundred.
+TEST(TimeStates, LookAtEachOfManyPeriods) {
+    constexpr QmdsId Days = 2000, Many = 300, Low = 1101, High = 1102;
+    const NewPath path;
+    std::map<QmdsId, std::map<QmdsId, int>> sums;  // by product and day
+    {
+        CubeBuild build(*path);
+        build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+        build.dimension(Products, AllProducts);
+        build.dimension(Time, Days, qmds::FlagTimeDimension);
+        for (const QmdsId product : {Tea, Ale}) build.category(product, Products, AllProducts);
+        for (QmdsId day = 1; day <= Many; ++day) build.category(Days + day, Time, Days);
+        for (const auto& [id, time] : {std::pair{Low, RollupKind::Minimum}, {High, RollupKind::Maximum}}) {
+            const QmdsMeasure record{id, qmds::FlagMissing, 0, 0, 1, static_cast<std::uint16_t>(time), 0};
+            build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
+        }
+        std::mt19937 random(9);
+        for (int i = 0; i < 1000; ++i) {
+            const QmdsId product = random() % 3 ? Tea : Ale, day = Days + 1 + static_cast<QmdsId>(random() % Many);
+            const int amount = static_cast<int>(random() % 1000) - 300;
+            build.row({product, day}, {QmdsValue::int32(amount), QmdsValue::int32(amount)});
+            sums[product][day] += amount;
+            sums[AllProducts][day] += amount;
+        }
+        build.commit();
+        build.close();
+    }
+    ReadCube cube(*path);
+    for (const auto& [product, days] : sums) {
+        const auto [lowest, highest] =
+            std::ranges::minmax_element(days, {}, [](const auto& day) { return day.second; });
+        const QmdsId low[] = {Low, product}, high[] = {High, product};
+        EXPECT_EQ(cellsOf(*cube).value(low)->asInt32(), lowest->second) << product;
+        EXPECT_EQ(cellsOf(*cube).value(high)->asInt32(), highest->second) << product;
+    }
 }
 
 // A row without a readable date is filed at the top of the time dimension.
