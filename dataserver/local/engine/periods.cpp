@@ -176,63 +176,90 @@ Result<std::optional<std::vector<Number>>> Dispatcher::valuesAt(const CellReques
     return values;
 }
 
+namespace {
+
+// What periods add up to along time.
+class PeriodTotal {
+  public:
+    PeriodTotal(const MeasureRecord& measure, RollupKind kind)
+        : measure_(measure), kind_(kind), total_(kind < RollupKind::Average ? kind : RollupKind::Sum) {}
+
+    bool isWeighted() const { return kind_ == RollupKind::WeightedAverage; }
+    bool isMissing() const { return total_.number().state == State::Missing; }
+
+    // `counts`: as one of the periods that an average is over.
+    void add(const Number& value, bool counts) {
+        total_.add(value);
+        counted_ += counts;
+    }
+    void addWeighted(const Number& value, const Number& weight) {
+        total_.add(weigh(value, weight));
+        weights_.add(weight);
+    }
+
+    Number number() const {
+        const Number& total = total_.number();
+        if (!total.present() || kind_ < RollupKind::Average) return total;
+        if (!isWeighted()) return averageOf(total, counted_);
+        const Number& weights = weights_.number();
+        if (weights.present()) return qmds::divide(total, weights);
+        const bool isZero = weights.state == State::Missing && !(measure_.flags & qmds::FlagMissing);
+        return Number::absent(isZero ? State::DivisionByZero : weights.state);
+    }
+
+  private:
+    const MeasureRecord& measure_;
+    RollupKind kind_;
+    qmds::Summary total_, weights_{RollupKind::Sum};
+    std::size_t counted_ = 0;
+};
+
+}  // namespace
+
 Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t time, RollupKind kind) {
     auto found = periodsOf(request, time, Use::Values);
     if (!found) return failed(found);
     const Periods& periods = **found;
-    const bool average = kind == RollupKind::Average, weighted = kind == RollupKind::WeightedAverage;
-    if (average) {
+    if (kind == RollupKind::Average) {
         auto quick = averageOfRows(request, periods.leaves.size());
         if (!quick) return failed(quick);
         if (*quick) return **quick;
     }
+    auto known = valuesAt(request, time, periods.leaves);
+    if (!known) return failed(known);
+
     const MeasureEntry& measure = measureOf(request);
+    PeriodTotal total(measure, kind);
     CellRequest cell = request;
     std::erase_if(cell.coordinates, [time](const Coordinate& one) { return one.dimension == time; });
     cell.coordinates.emplace_back();
-    const std::size_t weight = weighted ? cube_.measures.indexOf(measure.weight) : 0;
-    if (weight == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight);
-
-    qmds::Summary total(average || weighted ? RollupKind::Sum : kind), weights(RollupKind::Sum);
-    std::size_t counted = 0;
-    auto known = valuesAt(request, time, periods.leaves);
-    if (!known) return failed(known);
-    const auto add = [&](const Coordinate& period, bool counts) -> Result<> {
+    const auto add = [&](const Coordinate& period, const Number* its, bool counts) -> Result<> {
         cell.coordinates.back() = period;
-        const bool isKnown = *known && !period.ownRows;
-        Result<Number> value =
-            isKnown ? (**known)[static_cast<std::size_t>(&period - periods.leaves.data())] : compute(cell, false);
+        Result<Number> value = its ? *its : compute(cell, false);
         if (!value) return failed(value);
         const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
         if (value->state == State::Missing && passedOver && !wanted_) return {};
-        counted += counts;
-        if (!weighted) {
-            total.add(*value);
+        if (!total.isWeighted()) {
+            total.add(*value, counts);
             return {};
         }
         CellRequest other = cell;
-        other.measure = weight;
+        other.measure = cube_.measures.indexOf(measure.weight);
         other.currency = 0;
-        auto its = compute(other, false);
-        if (!its) return failed(its);
-        weights.add(*its);
-        total.add(weigh(*value, *its));
+        if (other.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight);
+        auto weight = compute(other, false);
+        if (!weight) return failed(weight);
+        total.addWeighted(*value, *weight);
         return {};
     };
-    for (const Coordinate& period : periods.leaves) LOCAL_TRY(add(period, true));
+    for (std::size_t i = 0; i < periods.leaves.size(); ++i)
+        LOCAL_TRY(add(periods.leaves[i], *known ? &(**known)[i] : nullptr, true));
     // dispatcher.h tells what becomes of rows that belong to no single period.
     const bool partial = addsUp(measure);
     const bool extreme = kind == RollupKind::Minimum || kind == RollupKind::Maximum;
-    if (wanted_ || !partial || !extreme || total.number().state == State::Missing)
-        for (const Coordinate& period : periods.summaries) LOCAL_TRY(add(period, !partial));
-
-    if (!total.number().present()) return total.number();
-    if (average) return averageOf(total.number(), counted);
-    if (!weighted) return total.number();
-    const Number& divisor = weights.number();
-    if (divisor.present()) return qmds::divide(total.number(), divisor);
-    const bool missing = divisor.state == State::Missing;
-    return Number::absent(missing && !(measure.flags & qmds::FlagMissing) ? State::DivisionByZero : divisor.state);
+    if (wanted_ || !partial || !extreme || total.isMissing())
+        for (const Coordinate& period : periods.summaries) LOCAL_TRY(add(period, nullptr, !partial));
+    return total.number();
 }
 
 // Puts the first, last or current period in the place of the one asked for. False: there is none.
