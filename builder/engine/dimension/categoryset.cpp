@@ -37,8 +37,11 @@ Ref<CategorySet> CategorySetCreate(Ref<CalculationDefinition> owner, std::string
 }
 
 void CategorySetDelete(Ref<CategorySet> set) {
-    while (const Ref<CategorySetMember> member = membersOf.first(set))
-        CategorySetRemoveCategory(set, as<Category>(ItmObjObject(member->category)));
+    while (const Ref<CategorySetMember> member = membersOf.first(set)) {
+        if (const Ref<Category> category = as<Category>(ItmObjObject(member->category))) removeUser(category, set);
+        membersOf.remove(set, member);
+        drop(member);
+    }
     noteDeleted(set);
     dropSideRecord<CalculationBlock>(set->id);
     deleteObject(set);

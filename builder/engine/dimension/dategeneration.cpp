@@ -94,10 +94,21 @@ class DateWalk {
         const bool isQuarter = category->level->dateFunction == DateFunction::Quarter ||
                                category->level->dateFunction == DateFunction::LunarQuarter;
         if (DrillPrimary(drillPath_) && !isQuarter) CategorySetLabel(category, label);
-        // What was made on another path alone hangs on this one directly.
-        if (const Ref<CategoryLink> there = linkOn(category, drillPath_))
-            return there->parent == parent ? MessageId::None : moveLink(there, parent, {});
-        return ParentLinkCategory(parent, category);
+        if (findLink(parent, category)) return MessageId::None;
+        // What was made on another path alone hangs on this one directly. The new parent also takes the place of those
+        // on other paths that it lies on.
+        std::vector<Ref<CategoryLink>> replaced;
+        for (Ref<CategoryLink> link : parentsOf.of(category))
+            for (Ref<DrillMembership> place : membershipsOf.of(category->level)) {
+                const Ref<Category> path = place->drillPath;
+                if (linkOn(category, path) != link || (path != drillPath_ && !LevelOnDrill(parent->level, path)))
+                    continue;
+                replaced.push_back(link);
+                break;
+            }
+        if (replaced.empty()) return ParentLinkCategory(parent, category);
+        for (std::size_t i = 1; i < replaced.size(); ++i) unlinkNoted(replaced[i]);
+        return moveLink(replaced.front(), parent, {});
     }
 
     MessageId create(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& code,

@@ -193,17 +193,8 @@ MessageId erase(Ref<Category> category) {
 }
 
 MessageId CategoryDelete(Ref<Category> category) {
-    const Ref<Category> parent = CategoryParent(category);
-    switch (category->kind) {
-        case CategoryKind::Root:
-            if (!parent) return fail(MessageId::CannotDeleteRootCategory);
-            break;
-        case CategoryKind::Drill:
-            if (RootDrillCount(parent) < 2) return fail(MessageId::CannotDeleteOnlyDrillPath);
-            return DrillDelete(category);
-        default:
-            break;
-    }
+    if (category->kind == CategoryKind::Root && !category->parents) return fail(MessageId::CannotDeleteRootCategory);
+    if (category->kind == CategoryKind::Drill) return DrillDelete(category);
     return allOrNothing([=] {
         if (!isBelowRelativeTime(category))
             if (const MessageId error =

@@ -87,8 +87,11 @@ Ref<Category> DimensionDefaultCategory(Ref<Dimension> dimension) {
 
 // ---- Settings
 
+Tag DimensionName(Ref<Dimension> dimension) {
+    return dimension ? dimension->name : Tag();
+}
 std::string DimensionGetName(Ref<Dimension> dimension) {
-    return dimension ? dimension->name.str() : std::string();
+    return DimensionName(dimension).str();
 }
 bool DimensionTime(Ref<Dimension> dimension) {
     return get(dimension, &Dimension::time);

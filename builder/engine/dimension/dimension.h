@@ -59,6 +59,7 @@ Ref<Category> DimensionDefaultCategory(Ref<Dimension> dimension);
 
 // ---- Settings
 
+Tag DimensionName(Ref<Dimension> dimension);
 std::string DimensionGetName(Ref<Dimension> dimension);
 bool DimensionTime(Ref<Dimension> dimension);
 bool DimensionManualPeriod(Ref<Dimension> dimension);
@@ -121,6 +122,8 @@ MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings);  //
 MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period);
 // Gives the first level of the dimension its leaves back after its levels went; `column` feeds it.
 MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column);
+// A passing mark on all levels of a dimension, or of the model; LevelMark reads it.
+void DimensionSetLevelMarks(Ref<Dimension> dimension, std::uint8_t mark);
 // Rebuilds the names under which expressions know the levels; without a dimension, of all.
 void DimensionMakeLevelItmObjNames(Ref<Dimension> dimension);
 void FDDimensionRefreshDrillNames(Ref<Dimension> dimension);

@@ -277,6 +277,7 @@ MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings) {
 MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period) {
     if (!dimension || dimension->currentPeriod == period) return MessageId::None;
     if (period && !CategoryPrimary(period)) return fail(MessageId::CurrentPeriodIsSpecial);
+    if (period && period->dimension != dimension) return fail(MessageId::OnlyWithinDimension);
     return allOrNothing([=] {
         const Ref<Category> before = dimension->currentPeriod;
         edit(dimension).currentPeriod = period;
@@ -329,6 +330,8 @@ MessageId DimensionDelete(Ref<Dimension> dimension) {
     if (DimensionHasCategories(dimension) && !answersYes(MessageId::RemoveDimensionWithCategories, dimension))
         return fail(MessageId::SilentCancel);
     return allOrNothing([=] {
+        // For a time dimension the user is asked once more, also after an earlier warning.
+        if (dimension->time) session().incrementalWarning = IncrementalWarning::None;
         if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension);
             error != MessageId::None)
             return error;

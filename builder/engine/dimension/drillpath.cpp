@@ -219,6 +219,7 @@ MessageId DrillDelete(Ref<Category> drillPath) {
     return allOrNothing([drillPath] {
         const Ref<Category> root = CategoryParent(drillPath);
         const Ref<Dimension> dimension = drillPath->dimension;
+        if (RootDrillCount(root) < 2) return MessageId::CannotDeleteOnlyDrillPath;
         for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next)
             if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
         DrillLabels labels(dimension);

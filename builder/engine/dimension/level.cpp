@@ -63,6 +63,13 @@ std::uint32_t LevelCategoryCount(Ref<Level> level) {
 std::uint32_t LevelDistance(Ref<Level> level) {
     return get(level, &Level::distance);
 }
+std::uint8_t LevelMark(Ref<Level> level) {
+    return get(level, &Level::mark);
+}
+void DimensionSetLevelMarks(Ref<Dimension> dimension, std::uint8_t mark) {
+    for (Ref<Level> level : modelLevels.of(session().application))
+        if (!dimension || level->dimension == dimension) change(level, &Level::mark, mark);
+}
 Ref<Dimension> LevelDimension(Ref<Level> level) {
     return get(level, &Level::dimension);
 }
@@ -292,13 +299,16 @@ void LevelRemoveAssociation(Ref<Level> level, Ref<Association> association) {
     noteChanged(level);
 }
 
-std::string LevelGetOrderByColumnName(Ref<Level> level, Ref<Category> drillPath) {
+Tag LevelOrderByColumnName(Ref<Level> level, Ref<Category> drillPath) {
     if (!drillPath) drillPath = LevelDrill(level);
     for (Ref<Association> order;
          (order = LevelNextAssociation(level, order, AssociationType::None, AssociationRole::OrderBy));)
         if (AssociationCorrectOrderByContext(order, AssociationContext(order)) == Ref<Object>(drillPath))
-            return order->reference.str();
+            return order->reference;
     return {};
+}
+std::string LevelGetOrderByColumnName(Ref<Level> level, Ref<Category> drillPath) {
+    return LevelOrderByColumnName(level, drillPath).str();
 }
 
 void levelAssociationChanged(Ref<Level> level, Ref<Association> association) {

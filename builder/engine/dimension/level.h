@@ -99,6 +99,7 @@ bool LevelRefreshDescriptions(Ref<Level> level);
 LevelStatus LevelCategoryStatus(Ref<Level> level);
 std::uint32_t LevelCategoryCount(Ref<Level> level);
 std::uint32_t LevelDistance(Ref<Level> level);
+std::uint8_t LevelMark(Ref<Level> level);
 Ref<Category> LevelNextCategory(Ref<Level> level, Ref<Category> previous);
 bool LevelExcludedFromReport(Ref<Level> level, Ref<Report> report);
 Ref<ItemObject> LevelGetItmObj(Ref<Level> level);
@@ -136,6 +137,7 @@ void LevelRemoveAssociation(Ref<Level> level, Ref<Association> association);
 Ref<Association> LevelGetAssociationforDataSource(Ref<Level> level, Ref<Source> source, AssociationRole role);
 // 2: the query feeds the level, 1: a unique level below it, 0: neither.
 int LevelInSource(Ref<Level> level, Ref<Query> query);
+Tag LevelOrderByColumnName(Ref<Level> level, Ref<Category> drillPath = {});
 std::string LevelGetOrderByColumnName(Ref<Level> level, Ref<Category> drillPath = {});
 
 // ---- Rules for all of its categories

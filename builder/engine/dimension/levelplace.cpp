@@ -98,8 +98,10 @@ MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level
     if (paths.empty()) return MessageId::DimensionExpected;
     const Ref<Category> first = paths.front();
     // Without levels, what hangs below a path has none either.
-    if (!DrillFirstLevel(first) && first->part->children)
+    if (!DrillFirstLevel(first) && first->part->children) {
+        const DeletionProgress progress(first->part->childCount);
         if (const MessageId error = eraseChildren(first); error != MessageId::None) return error;
+    }
     made = newLevel(id, first->dimension);
     if (!made) return session().error;
     place(made, paths, below);

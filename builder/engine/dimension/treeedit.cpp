@@ -27,7 +27,8 @@ const Index<CategoryLink> linksByValue([](Ref<CategoryLink> link) {
 
 // A unique level and a source value in it.
 const Index<Category> uniqueValues([](Ref<Category> category) {
-    return category->level && category->level->unique ? Key(category->level, category->sourceValue) : Key();
+    const bool registered = category->level && category->level->unique && !isUntypedDate(category);
+    return registered ? Key(category->level, category->sourceValue) : Key();
 });
 
 std::uint64_t orderChanges = 0;
@@ -44,6 +45,12 @@ void forEachKey(Ref<CategoryLink> link, Visit&& visit) {
     if (CategoryIsKeyKid(child)) return visit(link);
     if (child->part && !CategoryIsKeyMom(child))
         for (Ref<CategoryLink> below : childrenOf.of(child->part)) forEachKey(below, visit);
+}
+
+// Two parents of a category can lie below the same key mom, where one link stands for both.
+void enterOtherKeys(Ref<Category> child) {
+    for (Ref<CategoryLink> link : parentsOf.of(child))
+        forEachKey(link, [](Ref<CategoryLink> key) { linksByValue.add(key); });
 }
 
 bool isCatchAll(std::string_view value) {
@@ -224,8 +231,10 @@ void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link) {
 }
 
 void unlink(Ref<CategoryLink> link) {
+    const Ref<Category> child = link->child;
     ParentUnlinkKidRef(link->parent, link);
     drop(link);
+    enterOtherKeys(child);
 }
 
 void unlinkNoted(Ref<CategoryLink> link) {
@@ -374,6 +383,7 @@ MessageId KeysAside::restore() {
     for (Ref<CategoryLink> link : links_) {
         if (!isA<CategoryLink>(link.number)) continue;
         if (const MessageId taken = enterKeys(link); error == MessageId::None) error = taken;
+        if (parentsOf.first(link->child) != parentsOf.last(link->child)) enterOtherKeys(link->child);
     }
     links_.clear();
     return error;

@@ -127,6 +127,9 @@ class VisibleWalk {
     TreeWalk walk_;
 };
 
+// Before a view changes that a cube uses: asks whether the cube may be out of step.
+MessageId ViewCheckIncremental(Ref<View> view, MessageId message = MessageId::MayInvalidateUpdateView);
+
 // ---- What a view shows. Each of these takes its status away again from what has it.
 
 MessageId ViewSetApex(Ref<View> view, Ref<Category> apex);

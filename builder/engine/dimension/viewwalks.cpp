@@ -138,16 +138,6 @@ constexpr Change Cloaking{ViewStatus::Cloaked, MessageId::MayInvalidateCloakCate
 constexpr Change Suppressing{ViewStatus::Suppressed, MessageId::MayInvalidateUpdateView};
 constexpr Change Summarizing{ViewStatus::Summarized, MessageId::MayInvalidateSummarizeCategory};
 
-// Asks when a cube shows the dimension through this view.
-MessageId checkCubes(Ref<View> view, MessageId message) {
-    if (session().incrementalWarning == IncrementalWarning::Asking) return MessageId::None;
-    for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
-        if (cube->scope)
-            for (Ref<SubsetDimension> entry : subsetDimensions.of(cube->scope))
-                if (entry->view == view) return ApplicationCheckIncrementalEx(message, true, true);
-    return MessageId::None;
-}
-
 bool parentForbids(Ref<View> view, Ref<Category> category, const Change& change) {
     const ViewStatus above = ViewCategoryStatus(parentView(view), category);
     if (change.status == ViewStatus::Cloaked) return above == ViewStatus::Filtered;
@@ -211,7 +201,8 @@ MessageId toggle(Ref<View> view, Ref<Category> category, const Change& change) {
             return MessageId::AncestorViewRestricts;
         const bool guarded = status == ViewStatus::Shown || (ends && change.status != ViewStatus::Filtered);
         if (guarded)
-            if (const MessageId error = checkCubes(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
+            if (const MessageId error =
+                    ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
                 error != MessageId::None)
                 return error;
         if (ends) return endStatus(view, category, status);
@@ -226,7 +217,7 @@ bool mayToggle(Ref<View> view, Ref<Category> category, const Change& change) {
     const ViewStatus status = statusIn(category->statuses, view->index);
     if (refusal(view, category, change) != MessageId::None || follows(status)) return false;
     const bool guarded = status == ViewStatus::Shown || (status == change.status && !view->user);
-    return !guarded || checkCubes(view, change.guard) == MessageId::None;
+    return !guarded || ViewCheckIncremental(view, change.guard) == MessageId::None;
 }
 
 // ---- The same for whole levels
@@ -280,7 +271,8 @@ MessageId toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
         const Ref<View> parent = parentView(view);
         if (ends && parent && LevelViewStatus(level, parent->index) == status) return MessageId::AncestorViewRestricts;
         if (!ends || (change.status != ViewStatus::Filtered && !view->user))
-            if (const MessageId error = checkCubes(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
+            if (const MessageId error =
+                    ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
                 error != MessageId::None)
                 return error;
         return setLevel(view, level, ends ? ViewStatus::Shown : change.status);
@@ -302,7 +294,8 @@ MessageId setApex(Ref<View> view, Ref<Category> apex) {
     if (!apex) apex = parent && parent->apex ? parent->apex : view->dimension->root;
     if (apex->dimension != view->dimension || apex == view->apex) return MessageId::None;
     if (!CategoryIsDescendentOf(view->apex, apex))
-        if (const MessageId error = checkCubes(view, MessageId::MayInvalidateUpdateView); error != MessageId::None)
+        if (const MessageId error = ViewCheckIncremental(view, MessageId::MayInvalidateUpdateView);
+            error != MessageId::None)
             return error;
     if (parent && !CategoryIsDescendentOf(apex, parent->apex)) return MessageId::AncestorViewRestricts;
     const Ref<Category> before = view->apex;
@@ -318,6 +311,13 @@ MessageId setApex(Ref<View> view, Ref<Category> apex) {
 }
 
 }  // namespace
+
+MessageId ViewCheckIncremental(Ref<View> view, MessageId message) {
+    if (session().incrementalWarning == IncrementalWarning::Asking) return MessageId::None;
+    for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
+        if (SubsetView(cube->scope, view->dimension) == view) return ApplicationCheckIncrementalEx(message, true, true);
+    return MessageId::None;
+}
 
 std::vector<Ref<View>> viewsBelow(Ref<View> view) {
     std::vector<Ref<View>> views;
@@ -386,7 +386,8 @@ MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status
     return allOrNothing([=] {
         for (const Change& change : {Filtering, Cloaking, Summarizing})
             if (change.status == status)
-                if (const MessageId error = checkCubes(view, change.guard); error != MessageId::None) return error;
+                if (const MessageId error = ViewCheckIncremental(view, change.guard); error != MessageId::None)
+                    return error;
         return setLevel(view, level, status);
     });
 }

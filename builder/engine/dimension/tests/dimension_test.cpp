@@ -1,9 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/dimension/timedimension.h"
 
 namespace engine {
 namespace {
@@ -68,36 +72,15 @@ TEST_F(DimensionTest, CategoriesAreFoundByCodeAndSourceValue) {
     EXPECT_EQ(CategoryGetKeyName(there), "Shelbyville");
 }
 
-// Runs a check in a process of its own; true when it went well.
-template <class Check>
-bool inOtherProcess(Check check) {
-    const pid_t child = ::fork();
-    if (child == 0) ::_exit(check() ? 0 : 1);
-    int status = 0;
-    ::waitpid(child, &status, 0);
-    return status == 0;
-}
-
-// All that is known of a dimension's categories: place, id, code, source value, order value and statuses in all views.
-std::string describe(Ref<Dimension> dimension) {
-    std::string text = treeOf(dimension->root) + '\n';
-    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
-        text += LevelGetQualifiedName(level) + ' ' + std::to_string(LevelDistance(level)) + '\n';
-    TreeWalk walk(dimension->root);
-    while (const Ref<Category> category = walk.next()) {
-        text += std::to_string(category->id) + ' ' + CategoryGetCode(category) + ' ' + CategoryGetKeyName(category);
-        text += ' ' + CategoryGetOrderValue(category);
-        for (Ref<View> view; (view = DimensionNextView(dimension, view));)
-            text += static_cast<char>('0' + static_cast<int>(ViewCategoryStatus(view, category)));
-        const Ref<Category> keyMom = keyMomOf(CategoryParent(category));
-        if (CategoryIsKeyKid(category) && ParentFindKeyKid(keyMom, CategoryGetKeyName(category)) != category)
-            text += " isn't found";
-        text += '\n';
-    }
-    return text;
-}
-
+// The other process runs this test too. Nothing is left there of the model but its file.
 TEST_F(DimensionTest, ASavedModelIsTheSameInAnotherProcess) {
+    constexpr const char* File = "DIMENSION_TEST_MODEL";
+    if (const char* file = std::getenv(File)) {
+        ASSERT_EQ(ModelFileOpenIL(file), MessageId::None);
+        EXPECT_EQ(faultsOfModel(), "");
+        std::ofstream(std::string(file) + ".txt") << describeModel();
+        return;
+    }
     ApplicationSetOrderDefault(OrderDefault::Yes);
     const Ref<Dimension> dimension = makeDimension("Places", {"Region", "City", "Shop"});
     const Ref<Category> path = RootPrimaryDrill(dimension->root);
@@ -120,18 +103,26 @@ TEST_F(DimensionTest, ASavedModelIsTheSameInAnotherProcess) {
     ViewListLink(view);
     ViewCloakCategory(view, category(dimension, "West"));
 
-    const std::string places = describe(dimension), file = model.file("places.lmi");
-    const std::string others = describe(products);
-    EXPECT_EQ(places.find("isn't found"), std::string::npos) << places;
+    const Ref<Dimension> years = makeDimension("Years");
+    edit(years).time = true;
+    const Ref<Association> date = AssociationCreate(0, years, AssociationType::Column, AssociationRole::Source);
+    AssociationSetObjectReferenceName(date, "Date");
+    const DatePattern months{
+        {DateGeneration::All, DateGeneration::None, DateGeneration::All, DateGeneration::None, DateGeneration::None},
+        {DateFunction::Year, DateFunction::None, DateFunction::Month}};
+    ASSERT_EQ(DimensionDateLevels(years, date, 20190101, 20201231, months, {}, true), MessageId::None);
+    ASSERT_EQ(DimensionSetCurrentPeriod(years, category(years, "202003")), MessageId::None);
+    EXPECT_THAT(treeOf(years->root), testing::HasSubstr("YTD(2020/Jan 2020/Feb 2020/Mar)"));
+
+    const std::string before = describeModel(), file = model.file("places.lmi");
     ASSERT_EQ(SaveDocument(file), MessageId::None);
     CloseModelIL();
-    EXPECT_TRUE(inOtherProcess([&] {
-        if (ModelFileOpenIL(file) != MessageId::None) return false;
-        const bool same =
-            describe(DimensionFindByName("Places")) == places && describe(DimensionFindByName("Products")) == others;
-        CloseModelIL();
-        return same;
-    }));
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
+    const std::string command = std::string(File) + "='" + file + "' '" + program +
+                                "' --gtest_filter=DimensionTest.ASavedModelIsTheSameInAnotherProcess";
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    std::ifstream after(file + ".txt");
+    EXPECT_EQ(std::string(std::istreambuf_iterator<char>(after), {}), before);
 }
 
 TEST_F(DimensionTest, ABackOutTakesEveryLookUpAlong) {

@@ -159,7 +159,7 @@ class ModelCheck {
         if (category->level) {
             expect(categoriesOf.contains(category), "is in no level's list", category);
             expect(category->level->dimension == dimension, "is in another dimension's level", category);
-            if (category->level->unique && category->sourceValue)
+            if (category->level->unique && category->sourceValue && !category->sourceValue.view().starts_with("YYYY"))
                 expect(findInUniqueLevel(category->level, category->sourceValue.view()) == category,
                        "isn't found in its unique level", category);
         } else {
@@ -211,7 +211,8 @@ class ModelCheck {
             while (level && level != child->level) level = level->next;
             expect(level && child->level != above, "isn't in a level below its parent", child);
         }
-        if (!child->sourceValue || !CategoryIsKeyKid(child)) return;
+        const bool untyped = child->sourceValue.view().starts_with("YYYY");  // a date that the user has yet to give
+        if (!child->sourceValue || untyped || !CategoryIsKeyKid(child)) return;
         if (const Ref<Category> keyMom = keyMomOf(parent))
             expect(ParentFindKeyKid(keyMom, child->sourceValue.view()) == child,
                    "isn't found by source value " + child->sourceValue.str() + " below " + nameOf(keyMom) + ", but " +

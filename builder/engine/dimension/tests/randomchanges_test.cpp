@@ -8,6 +8,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/session/changescope.h"
 
 namespace engine {
@@ -18,6 +19,7 @@ class RandomChanges : public testing::Test {
     RandomChanges() {
         makeDimension("Places", {"Region", "City", "Shop"});
         makeDimension("Products", {"Line", "Product"});
+        edit(makeDimension("Years")).time = true;
         for (const char* name : {"Parent", "Child"}) {
             const Ref<UserClass> user = UserCreate();
             UserSetUserName(user, name);
@@ -206,6 +208,75 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
     {"ViewClipLevel", [](RandomChanges& t) { return ViewClipLevel(t.any<View>(), t.any<Level>()); }},
     {"ViewCloakLevel", [](RandomChanges& t) { return ViewCloakLevel(t.any<View>(), t.any<Level>()); }},
     {"ViewSummarizeLevel", [](RandomChanges& t) { return ViewSummarizeLevel(t.any<View>(), t.any<Level>()); }},
+
+    {"UserRevertToParentUser",
+     [](RandomChanges& t) { return UserRevertToParentUser(t.any<UserClass>(), t.any<Dimension>(), t.below(2) == 0); }},
+
+    {"DimensionOk",
+     [](RandomChanges& t) {
+         const Ref<Dimension> dimension = t.any<Dimension>();
+         DimensionSettings settings = dimensionSettings(dimension);
+         settings.time = t.below(3) != 0;
+         settings.newCategoriesLocked = t.below(8) == 0;
+         settings.latestDate = 20201231 + 10000 * t.below(3);
+         return DimensionOk(dimension, settings);
+     }},
+    {"DimensionDateLevels",
+     [](RandomChanges& t) {
+         const Ref<Dimension> dimension = t.any<Dimension>();
+         Ref<Association> column = DimensionNextAssociation(dimension, {});
+         if (!dimension->time) return MessageId::None;
+         if (!column) {
+             column = AssociationCreate(0, dimension, AssociationType::Column, AssociationRole::Source);
+             AssociationSetObjectReferenceName(column, "Date");
+         }
+         const DateGeneration all = DateGeneration::All, none = DateGeneration::None;
+         const DatePattern pattern{{all, t.below(2) ? all : none, all, none, none},
+                                   {DateFunction::Year, DateFunction::Quarter, DateFunction::Month}};
+         return DimensionDateLevels(dimension, column, 20200101, 20201231, pattern, {}, true);
+     }},
+    {"DimensionGenerateDates",
+     [](RandomChanges& t) {
+         const std::uint32_t year = 20180000 + 10000 * t.below(5);
+         return DimensionGenerateDates(t.any<Dimension>(), year + 101, year + 1231);
+     }},
+    {"DimensionSetCurrentPeriod",
+     [](RandomChanges& t) { return DimensionSetCurrentPeriod(t.any<Dimension>(), t.any<Category>()); }},
+    {"DrillDateOk",
+     [](RandomChanges& t) {
+         const Ref<Category> path = t.anyOf(CategoryKind::Drill);
+         if (!path) return MessageId::None;
+         DrillDateSettings settings = drillDateSettings(path);
+         settings.yearStart = 20200001 + 100 * (1 + t.below(12));
+         return DrillDateOk(path, settings);
+     }},
+    {"LevelOk",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         if (!level) return MessageId::None;
+         LevelSettings settings = levelSettings(level);
+         settings.name = t.below(3) ? settings.name : t.value();
+         settings.dateFunction = t.below(3) ? settings.dateFunction : DateFunction::Month;
+         settings.timeRank = static_cast<std::uint16_t>(10 * t.below(6));
+         settings.retention = t.below(4) ? Inclusion::Default : Inclusion::Suppress;
+         settings.unique = t.below(2) == 0;
+         return LevelOk(level, settings);
+     }},
+    {"LevelSetCategoryStatus",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return level ? LevelSetCategoryStatus(level, static_cast<LevelStatus>(1 + t.below(3))) : MessageId::None;
+     }},
+    {"LevelSetSortFlag",
+     [](RandomChanges& t) {
+         const Ref<Level> level = t.any<Level>();
+         return LevelSetSortFlag(level, LevelDrill(level), static_cast<SortDirection>(t.below(3)));
+     }},
+    {"ApplicationSetOrderDefault",
+     [](RandomChanges& t) {
+         ApplicationSetOrderDefault(t.below(2) ? OrderDefault::Yes : OrderDefault::No);
+         return MessageId::None;
+     }},
 
     {"DiagramCreate", [](RandomChanges& t) { return t.done(bool(DiagramCreate(t.any<Category>(), t.any<View>()))); }},
     {"DiagramDelete",
