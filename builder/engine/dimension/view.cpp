@@ -1,6 +1,6 @@
 #include "builder/engine/dimension/view.h"
 
-#include <set>
+#include <bitset>
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/family.h"
@@ -54,10 +54,10 @@ Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind) {
     return madeOrNothing<View>([=](Ref<View>& made) {
         unsigned index = kind == ViewKind::OmitDimension ? 1 : 0;
         if (kind == ViewKind::Custom) {
-            std::set<unsigned> taken;
-            for (Ref<View> view : viewsOf.of(dimension)) taken.insert(view->index);
-            for (index = FirstCustom; taken.contains(index); ++index)
-                if (index == LastCustom) return MessageId::TooManyUserClasses;
+            std::bitset<1 << 16> taken;
+            for (Ref<View> view : viewsOf.of(dimension)) taken.set(view->index);
+            for (index = FirstCustom; index <= LastCustom && taken.test(index);) ++index;
+            if (index > LastCustom) return MessageId::TooManyUserClasses;
         }
         made = createObject<View>(ObjectType::View, id);
         if (!made) return session().error;
@@ -83,11 +83,14 @@ MessageId ViewListLink(Ref<View> view, unsigned position) {
     } else if (view->kind == ViewKind::Custom) {
         // Views of user classes come last.
         if (position < 2) position = LastPosition;
-        for (Ref<View> other : viewsOf.of(dimension)) {
-            if (other->user || position == 0) break;
-            --position;
-            after = other;
-        }
+        if (position >= LastPosition)
+            for (after = viewsOf.last(dimension); after && after->user;) after = viewsOf.previous(dimension, after);
+        else
+            for (Ref<View> other : viewsOf.of(dimension)) {
+                if (other->user || position == 0) break;
+                --position;
+                after = other;
+            }
     }
     if (after)
         viewsOf.addAfter(dimension, after, view);
@@ -117,8 +120,9 @@ MessageId ViewSetName(Ref<View> view, std::string_view text) {
     }
     if (view->name.view() == name) return MessageId::None;
     if (name.empty()) return fail(MessageId::ViewNameNeeded);
-    for (Ref<View> other : viewsOf.of(view->dimension))
-        if (other != view && other->name.view() == name) return fail(MessageId::ViewNameTaken);
+    if (const Tag known = findTag(name))
+        for (Ref<View> other : viewsOf.of(view->dimension))
+            if (other != view && other->name == known) return fail(MessageId::ViewNameTaken);
     changeName(view, &View::name, name,
                {VisualKind::CubeSheet, VisualKind::Diagram, VisualKind::DiagramList, VisualKind::DimensionSheet,
                 VisualKind::ViewList});
