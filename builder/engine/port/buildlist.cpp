@@ -52,13 +52,14 @@ bool reserve(Entry& entry, const std::string& path) {
     FileLock lock = FileLock::beside(path + ".lock");
     if (!lock) return false;
     if (exists(path)) {
-        if (!setLock(path, true)) {
+        // One that is built anew stays open to its readers until the new file takes its place: unlocking it only tests
+        // whether it can be had. Nothing is written, so that no kill can leave a cube of several files half changed.
+        const bool inPlace = isUpdatedInPlace(entry.cube);
+        if (!setLock(path, inPlace)) {
             if (!isInUse()) dataServerFailure(0, path);
             return false;
         }
-        entry.locked = isUpdatedInPlace(entry.cube);
-        // A cube that is built anew stays open to its readers until the new file takes its place.
-        if (!entry.locked && !setLock(path, false)) return false;
+        entry.locked = inPlace;
     }
     entry.lock = std::move(lock);
     entry.path = path;
@@ -207,10 +208,7 @@ void BuildListReleaseAll() {
 
 bool TestMDCInUse(Ref<CubeDefinition> cube) {
     const std::string path = CubeGetOutputName(cube);
-    if (!hasFile(cube) || !exists(path)) return false;
-    if (!setLock(path, true)) return true;
-    setLock(path, false);
-    return false;
+    return hasFile(cube) && exists(path) && !setLock(path, false);
 }
 
 }  // namespace engine
