@@ -1,10 +1,14 @@
 // Writes a model with many categories as text and reads it again, against making the same categories through the
 // engine's functions. Reading may take twice as long as making them, writing half as long as reading; ten times the
 // categories at most twelve times the time.
+#include <malloc.h>
+
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "bench/measure.h"
 #include "builder/engine/dimension/tree.h"
@@ -60,36 +64,40 @@ struct Times {
     double make, write, read;
 };
 
+// All of it is the work of one thread, and each run gets its memory from the system, as a program that opens a model
+// does.
 Times runOnce(int count) {
+    ::malloc_trim(0);
     const TestModel model;
     Times times{};
-    times.make = bench::seconds([count] { makeCategories(count); });
+    times.make = bench::seconds([count] { makeCategories(count); }, bench::threadClock);
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::tmpfile(), std::fclose);
-    times.write = bench::seconds([&file] { require(ApplicationExportModel(file.get())); });
+    times.write = bench::seconds([&file] { require(ApplicationExportModel(file.get())); }, bench::threadClock);
     require(CreateWorkRP());
-    times.read = bench::seconds([&file] { require(ApplicationImportModel(file.get(), "products.mdl")); });
+    times.read =
+        bench::seconds([&file] { require(ApplicationImportModel(file.get(), "products.mdl")); }, bench::threadClock);
     return times;
 }
 
-// The best of several runs: other programs only ever slow one down.
-Times run(int count) {
-    constexpr int Runs = 3;
-    Times best = runOnce(count);
-    for (int i = 1; i < Runs; ++i) {
-        const Times next = runOnce(count);
-        for (const auto step : {&Times::make, &Times::write, &Times::read})
-            best.*step = std::min(best.*step, next.*step);
+// The median of each step over several runs.
+Times run(int count, std::size_t runs) {
+    std::vector<Times> all(runs);
+    for (Times& times : all) times = runOnce(count);
+    Times median{};
+    for (const auto step : {&Times::make, &Times::write, &Times::read}) {
+        std::ranges::sort(all, {}, step);
+        median.*step = all[runs / 2].*step;
     }
-    std::printf("%d categories: made in %.3g s, written in %.3g s, read in %.3g s\n", count, best.make, best.write,
-                best.read);
-    return best;
+    std::printf("%d categories: made in %.3g s, written in %.3g s, read in %.3g s\n", count, median.make, median.write,
+                median.read);
+    return median;
 }
 
 }  // namespace
 
 int main() {
     constexpr int Many = 1'000'000;
-    const Times few = run(Many / 10), many = run(Many);
+    const Times few = run(Many / 10, 9), many = run(Many, 3);
     bench::printRatio("read", many.read, "made", many.make);
     bench::printRatio("written", many.write, "read", many.read);
     bench::printRatio("read", many.read, "a tenth", few.read);

@@ -128,12 +128,17 @@ class StoreData {
     void addTag(Number number) { tags.insert({number, TagText(text(number).view()).hash}); }
     void removeTag(Number number) { tags.erase(TagEntry{number, TagText(text(number).view()).hash}); }
 
+    // Keys that follow each other, as the numbers of things made one after the other do, lie side by side in a table:
+    // filling or reading it in their order goes through memory in order, too.
     struct KeyHash {
+        using is_avalanching = void;
         std::size_t operator()(Key key) const {
-            // Both halves are small running numbers: spread them over all bits.
-            std::uint64_t h = (std::uint64_t{key.owner} << 32 | key.key) * 0x9E3779B97F4A7C15u;
-            return (h ^ h >> 32) * 0xD6E8FEB86659FD93u;
+            // The high bits choose the place, the low ones tell neighbours apart.
+            std::uint64_t h = (std::uint64_t{key.owner} << 32 | key.key >> NeighbourBits) * 0x9E3779B97F4A7C15u;
+            h = (h ^ h >> 32) * 0xD6E8FEB86659FD93u;
+            return h ^ (h >> 40 ^ key.key * 0x9D) % 256;
         }
+        static constexpr unsigned NeighbourBits = 3;
     };
     using Table =
         boost::unordered_flat_map<Key, Number, KeyHash, std::equal_to<>, HugeAllocator<std::pair<const Key, Number>>>;
