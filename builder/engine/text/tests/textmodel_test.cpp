@@ -141,13 +141,20 @@ TEST_F(TextModelTest, FilesOfOtherSystemsAndWithPartsAreRead) {
     write(model.file("measures.mdl"),
           "Measure \"Gr\xF6\xDF"
           "e\" Label 'say \"yes\"'\r\n");
-    write(model.file("old.mdl"), "Name \"Old\" CharacterSet \"nlsCS8859_1\"\r\nUse \"" + model.file("measures.mdl") +
-                                     "\"\r\nMeasure \"Last\" Format \"0E+00~2\" MeasureInfo \"a\r\nb\"\r\n\x1A");
+    std::string old = "Name \"Old\" Version \"5.1\" CharacterSet \"nlsCS8859_1\"\r\nUse \"" +
+                      model.file("measures.mdl") +
+                      "\"\r\nMeasure \"Last\" Format \"0E+00~2\" MeasureInfo \"a\r\nb\"\r\n" +
+                      "Measure \"Precise\" Storage Float_64\r\n\x1A";
+    // The mark of the end is the last byte of a whole block.
+    old.insert(old.find("\r\n"), 8192 - old.size(), ' ');
+    write(model.file("old.mdl"), old);
     ASSERT_EQ(ModelFileOpenIL(model.file("old.mdl")), MessageId::None) << error(session().error);
     EXPECT_EQ(MeasureGetLabel(ApplicationFindMeasureByName("Größe")), "say \"yes\"");
     const Ref<Measure> last = ApplicationFindMeasureByName("Last");
     EXPECT_EQ(MeasureGetFormat(last), "0.0E+00~2");
     EXPECT_EQ(UniqueDescription(last->id), "a\r\nb");
+    EXPECT_EQ(MeasureDecimals(ApplicationFindMeasureByName("Precise")), 3);
+    EXPECT_EQ(MeasureGetFormat(ApplicationFindMeasureByName("Precise")), "11110~0");
 }
 
 TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
