@@ -165,6 +165,25 @@ TEST_F(TextModelTest, WhatIsExportedReadsBackToTheSame) {
     EXPECT_EQ(difference(exported("again.mdl"), first), "");
 }
 
+// Only cubes of groups that are parted by time can be locked against updates.
+TEST_F(TextModelTest, LocksOfPartsOfTimeComeBack) {
+    write(model.file("parts.mdl"), R"(Name "Parts"
+DataSource "Sales" SourceType FlatFile Source "sales.csv" OrgName "Day" Origin Source Offset 0 Class Date Format YMD
+Dimension "Dates" DimType Date EarliestDate 20240101 LatestDate 20251231 Association "Day"
+Categories Root "Dates"
+Levels "Year" DateFunction Year Generate Need Association "Day"
+Category 11 "Y2024" Levels "Year" SourceValue "2024"
+Category 13 "Y2025" Levels "Year" SourceValue "2025"
+CubeGroup "By year" TimeBasedPartitionedCube True SegmenterDimension "Dates" SegmenterLevel "Year"
+CubeGroupCube "2024" Code 11 CubeUpdateLock All
+CubeGroupCube "2025" Code 13)");
+    ASSERT_EQ(ModelFileOpenIL(model.file("parts.mdl")), MessageId::None) << error(session().error);
+    const std::string first = exported();
+    EXPECT_THAT(first, HasSubstr("CubeUpdateLock All"));
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
+    EXPECT_EQ(difference(exported("again.mdl"), first), "");
+}
+
 // Objects without an id get one that no other object of the file has.
 TEST_F(TextModelTest, ObjectsCanBeAddedByHandAgainAndAgain) {
     write(model.file("shop.mdl"), Shop);
