@@ -10,7 +10,6 @@
 // A row comes once for each query, even when partitions hold copies of it. Hidden rows don't come.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstddef>
@@ -102,9 +101,7 @@ struct DetailPiece {
     // Those of all rows of a word.
     void ownersOf(std::size_t dimension, unsigned block, unsigned word,
                   std::array<std::uint32_t, WordRows>& all) const {
-        owners[dimension]->visit([&](const auto& numbers) {
-            std::copy_n(&numbers[block * std::size_t{cubestore::BlockRows} + word * WordRows], WordRows, all.begin());
-        });
+        owners[dimension]->read(block * std::size_t{cubestore::BlockRows} + word * WordRows, all);
     }
 };
 

@@ -31,21 +31,25 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
     auto categories = categoriesOf(cube, *entry);
     if (!categories) return failed(categories);
 
-    // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself. The lowest ones
-    // come before all others, since mostly no rows are left for these.
+    // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself. The lowest
+    // ones come before all others, since mostly no rows are left for these.
     std::ranges::stable_partition(*categories, [](const CategoryRecord& one) { return one.children == 0; });
     struct Source {
         std::uint32_t number;
         const PackedBlock* block;
     };
-    const auto blocks = firstBlocks(piece.blocks());
+    // All of these are about the wanted blocks.
+    const auto blocks = firstBlocks(wanted.last - wanted.first);
+    const std::size_t firstRow = wanted.first * std::size_t{cubestore::BlockRows};
+    const std::size_t rows = std::min<std::size_t>(piece.rows - firstRow, blocks.size() * cubestore::BlockRows);
     std::vector<std::vector<Source>> sources(blocks.size());
     std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories->size()));
-    std::vector<std::uint32_t> numbers((piece.rows + WordRows - 1) / WordRows * WordRows);
+    std::vector<std::uint32_t> numbers((rows + WordRows - 1) / WordRows * WordRows);
     std::vector<RowSet> owned(blocks.size());
     std::vector<std::uint32_t> left(blocks.size());  // rows that nobody owns yet
-    for (std::uint32_t block = wanted.first; block < wanted.last; ++block)
-        left[block] = std::min<std::uint32_t>(piece.rows - block * cubestore::BlockRows, cubestore::BlockRows);
+    for (std::size_t block = 0; block < left.size(); ++block)
+        left[block] = static_cast<std::uint32_t>(
+            std::min<std::size_t>(rows - block * cubestore::BlockRows, cubestore::BlockRows));
     std::vector<std::atomic<bool>> owns(categories->size() + 1);
     std::atomic<bool> damaged = false;
     const auto isLeft = [](std::uint32_t rows) { return rows != 0; };
@@ -58,20 +62,21 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
                                          static_cast<std::uint16_t>(piece.firstBlock() + wanted.first), Plane::Rows},
                                         wanted.last - wanted.first, run));
             for (const PackedBlock& block : run)
-                sources[block.head.block - piece.firstBlock()].push_back({static_cast<std::uint32_t>(i + 1), &block});
+                sources[block.head.block - piece.firstBlock() - wanted.first].push_back(
+                    {static_cast<std::uint32_t>(i + 1), &block});
         }
         runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
             BitmapBlock unpacked;
-            RowSet rows;
+            RowSet its;
             for (const unsigned block : some) {
                 for (const Source& source : sources[block]) {
                     if (left[block] == 0) break;
                     if (!unpackBlock(*source.block, unpacked)) damaged = true;
-                    readBits(unpacked, rows);
-                    rows.subtract(owned[block]);
-                    if (rows.empty()) continue;
-                    left[block] -= fill(rows, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
-                    owned[block].unite(rows);
+                    readBits(unpacked, its);
+                    its.subtract(owned[block]);
+                    if (its.empty()) continue;
+                    left[block] -= fill(its, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
+                    owned[block].unite(its);
                     owns[source.number] = true;
                 }
                 sources[block].clear();
@@ -82,6 +87,7 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
 
     // Only categories with rows of their own keep a number.
     RowOwners owners;
+    owners.firstRow_ = firstRow;
     std::vector<std::uint32_t> kept(owns.size());
     for (std::size_t i = 0; i < categories->size(); ++i) {
         if (!owns[i + 1]) continue;

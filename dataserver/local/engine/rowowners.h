@@ -2,6 +2,7 @@
 // the rows knows where each one belongs, however many cells there are.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <variant>
@@ -20,7 +21,7 @@ class RowOwners {
     struct Blocks {
         std::uint32_t first, last;  // the last one isn't among them
     };
-    // Rows of other blocks have no owner.
+    // Of rows of other blocks nothing is known.
     static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted);
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
@@ -31,13 +32,18 @@ class RowOwners {
         return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
     }
 
-    // Calls use(numbers) with a vector of 16- or 32-bit numbers, one for each row; the last word is filled up.
+    // Calls use(numbers) with a vector of 16- or 32-bit numbers, one for each row of the wanted blocks; the last word
+    // is filled up.
     template <class Use>
     decltype(auto) visit(Use&& use) const {
         return std::visit(std::forward<Use>(use), numbers_);
     }
     std::size_t owner(std::size_t row) const {
-        return visit([row](const auto& numbers) { return std::size_t{numbers[row]}; });
+        return visit([at = row - firstRow_](const auto& numbers) { return std::size_t{numbers[at]}; });
+    }
+    // Those of the rows from `row` on.
+    void read(std::size_t row, std::span<std::uint32_t> owners) const {
+        visit([&](const auto& numbers) { std::copy_n(&numbers[row - firstRow_], owners.size(), owners.begin()); });
     }
     std::size_t bytes() const;
 
@@ -49,6 +55,7 @@ class RowOwners {
     std::vector<std::uint32_t> categories_{0};
     std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
     std::variant<std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
+    std::size_t firstRow_ = 0;  // of the wanted blocks
 };
 
 }  // namespace local

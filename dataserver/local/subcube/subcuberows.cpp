@@ -12,6 +12,7 @@ namespace local {
 namespace {
 
 constexpr std::uint32_t NotTaken = 0;
+constexpr std::size_t MostBlocksAtOnce = 16;
 
 // For each category at which the source files rows, where they go in the subcube: to itself, or, when it isn't kept, to
 // the nearest kept one above.
@@ -128,7 +129,8 @@ Result<> SubcubeWriter::writeRows() {
     Insertion& insertion = target_.state<Insertion>();
     const bool countedIds = (source_.main.content & Content::CategoryCountIds) != 0;
     const std::size_t dimensions = plan_.dimensions().size();
-    const auto atOnce = static_cast<unsigned>(RowBuffer::bestRows(dimensions, lanes->columns) / cubestore::BlockRows);
+    const auto atOnce = static_cast<unsigned>(
+        std::min(RowBuffer::bestRows(dimensions, lanes->columns) / cubestore::BlockRows, MostBlocksAtOnce));
     std::vector<RowBuffer> read(atOnce, RowBuffer(dimensions, lanes->columns));
     std::vector<Result<>> outcomes(atOnce);
     LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const DetailPiece& piece) -> Result<> {
