@@ -177,7 +177,9 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
     united.isOwn = all.own.has_value();
     record.id = all.id;
 
-    // Members count from the last to the first, then the control cube, then what the definition file adds.
+    // Members count from the last to the first, then the control cube, then what the definition file adds. Periods are
+    // the control cube's own, so there it comes first.
+    const bool isTime = members_.isTime(record.dimension);
     for (const Direction direction : {Direction::Down, Direction::Up})
         for (const Link link : {Link::Main, Link::Alternate}) {
             const std::size_t list = KnownCategory::listOf(direction, link);
@@ -188,9 +190,10 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
                 if (direction == Direction::Up && one.child == all.id) more.push_back(one.parent);
             }
             std::vector<const std::vector<std::uint32_t>*> lists;
+            if (all.own && isTime) lists.push_back(&all.own->relatives[list]);
             for (auto part = all.parts.rbegin(); part != all.parts.rend(); ++part)
                 lists.push_back(&part->second.relatives[list]);
-            if (all.own) lists.push_back(&all.own->relatives[list]);
+            if (all.own && !isTime) lists.push_back(&all.own->relatives[list]);
             if (!more.empty()) lists.push_back(&more);
             united.relatives[list] = uniteLists(lists);
         }
@@ -235,7 +238,7 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
         if (!part.texts.empty()) record.flags |= part.record.flags & TextFlags;
         united.members.push_back(number);
     }
-    if (members_.isTime(record.dimension) && united.isOwn && !(record.flags & qmds::FlagCalculated)) {
+    if (isTime && united.isOwn && !(record.flags & qmds::FlagCalculated)) {
         record.firstPeriod = continued(record.firstPeriod, &Member::firstPeriod);
         record.lastPeriod = continued(record.lastPeriod, &Member::lastPeriod);
         record.currentPeriod = currentPeriod(all.id, record.currentPeriod);

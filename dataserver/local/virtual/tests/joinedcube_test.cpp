@@ -234,6 +234,24 @@ TEST(JoinedCube, CombinesNoMeasuresThatDiffer) {
     }
 }
 
+// A member without rows for January goes on with February; the year still begins with January.
+TEST(JoinedCube, KeepsPeriodsInTheOrderOfTheControlCube) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    std::filesystem::remove(joined.file("joined.mdc"));
+    joined.make("joined.mdc", 100, qmds::CreateVirtualControl, [](CubeBuild& build) {
+        build.category(310, Time, 300);
+        for (const QmdsId month : {311, 312}) build.category(month, Time, 310);
+    });
+    joined.make("other.mdc", 100, 0, [](CubeBuild& build) {
+        build.category(310, Time, 300);
+        for (const QmdsId month : {312, 313}) build.category(month, Time, 310);
+    });
+    joined.define("cube \"310\" other.mdc");
+    ReadCube cube(joined.file("joined.mdc"));
+    EXPECT_THAT(childrenOf(*cube, 310), ElementsAre(311, 312, 313));
+}
+
 // Ids mean the same in all members.
 TEST(JoinedCube, RefusesCategoriesOfTwoDimensions) {
     const platform::SettingsFolder settings;

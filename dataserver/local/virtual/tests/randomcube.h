@@ -5,8 +5,9 @@
 //   Time     3 > 31, 32, 33 > 311, 312 ... > 3111 ... ; 38 is special, 39 calculated
 //
 // Some rows are filed above the lowest periods and products. Members end in different depths, and some lack products
-// for which they have no rows. Class 1901 may not see one group, nor the rows of a place and a year; class 1902 neither
-// a product nor the rows of a group. In some cubes hidden rows only don't count, in others they close their cells.
+// for which they have no rows. Class 1901 may not see a group and a quarter, nor the rows of a place and a year; class
+// 1902 neither a product and a year, nor the rows of a group. In some cubes hidden rows only don't count, in others
+// they close their cells.
 #pragma once
 
 #include <algorithm>
@@ -271,16 +272,14 @@ class RandomCube {
     }
     void writeClasses(CubeBuild& build, const Share& share) const {
         const std::uint32_t rights = qmds::RightOpen;
-        const struct {
-            QmdsId denied;
-            Ids filter;
-        } classes[] = {{130, {31, 202, 0}}, {111, {120, 0}}};
+        const struct { Ids denied, filter; } classes[] = {{{130, 321}, {31, 202, 0}}, {{111, 32}, {120, 0}}};
         for (std::size_t i = 0; i < std::size(classes); ++i) {
             build.done(qmdsmvInsertClass(build.driver(), build.connection(), Classes[i], &rights));
             const auto has = [&](QmdsId id) { return dimensionOf(id) != 0 && share.has(id); };
-            if (has(classes[i].denied))
-                build.done(qmdsmvRevokeAccess(build.driver(), build.connection(), Classes[i], classes[i].denied,
-                                              static_cast<std::uint16_t>(qmds::ObjectKind::Category)));
+            for (const QmdsId id : classes[i].denied)
+                if (has(id))
+                    build.done(qmdsmvRevokeAccess(build.driver(), build.connection(), Classes[i], id,
+                                                  static_cast<std::uint16_t>(qmds::ObjectKind::Category)));
             Ids filter = classes[i].filter;
             std::erase_if(filter, [&](QmdsId id) { return id != 0 && !has(id); });
             build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), Classes[i], filter.data()));
