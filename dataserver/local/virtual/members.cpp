@@ -121,11 +121,7 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
     }
     if (!anchor) return failed(anchor);
     if (!isTime(anchor->dimension)) return differs(member);
-    if (anchor->children != 0) {
-        member.firstPeriod = anchor->firstPeriod;
-        member.lastPeriod = anchor->lastPeriod;
-        member.currentPeriod = anchor->currentPeriod;
-    }
+    if (anchor->children != 0) member.currentPeriod = anchor->currentPeriod;
     member.hasAllocations = cube.main.storedAllocations != 0;
     member.hasExchangeRates = cube.main.storedExchangeRates != 0;
     member.stamp = stampOf(cube);

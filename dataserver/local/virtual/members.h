@@ -26,7 +26,7 @@ struct Member {
     std::uint32_t anchor = 0;          // the head in the member: the same category, or the root of its time dimension
     std::vector<std::uint32_t> above;  // the head and all that it counts into, ascending
     std::vector<std::uint32_t> roots;  // for each dimension of the control cube
-    std::uint32_t firstPeriod = 0, lastPeriod = 0, currentPeriod = 0;  // below the head
+    std::uint32_t currentPeriod = 0;   // 0: not in this member
     bool hasAllocations = false, hasExchangeRates = false;
     std::vector<std::uint32_t> classes;  // user classes; none: all is open
     std::string stamp;                   // changes with every build

@@ -238,32 +238,55 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
         if (!part.texts.empty()) record.flags |= part.record.flags & TextFlags;
         united.members.push_back(number);
     }
-    if (isTime && united.isOwn && !(record.flags & qmds::FlagCalculated)) {
-        record.firstPeriod = continued(record.firstPeriod, &Member::firstPeriod);
-        record.lastPeriod = continued(record.lastPeriod, &Member::lastPeriod);
-        record.currentPeriod = currentPeriod(all.id, record.currentPeriod);
-    }
     return united;
 }
 
-std::uint32_t UnitedCategories::continued(std::uint32_t period, std::uint32_t Member::*end) const {
-    std::uint32_t found = period;
-    for (std::size_t number = 0; number < members_.size(); ++number) {
-        const Member& member = members_[number];
-        if (member.head != period || member.*end == 0) continue;
-        found = member.*end;
-        if (end == &Member::firstPeriod) break;
+Result<> UnitedCategories::setCurrentPeriod(std::uint32_t period) {
+    withCurrentPeriod_.clear();
+    std::vector<std::uint32_t> open;
+    if (period != 0) open.push_back(period);
+    while (!open.empty()) {
+        const std::uint32_t id = open.back();
+        open.pop_back();
+        if (!withCurrentPeriod_.insert(id).second) continue;
+        auto category = find(id);
+        if (!category) return failed(category);
+        if (!*category) continue;
+        const auto& above = (*category)->relatives[Parents];
+        open.insert(open.end(), above.begin(), above.end());
     }
-    return found;
+    currentPeriod_ = period;
+    return {};
 }
 
-std::uint32_t UnitedCategories::currentPeriod(std::uint32_t category, std::uint32_t own) const {
-    if (members_.control().main.currentPeriod != 0) return continued(own, &Member::currentPeriod);
-    std::uint32_t last = 0;
-    for (std::size_t number = 0; number < members_.size(); ++number)
-        if (members_[number].currentPeriod != 0 && members_[number].isWithin(category))
-            last = members_[number].currentPeriod;
-    return last;
+// Down to the first or last one that has none below it.
+Result<std::uint32_t> UnitedCategories::findEnd(std::uint32_t period, bool last) {
+    std::vector<std::uint32_t> path;
+    for (std::uint32_t next = period; next != 0 && std::ranges::find(path, next) == path.end();) {
+        path.push_back(next);
+        auto below = relatives(next, Direction::Down, Link::Main);
+        if (!below) return failed(below);
+        if (last) std::ranges::reverse(*below);
+        next = 0;
+        for (std::size_t i = 0; i < below->size() && next == 0; ++i) {
+            auto one = find((*below)[i]);
+            if (!one) return failed(one);
+            if (*one && !((*one)->record.flags & qmds::FlagCalculated)) next = (*below)[i];
+        }
+    }
+    return path.back();
+}
+
+Result<> UnitedCategories::findPeriods(CategoryRecord& record) {
+    if (!members_.isTime(record.dimension) || (record.flags & qmds::FlagCalculated)) return {};
+    auto first = findEnd(record.id, false);
+    if (!first) return failed(first);
+    auto last = findEnd(record.id, true);
+    if (!last) return failed(last);
+    record.firstPeriod = *first;
+    record.lastPeriod = *last;
+    record.currentPeriod = withCurrentPeriod_.contains(record.id) ? currentPeriod_ : 0;
+    return {};
 }
 
 Result<> UnitedCategories::load(std::span<const std::uint32_t> ids) {

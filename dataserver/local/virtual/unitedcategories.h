@@ -13,6 +13,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "dataserver/local/links.h"
@@ -51,11 +52,9 @@ class UnitedCategories {
     void link(std::uint32_t parent, std::uint32_t child, Link link);
     // Appends the categories that such links put below one, so that they count into it.
     Result<> findAddedBelow(std::uint32_t category, std::vector<std::uint32_t>& found) const;
-    // The period of a member with which one of the control cube begins, ends or goes on.
-    std::uint32_t continued(std::uint32_t period, std::uint32_t Member::*end) const;
-    // The one at or below a period of the control cube, which has `own`. When the control cube knows of none at all,
-    // the last member that does is asked.
-    std::uint32_t currentPeriod(std::uint32_t category, std::uint32_t own) const;
+    // The first, last and current one of the periods below a category of the time dimension.
+    Result<> findPeriods(CategoryRecord& record);
+    Result<> setCurrentPeriod(std::uint32_t period);
     void forget() { known_.clear(); }
 
   private:
@@ -71,12 +70,15 @@ class UnitedCategories {
     Result<bool> mayHold(const Gathered& one, const Member& member) const;
     Result<> gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const;
     KnownCategory unite(Gathered&& all) const;
+    Result<std::uint32_t> findEnd(std::uint32_t period, bool last);
     std::vector<std::uint32_t> uniteLists(const std::vector<const std::vector<std::uint32_t>*>& lists) const;
 
     CubeConnection& cube_;
     Members& members_;
     bool inOrder_;  // lists are merged so that each member's order stays
     std::vector<Added> added_;
+    std::uint32_t currentPeriod_ = 0;
+    std::unordered_set<std::uint32_t> withCurrentPeriod_;  // it and all above it
     std::unordered_map<std::uint32_t, Found> known_;
 };
 

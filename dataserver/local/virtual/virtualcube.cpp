@@ -58,12 +58,24 @@ Result<> VirtualCube::open() {
     for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
     LOCAL_TRY(members.findAbove());
     readAnew();
-    if (const DimensionEntry* time = cube_.dimensions.find(timeDimension()))
-        cube_.main.currentPeriod = categories.currentPeriod(time->root, cube_.main.currentPeriod);
+    cube_.main.currentPeriod = currentPeriod();
+    LOCAL_TRY(categories.setCurrentPeriod(cube_.main.currentPeriod));
     for (const CurrencyEntry& currency : cube_.currencies.table())
         if (currency.isPrimary() && cube_.main.storedExchangeRates != 0)
             LOCAL_TRY(cube_.exchangeRates.derive(currency.number));
     return {};
+}
+
+// That of the control cube, or of the member that goes on where it ends. When the control cube knows of none at all,
+// the last member that does is asked.
+std::uint32_t VirtualCube::currentPeriod() const {
+    const std::uint32_t own = members.control().main.currentPeriod;
+    std::uint32_t period = own;
+    for (std::size_t number = 0; number < members.size(); ++number) {
+        const Member& member = members[number];
+        if (member.currentPeriod != 0 && (own == 0 || own == member.head)) period = member.currentPeriod;
+    }
+    return period;
 }
 
 Result<VcdFile> VirtualCube::definition() {
@@ -242,7 +254,9 @@ Result<CategoryRecord> VirtualCube::category(std::uint32_t id) {
     auto known = categories.find(id);
     if (!known) return failed(known);
     if (!*known) return fail(Error::NotFound, Location::Category, id);
-    return (*known)->record;
+    CategoryRecord record = (*known)->record;
+    LOCAL_TRY(categories.findPeriods(record));
+    return record;
 }
 
 // Null for objects of other kinds, which are the control cube's.

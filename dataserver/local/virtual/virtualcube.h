@@ -51,6 +51,7 @@ class VirtualCube {
     Result<> addCalculation(std::uint32_t id, const VcdFile::Category& line);
     Result<> addChildren(const VcdFile::Children& line);
     std::uint32_t timeDimension() const;
+    std::uint32_t currentPeriod() const;
 
     Result<const KnownCategory*> categoryNamed(std::uint32_t object);
     // By measure or currency, and category. Nothing: no cube has a record.

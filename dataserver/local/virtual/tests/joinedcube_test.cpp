@@ -250,6 +250,8 @@ TEST(JoinedCube, KeepsPeriodsInTheOrderOfTheControlCube) {
     joined.define("cube \"310\" other.mdc");
     ReadCube cube(joined.file("joined.mdc"));
     EXPECT_THAT(childrenOf(*cube, 310), ElementsAre(311, 312, 313));
+    EXPECT_EQ((*cube).categories.get(300)->firstPeriod, 311u);
+    EXPECT_EQ((*cube).categories.get(300)->lastPeriod, 313u);
 }
 
 // Ids mean the same in all members.
@@ -258,11 +260,7 @@ TEST(JoinedCube, RefusesCategoriesOfTwoDimensions) {
     const JoinedCube joined;
     joined.make("other.mdc", 100, 0, [](CubeBuild& build) { build.category(112, Time, 300); });
     joined.define("cube \"310\" a.mdc\ncube \"320\" other.mdc");
-    ReadCube cube(joined.file("joined.mdc"));
-    EXPECT_EQ(valueAt(*cube, {111}), 1);
-    const auto value = cellsOf(*cube).value(Ids{Sales, 112});
-    ASSERT_FALSE(value);
-    EXPECT_EQ(value.error().number, Error::MemberDiffers);
+    EXPECT_EQ(joined.errorOfOpen(), Error::MemberDiffers);
 }
 
 // Whatever happens to a definition or a member, cells are right or there are none.

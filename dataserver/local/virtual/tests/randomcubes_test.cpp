@@ -231,7 +231,6 @@ void useClasses(CubeConnection& cube, const Ids& classes) {
 
 TEST(RandomCubes, AnswerAlikeWhenTheyAreSplit) {
     const platform::SettingsFolder settings;
-
     for (const unsigned seed : {4, 22, 34, 204}) {
         RandomCube source(seed);
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", std::to_string(source.draw(3))));
