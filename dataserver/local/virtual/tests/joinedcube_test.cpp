@@ -154,6 +154,13 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
     joined.make("other.mdc", 100, 0, [](CubeBuild& build) { build.dimension(7, 700); });
     joined.make(
         "parts.mdc", 100, 0, [](CubeBuild&) {}, ";MultiFile=3");
+    joined.make("classes.mdc", 100, 0, [](CubeBuild& build) {
+        const std::uint32_t rights = qmds::RightOpen;
+        build.done(qmdsmvInsertClass(build.driver(), build.connection(), 1901, &rights));
+    });
+    joined.make("password.mdc", 100, 0, [](CubeBuild& build) {
+        build.done(qmdsmvSetPassword(build.driver(), build.connection(), 1, "secret"));
+    });
     const struct {
         std::string lines;
         Error error;
@@ -169,6 +176,8 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
         {"cube \"310\" other.mdc", Error::MemberDiffers, "other.mdc"},
         {"cube \"310\" joined.mdc", Error::MemberDiffers, "joined.mdc"},
         {"cube \"310\" parts.mdc", Error::MemberHasPartitions, "parts.mdc"},
+        {"cube \"310\" classes.mdc", Error::MemberDiffers, "classes.mdc is protected"},
+        {"cube \"310\" password.mdc", Error::MemberDiffers, "password.mdc is protected"},
         {"cube \"310\" none.mdc", Error::DriverFailed, "none.mdc"},
     };
     for (const auto& [lines, error, expected] : cases) {
