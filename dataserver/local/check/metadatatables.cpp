@@ -82,7 +82,7 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
     if (cube.classes.empty()) return made;
 
     for (const ClassEntry& one : cube.classes) {
-        auto seen = seenBy(cube, one, dimension.id, categories);
+        auto seen = seenBy(cube, one, dimension, categories);
         if (!seen) return failed(seen);
         const std::size_t begin = bits.size();
         bits.resize(begin + (seen->size() + 7) / 8);

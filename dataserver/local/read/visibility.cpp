@@ -87,16 +87,21 @@ struct View {
     std::vector<Dimension> dimensions;
     std::vector<bool> levels, measures;
 
+    static Result<Dimension> of(CubeConnection& cube, Classes classes, const DimensionEntry& dimension) {
+        // The tree first; a dimension may have nothing but further drill paths to show.
+        auto root = effectiveRoot(cube, classes, dimension.root, {Link::Main});
+        if (root && *root == 0) root = effectiveRoot(cube, classes, dimension.root, {Link::Main, Link::Alternate});
+        if (!root) return failed(root);
+        auto open = isOpen(cube, classes, dimension.id);
+        if (!open) return failed(open);
+        return Dimension{*open && (*root != 0 || classes.empty()), *root ? *root : dimension.root};
+    }
+
     Result<> fill(CubeConnection& cube, Classes classes) {
         for (const DimensionEntry& dimension : cube.dimensions) {
-            // The tree first; a dimension may have nothing but further drill paths to show.
-            auto root = effectiveRoot(cube, classes, dimension.root, {Link::Main});
-            if (root && *root == 0) root = effectiveRoot(cube, classes, dimension.root, {Link::Main, Link::Alternate});
-            if (!root) return failed(root);
-            auto open = isOpen(cube, classes, dimension.id);
-            if (!open) return failed(open);
-            const bool visible = *open && (*root != 0 || classes.empty());
-            dimensions.push_back({visible, *root ? *root : dimension.root});
+            auto seen = of(cube, classes, dimension);
+            if (!seen) return failed(seen);
+            dimensions.push_back(*seen);
         }
         for (const LevelEntry& level : cube.levels) {
             auto open = isOpen(cube, classes, level.id);
@@ -168,17 +173,16 @@ Result<std::vector<ClassRecord>> classesOf(const CubeConnection& cube, std::span
 
 }  // namespace
 
-Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, std::uint32_t dimension,
+Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, const DimensionEntry& dimension,
                                  std::span<const CategoryRecord> categories) {
     const Classes classes(&userClass, 1);
-    View view;
-    LOCAL_TRY(view.fill(cube, classes));
-    const View::Dimension& seen = view.dimensions[cube.dimensions.indexOf(dimension)];
+    auto seen = View::of(cube, classes, dimension);
+    if (!seen) return failed(seen);
     std::vector<bool> visible;
     for (const CategoryRecord& category : categories) {
         auto open = isOpen(cube, classes, category.id);
         if (!open) return failed(open);
-        visible.push_back(seen.visible && (*open || category.id == seen.effectiveRoot));
+        visible.push_back(seen->visible && (*open || category.id == seen->effectiveRoot));
     }
     return visible;
 }

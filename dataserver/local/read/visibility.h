@@ -17,6 +17,7 @@
 namespace local {
 
 class CubeConnection;
+struct DimensionEntry;
 
 Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category);
 // Of any object with an id. Those that have no access records are visible.
@@ -25,7 +26,7 @@ Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id);
 // Empty: no class, all is visible.
 std::span<const ClassRecord> classesInForce(CubeConnection& cube);
 // Which categories of a dimension a class sees, whoever reads the cube now.
-Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, std::uint32_t dimension,
+Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, const DimensionEntry& dimension,
                                  std::span<const CategoryRecord> categories);
 // Puts classes in the place of those in force; none: lifts all restrictions. Nothing changes when it fails, or when the
 // cube has no classes or may be changed.
