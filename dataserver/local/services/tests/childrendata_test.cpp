@@ -4,6 +4,7 @@
 #include <map>
 #include <set>
 
+#include "dataserver/local/read/visibility.h"
 #include "dataserver/local/virtual/tests/randomcube.h"
 #include "dataserver/local/virtual/tests/splitcube.h"
 
@@ -143,7 +144,7 @@ TEST(ChildrenData, IsWhatSingleQueriesTell) {
                 ASSERT_EQ(qmdsmvSetUserClassUnion(&cube->context, cube->number, &inForce), 0);
                 const QmdsId product = source.drawFrom({100, 110, 120, 140}),
                              period = source.drawFrom({3, 31, 32, 311});
-                if (!cube->categories.get(period)) continue;
+                if (!cube->categories.get(period) || !*isObjectVisible(*cube, period)) continue;
                 std::map<Ids, std::vector<QmdsValue>> expected;
                 for (const QmdsId one : childrenOf(*cube, product))
                     for (const QmdsId other : childrenOf(*cube, period)) {
