@@ -5,9 +5,13 @@
 #include <string.h>
 
 #include <algorithm>
+#include <charconv>
+#include <chrono>
 #include <cstring>
+#include <tuple>
 
 #include "platform/text/plainnumbers.h"
+#include "platform/text/text.h"
 
 namespace platform::sql {
 namespace {
@@ -15,6 +19,8 @@ namespace {
 constexpr std::size_t BytesOfArray = 1 << 20;
 constexpr std::size_t MostRows = 512;
 constexpr std::size_t LongestDecimal = 400;  // what loses digits before its point can't be a double anyway
+constexpr std::size_t LongestWhole = 32, LongestTimestamp = 40;
+constexpr unsigned LastYear = 9999;
 
 bool succeeded(SQLRETURN result) {
     return SQL_SUCCEEDED(result);
@@ -34,7 +40,7 @@ Failure failureOf(SQLSMALLINT kind, SQLHANDLE handle) {
     return failure;
 }
 
-// How a database's type is fetched.
+// What drivers call a database's type.
 struct TypeRow {
     SQLSMALLINT sqlType;
     Type type;
@@ -73,6 +79,14 @@ Type typeOf(SQLSMALLINT sqlType) {
     return ofDays ? Type::Interval : Type::Unknown;
 }
 
+// SQLite knows these kinds of numbers, its driver doesn't.
+bool isDecimalName(std::string_view name) {
+    constexpr std::string_view Names[] = {"dec", "decimal", "money", "number"};
+    return std::ranges::any_of(Names, [name](std::string_view one) { return equalIgnoringCase(one, name); });
+}
+
+// How a value is fetched. Drivers make something of whatever a column holds when they are asked for a whole number or a
+// date: 12 of 12.5, today of "infinity". As texts they come as they are.
 struct Fetched {
     SQLSMALLINT as;
     std::size_t size;
@@ -82,14 +96,14 @@ Fetched fetched(Type type, std::size_t longestText) {
         case Type::SmallInt:
         case Type::Integer:
         case Type::BigInt:
-            return {SQL_C_SBIGINT, sizeof(SQLBIGINT)};
+            return {SQL_C_CHAR, LongestWhole};
         case Type::Real:
         case Type::Double:
             return {SQL_C_DOUBLE, sizeof(SQLDOUBLE)};
         case Type::Date:
-            return {SQL_C_TYPE_DATE, sizeof(SQL_DATE_STRUCT)};
-        case Type::Time:
         case Type::Timestamp:
+            return {SQL_C_CHAR, LongestTimestamp};
+        case Type::Time:
             return {SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)};
         case Type::Interval:
             return {SQL_C_INTERVAL_DAY_TO_SECOND, sizeof(SQL_INTERVAL_STRUCT)};
@@ -107,9 +121,21 @@ T read(const char* bytes) {
     return value;
 }
 
-template <class Date>
-std::int64_t dateNumber(const Date& date) {
-    return date.year * 10000LL + date.month * 100LL + date.day;
+// A date is written 2003-12-01, with or without a time behind it; some databases also keep 20031201.
+std::int64_t dateNumber(std::string_view text) {
+    const char* at = text.data();
+    const char* const end = at + text.size();
+    unsigned parts[3] = {};
+    for (unsigned& part : parts) {
+        const auto [stop, failure] = std::from_chars(at, end, part);
+        if (failure != std::errc{}) break;
+        at = stop != end && *stop == '-' ? stop + 1 : end;
+    }
+    auto [year, month, day] = parts;
+    if (month == 0) std::tie(year, month, day) = std::tuple(year / 10000, year / 100 % 100, year % 100);
+    const std::chrono::year_month_day date{std::chrono::year(static_cast<int>(year)), std::chrono::month(month),
+                                           std::chrono::day(day)};
+    return date.ok() && year <= LastYear ? year * 10000LL + month * 100LL + day : NoDate;
 }
 
 std::int64_t timeNumber(const SQL_TIMESTAMP_STRUCT& time) {
@@ -238,7 +264,14 @@ bool Cursor::State::describe(SQLSMALLINT count) {
         if (!succeeded(SQLDescribeCol(statement, static_cast<SQLUSMALLINT>(i), name, sizeof name, &length, &type, &size,
                                       &scale, &nullable)))
             return false;
-        columns.push_back({reinterpret_cast<const char*>(name), typeOf(type), size, scale, nullable != SQL_NO_NULLS});
+        Type known = typeOf(type);
+        SQLCHAR typeName[64] = {};
+        if (known == Type::VarChar &&
+            succeeded(SQLColAttribute(statement, static_cast<SQLUSMALLINT>(i), SQL_DESC_TYPE_NAME, typeName,
+                                      sizeof typeName, &length, nullptr)) &&
+            isDecimalName(reinterpret_cast<const char*>(typeName)))
+            known = Type::Decimal;
+        columns.push_back({reinterpret_cast<const char*>(name), known, size, scale, nullable != SQL_NO_NULLS});
     }
     return true;
 }
@@ -310,35 +343,40 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
     const SQLLEN length = bound.lengths[row];
     const char* const bytes = bound.values.data() + row * bound.size;
     if (length == SQL_NULL_DATA) return {};
+    // Without a length, or with that of the whole text, it was cut and ends in a zero.
+    const bool whole = length >= 0 && static_cast<std::size_t>(length) < bound.size;
+    const auto text = [&] {
+        return std::string_view(bytes, whole ? static_cast<std::size_t>(length) : ::strnlen(bytes, bound.size - 1));
+    };
     switch (state_->columns[column].type) {
         case Type::SmallInt:
         case Type::Integer:
-        case Type::BigInt:
-            return {.isNull = false, .integer = read<SQLBIGINT>(bytes)};
+        case Type::BigInt: {
+            Value value{.isNull = false, .text = text()};
+            const auto [end, failure] = std::from_chars(value.text.begin(), value.text.end(), value.integer);
+            if (failure == std::errc{} && end == value.text.end()) value.text = {};
+            return value;
+        }
         case Type::Real:
         case Type::Double:
             return {.isNull = false, .real = read<SQLDOUBLE>(bytes)};
         case Type::Date:
-            return {.isNull = false, .integer = dateNumber(read<SQL_DATE_STRUCT>(bytes))};
         case Type::Timestamp:
-            return {.isNull = false, .integer = dateNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
+            return {.isNull = false, .integer = dateNumber(text())};
         case Type::Time:
             return {.isNull = false, .integer = timeNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
         case Type::Interval:
             return {.isNull = false, .integer = milliseconds(read<SQL_INTERVAL_STRUCT>(bytes))};
         default:
-            break;
+            return {.isNull = false, .text = text()};
     }
-    // Without a length, or with that of the whole text, it was cut and ends in a zero.
-    const bool whole = length >= 0 && static_cast<std::size_t>(length) < bound.size;
-    return {.isNull = false,
-            .text = {bytes, whole ? static_cast<std::size_t>(length) : ::strnlen(bytes, bound.size - 1)}};
 }
 
-std::string quoted(std::string_view value) {
-    // Some drivers take the braces for part of a value that needs none.
-    const bool plain = !value.empty() && value.find_first_of("[]{}(),;?*=!@ ") == value.npos;
-    if (plain) return std::string(value);
+std::string quoted(std::string_view value, Quoted what) {
+    // The PostgreSQL driver takes the braces of a user's name for part of it, and reads a password without them as part
+    // of a web address, where "+" is a blank and "%41" a letter.
+    const std::string_view special = what == Quoted::Password ? "[]{}(),;?*=!@ +%" : "{};";
+    if (!value.empty() && value.find_first_of(special) == value.npos) return std::string(value);
     std::string text = "{";
     for (const char byte : value) {
         text += byte;

@@ -51,11 +51,15 @@ struct Column {
     bool nullable = true;
 };
 
+inline constexpr std::int64_t NoDate = 99999999;
+
 struct Value {
     bool isNull = true;
-    std::string_view text{};   // of texts (cut at the longest one that was asked for) and of Decimal, with "."
-    std::int64_t integer = 0;  // of whole numbers; YYYYMMDD of dates and timestamps, HHMMSSmmm of times, milliseconds
-                               // of intervals
+    // Of texts (cut at the longest one that was asked for) and of Decimal, with "."; and what a database without strict
+    // types keeps in place of a whole number.
+    std::string_view text{};
+    std::int64_t integer = 0;  // of whole numbers; YYYYMMDD of dates and timestamps, NoDate for what is none, HHMMSSmmm
+                               // of times, milliseconds of intervals
     double real = 0;
 };
 
@@ -100,6 +104,7 @@ class Connection {
 };
 
 // A value as a connection text takes it, whatever characters it has.
-std::string quoted(std::string_view value);
+enum class Quoted : bool { Value, Password };
+std::string quoted(std::string_view value, Quoted what = Quoted::Password);
 
 }  // namespace platform::sql

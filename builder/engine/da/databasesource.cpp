@@ -150,7 +150,7 @@ MessageId connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connec
     // The password's place first: a user called "%s" must not take it.
     if (const std::size_t place = connection.text.find("%s", userPlace + 2); place != std::string::npos)
         connection.text.replace(place, 2, platform::sql::quoted(password.view()));
-    connection.text.replace(userPlace, 2, platform::sql::quoted(user));
+    connection.text.replace(userPlace, 2, platform::sql::quoted(user, platform::sql::Quoted::Value));
     return MessageId::None;
 }
 

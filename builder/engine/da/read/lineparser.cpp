@@ -10,10 +10,9 @@ namespace {
 constexpr std::string_view WhiteSpace = " \t\v\f\r";
 constexpr std::string_view MultibyteBlanks{" \t\f\r\0", 5};
 
-constexpr LineStyle OrdinarySeparator{WhiteSpace, false, true};
-constexpr LineStyle BlankSeparator{WhiteSpace, true, false};
-constexpr LineStyle TabSeparator{WhiteSpace, false, false};
-constexpr LineStyle Multibyte{MultibyteBlanks, false, false};
+constexpr LineStyle OneSeparator{WhiteSpace, false};
+constexpr LineStyle BlanksSeparate{WhiteSpace, true};
+constexpr LineStyle Multibyte{MultibyteBlanks, false};
 
 std::string_view withoutBlanksAtEnd(const char* begin, const char* end) {
     while (end > begin && (end[-1] == ' ' || end[-1] == '\t')) --end;
@@ -37,8 +36,7 @@ void cut(Field& field, std::uint32_t longestText) {
 
 const LineStyle& lineStyle(CharacterType characters, char separator) {
     if (characters == CharacterType::Default || characters == CharacterType::Multibyte) return Multibyte;
-    if (separator == ' ') return BlankSeparator;
-    return separator != '\0' && WhiteSpace.find(separator) != std::string_view::npos ? TabSeparator : OrdinarySeparator;
+    return separator == ' ' ? BlanksSeparate : OneSeparator;
 }
 
 LineParser::LineParser(CharacterType characters, char separator)
@@ -64,10 +62,7 @@ const char* LineParser::quotedField(const char* at, const char* end, Field& fiel
     std::size_t doubled = 0;
     for (; (close = std::find(close, end, quote)) != end; close += 2, ++doubled)
         if (close + 1 == end || close[1] != quote) break;
-    if (close >= end) {  // never closed
-        const bool separated = style_.quoteMayBeText && std::find(at, end, separator_) != end;
-        return plainField(at, separated ? at : end, end, field);
-    }
+    if (close >= end) return plainField(at, at, end, field);  // never closed
 
     const char* const next = std::find_if_not(close + 1, end, [this](char byte) { return isBlank(byte); });
     const bool runEnds = style_.runsSeparate && next > close + 1;

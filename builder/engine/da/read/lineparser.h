@@ -4,7 +4,7 @@
 //   - A separator where a field would begin makes an empty field; what follows the last separator of a line is a field
 //     only if there is something.
 //   - A field may stand in quotes of either kind, which aren't part of it; two of them inside stand for one. Quotes
-//     that don't enclose the whole field are text.
+//     that don't enclose the whole field are text: 's-Hertogenbosch takes no other field with it.
 #pragma once
 
 #include <array>
@@ -18,7 +18,6 @@ namespace engine {
 struct LineStyle {
     std::string_view blanks;  // passed over before a field
     bool runsSeparate;        // a run of blanks is one separator
-    bool quoteMayBeText;      // a quote that is never closed ends at the next separator
 };
 const LineStyle& lineStyle(CharacterType characters, char separator);
 

@@ -38,7 +38,9 @@ bool fieldFrom(std::string_view text, FieldKind kind, Field& field) {
     if (isText(kind)) return true;
     const auto [stop, failure] = kind == FieldKind::Real ? std::from_chars(text.begin(), text.end(), field.real)
                                                          : std::from_chars(text.begin(), text.end(), field.integer);
-    return failure == std::errc{} && stop == text.end();
+    if (failure == std::errc{} && stop == text.end()) return true;
+    field = Field::of(text, FieldKind::Decimal);  // what SQLite keeps in a column of whole numbers
+    return kind == FieldKind::Integer;
 }
 
 }  // namespace

@@ -9,6 +9,8 @@ namespace {
 
 namespace sql = platform::sql;
 
+constexpr std::size_t LongestCharacter = 4;
+
 struct TypeRow {
     sql::Type type;
     SqlType code;
@@ -112,7 +114,7 @@ MessageId SqlReader::open(const SourceSpec& spec) {
     connection_ = std::move(*connection);
 
     BoundStatement statement = bindUser(spec.sql, spec.userName, spec.userClasses);
-    auto cursor = connection_->run(statement.text, std::move(statement.parameters), LongestText);
+    auto cursor = connection_->run(statement.text, std::move(statement.parameters), LongestText + LongestCharacter);
     language::Message_SetSubstitutionParameters(spec.connections.front().name, spec.path);
     if (!cursor)
         return cursor.error().state == sql::Connection::WrongParameters
@@ -149,7 +151,8 @@ Field SqlReader::field(RowBlock& block, std::size_t row, std::size_t column, std
     const FieldKind kind = fieldKind(rowOf(cursor_->columns()[column].type).code);
     switch (kind) {
         case FieldKind::Text: {
-            std::string_view text = decoder_.decode(value.text, buffer_);
+            // Half a character at the end would make it a text of another code page.
+            std::string_view text = decoder_.decode(platform::cutAtCharacter(value.text, longestText), buffer_);
             text = platform::cutAtCharacter(text, longestText);
             return Field::of(text.data() == value.text.data() ? text : block.keep(text));
         }
@@ -158,7 +161,8 @@ Field SqlReader::field(RowBlock& block, std::size_t row, std::size_t column, std
         case FieldKind::Real:
             return Field::ofReal(value.real);
         default:
-            return Field::ofInteger(value.integer, kind);
+            return value.text.empty() ? Field::ofInteger(value.integer, kind)
+                                      : Field::of(value.text, FieldKind::Decimal);
     }
 }
 

@@ -34,35 +34,35 @@ TEST_P(Records, AreTakenApart) {
 constexpr std::string_view DosText{"\x81,a\n", 4};
 constexpr auto Multibyte = CharacterType::Multibyte;
 
-INSTANTIATE_TEST_SUITE_P(All, Records,
-                         testing::Values(RecordCase{"Plain", "a,b\nc,d\n", {"a|b", "c|d"}},
-                                         RecordCase{"LastLineWithoutEnd", "a,b\nc,d", {"a|b", "c|d"}},
-                                         RecordCase{"EmptyLines", "\n\r\n a,b\r\n  \nc", {"a|b", "c"}},
-                                         RecordCase{"EmptyFields", ",a,,b,\n,\n", {"|a||b", ""}},
-                                         RecordCase{"Blanks", "  a b , c\t,d  \n", {"a b|c|d"}},
-                                         RecordCase{"SingleReturns", "a\rb,c\n", {"a\rb|c"}},
-                                         RecordCase{"EndMark",
-                                                    "a,b\nc\x1A"
-                                                    "d\ne",
-                                                    {"a|b", "c"}},
-                                         RecordCase{"ByteOrderMark",
-                                                    "\xEF\xBB\xBF"
-                                                    "a,b",
-                                                    {"a|b"}},
-                                         RecordCase{"Quotes", "\"a,b\",'c \"d\"' ,\"e\"\"f\"\n", {"a,b|c \"d\"|e\"f"}},
-                                         RecordCase{"TextBehindQuotes", "\"a\" b ,c\n", {"\"a\" b|c"}},
-                                         RecordCase{"OpenQuote", "'tis,b,c\n\"d\n", {"'tis|b|c", "\"d"}},
-                                         RecordCase{"QuoteWithinText", "O'Neil,5\"\n", {"O'Neil|5\""}},
-                                         RecordCase{"Tabs", "a\t\tb c \t 'd\te'\n", {"a||b c|d\te"}, '\t'},
-                                         RecordCase{"BlanksSeparate", " a   b  'c d' e \n", {"a|b|c d|e"}, ' '},
-                                         RecordCase{"NoSeparator", "a,b c\n", {"a,b c"}, '\0'},
-                                         RecordCase{"MultibyteBlanks", "a  b\n", {"a||b"}, ' ', Multibyte},
-                                         RecordCase{"MultibyteOpenQuote", "'tis,b\n", {"'tis,b"}, ',', Multibyte},
-                                         RecordCase{"Utf8", "Z\xC3\xBCrich,a\n", {"Z\xC3\xBCrich|a"}},
-                                         RecordCase{
-                                             "Windows", "Z\xFCrich,Z\xC3\xBCrich\n", {"Z\xC3\xBCrich|Z\xC3\xBCrich"}},
-                                         RecordCase{"Dos", DosText, {"\xC3\xBC|a"}, ',', CharacterType::Oem}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    All, Records,
+    testing::Values(RecordCase{"Plain", "a,b\nc,d\n", {"a|b", "c|d"}},
+                    RecordCase{"LastLineWithoutEnd", "a,b\nc,d", {"a|b", "c|d"}},
+                    RecordCase{"EmptyLines", "\n\r\n a,b\r\n  \nc", {"a|b", "c"}},
+                    RecordCase{"EmptyFields", ",a,,b,\n,\n", {"|a||b", ""}},
+                    RecordCase{"Blanks", "  a b , c\t,d  \n", {"a b|c|d"}},
+                    RecordCase{"SingleReturns", "a\rb,c\n", {"a\rb|c"}},
+                    RecordCase{"EndMark",
+                               "a,b\nc\x1A"
+                               "d\ne",
+                               {"a|b", "c"}},
+                    RecordCase{"ByteOrderMark",
+                               "\xEF\xBB\xBF"
+                               "a,b",
+                               {"a|b"}},
+                    RecordCase{"Quotes", "\"a,b\",'c \"d\"' ,\"e\"\"f\"\n", {"a,b|c \"d\"|e\"f"}},
+                    RecordCase{"TextBehindQuotes", "\"a\" b ,c\n", {"\"a\" b|c"}},
+                    RecordCase{"OpenQuote", "'tis,b,c\n\"d\n", {"'tis|b|c", "\"d"}},
+                    RecordCase{"QuoteWithinText", "O'Neil,5\"\n", {"O'Neil|5\""}},
+                    RecordCase{"Tabs", "a\t\tb c \t 'd\te'\n's\tf\n", {"a||b c|d\te", "'s|f"}, '\t'},
+                    RecordCase{"BlanksSeparate", " a   b  'c d' e \n", {"a|b|c d|e"}, ' '},
+                    RecordCase{"NoSeparator", "a,b c\n", {"a,b c"}, '\0'},
+                    RecordCase{"MultibyteBlanks", "a  b\n", {"a||b"}, ' ', Multibyte},
+                    RecordCase{"MultibyteOpenQuote", "'tis,b\n", {"'tis|b"}, ',', Multibyte},
+                    RecordCase{"Utf8", "Z\xC3\xBCrich,a\n", {"Z\xC3\xBCrich|a"}},
+                    RecordCase{"Windows", "Z\xFCrich,Z\xC3\xBCrich\n", {"Z\xC3\xBCrich|Z\xC3\xBCrich"}},
+                    RecordCase{"Dos", DosText, {"\xC3\xBC|a"}, ',', CharacterType::Oem}),
+    [](const auto& test) { return test.param.name; });
 
 TEST(DelimitedReader, CutsLongTextsAndRefusesLongRows) {
     const SourceFiles files;
@@ -83,7 +83,6 @@ class PlainParser {
         const bool isMultibyte = characters == CharacterType::Multibyte;
         blanks_ = isMultibyte ? std::string(" \t\f\r\0", 5) : " \t\v\f\r";
         runsSeparate_ = !isMultibyte && separator == ' ';
-        quoteMayBeText_ = !isMultibyte && blanks_.find(separator) == blanks_.npos;
     }
 
     std::vector<std::string> fields(std::string line) const {
@@ -117,7 +116,7 @@ class PlainParser {
                 line.erase(0, next + (runsSeparate_ ? 0 : 1));
                 return text;
             }
-            end = close < line.size() ? close : quoteMayBeText_ && line.find(separator_) != line.npos ? 0 : line.size();
+            end = close < line.size() ? close : 0;
         }
         while (end < line.size() && !(runsSeparate_ ? isBlank(line[end]) : line[end] == separator_)) ++end;
         std::string text = line.substr(0, end);
@@ -127,7 +126,7 @@ class PlainParser {
     }
 
     std::string blanks_;
-    bool runsSeparate_, quoteMayBeText_;
+    bool runsSeparate_;
     char separator_;
 };
 

@@ -65,6 +65,32 @@ TEST(SqlReader, ReadsSqlite) {
                 ElementsAre(SqlType::Date, SqlType::LongText, SqlType::Float, SqlType::Integer, SqlType::BigInt));
 }
 
+// SQLite keeps whatever it is given, and knows decimals only as texts.
+TEST(SqlReader, TakesValuesAsTheyAre) {
+    const SourceFiles files;
+    std::string umlauts;
+    for (int i = 0; i < 2500; ++i) umlauts += "ü";
+    SourceSpec spec = specOf(sqliteFile(files.path("loose.db"),
+                                        "create table t (a integer, b decimal(10,2), c date, d text);"
+                                        "insert into t values (12.5, 1234.5, 20240229, '" +
+                                            umlauts +
+                                            "'),"
+                                            "('none', 7, 'soon', 'x')"),
+                             "select * from t");
+    spec.thousands = '.';
+    spec.decimalPoint = ',';
+    EXPECT_THAT(valuesOf(spec), ElementsAre("12.5|1234.5|20240229|" + umlauts.substr(0, 3998), "none|7|99999999|x"));
+
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    Status status;
+    EXPECT_EQ(ColumnReader(source, {.slot = 0}).number(0, 0, status), 12.5);
+    EXPECT_EQ(ColumnReader(source, {.slot = 1}).number(0, 0, status), 1234.5);
+    ColumnReader(source, {.slot = 0}).number(1, 0, status);
+    EXPECT_EQ(status, Status::Error);
+}
+
 TEST(SqlReader, SaysWhatFails) {
     const SourceFiles files;
     const std::string sales = sqliteFile(files.path("sales.db"), "create table sale (name text, picture blob)");
@@ -108,8 +134,9 @@ TEST(SqlReader, ReadsAServer) {
     EXPECT_THAT(
         valuesOf(specOf(login,
                         "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
-                        "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer")),
-        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-"));
+                        "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer, "
+                        "date 'infinity'")),
+        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-|99999999"));
 
     const auto numbers = specOf(login, "select 12.50::decimal(10,2), 1.5::real, 'NaN'::real");
     const auto sumOf = [&numbers] {
@@ -131,6 +158,13 @@ TEST(SqlReader, ReadsAServer) {
 
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
+    using platform::sql::Quoted;
+    EXPECT_EQ(reader.open(specOf(login, "create role \"ann@shop it\" login password 'a+b%41'")),
+              MessageId::DatabaseHasNoColumns);
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=" + platform::sql::quoted("ann@shop it", Quoted::Value) +
+                                     ";PWD=" + platform::sql::quoted("a+b%41"),
+                                 "select 1")),
+              MessageId::None);
     EXPECT_EQ(reader.open(specOf(server.place() + "UID=tester;PWD=wrong", "select 1")), MessageId::LoginInvalid);
     EXPECT_EQ(reader.open(specOf(server.place() + "UID=nobody;PWD=wrong", "select 1")), MessageId::LoginInvalid);
     EXPECT_EQ(reader.open(specOf("Driver=PostgreSQL Unicode;Servername=/nowhere;Database=x", "select 1")),
