@@ -35,15 +35,16 @@ Value dateIn(const char* text) {
 
 class LibraryFile : public AccessFile, public std::enable_shared_from_this<LibraryFile> {
   public:
-    explicit LibraryFile(MdbHandle* handle) : handle_(handle) {
+    LibraryFile(MdbHandle* handle, std::string path) : path_(std::move(path)), handle_(handle) {
         mdb_set_bind_size(handle, LongestText);
         mdb_set_date_fmt(handle, "%Y-%m-%d");
         mdb_set_shortdate_fmt(handle, "%Y-%m-%d");
     }
     std::vector<std::string> tables() override;
-    Result<std::unique_ptr<TableRows>> rows(const std::string& table) override;
+    Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links links) override;
 
   private:
+    std::string path_;
     std::unique_ptr<MdbHandle, Close> handle_;
 };
 
@@ -115,10 +116,14 @@ std::vector<std::string> LibraryFile::tables() {
         auto* entry = static_cast<MdbCatalogEntry*>(g_ptr_array_index(catalog, i));
         if (mdb_is_user_table(entry)) names.push_back(entry->object_name);
     }
+    for (LinkedTable& link : linkedTables(*this)) names.push_back(std::move(link.name));
     return names;
 }
 
-Result<std::unique_ptr<TableRows>> LibraryFile::rows(const std::string& table) {
+Result<std::unique_ptr<TableRows>> LibraryFile::rows(const std::string& table, Links links) {
+    if (links == Links::Follow)
+        for (const LinkedTable& link : linkedTables(*this))
+            if (platform::equalIgnoringCase(link.name, table)) return openLinked(link, path_);
     std::string name = table;
     MdbTableDef* const definition = mdb_read_table_by_name(handle_.get(), name.data(), MDB_TABLE);
     if (!definition) return platform::fail("There is no table \"" + table + "\" in the database.");
@@ -166,7 +171,7 @@ FileResult openTables(const std::string& path, bool listsQueries) {
 Result<std::shared_ptr<AccessFile>> AccessFile::open(const std::string& path) {
     MdbHandle* const handle = mdb_open(path.c_str(), MDB_NOFLAGS);
     if (!handle) return platform::fail(std::string());
-    auto file = std::make_shared<LibraryFile>(handle);
+    auto file = std::make_shared<LibraryFile>(handle, path);
     // The library takes what is missing of a page for nulls.
     std::error_code error;
     if (std::filesystem::file_size(path, error) % handle->fmt->pg_size != 0)

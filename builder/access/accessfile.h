@@ -1,6 +1,8 @@
 // An Access database: the rows of its tables, its own catalog among them.
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <memory>
 
 #include "builder/access/tablefile.h"
@@ -12,9 +14,40 @@ class AccessFile {
     static Result<std::shared_ptr<AccessFile>> open(const std::string& path);
     virtual ~AccessFile() = default;
 
-    virtual std::vector<std::string> tables() = 0;  // of the user
-    virtual Result<std::unique_ptr<TableRows>> rows(const std::string& table) = 0;
+    virtual std::vector<std::string> tables() = 0;  // of the user, with those that are linked from other files
+    enum class Links : bool { Refuse, Follow };
+    virtual Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links links = Links::Follow) = 0;
 };
+
+// The named fields of every row of a table; nothing when it lacks one.
+template <std::size_t Count, class Use>
+void forEachRow(AccessFile& file, const std::string& table, const std::array<const char*, Count>& names, Use use) {
+    auto rows = file.rows(table, AccessFile::Links::Refuse);
+    if (!rows) return;
+    std::array<std::size_t, Count> places;
+    for (std::size_t i = 0; i < Count; ++i) {
+        const std::vector<std::string>& fields = (*rows)->fields();
+        places[i] = static_cast<std::size_t>(std::ranges::find(fields, names[i]) - fields.begin());
+        if (places[i] == fields.size()) return;
+    }
+    for (auto more = (*rows)->next(); more && *more; more = (*rows)->next()) {
+        std::array<Value, Count> values;
+        for (std::size_t i = 0; i < Count; ++i) values[i] = (*rows)->value(places[i]);
+        use(values);
+    }
+}
+
+// Tables that the database only shows: they lie in other databases, desktop files or spreadsheets.
+struct LinkedTable {
+    std::string name;
+    std::string product;  // "Excel 8.0;HDR=YES"; empty: another Access database
+    std::string file;     // or the folder of a dBase or Paradox table
+    std::string table;    // its name there
+    bool isOnServer = false;
+};
+std::vector<LinkedTable> linkedTables(AccessFile& file);
+// The file is looked for at its place and, as databases move, beside this one.
+Result<std::unique_ptr<TableRows>> openLinked(const LinkedTable& link, const std::string& databasePath);
 
 // The queries that are kept in the database. They run on copies of the tables that they name.
 std::vector<std::string> queriesOf(AccessFile& file);

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "builder/access/accessdates.h"
 #include "builder/access/accesssql.h"
 #include "builder/access/bytes.h"
 #include "platform/pattern/pattern.h"
@@ -37,7 +38,7 @@ std::string characters(const std::string& text, double from, double count) {
     }
     return found;
 }
-Value datePart(const Value& value, int divisor, int modulus) {
+Value partOf(const Value& value, int divisor, int modulus) {
     return static_cast<double>(dateOfAccess(numberOf(value)).number / divisor % modulus);
 }
 
@@ -76,6 +77,16 @@ Value placeIn(const std::string& text, const std::string& part, double from) {
     return place == text.npos ? 0.0 : static_cast<double>(platform::characterCount(text.substr(0, place))) + 1;
 }
 
+std::string replaced(const std::string& text, const std::string& part, const std::string& with) {
+    const std::string low = platform::toLower(text), word = platform::toLower(part);
+    if (word.empty() || low.size() != text.size()) return text;
+    std::string result;
+    std::size_t at = 0;
+    for (std::size_t found; (found = low.find(word, at)) != low.npos; at = found + word.size())
+        result.append(text, at, found - at).append(with);
+    return result.append(text, at);
+}
+
 double now() {
     using namespace std::chrono;
     const std::time_t time = system_clock::to_time_t(system_clock::now());
@@ -86,8 +97,15 @@ double now() {
            (here.tm_hour * 3600 + here.tm_min * 60 + here.tm_sec) / SecondsOfDay;
 }
 
+Result<Value> dateFrom(const Arguments& a) {
+    if (!std::holds_alternative<std::string>(a[0])) return std::floor(numberOf(a[0]));
+    const Date date = dateIn(textOf(a[0]));
+    if (!date.isValid) return platform::fail("\"" + textOf(a[0]) + "\" is no date.");
+    return static_cast<double>(dayOf(date));
+}
+
 // + joins texts.
-Value sum(const Arguments& a) {
+Result<Value> sum(const Arguments& a) {
     const bool areTexts = std::holds_alternative<std::string>(a[0]) && std::holds_alternative<std::string>(a[1]);
     return areTexts ? Value(textOf(a[0]) + textOf(a[1])) : Value(numberOf(a[0]) + numberOf(a[1]));
 }
@@ -96,51 +114,90 @@ struct Function {
     const char* name;
     int arguments;
     bool takesNull;
-    Value (*compute)(const Arguments&);
+    Result<Value> (*compute)(const Arguments&);
 };
+constexpr int AnyNumber = -1;  // of arguments
 constexpr Function Functions[] = {
-    {"TextOf", 1, true, [](const Arguments& a) -> Value { return textOf(a[0]); }},
+    {"TextOf", 1, true, [](const Arguments& a) -> Result<Value> { return textOf(a[0]); }},
     {"Plus", 2, false, sum},
-    {"Like", 2, false, [](const Arguments& a) -> Value { return like(textOf(a[1]), textOf(a[0])) ? -1.0 : 0.0; }},
-    {"IsNull", 1, true, [](const Arguments& a) -> Value { return isNull(a[0]) ? -1.0 : 0.0; }},
-    {"Nz", 2, true, [](const Arguments& a) -> Value { return isNull(a[0]) ? a[1] : a[0]; }},
-    {"IIf", 3, true, [](const Arguments& a) -> Value { return !isNull(a[0]) && numberOf(a[0]) != 0 ? a[1] : a[2]; }},
+    {"Like", 2, false,
+     [](const Arguments& a) -> Result<Value> { return like(textOf(a[1]), textOf(a[0])) ? -1.0 : 0.0; }},
+    {"IsNull", 1, true, [](const Arguments& a) -> Result<Value> { return isNull(a[0]) ? -1.0 : 0.0; }},
+    {"Nz", 2, true, [](const Arguments& a) -> Result<Value> { return isNull(a[0]) ? a[1] : a[0]; }},
+    {"IIf", 3, true,
+     [](const Arguments& a) -> Result<Value> { return !isNull(a[0]) && numberOf(a[0]) != 0 ? a[1] : a[2]; }},
 
-    {"Left", 2, false, [](const Arguments& a) -> Value { return characters(textOf(a[0]), 0, numberOf(a[1])); }},
+    {"Switch", AnyNumber, true,
+     [](const Arguments& a) -> Result<Value> {
+         for (std::size_t i = 0; i + 1 < a.size(); i += 2)
+             if (!isNull(a[i]) && numberOf(a[i]) != 0) return a[i + 1];
+         return Value();
+     }},
+    {"Choose", AnyNumber, true,
+     [](const Arguments& a) -> Result<Value> {
+         const double index = a.empty() ? 0 : std::floor(numberOf(a[0]));
+         return index >= 1 && index < static_cast<double>(a.size()) ? a[static_cast<std::size_t>(index)] : Value();
+     }},
+
+    {"Left", 2, false, [](const Arguments& a) -> Result<Value> { return characters(textOf(a[0]), 0, numberOf(a[1])); }},
     {"Right", 2, false,
-     [](const Arguments& a) -> Value {
+     [](const Arguments& a) -> Result<Value> {
          const std::string text = textOf(a[0]);
          const auto length = static_cast<double>(platform::characterCount(text));
          return characters(text, std::max(length - numberOf(a[1]), 0.0), length);
      }},
-    {"Mid", 2, false, [](const Arguments& a) -> Value { return characters(textOf(a[0]), numberOf(a[1]) - 1, 1e9); }},
+    {"Mid", 2, false,
+     [](const Arguments& a) -> Result<Value> { return characters(textOf(a[0]), numberOf(a[1]) - 1, 1e9); }},
     {"Mid", 3, false,
-     [](const Arguments& a) -> Value { return characters(textOf(a[0]), numberOf(a[1]) - 1, numberOf(a[2])); }},
-    {"InStr", 2, false, [](const Arguments& a) { return placeIn(textOf(a[0]), textOf(a[1]), 1); }},
-    {"InStr", 3, false, [](const Arguments& a) { return placeIn(textOf(a[1]), textOf(a[2]), numberOf(a[0])); }},
+     [](const Arguments& a) -> Result<Value> { return characters(textOf(a[0]), numberOf(a[1]) - 1, numberOf(a[2])); }},
+    {"InStr", 2, false, [](const Arguments& a) -> Result<Value> { return placeIn(textOf(a[0]), textOf(a[1]), 1); }},
+    {"InStr", 3, false,
+     [](const Arguments& a) -> Result<Value> { return placeIn(textOf(a[1]), textOf(a[2]), numberOf(a[0])); }},
     {"Len", 1, false,
-     [](const Arguments& a) -> Value { return static_cast<double>(platform::characterCount(textOf(a[0]))); }},
-    {"Trim", 1, false, [](const Arguments& a) -> Value { return std::string(platform::trim(textOf(a[0]))); }},
-    {"UCase", 1, false, [](const Arguments& a) -> Value { return platform::toUpper(textOf(a[0])); }},
-    {"LCase", 1, false, [](const Arguments& a) -> Value { return platform::toLower(textOf(a[0])); }},
-    {"CStr", 1, false, [](const Arguments& a) -> Value { return textOf(a[0]); }},
+     [](const Arguments& a) -> Result<Value> { return static_cast<double>(platform::characterCount(textOf(a[0]))); }},
+    {"Trim", 1, false, [](const Arguments& a) -> Result<Value> { return std::string(platform::trim(textOf(a[0]))); }},
+    {"LTrim", 1, false,
+     [](const Arguments& a) -> Result<Value> {
+         const std::string text = textOf(a[0]);
+         return text.substr(std::min(text.find_first_not_of(' '), text.size()));
+     }},
+    {"RTrim", 1, false,
+     [](const Arguments& a) -> Result<Value> { return std::string(withoutBlanksBehind(textOf(a[0]))); }},
+    {"Replace", 3, false,
+     [](const Arguments& a) -> Result<Value> { return replaced(textOf(a[0]), textOf(a[1]), textOf(a[2])); }},
+    {"Format", 2, false, [](const Arguments& a) -> Result<Value> { return formatted(a[0], textOf(a[1])); }},
+    {"UCase", 1, false, [](const Arguments& a) -> Result<Value> { return platform::toUpper(textOf(a[0])); }},
+    {"LCase", 1, false, [](const Arguments& a) -> Result<Value> { return platform::toLower(textOf(a[0])); }},
+    {"CStr", 1, false, [](const Arguments& a) -> Result<Value> { return textOf(a[0]); }},
 
-    {"Val", 1, false, [](const Arguments& a) -> Value { return numberOf(a[0]); }},
-    {"CDbl", 1, false, [](const Arguments& a) -> Value { return numberOf(a[0]); }},
-    {"CCur", 1, false, [](const Arguments& a) -> Value { return rounded(numberOf(a[0]), 4); }},
-    {"CInt", 1, false, [](const Arguments& a) -> Value { return rounded(numberOf(a[0]), 0); }},
-    {"CLng", 1, false, [](const Arguments& a) -> Value { return rounded(numberOf(a[0]), 0); }},
-    {"Round", 1, false, [](const Arguments& a) -> Value { return rounded(numberOf(a[0]), 0); }},
-    {"Round", 2, false, [](const Arguments& a) -> Value { return rounded(numberOf(a[0]), numberOf(a[1])); }},
-    {"Int", 1, false, [](const Arguments& a) -> Value { return std::floor(numberOf(a[0])); }},
-    {"Fix", 1, false, [](const Arguments& a) -> Value { return std::trunc(numberOf(a[0])); }},
-    {"Abs", 1, false, [](const Arguments& a) -> Value { return std::fabs(numberOf(a[0])); }},
+    {"Val", 1, false, [](const Arguments& a) -> Result<Value> { return numberOf(a[0]); }},
+    {"CDbl", 1, false, [](const Arguments& a) -> Result<Value> { return numberOf(a[0]); }},
+    {"CCur", 1, false, [](const Arguments& a) -> Result<Value> { return rounded(numberOf(a[0]), 4); }},
+    {"CInt", 1, false, [](const Arguments& a) -> Result<Value> { return rounded(numberOf(a[0]), 0); }},
+    {"CLng", 1, false, [](const Arguments& a) -> Result<Value> { return rounded(numberOf(a[0]), 0); }},
+    {"Round", 1, false, [](const Arguments& a) -> Result<Value> { return rounded(numberOf(a[0]), 0); }},
+    {"Round", 2, false, [](const Arguments& a) -> Result<Value> { return rounded(numberOf(a[0]), numberOf(a[1])); }},
+    {"Int", 1, false, [](const Arguments& a) -> Result<Value> { return std::floor(numberOf(a[0])); }},
+    {"Fix", 1, false, [](const Arguments& a) -> Result<Value> { return std::trunc(numberOf(a[0])); }},
+    {"Sgn", 1, false,
+     [](const Arguments& a) -> Result<Value> { return double((numberOf(a[0]) > 0) - (numberOf(a[0]) < 0)); }},
+    {"Abs", 1, false, [](const Arguments& a) -> Result<Value> { return std::fabs(numberOf(a[0])); }},
 
-    {"Date", 0, false, [](const Arguments&) -> Value { return std::floor(now()); }},
-    {"Now", 0, false, [](const Arguments&) -> Value { return now(); }},
-    {"Year", 1, false, [](const Arguments& a) { return datePart(a[0], 10000, 10000); }},
-    {"Month", 1, false, [](const Arguments& a) { return datePart(a[0], 100, 100); }},
-    {"Day", 1, false, [](const Arguments& a) { return datePart(a[0], 1, 100); }},
+    {"Date", 0, false, [](const Arguments&) -> Result<Value> { return std::floor(now()); }},
+    {"Now", 0, false, [](const Arguments&) -> Result<Value> { return now(); }},
+    {"CDate", 1, false, dateFrom},
+    {"DateValue", 1, false, dateFrom},
+    {"DateSerial", 3, false,
+     [](const Arguments& a) -> Result<Value> { return daySerial(numberOf(a[0]), numberOf(a[1]), numberOf(a[2])); }},
+    {"DateAdd", 3, false,
+     [](const Arguments& a) { return dateAdd(textOf(a[0]), std::trunc(numberOf(a[1])), numberOf(a[2])); }},
+    {"DateDiff", 3, false,
+     [](const Arguments& a) { return dateDifference(textOf(a[0]), numberOf(a[1]), numberOf(a[2])); }},
+    {"DatePart", 2, false, [](const Arguments& a) { return datePart(textOf(a[0]), numberOf(a[1])); }},
+    {"Weekday", 1, false, [](const Arguments& a) { return datePart("w", numberOf(a[0])); }},
+    {"Year", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 10000, 10000); }},
+    {"Month", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 100, 100); }},
+    {"Day", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 1, 100); }},
 };
 
 // What a group's rows have of a value.
@@ -206,7 +263,11 @@ void call(sqlite3_context* context, int count, sqlite3_value** values) {
         return all;
     }();
     const bool isUnknown = !function.takesNull && std::ranges::any_of(arguments, isNull);
-    give(context, isUnknown ? Value() : function.compute(arguments));
+    const Result<Value> result = isUnknown ? Value() : function.compute(arguments);
+    if (result)
+        give(context, *result);
+    else
+        sqlite3_result_error(context, result.error().c_str(), -1);
 }
 
 void addRow(sqlite3_context* context, int, sqlite3_value** values) {

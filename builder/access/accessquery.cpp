@@ -30,27 +30,6 @@ struct KeptQuery {
     double id = 0;
 };
 
-std::size_t fieldIndex(const TableRows& rows, std::string_view name) {
-    return static_cast<std::size_t>(std::ranges::find(rows.fields(), name) - rows.fields().begin());
-}
-
-// The named fields of every row of a table.
-template <std::size_t Count, class Use>
-void forEachRow(AccessFile& file, const std::string& table, const std::array<const char*, Count>& names, Use use) {
-    auto rows = file.rows(table);
-    if (!rows) return;
-    std::array<std::size_t, Count> places;
-    for (std::size_t i = 0; i < Count; ++i) {
-        places[i] = fieldIndex(**rows, names[i]);
-        if (places[i] == (*rows)->fields().size()) return;
-    }
-    for (auto more = (*rows)->next(); more && *more; more = (*rows)->next()) {
-        std::array<Value, Count> values;
-        for (std::size_t i = 0; i < Count; ++i) values[i] = (*rows)->value(places[i]);
-        use(values);
-    }
-}
-
 std::vector<KeptQuery> keptQueries(AccessFile& file) {
     std::vector<KeptQuery> queries;
     forEachRow(file, "MSysObjects", std::array{"Id", "Name", "Type"}, [&queries](const std::array<Value, 3>& row) {
@@ -93,15 +72,13 @@ class QueryRows : public TableRows {
         }
         statement_ = handleOf(select_.sql);
         if (!statement_) return platform::fail(std::string(sqlite3_errmsg(database_->handle())));
-        const StatementHandle sample = handleOf(select_.sample);
         const std::size_t count =
             static_cast<std::size_t>(sqlite3_column_count(statement_.get())) - select_.orderColumns;
         for (std::size_t i = 0; i < count; ++i) {
-            const int column = static_cast<int>(i);
-            const char* const type = sqlite3_column_decltype((sample ? sample : statement_).get(), column);
-            fields_.push_back(sqlite3_column_name(statement_.get(), column));
-            areDates_.push_back(type && type == DateType);
+            fields_.push_back(sqlite3_column_name(statement_.get(), static_cast<int>(i)));
+            areDates_.push_back(hasDates(statement_.get(), i));
         }
+        findComputedDates();
         return true;
     }
 
@@ -120,10 +97,23 @@ class QueryRows : public TableRows {
     }
     Value value(std::size_t field) override {
         const Value value = read(field);
-        return areDates_[field] && !isNull(value) ? Value(dateOfAccess(numberOf(value))) : value;
+        const auto* const day = std::get_if<double>(&value);
+        return areDates_[field] && day ? Value(dateOfAccess(*day)) : value;
     }
 
   private:
+    static bool hasDates(sqlite3_stmt* statement, std::size_t column) {
+        const char* const type = sqlite3_column_decltype(statement, static_cast<int>(column));
+        return type && type == DateType;
+    }
+    void findComputedDates() {
+        std::vector<int> dates(fields_.size());
+        for (const SelectStatement::Sample& sample : select_.samples)
+            if (const StatementHandle statement = handleOf(sample.sql); statement && hasDates(statement.get(), 0))
+                dates[sample.column] += sample.sign;
+        for (std::size_t i = 0; i < dates.size(); ++i) areDates_[i] = areDates_[i] || dates[i] == 1;
+    }
+
     StatementHandle handleOf(const std::string& sql) const {
         sqlite3_stmt* statement = nullptr;
         sqlite3_prepare_v2(database_->handle(), sql.c_str(), -1, &statement, nullptr);
@@ -162,6 +152,7 @@ class Copy {
         if (!database) return platform::fail(database.error().text);
         database_ = std::make_shared<platform::Database>(std::move(*database));
         addFunctions(database_->handle());
+        if (const auto sample = database_->execute(SampleTable); !sample) return platform::fail(sample.error().text);
         return true;
     }
 

@@ -71,20 +71,8 @@ std::string quoted(std::string_view text) {
 }
 
 std::string dateNumber(std::string_view token) {
-    int numbers[3] = {};
-    std::size_t count = 0;
-    bool yearFirst = false;
-    for (std::size_t at = 1; at < token.size() && count < 3;) {
-        const auto [end, error] = std::from_chars(token.begin() + at, token.end(), numbers[count]);
-        if (error == std::errc{}) {
-            if (count == 0) yearFirst = end - (token.begin() + at) == 4;
-            ++count;
-        }
-        at = static_cast<std::size_t>(end - token.begin()) + 1;
-    }
-    const Date date =
-        yearFirst ? dateOf(numbers[0], numbers[1], numbers[2]) : dateOf(numbers[2], numbers[0], numbers[1]);
-    return count == 3 && date.isValid ? std::to_string(dayOf(date)) : "\"not a date: " + std::string(token) + "\"";
+    const Date date = dateIn(token.substr(1));
+    return date.isValid ? std::to_string(dayOf(date)) : "\"not a date: " + std::string(token) + "\"";
 }
 
 bool isOneOf(std::string_view word, std::initializer_list<std::string_view> words) {
@@ -228,11 +216,41 @@ std::string_view inParentheses(std::string_view text) {
                                                     : std::string_view();
 }
 
-// An expression whose values are of the same kind, and a plain column if one tells the kind.
-std::string_view sampleOf(std::string_view expression) {
-    const std::string_view name = platform::trim(expression.substr(0, expression.find('(')));
-    const bool picks = isOneOf(name, {"Min", "Max", "First", "Last"}) && split(expression, ")").size() == 2;
-    return picks ? inParentheses(expression) : expression;
+constexpr std::string_view AnyDate = "(SELECT aDate FROM AccessSample)";
+
+struct Term {
+    std::string sql;
+    int sign;
+};
+
+// The parts of a sum, each as a plain column if one is of the same kind.
+void addTerms(std::string_view expression, int sign, std::vector<Term>& terms);
+
+void addTerm(std::string_view term, int sign, std::vector<Term>& terms) {
+    term = platform::trim(term);
+    const std::string_view name = platform::trim(term.substr(0, term.find('('))), inner = inParentheses(term);
+    const bool isCall = !inner.empty() && split(term, ")").size() == 2;
+    const std::vector<std::string_view> arguments = isCall ? split(inner, ",") : std::vector<std::string_view>();
+    const bool isDate =
+        term.starts_with('#') || isOneOf(name, {"Date", "Now", "CDate", "DateValue", "DateSerial", "DateAdd"});
+    if (isDate)
+        terms.push_back({std::string(AnyDate), sign});
+    else if (isCall && isOneOf(name, {"", "Min", "Max", "First", "Last", "Nz"}))
+        addTerms(arguments[0], sign, terms);
+    else if (isCall && isOneOf(name, {"IIf", "Switch", "Choose"}) && arguments.size() > 1)
+        addTerms(arguments[isOneOf(platform::trim(arguments[1]), {"Null"}) ? arguments.size() - 1 : 1], sign, terms);
+    else
+        terms.push_back({translate(term), sign});
+}
+
+void addTerms(std::string_view expression, int sign, std::vector<Term>& terms) {
+    for (const std::string_view sum : split(expression, "+")) {
+        int own = sign;
+        for (const std::string_view term : split(sum, "-")) {
+            if (!platform::trim(term).empty()) addTerm(term, own, terms);
+            own = -sign;
+        }
+    }
 }
 
 // ---- Statements
@@ -279,8 +297,14 @@ class StatementBuilder {
 
   private:
     struct Column {
-        std::string sql, sample;
+        std::string sql;
+        std::vector<Term> terms;
     };
+    static std::vector<Term> termsOf(std::string_view expression) {
+        std::vector<Term> terms;
+        addTerms(expression, 1, terms);
+        return terms;
+    }
 
     const QueryRow* first(int part) const {
         const auto row = std::ranges::find(rows_, part, &QueryRow::part);
@@ -305,8 +329,8 @@ class StatementBuilder {
     }
 
     void addColumn(const std::string& expression, const std::string& name) {
-        columns_.push_back({translate(expression) + (name.empty() ? std::string() : " AS " + named(name)),
-                            translate(sampleOf(expression))});
+        columns_.push_back(
+            {translate(expression) + (name.empty() ? std::string() : " AS " + named(name)), termsOf(expression)});
     }
 
     // A cross-tab has a column for each value of its heading, named after it. Takes the rows of value and heading away.
@@ -334,7 +358,7 @@ class StatementBuilder {
             const std::string filter = " FILTER (WHERE (" + by + ") IS " + literal(of) + ")";
             spread_.push_back({"CASE WHEN Count(*)" + filter + " THEN " + translate(value.expression, filter) +
                                    " END AS " + named(isNull ? "<>" : textOf(of)),
-                               translate(sampleOf(value.expression))});
+                               termsOf(value.expression)});
         }
         return true;
     }
@@ -354,13 +378,13 @@ class StatementBuilder {
             std::from_chars(options->name1.data(), options->name1.data() + options->name1.size(), statement.top);
             statement.topIsPercentage = flags & Percent;
         }
-        std::string columns, samples;
-        for (const Column& column : columns_) {
-            columns += (columns.empty() ? "" : ", ") + column.sql;
-            samples += (samples.empty() ? "" : ", ") + column.sample;
+        std::string columns;
+        for (std::size_t i = 0; i < columns_.size(); ++i) {
+            columns += (i ? ", " : "") + columns_[i].sql;
+            for (const Term& term : columns_[i].terms)
+                statement.samples.push_back({i, term.sign, "SELECT " + term.sql + from()});
         }
-        if ((flags & AllColumns) || columns.empty())
-            for (std::string* list : {&columns, &samples}) *list += list->empty() ? "*" : ", *";
+        if ((flags & AllColumns) || columns.empty()) columns += columns.empty() ? "*" : ", *";
         const std::string order = all(OrderPart, " ORDER BY ", ", ", [&](const QueryRow& row) {
             return translate(row.expression) + (row.name1.starts_with('D') ? " DESC" : "");
         });
@@ -371,7 +395,6 @@ class StatementBuilder {
         statement.sql = std::string("SELECT ") + (flags & (Distinct | DistinctRow) ? "DISTINCT " : "") + columns +
                         from() + all(WherePart, " WHERE ", " AND ") + all(GroupPart, " GROUP BY ", ", ") +
                         all(HavingPart, " HAVING ", " AND ") + order;
-        statement.sample = "SELECT " + samples + from();
         return statement;
     }
 
@@ -437,6 +460,22 @@ class StatementBuilder {
 };
 
 }  // namespace
+
+Date dateIn(std::string_view text) {
+    int numbers[3] = {};
+    std::size_t count = 0;
+    bool yearFirst = false;
+    for (std::size_t at = 0; at < text.size() && count < 3;) {
+        const auto [end, error] = std::from_chars(text.begin() + at, text.end(), numbers[count]);
+        if (error == std::errc{}) {
+            if (count == 0) yearFirst = end - (text.begin() + at) == 4;
+            ++count;
+        }
+        at = static_cast<std::size_t>(end - text.begin()) + 1;
+    }
+    if (count < 3) return NoDate;
+    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2]) : dateOf(numbers[2], numbers[0], numbers[1]);
+}
 
 std::int64_t dayOf(const Date& date) {
     const std::chrono::year_month_day day{std::chrono::year(date.number / 10000),

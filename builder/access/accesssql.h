@@ -15,7 +15,14 @@ struct QueryRow {
 
 struct SelectStatement {
     std::string sql;
-    std::string sample{};  // one that needs not run: its columns are of the kinds that those of the first have
+    // Tell which columns have dates, by statements that need not run. Each has a part of a column, which is added or
+    // taken away: one date is left of "day + 30", none of "day - other day".
+    struct Sample {
+        std::size_t column;
+        int sign;
+        std::string sql;
+    };
+    std::vector<Sample> samples{};
     // Result columns behind the query's own: what it is ordered by, to tell which rows share the last place.
     std::size_t orderColumns = 0;
     std::size_t top = 0;  // so many rows, and all that are equal to the last one; 0: all
@@ -28,12 +35,17 @@ using ValuesOf = std::function<Result<std::vector<Value>>(const std::string& sql
 // Fails for queries that change data, ask for parameters or are written in a way that isn't read.
 Result<SelectStatement> selectOf(const std::vector<QueryRow>& rows, const ValuesOf& valuesOf);
 
+// A table with one column of dates, for samples.
+inline constexpr const char* SampleTable = "CREATE TABLE AccessSample (aDate date)";
+
 // An expression or a whole statement. "a" & b, a + b, #12/1/2003#, [t]![x], True, Mod and x / y are written anew, and
 // functions get the names that addFunctions gives them. `filter` goes behind those that sum up rows.
 std::string translate(std::string_view accessSql, std::string_view filter = {});
 
 // A date as databases count it: days since 30 December 1899.
 std::int64_t dayOf(const Date& date);
+// 2003-12-24 or 12/24/2003; what is none isn't valid.
+Date dateIn(std::string_view text);
 Date dateOfAccess(double day);
 
 }  // namespace tables

@@ -157,27 +157,45 @@ Table tableOf(const TestTable& from) {
 
 }  // namespace
 
-void writeAccess(const std::string& path, const std::vector<TestTable>& tables, const std::vector<TestQuery>& queries) {
-    constexpr double TableObject = 1, QueryObject = 5, OfSystem = -2147483648.0;
-    std::vector<Table> all = {
-        {"MSysObjects", {{"Id", Long}, {"Name", Text}, {"Type", Long}, {"Flags", Long}, {"LvProp", Memo}}, {}},
-        {"MSysQueries",
-         {{"ObjectId", Long},
-          {"Attribute", Long},
-          {"Flag", Long},
-          {"Expression", Memo},
-          {"Name1", Text},
-          {"Name2", Text}},
-         {}}};
+void writeAccess(const std::string& path, const std::vector<TestTable>& tables, const std::vector<TestQuery>& queries,
+                 const std::vector<TestLink>& links) {
+    constexpr double TableObject = 1, ServerObject = 4, QueryObject = 5, LinkObject = 6, OfSystem = -2147483648.0;
+    std::vector<Table> all = {{"MSysObjects",
+                               {{"Id", Long},
+                                {"Name", Text},
+                                {"Type", Long},
+                                {"Flags", Long},
+                                {"LvProp", Memo},
+                                {"Database", Memo},
+                                {"Connect", Memo},
+                                {"ForeignName", Text}},
+                               {}},
+                              {"MSysQueries",
+                               {{"ObjectId", Long},
+                                {"Attribute", Long},
+                                {"Flag", Long},
+                                {"Expression", Memo},
+                                {"Name1", Text},
+                                {"Name2", Text}},
+                               {}}};
     for (const TestTable& table : tables) all.push_back(tableOf(table));
     const auto pageOf = [](std::size_t index) { return static_cast<std::uint32_t>(2 + index * 2); };
     for (std::size_t i = 0; i < all.size(); ++i)
-        all[0].rows.push_back({double(pageOf(i)), all[i].name, TableObject, i < 2 ? OfSystem : 0.0, {}});
+        all[0].rows.push_back({double(pageOf(i)), all[i].name, TableObject, i < 2 ? OfSystem : 0.0, {}, {}, {}, {}});
+    const auto text = [](const std::string& text) { return text.empty() ? Value() : Value(text); };
+    for (const TestLink& link : links)
+        all[0].rows.push_back({500.0,
+                               link.name,
+                               link.file.empty() ? ServerObject : LinkObject,
+                               0.0,
+                               {},
+                               text(link.file),
+                               text(link.product),
+                               text(link.table)});
     for (std::size_t i = 0; i < queries.size(); ++i) {
         const double id = 1000 + static_cast<double>(i);
-        all[0].rows.push_back({id, queries[i].name, QueryObject, 0.0, {}});
+        all[0].rows.push_back({id, queries[i].name, QueryObject, 0.0, {}, {}, {}, {}});
         for (const TestQuery::Part& part : queries[i].parts) {
-            const auto text = [](const std::string& text) { return text.empty() ? Value() : Value(text); };
             all[1].rows.push_back(
                 {id, double(part.part), double(part.flag), text(part.expression), text(part.name1), text(part.name2)});
         }

@@ -52,7 +52,10 @@ struct TestQuery {
     std::string name;
     std::vector<Part> parts;
 };
+struct TestLink {
+    std::string name, file, product, table;
+};
 void writeAccess(const std::string& path, const std::vector<TestTable>& tables = {salesTable()},
-                 const std::vector<TestQuery>& queries = {});
+                 const std::vector<TestQuery>& queries = {}, const std::vector<TestLink>& links = {});
 
 }  // namespace tables

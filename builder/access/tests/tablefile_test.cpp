@@ -186,7 +186,7 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
         {"Half", {{Options, 48, "", "34"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Price"}}},
         {"Last", {{Source, 0, "", "Half"}, {Source, 0, "", "Sales"}, {Column, 0, "Max([Day])", "Last day"}}},
         {"Joined", {{Source, 0, "", "Makers"}, {Column, 0, "[Maker] + \" \" + Left([Product], 1+1*2)", "All"}}},
-        {"Unknown", {{Source, 0, "", "Sales"}, {Column, 0, "Format([Day], \"yyyy\")"}}},
+        {"Unknown", {{Source, 0, "", "Sales"}, {Column, 0, "Rnd([Price])"}}},
         {"Remove", {{Type, 5}, {Source, 0, "", "Sales"}}},
         {"Asks", {{Parameter, 0, "", "Which?"}, {Source, 0, "", "Sales"}}},
     };
@@ -202,12 +202,62 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Half"), ElementsAre("Name", "-", "Bolts"));  // a third, and what is begun of the next
     EXPECT_THAT(query("Last"), ElementsAre("Last day", "20031201"));
     EXPECT_THAT(query("Joined"), ElementsAre("All", "Ann bol", "Bob Scr"));
-    EXPECT_THAT(query("Unknown"), ElementsAre(HasSubstr("Format")));
+    EXPECT_THAT(query("Unknown"), ElementsAre(HasSubstr("Rnd")));
     EXPECT_THAT(query("Remove"), ElementsAre(HasSubstr("changes data")));
     EXPECT_THAT(query("Asks"), ElementsAre(HasSubstr("parameters")));
     EXPECT_THAT(
         (*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
         ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Remove", "Sums", "Unknown"));
+}
+
+TEST_F(TableFiles, AccessQueriesComputeDatesAndTexts) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"[Day]+31", "20040101"},
+        {"Max([Day])-1", "20031130"},
+        {"[Day]-#11/1/2003#", "30"},
+        {"2*-1", "-2"},
+        {"IIf([Price]>0,[Day],Null)", "20031201"},
+        {"DateSerial(Year([Day]),Month([Day])+3,0)", "20040229"},
+        {"DateAdd(\"m\",-1,#3/31/2004#)", "20040229"},
+        {"DateAdd(\"ww\",2,[Day])", "20031215"},
+        {"DateDiff(\"m\",#1/31/2003#,[Day])", "11"},
+        {"DateDiff(\"ww\",#11/29/2003#,[Day])", "1"},  // a Sunday lies between them
+        {"DatePart(\"q\",[Day])", "4"},
+        {"Weekday([Day])", "2"},
+        {"CDate(\"2003-12-24\")", "20031224"},
+        {"Format([Day],\"yyyy-mm\")", "2003-12"},
+        {"Format([Day],\"\"\"Q\"\"q yy\")", "Q4 03"},
+        {"Format([Price]*1000,\"#,##0.00\")", "12,500.00"},
+        {"Format(0.256,\"0.0%\")", "25.6%"},
+        {"Format(7,\"000\")", "007"},
+        {"Switch([Price]>20,\"dear\",[Price]>10,\"fair\")", "fair"},
+        {"Choose(2,\"a\",\"b\")", "b"},
+        {"Replace([Name],\"SCHR\",\"\")", "äuble"},
+    };
+    for (const auto& [expression, result] : cases) {
+        writeAccess(path("sales.mdb"), {salesTable()},
+                    {{"X", {{3, 16, "", "1"}, {5, 0, "", "Sales"}, {6, 0, expression, "X"}}}});
+        EXPECT_THAT(read(TableFormat::AccessQueries, path("sales.mdb"), "X"), ElementsAre("X", result)) << expression;
+    }
+}
+
+TEST_F(TableFiles, AccessShowsTablesOfOtherFiles) {
+    writeAccess(path("data.mdb"));
+    writeDbf(path("Old.dbf"));
+    writeAccess(path("front.mdb"), {}, {{"Query", {{5, 0, "", "Orders"}, {6, 0, "Sum([Price])", "Total"}}}},
+                {{"Orders", "C:\\Shop\\DATA.MDB", "", "Sales"},
+                 {"Archive", path(""), "dBASE III;HDR=NO;IMEX=2;", "Old#dbf"},
+                 {"Server", "", "ODBC;DSN=Shop;PWD=secret", "sales"},
+                 {"Gone", "D:\\gone.mdb", "", "Sales"}});
+    const auto table = [this](const char* name) { return read(TableFormat::Access, path("front.mdb"), name); };
+    EXPECT_THAT((*openTableFile(TableFormat::Access, path("front.mdb")))->names().value(),
+                ElementsAre("Archive", "Gone", "Orders", "Server"));
+    const auto isSales = ElementsAre("Day|Name|Price", "20031201|Schräuble|12.5", "-|Bolts|-3", "19990228|-|-");
+    EXPECT_THAT(table("Orders"), isSales);
+    EXPECT_THAT(table("Archive"), isSales);
+    EXPECT_THAT(table("Query"), ElementsAre("Total", "9.5"));
+    EXPECT_THAT(table("Server"), ElementsAre(testing::AllOf(HasSubstr("server"), testing::Not(HasSubstr("secret")))));
+    EXPECT_THAT(table("Gone"), ElementsAre(HasSubstr("gone.mdb")));
 }
 
 TEST_F(TableFiles, AccessCrosstabsHaveAColumnForEachHeading) {
