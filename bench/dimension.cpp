@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <random>
 #include <string>
 #include <unordered_map>
 
@@ -69,7 +70,7 @@ Figures measure(Shape shape) {
     (void)!store->commit();
 
     const double before = bytes();
-    const auto perLeaf = [&](const auto& work) { return bench::seconds(work) / shape.leaves; };
+    const auto perLeaf = [&](const auto& work) { return bench::seconds(work, bench::threadClock) / shape.leaves; };
     const auto parentOf = [&](int i) { return parents[static_cast<std::size_t>(i) % parents.size()]; };
     Figures times;
     times.create = perLeaf([&] {
@@ -136,7 +137,7 @@ void compare(const char* name, Shape shape) {
     tell("delete", many.remove, few.remove);
 }
 
-// Finding alone, against the standard map: both wait for memory once their tables outgrow the caches.
+// Finding alone, against the standard map, in any order: both wait for memory once their tables outgrow the caches.
 void compareWithMap(int count) {
     const auto store = recordstore::Store::inMemory();
     ApplicationSetApp(ApplicationCreate());
@@ -152,6 +153,8 @@ void compareWithMap(int count) {
         makeCategory({path, level}, keys.back());
         map.emplace(keys.back(), i);
     }
+    // Rows come in any order.
+    std::shuffle(keys.begin(), keys.end(), std::mt19937(1));
     long found = 0;
     const auto [ours, theirs] = bench::medianSecondsOfBoth(
         [&] {

@@ -58,6 +58,36 @@ std::vector<const detail::IndexBase*>& allIndexes() {
     return indexes;
 }
 
+PageMemory::~PageMemory() {
+    for (const auto& [chunk, size] : chunks_) HugeAllocator<std::byte>().deallocate(chunk, size);
+}
+
+void* PageMemory::take(std::size_t bytes) {
+    if (bytes > VeryLong) return ::operator new(bytes);
+    bytes = rounded(bytes);
+    if (const auto known = free_.find(bytes); known != free_.end() && !known->second.empty()) {
+        void* memory = known->second.back();
+        known->second.pop_back();
+        return memory;
+    }
+    if (chunks_.empty() || used_ + bytes > chunks_.back().second) {
+        const std::size_t size = chunks_.empty() ? FirstChunk : std::min(chunks_.back().second * 2, LargestChunk);
+        chunks_.reserve(chunks_.size() + 1);
+        chunks_.emplace_back(HugeAllocator<std::byte>().allocate(size), size);
+        used_ = 0;
+    }
+    void* memory = chunks_.back().first + used_;
+    used_ += bytes;
+    return memory;
+}
+
+void PageMemory::giveBack(void* memory, std::size_t bytes) {
+    if (bytes > VeryLong)
+        ::operator delete(memory);
+    else
+        free_[rounded(bytes)].push_back(memory);
+}
+
 StoreData& StoreData::current() {
     if (openStores().empty()) throw EngineFailure{FailureKind::Message, 0, "No model is open."};
     return *openStores().back();
@@ -71,7 +101,7 @@ StoreData::StoreData() : pages{&noPage}, tags(0, TagHash{}, TagEqual{this}), tab
 
 StoreData::~StoreData() {
     for (Page* page : pages)
-        if (page != &noPage) ::operator delete(page);
+        if (page != &noPage && page->capacity == 1) releasePage(*page);
     std::erase(openStores(), this);
     ++timesUndone;
     showPages();
@@ -84,7 +114,7 @@ Page& StoreData::addPage(Number index, TypeId type, std::uint32_t recordSize, un
         showPages();
     }
     const std::size_t bytes = std::size_t{recordSize} * capacity;
-    Page* page = new (::operator new(sizeof(Page) + bytes)) Page;
+    Page* page = new (memory.take(sizeof(Page) + bytes)) Page;
     std::memset(page->record(0), 0, bytes);
     page->lineage = lineageOf(type);
     page->recordSize = recordSize;
@@ -287,11 +317,15 @@ void StoreData::backOut() {
     updateThreshold();
 }
 
+void StoreData::releasePage(Page& page) {
+    memory.giveBack(&page, sizeof(Page) + std::size_t{page.recordSize} * page.capacity);
+}
+
 void StoreData::releaseDeadPages() {
     for (Number index : dead_) {
         Page& page = *pages[index];
         if (page.live != 0 || page.used < page.capacity || &page == &noPage) continue;
-        ::operator delete(&page);
+        releasePage(page);
         pages[index] = &noPage;
     }
     dead_.clear();

@@ -61,6 +61,27 @@ struct HugeAllocator {
     static constexpr std::size_t HugePage = 2 << 20;
 };
 
+// Memory for pages of records, in chunks that get large pages too: records are read in any order. Pages of very long
+// texts have memory of their own, which must be given back.
+class PageMemory {
+  public:
+    PageMemory() = default;
+    ~PageMemory();
+    PageMemory(const PageMemory&) = delete;
+    PageMemory& operator=(const PageMemory&) = delete;
+
+    void* take(std::size_t bytes);
+    void giveBack(void* memory, std::size_t bytes);  // as many as were taken
+
+  private:
+    static constexpr std::size_t Line = 64, VeryLong = 64 << 10, FirstChunk = 128 << 10, LargestChunk = 4 << 20;
+    static std::size_t rounded(std::size_t bytes) { return (bytes + Line - 1) / Line * Line; }
+
+    std::vector<std::pair<std::byte*, std::size_t>> chunks_;  // with their sizes
+    std::size_t used_ = 0;                                    // of the last chunk
+    std::map<std::size_t, std::vector<void*>> free_;          // by size
+};
+
 class StoreData {
   public:
     StoreData();
@@ -97,6 +118,7 @@ class StoreData {
     bool add(unsigned index, Key key, Number number);
     void remove(unsigned index, Key key, Number number);
 
+    PageMemory memory;
     std::vector<Page*> pages;  // the first page is empty: number 0 is no record
     std::vector<Number> changedPages;
 
@@ -187,6 +209,7 @@ class StoreData {
     void touch(Number page);
     void updateThreshold();
     bool isFresh(Number number);
+    void releasePage(Page& page);
     void releaseDeadPages();
 
     std::deque<Change> log_;
