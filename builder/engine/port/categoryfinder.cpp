@@ -228,7 +228,9 @@ Outcome CategoryFinder::settle(const FedPath& path, Ref<Category> parent, const 
         error = ParentLinkCategory(above, category);
     } else if (const bool parentBelow = parent->level && LevelDistance(parent->level) >= LevelDistance(fed.level);
                !parentBelow && !CategoryIsDescendentOf(category, parent)) {
-        if (!link->parent->flags.keyOrphanage && !LevelUniqueMove(fed.level)) {
+        // One that was made by hand on another path hangs on this one directly until its parent is known.
+        const bool misplaced = link->parent->flags.keyOrphanage || link->parent == path.drillPath;
+        if (!misplaced && !LevelUniqueMove(fed.level)) {
             remember = false;  // each such row counts
             return conflict(parent, fed, link);
         }

@@ -43,6 +43,25 @@ TEST_F(CategoryGeneration, FindsUniqueCategoriesAnywhere) {
     EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
 }
 
+TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
+    build.source("List", {"Line", "Size", "Product"}, "Line,Size,Product\nTents,Large,Dome\n");
+    defineProducts();
+    const Ref<Dimension> dimension = DimensionFindByName("Products");
+    const Ref<Category> sizes = DrillCreate(0, dimension->root, products);
+    ASSERT_TRUE(sizes);
+    const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, products);
+    AssociationSetObjectReferenceName(AssociationCreate(0, size, AssociationType::Column, AssociationRole::Source),
+                                      "Size");
+    EXPECT_EQ(populated(), "Tents(Dome)");
+    const Ref<Category> gas =
+        CategoryCreate({.code = "Gas", .parent = category(dimension, "Tents"), .level = products});
+    ASSERT_TRUE(gas);
+    EXPECT_EQ(CategoryMom(gas, sizes), sizes);
+    build.write("List.csv", "Line,Size,Product\nTents,Large,Dome\nTents,Small,Gas\n");
+    EXPECT_EQ(populated(), "Tents(Dome Gas)");
+    EXPECT_EQ(treeOf(sizes), "Large(Dome) Small(Gas)");
+}
+
 TEST_F(CategoryGeneration, CountsUniqueValuesOnTwoPaths) {
     build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Dome\nLamps,Dome\nBags,Dome\n");
     defineProducts();
