@@ -215,6 +215,7 @@ Ref<CategoryLink> ParentAddKid(Ref<Category> parent, Ref<Category> category, Ref
 }
 
 MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+    if (parent->dimension != category->dimension) return fail(MessageId::OnlyWithinDimension);
     const Ref<CategoryLink> made = link(parent, category, before);
     if (const MessageId error = enterKeys(made); error != MessageId::None) {
         unlink(made);
@@ -267,7 +268,10 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
     const Ref<CategoryLink> place = findLink(parent, child);
     if (!place || !other || child == other) return MessageId::None;
     return allOrNothing([=] {
-        if (findLink(parent, other)) return MessageId::CategoryTwiceBelowPath;
+        if (parent->dimension != other->dimension) return MessageId::OnlyWithinDimension;
+        const Ref<Category> drillPath = CategoryPrimary(parent) ? drillPathBelow(parent) : Ref<Category>();
+        if (findLink(parent, other) || (drillPath && linkOn(other, drillPath)))
+            return MessageId::CategoryTwiceBelowPath;
         if (CategoryIsDescendentOf(parent, other)) return MessageId::CannotConnectWithinLevel;
         DiagramObserver::categoryRemoved(place);
         leaveKeys(place);
@@ -275,6 +279,7 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
         edit(place).child = other;
         parentsOf.addLast(other, place);
         if (const MessageId error = enterKeys(place); error != MessageId::None) return error;
+        inheritViews(other);
         refreshOrder(place);
         keepSorted(place);
         DiagramObserver::categoryAdded(place);
