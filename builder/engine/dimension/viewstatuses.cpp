@@ -72,6 +72,7 @@ StatusChange::~StatusChange() {
 }
 
 Tag StatusChange::after(Tag statuses) {
+    if (viewIndex_ < FirstCustom) return statuses;  // the two views that each dimension has keep none
     const auto [place, added] = known_.try_emplace(statuses.number);
     if (!added) return place->second;
     std::string text = statuses.str();
