@@ -112,6 +112,75 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return special ? SpecialDelete(special) : MessageId::None;
      }},
 
+    {"CategoryOk",
+     [](RandomChanges& t) {
+         const Ref<Category> category = t.any<Category>(), share = t.anyOf(CategoryKind::Special);
+         CategorySettings settings = categorySettings(category);
+         if (t.below(2)) settings.code = t.value();
+         if (t.below(2)) settings.sourceValue = t.below(3) ? t.value() : std::string();
+         settings.label = t.value();
+         settings.inclusion = static_cast<Inclusion>(1 + t.below(5));
+         settings.partition = static_cast<std::uint16_t>(t.below(3));
+         settings.orphanage = t.below(3) == 0;
+         settings.reverseSign = t.below(2) == 0;
+         settings.hideValue = t.below(2) == 0;
+         if (t.below(3) == 0) settings.share = share ? share->id : 0;
+         return CategoryOk(category, settings);
+     }},
+    {"SpecialOk",
+     [](RandomChanges& t) {
+         const Ref<Category> special = t.anyOf(CategoryKind::Special);
+         if (!special) return MessageId::None;
+         SpecialSettings settings = specialSettings(special);
+         settings.rollup = t.below(4) != 0;
+         settings.time.aggregate = static_cast<TimeAggregate>(1 + t.below(6));
+         settings.time.targetOffset = static_cast<std::int16_t>(t.below(3)) - 1;
+         settings.time.contextOffset = static_cast<std::int16_t>(t.below(3)) - 2;
+         const auto name = [&t](Ref<Level> level) { return level && t.below(2) ? LevelGetQualifiedName(level) : ""; };
+         settings.time.targetLevel = name(t.any<Level>());
+         settings.time.contextLevel = name(t.any<Level>());
+         settings.time.toDateLevel = name(t.any<Level>());
+         settings.time.runningPeriods = static_cast<std::uint16_t>(t.below(3));
+         return SpecialOk(special, settings);
+     }},
+    {"DimensionSetCurrentPeriod",
+     [](RandomChanges& t) {
+         const Ref<Category> period = t.any<Category>();
+         return DimensionSetCurrentPeriod(period->dimension, period);
+     }},
+    {"SpecialLinkPrimary",
+     [](RandomChanges& t) { return SpecialLinkPrimary(t.anyOf(CategoryKind::Special), t.any<Category>()); }},
+    {"SpecialLinkSpecial",
+     [](RandomChanges& t) {
+         return SpecialLinkSpecial(t.anyOf(CategoryKind::Special), t.anyOf(CategoryKind::Special));
+     }},
+    {"SpecialMovePrimary",
+     [](RandomChanges& t) {
+         return SpecialMovePrimary(t.anyOf(CategoryKind::Special), t.anyOf(CategoryKind::Special), t.any<Category>());
+     }},
+    {"ParentRemoveKid",
+     [](RandomChanges& t) {
+         const Ref<CategoryLink> link = t.any<CategoryLink>();
+         return t.below(3) || CategoryType(link->child) == CategoryKind::Drill ? MessageId::None
+                                                                               : ParentRemoveKid(link->parent, link);
+     }},
+    {"ParentReplaceKid",
+     [](RandomChanges& t) {
+         const Ref<CategoryLink> link = t.any<CategoryLink>(), other = t.any<CategoryLink>();
+         return link->child->level && link->child->level == other->child->level
+                    ? ParentReplaceKid(link->parent, link->child, other->child)
+                    : MessageId::None;
+     }},
+    {"ParentDeleteParent",
+     [](RandomChanges& t) { return t.below(4) ? MessageId::None : ParentDeleteParent(t.any<Category>()); }},
+    {"ParentDeleteKids",
+     [](RandomChanges& t) { return t.below(6) ? MessageId::None : ParentDeleteKids(t.any<Category>()); }},
+    {"ParentSortKids",
+     [](RandomChanges& t) {
+         ParentSortKids(t.any<Category>());
+         return MessageId::None;
+     }},
+
     {"DrillCreate",
      [](RandomChanges& t) {
          const Ref<Level> level = t.any<Level>();
