@@ -161,12 +161,14 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
     {"ParentRemoveKid",
      [](RandomChanges& t) {
          const Ref<CategoryLink> link = t.any<CategoryLink>();
+         if (!link) return MessageId::None;
          return t.below(3) || CategoryType(link->child) == CategoryKind::Drill ? MessageId::None
                                                                                : ParentRemoveKid(link->parent, link);
      }},
     {"ParentReplaceKid",
      [](RandomChanges& t) {
          const Ref<CategoryLink> link = t.any<CategoryLink>(), other = t.any<CategoryLink>();
+         if (!link) return MessageId::None;
          return link->child->level && link->child->level == other->child->level
                     ? ParentReplaceKid(link->parent, link->child, other->child)
                     : MessageId::None;
