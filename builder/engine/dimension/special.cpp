@@ -136,6 +136,8 @@ MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Ca
     if (!special || CategoryPrimary(special) || !CategoryPrimary(member) || !CategoryPrimaryParent(member))
         return MessageId::None;
     if (!special->parents) return fail(MessageId::RegularBelowSpecialRoot);
+    // The root of a sub-dimension may have specials of its own.
+    if (CategoryIsDescendentOf(special, member)) return fail(MessageId::ConnectOnlyToAncestor);
     SpecialRemovePrimary(special, member);
     return ParentLinkCategory(special, member, position);
 }
