@@ -162,7 +162,7 @@ namespace {
 
 MessageId placeLink(Ref<Category> parent, Ref<CategoryLink> link, Ref<CategoryLink> before) {
     if (link == before) return MessageId::None;
-    if (!link->parent) parentsOf.addLast(link->child, link);
+    if (!link->parent) addParent(link, parent);
     if (link->parent) leaveKeys(link);
     relink(link, parent, KidRefCategory(before));
     const MessageId error = enterKeys(link);
@@ -277,7 +277,7 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
         leaveKeys(place);
         parentsOf.remove(child, place);
         edit(place).child = other;
-        parentsOf.addLast(other, place);
+        addParent(place, parent);
         if (const MessageId error = enterKeys(place); error != MessageId::None) return error;
         inheritViews(other);
         refreshOrder(place);

@@ -41,7 +41,7 @@ std::int32_t& outsideLevels(Ref<Category> category) {
 template <class Visit>
 void forEachKey(Ref<CategoryLink> link, Visit&& visit) {
     const Ref<Category> child = link->child;
-    if (!CategoryPrimary(child)) return;
+    if (!CategoryPrimary(child) || !CategoryPrimary(link->parent)) return;
     if (CategoryIsKeyKid(child)) return visit(link);
     if (child->part && !CategoryIsKeyMom(child))
         for (Ref<CategoryLink> below : childrenOf.of(child->part)) forEachKey(below, visit);
@@ -192,10 +192,22 @@ void forget(Ref<Category> category) {
 
 // ---- Links
 
+// Regular parents come first: the first one says where a category belongs.
+void addParent(Ref<CategoryLink> link, Ref<Category> parent) {
+    const Ref<Category> child = link->child;
+    Ref<CategoryLink> before = parentsOf.last(child);
+    if (CategoryPrimary(parent))
+        while (before && !CategoryPrimary(before->parent)) before = parentsOf.previous(child, before);
+    if (before)
+        parentsOf.addAfter(child, before, link);
+    else
+        parentsOf.addFirst(child, link);
+}
+
 Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before) {
     const Ref<CategoryLink> made = make<CategoryLink>();
     edit(made).child = child;
-    parentsOf.addLast(child, made);
+    addParent(made, parent);
     relink(made, parent, before);
     return made;
 }
@@ -226,8 +238,12 @@ void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link) {
     if (childrenOf.last(part) != link) ++orderChanges;
     childrenOf.remove(part, link);
     --edit(part).childCount;
-    parentsOf.remove(link->child, link);
+    const Ref<Category> child = link->child;
+    parentsOf.remove(child, link);
     edit(link).parent = {};
+    // What lies below a mere group is found through its first parent, which may be another one now.
+    if (child->parents && child->part && !CategoryIsKeyMom(child) && CategoryPrimary(child))
+        for (Ref<CategoryLink> below : childrenOf.of(child->part)) enterKeys(below);
 }
 
 void unlink(Ref<CategoryLink> link) {

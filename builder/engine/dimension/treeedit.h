@@ -33,6 +33,7 @@ void forget(Ref<Category> category);  // one without children: its links, keys, 
 // ---- Links
 
 Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before = {});
+void addParent(Ref<CategoryLink> link, Ref<Category> parent);  // to those of its child; the link lies in no list yet
 void unlink(Ref<CategoryLink> link);  // leaves its keys first
 // Puts a child below another parent with the same record.
 void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before = {});
