@@ -98,8 +98,17 @@ MessageId releaseOthers(Ref<Category> category) {
     return MessageId::None;
 }
 
-// Without a source, a level only groups what lies below it. That moves up when the group goes, on each of its drill
-// paths, and stays hidden where the group hid it.
+// Whether a child stays when this parent goes.
+bool staysBelowOthers(Ref<CategoryLink> link) {
+    const Ref<Category> orphanage = link->parent->part->keyOrphanage;
+    if (link->child == orphanage) return false;
+    for (Ref<CategoryLink> other : parentsOf.of(link->child))
+        if (other != link && (CategoryPrimary(other->parent) || !CategoryPrimary(link->child))) return true;
+    return false;
+}
+
+}  // namespace
+
 MessageId ungroup(Ref<Category> group) {
     std::vector<Ref<Category>> members;
     for (Ref<CategoryLink> link : childrenOf.of(group->part))
@@ -126,17 +135,6 @@ MessageId ungroup(Ref<Category> group) {
     }
     return MessageId::None;
 }
-
-// Whether a child stays when this parent goes.
-bool staysBelowOthers(Ref<CategoryLink> link) {
-    const Ref<Category> orphanage = link->parent->part->keyOrphanage;
-    if (link->child == orphanage) return false;
-    for (Ref<CategoryLink> other : parentsOf.of(link->child))
-        if (other != link && (CategoryPrimary(other->parent) || !CategoryPrimary(link->child))) return true;
-    return false;
-}
-
-}  // namespace
 
 DeletionProgress::DeletionProgress(std::uint32_t count) {
     constexpr std::uint32_t Many = 500;

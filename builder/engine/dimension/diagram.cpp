@@ -220,4 +220,16 @@ void DiagramObserver::levelDeleted(Ref<Level> level) {
     while (const Ref<LevelNode> node = levelNodesOfLevel.first(level)) LevelNodeDelete(node);
 }
 
+void DiagramObserver::viewDeleted(Ref<View> view) {
+    const Ref<View> all = viewsOf.first(view->dimension);
+    recordstore::forEach<Diagram>([=](Ref<Diagram> diagram) {
+        if (diagram->view != view) return;
+        edit(diagram).view = all == view ? Ref<View>() : all;
+        recordstore::forEach<CategoryNode>([=](Ref<CategoryNode> node) {
+            if (node->diagram == diagram) CategoryNodeSetType(node);
+        });
+        redraw(diagram);
+    });
+}
+
 }  // namespace engine

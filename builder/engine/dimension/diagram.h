@@ -137,6 +137,7 @@ struct DiagramObserver {
     static void childrenSorted(Ref<Category> parent);
     static void levelsChanged(Ref<Dimension> dimension);
     static void levelDeleted(Ref<Level> level);  // before it goes
+    static void viewDeleted(Ref<View> view);     // before it goes: its diagrams show all categories
 };
 
 // Drops all diagrams with their nodes.

@@ -278,8 +278,13 @@ MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> associati
         if (other == association)
             other = LevelNextAssociation(level, other, AssociationType::None, AssociationRole::Source);
         const bool first = !other;
-        if (first && check && level->categories)
+        if (first && check && level->categories) {
             if (const MessageId error = LevelPurge(level, false); error != MessageId::None) return error;
+            // What had the same source value as one of those can be found now.
+            KeysAside keys;
+            keys.takeLevels(level->dimension);
+            if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+        }
         ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
         return LevelAddAssociation(level, association, type, AssociationRole::Source);
     });

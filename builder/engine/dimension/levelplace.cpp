@@ -324,7 +324,7 @@ MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
             const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent;
             if (keep && category->part && category->part->children)
-                if (const MessageId error = ParentMoveKids(category, parent); error != MessageId::None) return error;
+                if (const MessageId error = ungroup(category); error != MessageId::None) return error;
             if (const MessageId error = erase(category); error != MessageId::None) return error;
         }
         repaintCategories();

@@ -116,6 +116,7 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
     if (!old || LevelJoiningLevel(old) || LevelJoiningLevel(level)) return MessageId::CannotMoveAcrossConvergence;
     const Ref<Category> drillPath = LevelDrill(old);
     if (!LevelOnDrill(level, drillPath)) return MessageId::CannotMoveOutsideDrillPath;
+    if (LevelDrillCount(old) != LevelDrillCount(level)) return MessageId::CannotMoveAcrossConvergence;
     // Neither a source level on the way nor the parent or a child may lie there already.
     const bool down = isOnPathBetween(old, level);
     for (Ref<Level> between = (down ? old : level)->next; between != (down ? level : old); between = between->next)

@@ -204,6 +204,11 @@ MessageId changeToCategory(Ref<Category> root) {
     }
     while (const Ref<CategoryLink> other = RootNextDrillRef(root, {}))
         if (const MessageId error = erase(other->child); error != MessageId::None) return error;
+    // Specials hang below roots only.
+    const Ref<Category> above = CategoryRoot(CategoryParent(root));
+    for (Ref<CategoryLink> link : childrenOf.of(root->part))
+        if (link->child->kind == CategoryKind::Special)
+            if (const MessageId error = moveLink(link, above, {}); error != MessageId::None) return error;
     rootsOf.remove(dimension, rootPart(root));
     if (const MessageId error = changeKind(root, CategoryKind::Parent); error != MessageId::None) return error;
     if (const MessageId error = keys.restore(); error != MessageId::None) return error;

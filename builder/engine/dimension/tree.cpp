@@ -285,7 +285,8 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
         DiagramObserver::categoryAdded(place);
         for (const Ref<Category> changed : {parent, child, other}) noteChanged(changed);
         repaintCategories();
-        return child->parents ? MessageId::None : erase(child);
+        const bool stays = CategoryPrimary(child) ? bool(CategoryPrimaryParent(child)) : bool(child->parents);
+        return stays ? MessageId::None : erase(child);
     });
 }
 

@@ -235,7 +235,7 @@ void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link) {
     if (!parent || !link || link->parent != parent) return;
     leaveKeys(link);
     const Ref<ParentPart> part = parent->part;
-    if (childrenOf.last(part) != link) ++orderChanges;
+    ++orderChanges;
     childrenOf.remove(part, link);
     --edit(part).childCount;
     const Ref<Category> child = link->child;

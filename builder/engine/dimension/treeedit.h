@@ -27,6 +27,9 @@ void leaveLevel(Ref<Category> category);
 void setPart(Ref<Category> category, CategoryKind kind);  // keeps the children
 // Deletes it with all that hangs only below it. Asks when views or cubes rest on it; stops when the user wants to.
 MessageId erase(Ref<Category> category);
+// Without a source, a level only groups what lies below it. Before the group goes, that moves up on each of its drill
+// paths, and stays hidden where the group hid it.
+MessageId ungroup(Ref<Category> group);
 MessageId eraseChildren(Ref<Category> category);
 void forget(Ref<Category> category);  // one without children: its links, keys, list place and record
 
@@ -34,7 +37,7 @@ void forget(Ref<Category> category);  // one without children: its links, keys, 
 
 Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before = {});
 void addParent(Ref<CategoryLink> link, Ref<Category> parent);  // to those of its child; the link lies in no list yet
-void unlink(Ref<CategoryLink> link);  // leaves its keys first
+void unlink(Ref<CategoryLink> link);                           // leaves its keys first
 // Puts a child below another parent with the same record.
 void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before = {});
 MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before);  // with its keys, noted

@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/family.h"
 
@@ -183,6 +184,7 @@ void dropView(Ref<View> view) {
     const Ref<Dimension> dimension = view->dimension;
     tellLeaves(view);
     forEachUse(view, [&](Ref<SubsetDimension> entry) { edit(entry).view = viewsOf.first(dimension); });
+    DiagramObserver::viewDeleted(view);
     viewsOf.remove(dimension, view);
     ObjectNoteUpdate(view, UpdateAction::Delete);
     noteChanged(dimension);
