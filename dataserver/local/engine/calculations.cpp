@@ -10,6 +10,7 @@ namespace {
 using qmds::Number;
 using qmds::State;
 
+// As far as calculations may need one another in one go; see Dispatcher::computeAll().
 constexpr std::size_t DeepestCalculation = 200;
 
 // Names a calculated cell: what it is calculated by, its measure and its coordinates.
@@ -24,6 +25,38 @@ std::vector<std::uint32_t> keyOf(std::uint32_t object, const CellRequest& reques
 }
 
 }  // namespace
+
+// Calculations may need one another without limit, such as running totals over years of days, but the stack has one.
+// So a calculation that lies too deep is computed for itself first. Then the cell is begun anew and finds its value.
+Result<Number> Dispatcher::computeAll(const CellRequest& request) {
+    calculated_.clear();
+    for (std::vector<Postponed> first;;) {
+        postponed_.reset();
+        path_ = first.empty() ? std::vector<std::uint32_t>() : first.back().path;
+        pathBefore_ = path_.size();
+        auto value = first.empty() ? compute(request, true) : calculated(first.back().request);
+        if (postponed_) {
+            first.push_back(std::move(*postponed_));
+            continue;
+        }
+        if (!value || first.empty()) return value;
+        first.pop_back();
+    }
+}
+
+Result<Number> Dispatcher::calculated(const CellRequest& request) {
+    if (const Coordinate* category = governing(request)) return calculatedCategory(request, *category);
+    return calculatedMeasure(request);
+}
+
+bool Dispatcher::isTooDeep() const {
+    return path_.size() - pathBefore_ >= DeepestCalculation;
+}
+
+tl::unexpected<Failure> Dispatcher::postpone(const CellRequest& request) {
+    postponed_ = {request, path_};
+    return fail(Error::Interrupted, Location::Query);
+}
 
 Result<const qmds::Program*> Dispatcher::programOf(std::uint32_t object, qmds::Kind kind) {
     if (const auto known = programs_.find(object); known != programs_.end()) return &known->second;
@@ -68,8 +101,8 @@ Result<Number> Dispatcher::calculatedCategory(const CellRequest& request, const 
     const std::uint32_t id = calculated.id();
     const auto key = keyOf(id, request);
     if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
-    if (std::ranges::find(path_, id) != path_.end() || path_.size() >= DeepestCalculation)
-        return Number::absent(State::Error);
+    if (std::ranges::find(path_, id) != path_.end()) return Number::absent(State::Error);
+    if (isTooDeep()) return postpone(request);
     auto program = programOf(id, qmds::Kind::CategoryCalculation);
     if (!program) return failed(program);
     const auto& wanted = (*program)->operands();
@@ -102,8 +135,8 @@ Result<Number> Dispatcher::calculatedMeasure(const CellRequest& request) {
     const MeasureEntry& measure = measureOf(request);
     const auto key = keyOf(measure.id, request);
     if (const auto known = calculated_.find(key); known != calculated_.end()) return known->second;
-    if (std::ranges::find(path_, measure.id) != path_.end() || path_.size() >= DeepestCalculation)
-        return Number::absent(State::Error);
+    if (std::ranges::find(path_, measure.id) != path_.end()) return Number::absent(State::Error);
+    if (isTooDeep()) return postpone(request);
     auto program = programOf(measure.id, qmds::Kind::MeasureCalculation);
     if (!program) return failed(program);
     const auto& wanted = (*program)->operands();

@@ -89,9 +89,7 @@ bool Dispatcher::isPlain(std::size_t place) const {
 }
 
 Result<Number> Dispatcher::compute(const CellRequest& request) {
-    path_.clear();
-    calculated_.clear();
-    return compute(request, true);
+    return computeAll(request);
 }
 
 const MeasureEntry& Dispatcher::measureOf(const CellRequest& request) const {
@@ -125,10 +123,9 @@ void Dispatcher::forget() {
 
 Result<> Dispatcher::collect(const CellRequest& request, std::vector<RowQuery>& wanted) {
     wanted_ = &wanted;
-    auto computed = compute(request, true);
+    auto computed = computeAll(request);
     wanted_ = nullptr;
     calculated_.clear();
-    path_.clear();
     return computed ? Result<>() : failed(computed);
 }
 

@@ -73,6 +73,10 @@ class Dispatcher {
     const MeasureEntry& measureOf(const CellRequest& request) const;
 
     // Calculations. Operands that are missing count as 0 unless their measure may be missing.
+    Result<Number> computeAll(const CellRequest& request);
+    Result<Number> calculated(const CellRequest& request);
+    bool isTooDeep() const;
+    tl::unexpected<Failure> postpone(const CellRequest& request);
     Result<Number> calculatedCategory(const CellRequest& request, const Coordinate& calculated);
     Result<Number> calculatedMeasure(const CellRequest& request);
     Result<Number> operand(const CellRequest& request, bool& zeroed);
@@ -128,6 +132,12 @@ class Dispatcher {
     std::vector<RowQuery>* wanted_ = nullptr;
 
     std::vector<std::uint32_t> path_;  // calculations under way
+    std::size_t pathBefore_ = 0;       // of these, those that wait for a postponed one
+    struct Postponed {
+        CellRequest request;
+        std::vector<std::uint32_t> path;
+    };
+    std::optional<Postponed> postponed_;
     std::map<std::vector<std::uint32_t>, Number> calculated_;
     std::unordered_map<std::uint32_t, qmds::Program> programs_;
     std::unordered_map<std::size_t, std::vector<ValueColumn>> columns_;

@@ -4,7 +4,8 @@
 //
 //   dimension TAB  level TAB  category 0x1C  { level of an ancestor TAB  ancestor TAB }  LF
 //
-// Names are codes; a missing one is empty. The ancestors end with the first whose level has unique categories.
+// Names are codes; a missing one is empty. The ancestors end with the first whose level has unique categories. A mark
+// inside a name is written as 0x1B and the mark + 0x40.
 #include <algorithm>
 #include <string>
 
@@ -19,13 +20,29 @@
 namespace local {
 namespace {
 
-constexpr char NameEnd = '\t', CategoryEnd = 0x1c, LineEnd = '\n';
+constexpr char NameEnd = '\t', CategoryEnd = 0x1c, LineEnd = '\n', Escape = 0x1b, Escaped = 0x40;
+constexpr char Marks[] = {NameEnd, CategoryEnd, LineEnd, Escape, 0};
+
+void appendEscaped(std::string_view name, std::string& text) {
+    for (const char letter : name) {
+        const bool isMark = std::string_view(Marks).find(letter) != std::string_view::npos;
+        if (isMark) text += Escape;
+        text += isMark ? static_cast<char>(letter + Escaped) : letter;
+    }
+}
+
+std::string withoutEscapes(std::string_view text) {
+    std::string name;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        name += text[i] == Escape && i + 1 < text.size() ? static_cast<char>(text[++i] - Escaped) : text[i];
+    return name;
+}
 
 Result<> appendName(CubeConnection& cube, std::uint32_t object, char end, std::string& text) {
     if (object != 0) {
         auto name = cube.texts.get(object, TextKind::Code);
         if (!name && !name.error().notFound()) return failed(name);
-        if (name) text += *name;
+        if (name) appendEscaped(*name, text);
     }
     text += end;
     return {};
@@ -71,10 +88,10 @@ std::string_view take(std::string_view& line, char mark) {
 // 0xFFFFFFFF when the cube has no such category any more, or doesn't show it.
 Result<QmdsId> decodeLine(CubeConnection& cube, std::string_view line) {
     constexpr QmdsId Gone = UINT32_MAX;
-    auto dimension = findDimension(cube, take(line, NameEnd));
+    auto dimension = findDimension(cube, withoutEscapes(take(line, NameEnd)));
     if (!dimension) return dimension.error().number == Error::NameNotFound ? Result<QmdsId>(Gone) : dimension;
     take(line, NameEnd);
-    auto id = cube.categories.find(*dimension, take(line, CategoryEnd));
+    auto id = cube.categories.find(*dimension, withoutEscapes(take(line, CategoryEnd)));
     if (!id) return id.error().notFound() ? Result<QmdsId>(Gone) : id;
     auto category = visibleCategory(cube, *id);
     if (category) return category->id;

@@ -103,8 +103,8 @@ class SalesCube {
         build.commit();
         // No program may need itself, but a damaged one might.
         using qmds::Opcode;
-        build.done(replaceProgram(build.cube(), Endless, Opcode::PushMeasureId));
-        build.done(replaceProgram(build.cube(), Loop, Opcode::PushCategoryId));
+        build.done(replaceProgram(build.cube(), Endless, Opcode::PushMeasureId, Endless));
+        build.done(replaceProgram(build.cube(), Loop, Opcode::PushCategoryId, Loop));
         build.commit();
         build.close();
         connection_ =
@@ -127,13 +127,15 @@ class SalesCube {
                   {amount, QmdsValue::int32(pieces), none, none, none, amount, amount, amount, amount, amount});
     }
 
-  private:
-    static QmdsStatus replaceProgram(CubeConnection& cube, QmdsId id, qmds::Opcode push) {
+    // By one that gives the value of another object.
+    static QmdsStatus replaceProgram(CubeConnection& cube, QmdsId id, Opcode push, QmdsId other) {
         char program[16];
-        std::snprintf(program, sizeof program, "%02X%02X%02X000001", static_cast<unsigned>(push), id & 255, id >> 8);
+        std::snprintf(program, sizeof program, "%02X%02X%02X000001", static_cast<unsigned>(push), other & 255,
+                      other >> 8);
         return cube.texts.update(id, qmds::TextKind::ByteCode, program) ? qmds::StatusOk : qmds::StatusFailed;
     }
 
+  private:
     NewPath path_;
     Driver driver_;
     QmdsConnection connection_ = 0;
@@ -483,6 +485,37 @@ TEST(RowMask, HidesRowsOrDeniesTheirCells) {
                 const QmdsValue one = cube.at({Sales, product, month});
                 EXPECT_EQ(std::memcmp(&*next++, &one, sizeof one), 0) << product << " " << month;
             }
+    }
+}
+
+// Running totals, each made from the one before.
+TEST(Calculations, NeedOneAnotherToAnyDepth) {
+    constexpr QmdsId First = 10'000, Last = First + 700;
+    for (const bool endless : {false, true}) {
+        const NewPath path;
+        {
+            CubeBuild build(*path);
+            build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+            build.dimension(Products, AllProducts);
+            build.category(Tea, Products, AllProducts);
+            build.measure(Sales, RollupKind::Sum);
+            for (QmdsId id = First; id <= Last; ++id) {
+                const std::string before = id == First ? "1" : "\"" + std::to_string(id - 1) + "\"";
+                build.category(id, Products, 0);
+                build.done(qmdsmvSetCategoryCalculation(build.driver(), build.connection(), id,
+                                                        (before + " + \"110\"").c_str()));
+            }
+            build.row({Tea}, {QmdsValue::int32(2)});
+            build.commit();
+            if (endless) build.done(SalesCube::replaceProgram(build.cube(), First, Opcode::PushCategoryId, Last));
+            build.commit();
+            build.close();
+        }
+        ReadCube cube(*path);
+        const auto total = cellsOf(*cube).value(std::vector{Sales, QmdsId{Last}});
+        ASSERT_TRUE(total);
+        EXPECT_EQ(total->state, endless ? State::Error : State::Number);
+        EXPECT_EQ(qmds::unpack(*total).toDouble(), endless ? 0 : 2 * 701 + 1);
     }
 }
 

@@ -114,17 +114,23 @@ TEST(ContextText, NamesCategoriesSoThatTheyAreFoundAgain) {
     EXPECT_EQ(qmdsmvEncodeContext(cube.driver(), cube.number(), nowhere, 0, nullptr, &length), qmds::StatusFailed);
 }
 
-TEST(ContextText, KeepsNamesOfAnyLength) {
-    const std::string name(5000, 'b');
+TEST(ContextText, KeepsNamesOfAnyLengthWithAnyLetters) {
+    const std::string names[] = {std::string(5000, 'b'), "a\tb\nc\x1c \x1b[\x1b"};
     ReadsCube cube([&](CubeBuild& build) {
-        constexpr auto Category = static_cast<std::uint16_t>(qmds::ObjectKind::Category);
-        build.done(qmdsmvUpdateText(build.driver(), build.connection(), Category, Year2024, 0, name.c_str()));
+        const auto rename = [&](qmds::ObjectKind kind, QmdsId id, const std::string& name) {
+            build.done(qmdsmvUpdateText(build.driver(), build.connection(), static_cast<std::uint16_t>(kind), id, 0,
+                                        name.c_str()));
+        };
+        rename(qmds::ObjectKind::Category, Year2024, names[0]);
+        rename(qmds::ObjectKind::Category, Year2025, names[1]);
+        rename(qmds::ObjectKind::Dimension, Years, names[1]);
     });
-    QmdsId found = 0;
+    Ids found(5);
     std::uint16_t count = 0;
-    const auto text = encode(cube, {Year2024, 0});
-    EXPECT_EQ(cube.errorOf(qmdsmvDecodeContext, text.c_str(), 1, &found, &count), Error::None);
-    EXPECT_EQ(found, Year2024);
+    const auto text = encode(cube, {Year2024, Year2025, 0});
+    EXPECT_EQ(cube.errorOf(qmdsmvDecodeContext, text.c_str(), 5, found.data(), &count), Error::None);
+    found.resize(count);
+    EXPECT_EQ(found, (Ids{Year2024, Year2025}));
 }
 
 // Every read, of a cube whose records name each other at random.
