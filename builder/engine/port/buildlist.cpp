@@ -51,10 +51,11 @@ bool setLock(const std::string& path, bool lock) {
 bool reserve(Entry& entry, const std::string& path) {
     FileLock lock = FileLock::beside(path + ".lock");
     if (!lock) return false;
+    CubeReplacement::finishInterrupted(path);
     if (exists(path)) {
-        // One that is built anew stays open to its readers until the new file takes its place: unlocking it only tests
+        // One that is replaced stays open to its readers until the new file takes its place: unlocking it only tests
         // whether it can be had. Nothing is written, so that no kill can leave a cube of several files half changed.
-        const bool inPlace = isUpdatedInPlace(entry.cube);
+        const bool inPlace = isUpdatedInPlace(entry.cube) && !CubeReplacement::hasSeveralFiles(path);
         if (!setLock(path, inPlace)) {
             if (!isInUse()) dataServerFailure(0, path);
             return false;

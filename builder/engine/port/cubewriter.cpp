@@ -1,12 +1,9 @@
 #include "builder/engine/port/cubewriter.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdio>
 #include <filesystem>
 
 #include <strings.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include "builder/engine/dimension/category.h"
@@ -15,6 +12,7 @@
 #include "builder/engine/model/services.h"
 #include "builder/engine/port/buildlist.h"
 #include "builder/engine/session/engine.h"
+#include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/paths.h"
@@ -24,8 +22,6 @@
 
 namespace engine {
 namespace {
-
-namespace fs = std::filesystem;
 
 constexpr std::size_t LongestPath = 260;
 constexpr std::uint32_t PackedFile = 149;  // an error of the data server
@@ -72,22 +68,13 @@ QmdsValue valueOf(Ref<Measure> measure, double value) {
     return whole == value ? QmdsValue::int32(whole) : QmdsValue::float64(value);
 }
 
-// Several files can't be renamed at once. So a process of its own does it, which goes on when this one is killed.
-bool renameAll(const std::vector<std::pair<std::string, std::string>>& moves) {
-    const auto all = [&moves] {
-        return std::ranges::all_of(
-            moves, [](const auto& move) { return std::rename(move.first.c_str(), move.second.c_str()) == 0; });
-    };
-    const pid_t process = moves.size() == 1 ? -1 : ::fork();
-    if (process < 0) return all();
-    if (process == 0) {
-        ::setsid();
-        ::_exit(all() ? 0 : 1);
-    }
-    int status = 0;
-    while (::waitpid(process, &status, 0) < 0 && errno == EINTR) {
-    }
-    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
+// Copies of the files of a cube that has several.
+MessageId copyCube(Ref<CubeDefinition> cube, const std::string& path, CubeReplacement& replacement) {
+    const QmdsConnection reader = OpenQmds(cube, path);  // keeps writers out
+    if (reader == 0) return session().error == MessageId::None ? dataServerFailure(0, path) : session().error;
+    const MessageId error = replacement.beginWithCopy(path);
+    qmdsClose(reader);
+    return error;
 }
 
 const bool registered = [] {
@@ -101,15 +88,26 @@ const bool registered = [] {
     };
     cubeServices().writeStatus = [](Ref<CubeDefinition> cube, const std::string& path, CubeStatus state) {
         if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+        FileLock lock;
+        CubeReplacement replacement;
+        if (CubeReplacement::hasSeveralFiles(path)) {
+            if (lock = FileLock::beside(path + ".lock"); !lock) {
+                language::Message_SetSubstitutionParameters(path);
+                return fail(MessageId::CubeLocked);
+            }
+            if (const MessageId error = copyCube(cube, path, replacement); error != MessageId::None) return error;
+        }
         CubeFile file;
         QmdsCubeStatus status{};
-        const CubeFile::Place place{path, path, directoryOf(path), createFlags(cube)};
+        const std::string& written = replacement.isBegun() ? replacement.path() : path;
+        const CubeFile::Place place{written, path, directoryOf(written), createFlags(cube)};
         if (!file.alter(dataServerClient(), place, storedPasswordOf(cube).c_str())) return dataServerFailure(0, path);
         const bool read = file.status(status);
         status.state = static_cast<std::uint16_t>(state);
-        const bool written = read && file.setStatus(status) && file.commit();
-        const MessageId error = written ? MessageId::None : dataServerFailure(file.connection(), path);
-        return file.close() || error != MessageId::None ? error : dataServerFailure(0, path);
+        const bool done = read && file.setStatus(status) && file.commit();
+        const MessageId error = done ? MessageId::None : dataServerFailure(file.connection(), path);
+        if (!file.close() && error == MessageId::None) return dataServerFailure(0, path);
+        return error == MessageId::None && replacement.isBegun() ? replacement.moveIntoPlace() : error;
     };
     return true;
 }();
@@ -177,8 +175,6 @@ CubeWriter::~CubeWriter() {
         file_.rollback();
         file_.close();
     }
-    std::error_code ignored;
-    if (!folder_.empty()) fs::remove_all(folder_, ignored);
 }
 
 MessageId CubeWriter::failure() const {
@@ -208,20 +204,10 @@ MessageId CubeWriter::open(Way way) {
 }
 
 MessageId CubeWriter::create(const CubeFile::Place& place) {
-    std::error_code error;
-    fs::create_directories(fs::path(path_).parent_path(), error);
-    // The build has the file to itself, so what lies there was left by one that was killed.
-    folder_ = path_ + ".new";
-    fs::remove_all(folder_, error);
-    fs::create_directory(folder_, error);
-    if (error) {
-        language::Message_SetSubstitutionParameters(folder_);
-        return fail(MessageId::CannotCreate);
-    }
-    newPath_ = folder_ + "/" + fileNameOf(path_);
+    if (const MessageId error = replacement_.begin(path_); error != MessageId::None) return error;
     const Ref<CubeDefinition> cube = plan_.cube();
-    const CubeFile::Place made{newPath_, path_, folder_, place.flags};
-    if (!file_.create(dataServerClient(), made, sourceOf(cube, newPath_), nameOf(cube), ApplicationGetRegisterName()))
+    const CubeFile::Place made{replacement_.path(), path_, replacement_.folder(), place.flags};
+    if (!file_.create(dataServerClient(), made, sourceOf(cube, made.path), nameOf(cube), ApplicationGetRegisterName()))
         return failure();
     QmdsCubeStatus status{};
     status.clientStamp = ApplicationClientStamp();
@@ -231,7 +217,13 @@ MessageId CubeWriter::create(const CubeFile::Place& place) {
 
 MessageId CubeWriter::alter(const CubeFile::Place& place) {
     if (const MessageId error = checkCubeHeader(path_); error != MessageId::None) return error;
-    if (!file_.alter(dataServerClient(), place, storedPasswordOf(plan_.cube()).c_str())) return failure();
+    CubeFile::Place altered = place;
+    if (CubeReplacement::hasSeveralFiles(path_)) {
+        if (const MessageId error = copyCube(plan_.cube(), path_, replacement_); error != MessageId::None) return error;
+        altered.path = replacement_.path();
+        altered.workFolder = replacement_.folder();
+    }
+    if (!file_.alter(dataServerClient(), altered, storedPasswordOf(plan_.cube()).c_str())) return failure();
     const MessageId error = checkOwner();
     if (error != MessageId::None || file_.readRowMeasures()) return error;
     language::Message_SetSubstitutionParameters(path_);  // somebody else made it
@@ -342,7 +334,7 @@ void CubeWriter::traceSize(std::size_t records) {
 }
 
 MessageId CubeWriter::writeDefinition(const std::vector<std::pair<std::string, std::string>>& members) {
-    const std::string path = fs::path(newPath_).replace_extension(".vcd").string();
+    const std::string path = std::filesystem::path(replacement_.path()).replace_extension(".vcd").string();
     return file_.writeDefinition(path, members) ? MessageId::None : failure();
 }
 
@@ -365,10 +357,9 @@ MessageId CubeWriter::finish(CubeStatus state) {
                        static_cast<std::uint16_t>(qmds::TextKind::Database), ("local;" + path_).c_str()) != 0)
         return failure();
     if (!file_.commit()) return failure();
-    const bool moves = isNew();
     if (!file_.close()) return failure();
-    if (moves)
-        if (const MessageId error = moveIntoPlace(); error != MessageId::None) return error;
+    if (replacement_.isBegun())
+        if (const MessageId error = replacement_.moveIntoPlace(); error != MessageId::None) return error;
 
     forgetPreviousPassword(definition);
     if (!cube) return MessageId::None;
@@ -377,25 +368,6 @@ MessageId CubeWriter::finish(CubeStatus state) {
     fields.takenCycle = status.cycle;
     ApplicationSetCycle(status.cycle + 1);
     if (CubyGetSpecifiedFileName(cube).empty()) setTag(edit(cube).specifiedFileName, fileNameOf(path_));
-    return MessageId::None;
-}
-
-// The files beside the cube's own come first: a reader finds them when it opens the cube.
-MessageId CubeWriter::moveIntoPlace() const {
-    std::error_code ignored;
-    std::vector<std::pair<std::string, std::string>> moves;
-    for (const fs::directory_entry& file : fs::directory_iterator(folder_, ignored))
-        if (file.path() != newPath_)
-            moves.emplace_back(file.path(), fs::path(path_).parent_path() / file.path().filename());
-    moves.emplace_back(newPath_, path_);
-    if (!renameAll(moves)) {
-        language::Message_SetSubstitutionParameters(path_);
-        return fail(MessageId::CannotCreate);
-    }
-    // The old cube may have had more files.
-    const std::string stem = path_.substr(0, path_.size() - (path_.ends_with(".mdc") ? 4 : 0));
-    for (std::size_t number = moves.size(); fs::remove(stem + std::to_string(number) + ".mdp", ignored); ++number) {
-    }
     return MessageId::None;
 }
 

@@ -1,13 +1,14 @@
 // Writes a cube file through the data-server API. One cube is open at a time.
 //
-// A new cube is made in a folder of its own beside its target, and takes the target's place when it is whole and
-// closed. Until then the old file stays as it is. A cube that is updated in place goes back to its last commit when
-// something fails.
+// A new cube is made beside its target and takes the target's place when it is whole and closed, and so is the updated
+// copy of a cube that has several files. Until then the old one stays as it is. A single file is updated in place and
+// goes back to its last commit when something fails.
 #pragma once
 
 #include <string>
 
 #include "builder/engine/port/cellsink.h"
+#include "builder/engine/port/cubereplacement.h"
 #include "builder/engine/port/metadatawriter.h"
 
 namespace engine {
@@ -40,11 +41,11 @@ class CubeWriter : public CellSink {
     MessageId writePassword();
     bool prepareRows();
     MessageId failure() const;  // of the data server
-    MessageId moveIntoPlace() const;
 
     CubePlan& plan_;
     CubeFile file_;
-    std::string path_, folder_, newPath_;
+    std::string path_;
+    CubeReplacement replacement_;
     std::vector<QmdsId> row_;
     std::vector<QmdsValue> values_;
     std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row; past the end likewise

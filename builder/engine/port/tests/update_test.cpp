@@ -8,6 +8,7 @@
 #include "builder/engine/port/tests/buildmodel.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/text/textmodel.h"
+#include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
@@ -260,6 +261,31 @@ TEST_F(Updates, AKilledUpdateLeavesTheCubeToItsReaders) {
     EXPECT_EQ(cell(), "15");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+// Their commits can't be one, so they change places with an updated copy; what a crash stops there the next build ends.
+TEST_F(Updates, ACubeOfSeveralFilesChangesAsOne) {
+    namespace fs = std::filesystem;
+    const Switched<int> small(language::GetPrefStructPtr()->multiFileCubeThreshold, 4'000'000);
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    const std::string old = build.model.file("old"), next = build.cubePath() + ".new";
+    fs::create_directory(old);
+    for (const char* file : {"sales.mdc", "sales1.mdp"}) fs::create_hard_link(build.model.file(file), old + "/" + file);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(BuiltCube(old + "/sales.mdc").cell("Revenue"), "15");
+
+    fs::create_directory(next);
+    std::ofstream(next + "/complete") << "";
+    fs::rename(build.cubePath(), next + "/sales.mdc");
+    fs::rename(old + "/sales.mdc", build.cubePath());
+    EXPECT_EQ(OpenQmds(build.cubePath(), {}), 0);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "45");
+    EXPECT_EQ(ActMDCAdopt(cube), MessageId::None);
+    EXPECT_EQ(cell(), "45");
     EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
 }
 
