@@ -297,8 +297,10 @@ MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
             unlinkNoted(child);
             return MessageId::None;
         }
-    noteChanged(parent);
-    return category->kind == CategoryKind::Drill ? DrillDelete(category) : erase(category);
+    return allOrNothing([=] {
+        noteChanged(parent);
+        return category->kind == CategoryKind::Drill ? DrillDelete(category) : erase(category);
+    });
 }
 
 MessageId ParentDeleteParent(Ref<Category> parent) {
