@@ -115,7 +115,7 @@ void nameFields(const std::vector<QueryDefinition::Column>& columns, std::vector
 MessageId checkAlternateFile(Ref<Query> query, const std::string& path) {
     if (QuerySourceType(query) != SourceType::DataSource) return MessageId::None;
     QueryDefinition file;
-    const MessageId error = ReadQueryDefinitionFile(path, 0, QueryGetName(query), file);
+    const MessageId error = LoadQueryDefinition(query, QueryGetName(query), path, 0, file);
     // Without names in the file, or with SQL of the user's own, only the database knows the columns.
     if (error != MessageId::None || file.columns.empty() || DmsUserEditable(QueryDms(query))) return error;
     std::vector<FieldDescription> fields(file.columns.size());
@@ -204,7 +204,7 @@ MessageId columnsOfFile(Ref<Query> query, const std::string& path, std::vector<Q
         DmsUserEditable(QueryDms(query)))
         return MessageId::None;
     QueryDefinition file;
-    const MessageId error = ReadQueryDefinitionFile(path, 0, path, file);
+    const MessageId error = LoadQueryDefinition(query, path, path, 0, file);
     columns = std::move(file.columns);
     return error;
 }

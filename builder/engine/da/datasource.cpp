@@ -126,7 +126,7 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
     spec.columnsRange = QueryGetColumnsRange(query);
     spec.dataRange = QueryGetDataRange(query);
     spec.tell = [](const std::string& text) {
-        serviceMessages().push_back(text);
+        AddServiceMessage(text);
         BatchLogFile_LogMessage(text, ServiceDetailLevel);
     };
     return spec;
@@ -134,7 +134,7 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
 
 MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
     openSource().close();
-    serviceMessages().clear();
+    ResetServiceMessages();
     SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
     if (const MessageId error = addDatabase(query, spec); error != MessageId::None) return error;

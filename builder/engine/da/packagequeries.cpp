@@ -222,8 +222,7 @@ Ref<Query> generatedQuery(Ref<PackageSource> source, const std::string& name) {
     settings.setsCurrentPeriod = source->setsCurrentPeriod;
     settings.deepDrillDown = source->deepDrillDown;
     if (QueryUpdate(query, settings) != MessageId::None) return {};
-    QuerySetParent(query, source);  // not before: an update of a package's query makes the queries
-    QueryListLink(query);
+    FlarelLinkQuery(source, query);  // not before: an update of a package's query makes the queries
     return query;
 }
 

@@ -146,17 +146,15 @@ MessageId FlarelVerify(Ref<PackageSource> source, SourceType type, const Package
 MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings) {
     return allOrNothing([&] {
         changeName(source, &PackageSource::name, ReplaceDoublequotes(NormalizeName(settings.name)));
-        changeName(source, &PackageSource::repository, settings.repository);
+        FlarelSetRepository(source, settings.repository);
         changeName(source, &PackageSource::package, settings.package);
         changeName(source, &PackageSource::description, settings.description);
         change(source, &PackageSource::status, settings.status);
         change(source, &PackageSource::deepDrillDown, settings.deepDrillDown);
-        change(source, &PackageSource::setsCurrentPeriod, settings.setsCurrentPeriod);
-        change(source, &PackageSource::onServer, settings.onServer);
-        change(source, &PackageSource::multiProcess, settings.multiProcess);
-        change(source, &PackageSource::remote, settings.remote);
-        for (Ref<Query> query; (query = FlarelNextQuery(source, query));)
-            change(query, &Query::onServer, settings.onServer);
+        FlarelSetCurrentPeriod(source, settings.setsCurrentPeriod);
+        FlarelSetServer(source, settings.onServer);
+        FlarelSetMultiProcess(source, settings.multiProcess);
+        FlarelSetRemote(source, settings.remote);
         repaint(ShownIn);
         return MessageId::None;
     });
@@ -165,17 +163,49 @@ MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& setting
 bool FlarelOpen(Ref<PackageSource> source) {
     return fieldOf(source, &PackageSource::open);
 }
+void FlarelSetOpen(Ref<PackageSource> source, bool open) {
+    if (source && source->open != open) edit(source).open = open;  // no change of the model
+}
 bool FlarelRemote(Ref<PackageSource> source) {
     return fieldOf(source, &PackageSource::remote);
 }
+void FlarelSetRemote(Ref<PackageSource> source, bool remote) {
+    if (source) change(source, &PackageSource::remote, remote);
+}
 bool FlarelServer(Ref<PackageSource> source) {
-    return fieldOf(source, &PackageSource::onServer);
+    return SourceServer(source);
+}
+void FlarelSetServer(Ref<PackageSource> source, bool onServer) {
+    if (source) change(source, &PackageSource::onServer, onServer);
+    for (Ref<Query> query; (query = FlarelNextQuery(source, query));) change(query, &Query::onServer, onServer);
+}
+bool FlarelMultiProcess(Ref<PackageSource> source) {
+    return SourceMultiProcess(source);
+}
+void FlarelSetMultiProcess(Ref<PackageSource> source, bool multiProcess) {
+    if (source) change(source, &PackageSource::multiProcess, multiProcess);
+}
+bool FlarelSetsCurrentPeriod(Ref<PackageSource> source) {
+    return SourceSetsCurrentPeriod(source);
+}
+void FlarelSetCurrentPeriod(Ref<PackageSource> source, bool setsCurrentPeriod) {
+    if (source) change(source, &PackageSource::setsCurrentPeriod, setsCurrentPeriod);
+}
+bool FlarelUseDeepDrilldown(Ref<PackageSource> source) {
+    return SourceUseDeepDrilldown(source);
 }
 std::string FlarelGetRepository(Ref<PackageSource> source) {
     return textOf(source, &PackageSource::repository);
 }
+void FlarelSetRepository(Ref<PackageSource> source, std::string_view repository) {
+    if (source) changeName(source, &PackageSource::repository, repository);
+}
 std::string FlarelGetPackage(Ref<PackageSource> source) {
     return textOf(source, &PackageSource::package);
+}
+void FlarelLinkQuery(Ref<PackageSource> source, Ref<Query> query) {
+    QuerySetParent(query, source);
+    QueryListLink(query);
 }
 Ref<Query> FlarelNextQuery(Ref<PackageSource> source, Ref<Query> previous) {
     if (!source) return {};
@@ -196,7 +226,7 @@ MessageId FlarelOpenRepository(Ref<PackageSource> source) {
         if (error == MessageId::CannotConnectToPackage) session().backOut = true;
         return error;
     }
-    edit(source).open = true;
+    FlarelSetOpen(source, true);
     return MessageId::None;
 }
 
@@ -223,7 +253,7 @@ MessageId GetFlarelPackageName(std::string_view repository, std::uint32_t id, in
 void RefreshFlarel() {
     tellHost(host().shutDownPackages);
     for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
-        if (FlarelOpen(as<PackageSource>(source))) edit(as<PackageSource>(source)).open = false;
+        FlarelSetOpen(as<PackageSource>(source), false);
 }
 
 Ref<Folder> FlarelGetEffectiveRootFolder(Ref<PackageSource> source) {

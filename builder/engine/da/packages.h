@@ -28,10 +28,20 @@ MessageId FlarelVerify(Ref<PackageSource> source, SourceType type, const Package
 MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings);
 
 bool FlarelOpen(Ref<PackageSource> source);
+void FlarelSetOpen(Ref<PackageSource> source, bool open);
 bool FlarelRemote(Ref<PackageSource> source);
+void FlarelSetRemote(Ref<PackageSource> source, bool remote);
 bool FlarelServer(Ref<PackageSource> source);
+void FlarelSetServer(Ref<PackageSource> source, bool onServer);  // and its queries
+bool FlarelMultiProcess(Ref<PackageSource> source);
+void FlarelSetMultiProcess(Ref<PackageSource> source, bool multiProcess);
+bool FlarelSetsCurrentPeriod(Ref<PackageSource> source);
+void FlarelSetCurrentPeriod(Ref<PackageSource> source, bool setsCurrentPeriod);
+bool FlarelUseDeepDrilldown(Ref<PackageSource> source);
 std::string FlarelGetRepository(Ref<PackageSource> source);
+void FlarelSetRepository(Ref<PackageSource> source, std::string_view repository);
 std::string FlarelGetPackage(Ref<PackageSource> source);
+void FlarelLinkQuery(Ref<PackageSource> source, Ref<Query> query);
 Ref<Query> FlarelNextQuery(Ref<PackageSource> source, Ref<Query> previous);
 
 // ---- The service

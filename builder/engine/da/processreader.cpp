@@ -145,7 +145,7 @@ MessageId ProcessReader::readReply() {
         std::string_view lines(part.data(), strnlen(part.data(), part.size()));
         while (!lines.empty()) {
             const std::string_view line = lines.substr(0, lines.find('\n'));
-            serviceMessages().emplace_back(line);
+            AddServiceMessage(std::string(line));
             BatchLogFile_LogMessage(line, DetailLevel);
             lines.remove_prefix(std::min(line.size() + 1, lines.size()));
         }

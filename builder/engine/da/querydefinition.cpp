@@ -5,7 +5,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "builder/engine/da/datasource.h"
+#include "builder/engine/da/databasesource.h"
 #include "builder/engine/model/directory.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
@@ -90,23 +90,17 @@ class Parser {
 
     MessageId readLine(std::string_view line);
 
-    MessageId registerDatabase(std::string_view name, std::string_view connection) {
-        while (!name.empty() && Blanks.find(name.back()) != Blanks.npos) name.remove_suffix(1);
-        if (name.empty()) return MessageId::QueryDefinitionSyntax;
-        definition_.databases.push_back({std::string(name), std::string(platform::trim(connection))});
-        return MessageId::None;
-    }
     MessageId readDatabaseLine(std::string_view line) {
         --pendingDatabases_;
         const std::size_t equals = line.find('=');
-        return registerDatabase(line.substr(0, equals),
-                                equals == line.npos ? std::string_view() : line.substr(equals + 1));
+        return registerQueryQDB(line.substr(0, equals),
+                                equals == line.npos ? std::string_view() : line.substr(equals + 1), &definition_);
     }
     MessageId readDatabase(std::string_view line) {
         std::string_view value;
         if (!valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
         hasDatabase_ = true;
-        if (!hasDatabaseLines_) return registerDatabase(value, {});
+        if (!hasDatabaseLines_) return registerQueryQDB(value, {}, &definition_);
         pendingDatabases_ = std::max(numberOf(value), 0);
         return MessageId::None;
     }
@@ -142,8 +136,7 @@ class Parser {
     MessageId readColumn(std::string_view line) {
         std::string_view value, name;
         if (!valueOf(line, value) || !valueOf(value, name)) return MessageId::QueryDefinitionSyntax;
-        definition_.columns.push_back({line[0] == 'A', std::string(name)});
-        return MessageId::None;
+        return registerQueryColumn(line[0], name, name, &definition_);
     }
 
     std::string_view rest_;
@@ -181,6 +174,13 @@ MessageId parseQueryDefinition(std::string_view text, const std::string& path, s
     return Parser(text, definition, path, isolationLevel, otherPath).parse();
 }
 
+MessageId LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
+                              std::uint32_t isolationLevel, QueryDefinition& definition) {
+    if (!isDatabase(QuerySourceType(query)) || QueryIsFlarelQuery(query))
+        return refuse(MessageId::CannotOpenFile, path, std::string());
+    return ReadQueryDefinitionFile(path, isolationLevel, otherPath, definition);
+}
+
 MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
                                   QueryDefinition& definition) {
     std::string full;
@@ -196,6 +196,8 @@ MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolati
     });
     if (error != MessageId::None) return error;
     if (text.empty()) return MessageId::CannotReadDataFile;
+    definition.fileName = path;
+    definition.stamp = getFileTimestamp(full);
     std::string buffer;
     return parseQueryDefinition(TextDecoder(CharacterType::Default).decode(text, buffer), full, isolationLevel,
                                 otherPath, definition);
@@ -218,6 +220,105 @@ std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition&
     const auto known = GetAppSecurityKnob()->database(name);
     if (!known || known->connection.empty()) return {};
     return DatabaseConnectInfo{known->connection, known->id};
+}
+
+// ---- Access by functions
+
+QueryDefinition* AllocateQueryFileBuffer() {
+    return new QueryDefinition;
+}
+MessageId InitializeQueryFileBuffer(QueryDefinition* buffer) {
+    if (!buffer) return MessageId::OutOfMemory;
+    *buffer = {};
+    return MessageId::None;
+}
+void FreeQueryFileBuffer(QueryDefinition* buffer) {
+    delete buffer;
+}
+
+MessageId registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer) {
+    buffer->columns.push_back({kind == 'A', std::string(name), std::string(text)});
+    return MessageId::None;
+}
+MessageId registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer) {
+    while (!name.empty() && Blanks.find(name.back()) != Blanks.npos) name.remove_suffix(1);
+    if (name.empty()) return MessageId::QueryDefinitionSyntax;
+    buffer->databases.push_back({std::string(name), std::string(platform::trim(connection))});
+    return MessageId::None;
+}
+
+namespace {
+
+template <class T>
+MessageId store(QueryDefinition* buffer, T QueryDefinition::*field, const auto& value) {
+    buffer->*field = value;
+    return MessageId::None;
+}
+const char* textOf(const QueryDefinition* buffer, std::string QueryDefinition::*field) {
+    return buffer ? (buffer->*field).c_str() : nullptr;
+}
+
+}  // namespace
+
+MessageId registerQuerySQL(std::string_view text, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::sql, text);
+}
+MessageId registerQueryTitle(std::string_view text, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::title, text);
+}
+MessageId registerQueryFileName(std::string_view text, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::fileName, text);
+}
+MessageId registerQueryDbReport(std::string_view text, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::reportName, text);
+}
+MessageId registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::isolationLevel, text);
+}
+MessageId registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer) {
+    return store(buffer, &QueryDefinition::stamp, stamp);
+}
+
+std::int64_t GetQueryStamp(const QueryDefinition* buffer) {
+    return buffer ? buffer->stamp : 0;
+}
+const char* GetQueryTitle(const QueryDefinition* buffer) {
+    return textOf(buffer, &QueryDefinition::title);
+}
+const char* GetQueryDbReport(const QueryDefinition* buffer) {
+    return textOf(buffer, &QueryDefinition::reportName);
+}
+const char* GetQuerySQL(const QueryDefinition* buffer) {
+    return textOf(buffer, &QueryDefinition::sql);
+}
+const char* GetQueryIsolationLevel(const QueryDefinition* buffer) {
+    return textOf(buffer, &QueryDefinition::isolationLevel);
+}
+const char* GetQueryFileName(const QueryDefinition* buffer) {
+    return textOf(buffer, &QueryDefinition::fileName);
+}
+
+std::size_t GetQueryColumnCount(const QueryDefinition* buffer) {
+    return buffer ? buffer->columns.size() : 0;
+}
+bool GetQueryColumn(std::size_t index, bool& isAggregate, const char*& name, const char*& text,
+                    const QueryDefinition* buffer) {
+    isAggregate = false;
+    name = text = nullptr;
+    if (index >= GetQueryColumnCount(buffer)) return false;
+    const QueryDefinition::Column& column = buffer->columns[index];
+    isAggregate = column.isAggregate;
+    name = column.name.c_str();
+    text = column.text.c_str();
+    return true;
+}
+const char* GetQueryNextQDB(bool first, const char*& connection, QueryDefinition* buffer) {
+    connection = nullptr;
+    if (buffer && first) buffer->nextDatabase = 0;
+    if (!buffer || buffer->nextDatabase >= buffer->databases.size()) return nullptr;
+    const QueryDefinition::Database& database = buffer->databases[buffer->nextDatabase++];
+    if (!database.connection.empty()) connection = database.connection.c_str();
+    return database.name.c_str();
 }
 
 }  // namespace engine

@@ -29,23 +29,28 @@ namespace engine {
 struct QueryDefinition {
     struct Column {
         bool isAggregate = false;
-        std::string name;
+        std::string name, text;
     };
     struct Database {
         std::string name;
         std::string connection;  // "x;y;type;rest"; empty when it must be looked up
     };
+    std::string fileName;
+    std::int64_t stamp = 0;  // when the file was changed
     std::string title, reportName, sql;
     std::string isolationLevel;
     std::vector<Column> columns;
     std::vector<Database> databases;
+    std::size_t nextDatabase = 0;  // of those who walk through them
 };
 
 // `isolationLevel`: the one that the caller reads with; another one in the file is told to the user and gives way.
 // `otherPath`: the source that has it.
 MessageId parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
                                const std::string& otherPath, QueryDefinition& definition);
-// Asks the user about a file that can't be opened.
+// Reads the file of a query that has one; asks the user when it can't be opened.
+MessageId LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
+                              std::uint32_t isolationLevel, QueryDefinition& definition);
 MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
                                   QueryDefinition& definition);
 
@@ -56,5 +61,35 @@ struct DatabaseConnectInfo {
     std::uint32_t directoryDatabase = 0;  // when it comes from there
 };
 std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition& definition, std::string_view name);
+
+// ---- For programs around the engine: a definition that they fill and read by functions. Texts that these give are
+// good until the definition changes. A null one has nothing.
+
+QueryDefinition* AllocateQueryFileBuffer();
+MessageId InitializeQueryFileBuffer(QueryDefinition* buffer);  // empties it
+void FreeQueryFileBuffer(QueryDefinition* buffer);
+
+// `kind`: "C" for a column, "A" for one that sums up.
+MessageId registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer);
+// Without blanks around the connection text; a database needs a name.
+MessageId registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer);
+MessageId registerQuerySQL(std::string_view text, QueryDefinition* buffer);
+MessageId registerQueryTitle(std::string_view text, QueryDefinition* buffer);
+MessageId registerQueryFileName(std::string_view text, QueryDefinition* buffer);
+MessageId registerQueryDbReport(std::string_view text, QueryDefinition* buffer);
+MessageId registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer);
+MessageId registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer);
+
+std::int64_t GetQueryStamp(const QueryDefinition* buffer);
+const char* GetQueryTitle(const QueryDefinition* buffer);
+const char* GetQueryDbReport(const QueryDefinition* buffer);
+const char* GetQuerySQL(const QueryDefinition* buffer);
+const char* GetQueryIsolationLevel(const QueryDefinition* buffer);
+const char* GetQueryFileName(const QueryDefinition* buffer);
+std::size_t GetQueryColumnCount(const QueryDefinition* buffer);
+bool GetQueryColumn(std::size_t index, bool& isAggregate, const char*& name, const char*& text,
+                    const QueryDefinition* buffer);
+// The first database's name, then one after the other; null behind the last.
+const char* GetQueryNextQDB(bool first, const char*& connection, QueryDefinition* buffer);
 
 }  // namespace engine

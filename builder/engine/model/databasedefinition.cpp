@@ -1,6 +1,4 @@
 // The database definition of a query: the file that it was read from, its SQL and the sign-ons that it uses.
-#include <sys/stat.h>
-
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
 #include "builder/engine/model/services.h"
@@ -20,13 +18,6 @@ void set(Ref<DatabaseDefinition> definition, Value DatabaseDefinition::*field, V
     if ((*definition).*field == value) return;
     edit(definition).*field = value;
     noteChanged(definition->query);
-}
-
-constexpr std::int64_t NeverRead = -1;
-
-std::int64_t fileStampOf(const std::string& path) {
-    struct stat status {};
-    return ::stat(path.c_str(), &status) == 0 ? status.st_mtime : NeverRead;
 }
 
 MessageId fullPath(std::string_view path, std::string& full) {
@@ -72,8 +63,8 @@ MessageId currentDefinition(Ref<Query> query, const std::string& from, Ref<Datab
         if (const MessageId error = definitionAt(query, path, ownPath, definition); error != MessageId::None)
             return error;
 
-        const std::int64_t stamp = fileStampOf(path);
-        const bool read = definition->fileStamp != NeverRead || !definition->sql.view().empty();
+        const std::int64_t stamp = getFileTimestamp(path);
+        const bool read = definition->fileStamp != NoTimestamp || !definition->sql.view().empty();
         const bool current = query->sourceType == SourceType::KelvaneQuery || definition->fileStamp == stamp;
         if (read && current) return MessageId::None;
         if (!sourceServices().readDefinition) return MessageId::NoQueryDefinition;

@@ -59,16 +59,27 @@ QmdsClient dataServerClient() {
     return started.client;
 }
 
-std::deque<std::string>& serviceMessages() {
-    static std::deque<std::string> messages;
-    return messages;
+namespace {
+std::deque<std::string> serviceMessages;
+}
+void AddServiceMessage(std::string text) {
+    serviceMessages.push_back(std::move(text));
+}
+std::size_t CountServiceMessages() {
+    return serviceMessages.size();
+}
+std::string PopServiceMessage() {
+    if (serviceMessages.empty()) return {};
+    std::string text = std::move(serviceMessages.front());
+    serviceMessages.pop_front();
+    return text;
+}
+void ResetServiceMessages() {
+    serviceMessages.clear();
 }
 
 std::string GetMirErrorMessage() {
-    if (serviceMessages().empty()) return {};
-    const std::string text = std::move(serviceMessages().front());
-    serviceMessages().pop_front();
-    return text;
+    return PopServiceMessage();
 }
 std::string GetVodErrorMessage() {
     return GetMirErrorMessage();
@@ -78,7 +89,7 @@ MessageId qmdInitialize() {
     if (started.engine) return MessageId::None;
     const MessageId error = guarded([] {
         registerRecordTypes();
-        serviceMessages().clear();
+        ResetServiceMessages();
         if (const MessageId failed = startDataServer(); failed != MessageId::None) return failed;
         for (const Family& family : families())
             if (const MessageId failed = family.start ? family.start() : MessageId::None; failed != MessageId::None)
@@ -106,7 +117,7 @@ MessageId qmdTerminate() {
         return MessageId::None;
     });
     stopDataServer();
-    serviceMessages().clear();
+    ResetServiceMessages();
     return error;
 }
 

@@ -28,8 +28,11 @@ std::string timeDif(long seconds);
 void UpdatePreferences();
 
 // Messages of services below the engine, in the order in which they came.
-std::deque<std::string>& serviceMessages();
-std::string GetMirErrorMessage();  // takes the next one; "" when there is none
+void AddServiceMessage(std::string text);
+std::size_t CountServiceMessages();
+std::string PopServiceMessage();  // takes the oldest one; "" when there is none
+void ResetServiceMessages();
+std::string GetMirErrorMessage();  // the same for programs around the engine
 std::string GetVodErrorMessage();
 
 // The functions of the data-server API that the start needs; tests put others in their place.

@@ -1,5 +1,7 @@
 #include "builder/engine/session/paths.h"
 
+#include <sys/stat.h>
+
 #include <cerrno>
 #include <cstdlib>
 
@@ -81,6 +83,10 @@ std::string SetFullSourcePathName(std::string_view path) {
     return completePath(language::GetPrefStructPtr()->dataSourceDirectory, path);
 }
 
+std::int64_t getFileTimestamp(const std::string& path) {
+    struct stat status {};
+    return ::stat(path.c_str(), &status) == 0 ? status.st_mtime : NoTimestamp;
+}
 std::string GetDataWorkDefaultPath() {
     return language::GetPrefStructPtr()->dataWorkDirectories;
 }

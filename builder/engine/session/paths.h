@@ -27,6 +27,10 @@ int GetPrefEnablePCOptimizer();
 std::uint32_t workFileMemoryLimit();
 std::uint32_t workFileCacheSize();
 
+// When a file was changed, in seconds since 1970; NoTimestamp when it isn't there.
+inline constexpr std::int64_t NoTimestamp = -1;
+std::int64_t getFileTimestamp(const std::string& path);
+
 // "14:05" or "2:05 PM"; hours from 0 to 23.
 std::string GenerateTimeString(int hour, int minute);
 std::string GenerateDateString(int year, int month, int day);

@@ -73,6 +73,35 @@ TEST(QueryDefinition, SaysWhatIsWrong) {
     }
 }
 
+// As programs around the engine use it.
+TEST(QueryDefinition, IsFilledAndReadByFunctions) {
+    QueryDefinition* const buffer = AllocateQueryFileBuffer();
+    EXPECT_EQ(registerQueryQDB("Shop  ", " x;y;PG;z ", buffer), MessageId::None);
+    EXPECT_EQ(registerQueryQDB("Stock", " ", buffer), MessageId::None);
+    EXPECT_EQ(registerQueryQDB("  ", "x", buffer), MessageId::QueryDefinitionSyntax);
+    registerQueryColumn('C', "Day", "Day", buffer);
+    registerQueryColumn('A', "Total", "Total", buffer);
+    registerQuerySQL("select 1", buffer);
+    EXPECT_STREQ(GetQuerySQL(buffer), "select 1");
+
+    const char *connection, *name, *text;
+    bool isAggregate;
+    EXPECT_STREQ(GetQueryNextQDB(true, connection, buffer), "Shop");
+    EXPECT_STREQ(connection, "x;y;PG;z");
+    EXPECT_STREQ(GetQueryNextQDB(false, connection, buffer), "Stock");
+    EXPECT_EQ(connection, nullptr);
+    EXPECT_EQ(GetQueryNextQDB(false, connection, buffer), nullptr);
+    EXPECT_TRUE(GetQueryColumn(1, isAggregate, name, text, buffer));
+    EXPECT_TRUE(isAggregate);
+    EXPECT_STREQ(name, "Total");
+    EXPECT_FALSE(GetQueryColumn(2, isAggregate, name, text, buffer));
+
+    EXPECT_EQ(InitializeQueryFileBuffer(buffer), MessageId::None);
+    EXPECT_EQ(GetQueryColumnCount(buffer), 0u);
+    FreeQueryFileBuffer(buffer);
+    EXPECT_EQ(GetQuerySQL(nullptr), nullptr);
+}
+
 TEST(QueryDefinition, MayHoldAnything) {
     const TestModel model;  // hears of isolation levels and map files
     const std::string good = std::string(Head) +
