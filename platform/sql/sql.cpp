@@ -352,7 +352,7 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
         case Type::SmallInt:
         case Type::Integer:
         case Type::BigInt: {
-            Value value{.isNull = false, .text = text()};
+            Value value{.isNull = text().empty(), .text = text()};
             const auto [end, failure] = std::from_chars(value.text.begin(), value.text.end(), value.integer);
             if (failure == std::errc{} && end == value.text.end()) value.text = {};
             return value;
@@ -362,7 +362,7 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
             return {.isNull = false, .real = read<SQLDOUBLE>(bytes)};
         case Type::Date:
         case Type::Timestamp:
-            return {.isNull = false, .integer = dateNumber(text())};
+            return {.isNull = text().empty(), .integer = dateNumber(text())};
         case Type::Time:
             return {.isNull = false, .integer = timeNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
         case Type::Interval:

@@ -75,11 +75,12 @@ TEST(SqlReader, TakesValuesAsTheyAre) {
                                         "insert into t values (12.5, 1234.5, 20240229, '" +
                                             umlauts +
                                             "'),"
-                                            "('none', 7, 'soon', 'x')"),
+                                            "('none', 7, 'soon', 'x'), ('', '', '', '')"),
                              "select * from t");
     spec.thousands = '.';
     spec.decimalPoint = ',';
-    EXPECT_THAT(valuesOf(spec), ElementsAre("12.5|1234.5|20240229|" + umlauts.substr(0, 3998), "none|7|99999999|x"));
+    EXPECT_THAT(valuesOf(spec),
+                ElementsAre("12.5|1234.5|20240229|" + umlauts.substr(0, 3998), "none|7|99999999|x", "-|-|-|-"));
 
     SourceSession source;
     ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
