@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <tuple>
 
@@ -19,7 +20,7 @@ namespace {
 constexpr std::size_t BytesOfArray = 1 << 20;
 constexpr std::size_t MostRows = 512;
 constexpr std::size_t LongestDecimal = 400;  // what loses digits before its point can't be a double anyway
-constexpr std::size_t LongestWhole = 32, LongestTimestamp = 40;
+constexpr std::size_t LongestWhole = 32, LongestTimestamp = 64;
 constexpr unsigned LastYear = 9999;
 
 bool succeeded(SQLRETURN result) {
@@ -79,10 +80,16 @@ Type typeOf(SQLSMALLINT sqlType) {
     return ofDays ? Type::Interval : Type::Unknown;
 }
 
-// SQLite knows these kinds of numbers, its driver doesn't.
-bool isDecimalName(std::string_view name) {
-    constexpr std::string_view Names[] = {"dec", "decimal", "money", "number"};
-    return std::ranges::any_of(Names, [name](std::string_view one) { return equalIgnoringCase(one, name); });
+// Kinds of values that a driver calls texts, known by the name that the database gives them.
+Type typeByName(SQLHDBC connection, std::string_view name) {
+    constexpr std::string_view Decimals[] = {"dec", "decimal", "money", "number"};  // of SQLite
+    if (std::ranges::any_of(Decimals, [name](std::string_view one) { return equalIgnoringCase(one, name); }))
+        return Type::Decimal;
+    SQLCHAR database[32] = {};
+    SQLGetInfo(connection, SQL_DBMS_NAME, database, sizeof database, nullptr);
+    const bool isInterval = name.starts_with("interval") ||
+                            (name.empty() && std::string_view(reinterpret_cast<char*>(database)) == "PostgreSQL");
+    return isInterval ? Type::Interval : Type::VarChar;
 }
 
 // How a value is fetched. Drivers make something of whatever a column holds when they are asked for a whole number or a
@@ -102,11 +109,10 @@ Fetched fetched(Type type, std::size_t longestText) {
             return {SQL_C_DOUBLE, sizeof(SQLDOUBLE)};
         case Type::Date:
         case Type::Timestamp:
+        case Type::Interval:
             return {SQL_C_CHAR, LongestTimestamp};
         case Type::Time:
             return {SQL_C_TYPE_TIMESTAMP, sizeof(SQL_TIMESTAMP_STRUCT)};
-        case Type::Interval:
-            return {SQL_C_INTERVAL_DAY_TO_SECOND, sizeof(SQL_INTERVAL_STRUCT)};
         case Type::Decimal:
             return {SQL_C_CHAR, LongestDecimal};
         default:
@@ -143,12 +149,33 @@ std::int64_t timeNumber(const SQL_TIMESTAMP_STRUCT& time) {
     return (time.hour * 10000LL + time.minute * 100LL + time.second) * 1000 + time.fraction / NanosecondsOfMillisecond;
 }
 
-std::int64_t milliseconds(const SQL_INTERVAL_STRUCT& interval) {
-    constexpr unsigned MicrosecondsOfMillisecond = 1000;
-    const SQL_DAY_SECOND_STRUCT& time = interval.intval.day_second;
-    const std::int64_t seconds = ((time.day * 24LL + time.hour) * 60 + time.minute) * 60 + time.second;
-    const std::int64_t value = seconds * 1000 + time.fraction / MicrosecondsOfMillisecond;
-    return interval.interval_sign == SQL_TRUE ? -value : value;
+// "1 day 02:03:04.5", "-1 02:03:04" or "25:00:00". False for months and years, which have no length.
+bool readInterval(std::string_view text, std::int64_t& milliseconds) {
+    constexpr std::int64_t Day = 86'400'000;
+    while (!text.empty()) {
+        const std::string_view word = text.substr(0, text.find(' '));
+        text.remove_prefix(std::min(word.size() + 1, text.size()));
+        const bool isNegative = word.starts_with('-');
+        const char* at = word.data() + (isNegative || word.starts_with('+'));
+        const char* const end = word.data() + word.size();
+        if (word.find(':') == word.npos) {
+            std::int64_t days = 0;
+            if (std::from_chars(at, end, days).ptr != end) return false;
+            milliseconds += (isNegative ? -days : days) * Day;
+            if (text.starts_with("day")) text.remove_prefix(std::min(text.find(' '), text.size() - 1) + 1);
+            continue;
+        }
+        double seconds = 0;
+        while (at < end) {
+            double part = 0;
+            const auto [stop, failure] = std::from_chars(at, end, part);
+            if (failure != std::errc{} || (stop != end && *stop != ':')) return false;
+            seconds = seconds * 60 + part;
+            at = stop + 1;
+        }
+        milliseconds += std::llround((isNegative ? -seconds : seconds) * 1000);
+    }
+    return true;
 }
 
 SQLCHAR* text(const std::string& from) {
@@ -268,9 +295,8 @@ bool Cursor::State::describe(SQLSMALLINT count) {
         SQLCHAR typeName[64] = {};
         if (known == Type::VarChar &&
             succeeded(SQLColAttribute(statement, static_cast<SQLUSMALLINT>(i), SQL_DESC_TYPE_NAME, typeName,
-                                      sizeof typeName, &length, nullptr)) &&
-            isDecimalName(reinterpret_cast<const char*>(typeName)))
-            known = Type::Decimal;
+                                      sizeof typeName, &length, nullptr)))
+            known = typeByName(connection->connection, reinterpret_cast<const char*>(typeName));
         columns.push_back({reinterpret_cast<const char*>(name), known, size, scale, nullable != SQL_NO_NULLS});
     }
     return true;
@@ -365,8 +391,11 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
             return {.isNull = text().empty(), .integer = dateNumber(text())};
         case Type::Time:
             return {.isNull = false, .integer = timeNumber(read<SQL_TIMESTAMP_STRUCT>(bytes))};
-        case Type::Interval:
-            return {.isNull = false, .integer = milliseconds(read<SQL_INTERVAL_STRUCT>(bytes))};
+        case Type::Interval: {
+            Value value{.isNull = text().empty(), .text = text()};
+            if (readInterval(value.text, value.integer)) value.text = {};
+            return value;
+        }
         default:
             return {.isNull = false, .text = text()};
     }

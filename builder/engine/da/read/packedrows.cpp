@@ -39,8 +39,8 @@ bool fieldFrom(std::string_view text, FieldKind kind, Field& field) {
     const auto [stop, failure] = kind == FieldKind::Real ? std::from_chars(text.begin(), text.end(), field.real)
                                                          : std::from_chars(text.begin(), text.end(), field.integer);
     if (failure == std::errc{} && stop == text.end()) return true;
-    field = Field::of(text, FieldKind::Decimal);  // what SQLite keeps in a column of whole numbers
-    return kind == FieldKind::Integer;
+    field = Field::of(text, FieldKind::Decimal);  // what a column of whole numbers or intervals has that is none
+    return kind == FieldKind::Integer || kind == FieldKind::Interval;
 }
 
 }  // namespace

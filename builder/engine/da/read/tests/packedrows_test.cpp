@@ -41,6 +41,11 @@ TEST(PackedRows, ComeBackAsTheyWere) {
     EXPECT_EQ(found.field(0, 3).real, 0.1);
     EXPECT_EQ(found.field(0, 4).kind, FieldKind::Missing);
     EXPECT_EQ(found.field(0, 5).kind, FieldKind::Text);
+
+    // SQLite keeps 12.50 in a column of whole numbers, too.
+    constexpr FieldKind Loose[] = {FieldKind::Text, FieldKind::Integer, FieldKind::Integer, FieldKind::Real};
+    ASSERT_TRUE(unpackRows(bytes, Loose, found));
+    EXPECT_EQ(found.field(0, 1).kind, FieldKind::Decimal);
 }
 
 TEST(PackedRows, RefuseBytesThatAreNone) {

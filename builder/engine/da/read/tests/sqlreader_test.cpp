@@ -136,10 +136,11 @@ TEST(SqlReader, ReadsAServer) {
         valuesOf(specOf(login,
                         "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
                         "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer, "
-                        "date 'infinity'")),
-        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-|99999999"));
+                        "date 'infinity', interval '1 day 02:03:04.5', interval '-25:00', interval '1 month'")),
+        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-|99999999|1 02:03:04|-1 01:00:00|1 mon"));
 
-    const auto numbers = specOf(login, "select 12.50::decimal(10,2), 1.5::real, 'NaN'::real");
+    const auto numbers =
+        specOf(login, "select 12.50::decimal(10,2), 1.5::real, 'NaN'::real, interval '1 day 02:03:04.5'");
     const auto sumOf = [&numbers] {
         SourceSession source;
         EXPECT_EQ(source.open(numbers, makeReader(numbers.kind)), MessageId::None);
@@ -149,6 +150,7 @@ TEST(SqlReader, ReadsAServer) {
                            ColumnReader(source, {.slot = 1}).number(0, 0, real) +
                            ColumnReader(source, {.slot = 2}).number(0, 0, none);
         EXPECT_EQ(none, Status::Error);
+        EXPECT_EQ(ColumnReader(source, {.slot = 3}).number(0, 0, none), 93'784'500);
         return decimal == Status::Ok && real == Status::Ok ? sum : 0;
     };
     EXPECT_EQ(sumOf(), 14);
