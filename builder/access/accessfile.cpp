@@ -4,9 +4,10 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <filesystem>
 
+#include "builder/access/accesssql.h"
+#include "builder/access/bytes.h"
 #include "builder/access/formats.h"
 #include "platform/text/plainnumbers.h"
 #include "platform/text/text.h"
@@ -28,17 +29,10 @@ Value numberFrom(std::string_view text) {
     return error == std::errc{} ? Value(static_cast<double>(number)) : Value();
 }
 
-Value dateIn(const char* text) {
-    int year = 0, month = 0, day = 0;
-    return std::sscanf(text, "%d-%d-%d", &year, &month, &day) == 3 ? Value(dateOf(year, month, day)) : Value();
-}
-
 class LibraryFile : public AccessFile, public std::enable_shared_from_this<LibraryFile> {
   public:
     LibraryFile(MdbHandle* handle, std::string path) : path_(std::move(path)), handle_(handle) {
         mdb_set_bind_size(handle, LongestText);
-        mdb_set_date_fmt(handle, "%Y-%m-%d");
-        mdb_set_shortdate_fmt(handle, "%Y-%m-%d");
     }
     std::vector<std::string> tables() override;
     Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links links) override;
@@ -88,7 +82,7 @@ class AccessRows : public TableRows {
             case MDB_NUMERIC:
                 return numberFrom<double>(text);
             case MDB_DATETIME:
-                return dateIn(bound.text.data());
+                return dateAt(field);
             case MDB_TEXT:
             case MDB_MEMO:
             case MDB_REPID:
@@ -99,6 +93,13 @@ class AccessRows : public TableRows {
     }
 
   private:
+    // The library's own texts end with the year 4637, and many a price is good until 9999.
+    Value dateAt(std::size_t field) const {
+        const auto* column = static_cast<const MdbColumn*>(g_ptr_array_index(table_->columns, field));
+        const std::string_view page(reinterpret_cast<const char*>(table_->entry->mdb->pg_buf), MDB_PGSIZE);
+        return dateOfAccess(valueAt<double>(page, static_cast<std::size_t>(column->cur_value_start)));
+    }
+
     struct Bound {
         int type = 0, length = 0;
         std::vector<char> text;

@@ -485,7 +485,8 @@ std::int64_t dayOf(const Date& date) {
 }
 
 Date dateOfAccess(double day) {
-    return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(std::floor(day)) - DaysTo1970) : NoDate;
+    // The time of day is added also to days before the first.
+    return std::fabs(day) < 1e7 ? dateOfDay(static_cast<std::int64_t>(day) - DaysTo1970) : NoDate;
 }
 
 std::string translate(std::string_view accessSql, std::string_view filter) {

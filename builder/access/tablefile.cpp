@@ -29,7 +29,7 @@ std::string textOf(const Value& value) {
     if (const auto* whole = std::get_if<std::int64_t>(&value)) return std::to_string(*whole);
     if (const auto* date = std::get_if<Date>(&value)) return std::to_string(date->number);
     const auto* number = std::get_if<double>(&value);
-    return number ? platform::numberText(*number) : std::string();
+    return number ? platform::numberText(*number + 0.0) : std::string();  // never "-0"
 }
 
 Result<std::unique_ptr<TableFile>> openTableFile(TableFormat format, const std::string& path) {

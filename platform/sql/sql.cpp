@@ -182,6 +182,19 @@ SQLCHAR* text(const std::string& from) {
     return reinterpret_cast<SQLCHAR*>(const_cast<char*>(from.c_str()));  // ODBC doesn't write there
 }
 
+// These drivers take a whole result into memory unless they are told to go on step by step.
+std::string withSteps(const std::string& connectionText) {
+    constexpr struct {
+        std::string_view driver, option, value;
+    } Drivers[] = {{"driver=sqlite", "StepAPI", "=1"}, {"driver=postgresql", "UseDeclareFetch", "=1;Fetch=1000"}};
+    std::string known = toLower(connectionText);
+    std::erase(known, '{');
+    for (const auto& [driver, option, value] : Drivers)
+        if (known.find(driver) != known.npos && known.find(toLower(option)) == known.npos)
+            return connectionText + (connectionText.ends_with(';') ? "" : ";") + std::string(option).append(value);
+    return connectionText;
+}
+
 }  // namespace
 
 bool Failure::isRefusedLogin() const {
@@ -221,8 +234,8 @@ Connection::~Connection() = default;
 Result<Connection> Connection::open(const std::string& connectionText, Isolation isolation) {
     auto state = std::make_shared<State>();
     if (state->connection == SQL_NULL_HDBC) return fail(Failure{"HY001", "ODBC can't be started."});
-    if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(connectionText), SQL_NTS, nullptr, 0, nullptr,
-                                    SQL_DRIVER_NOPROMPT)))
+    if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(withSteps(connectionText)), SQL_NTS, nullptr, 0,
+                                    nullptr, SQL_DRIVER_NOPROMPT)))
         return fail(failureOf(SQL_HANDLE_DBC, state->connection));
     state->isConnected = true;
 

@@ -210,6 +210,15 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
         ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Remove", "Sums", "Unknown"));
 }
 
+// From long ago until for ever.
+TEST_F(TableFiles, AccessKeepsEveryDate) {
+    writeAccess(path("dates.mdb"), {{"Dates",
+                                     {{"Day", TestTable::Type::Date}},
+                                     {{dateOf(9999, 12, 31)}, {dateOf(1700, 1, 1)}, {dateOf(1899, 12, 30)}}}});
+    EXPECT_THAT(read(TableFormat::Access, path("dates.mdb"), "Dates"),
+                ElementsAre("Day", "99991231", "17000101", "18991230"));
+}
+
 TEST_F(TableFiles, AccessQueriesComputeDatesAndTexts) {
     const std::pair<const char*, const char*> cases[] = {
         {"[Day]+31", "20040101"},

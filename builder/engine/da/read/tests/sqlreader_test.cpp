@@ -92,6 +92,24 @@ TEST(SqlReader, TakesValuesAsTheyAre) {
     EXPECT_EQ(status, Status::Error);
 }
 
+std::size_t memoryInUse() {
+    std::size_t all = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident * static_cast<std::size_t>(getpagesize());
+}
+
+TEST(SqlReader, NeverHoldsAWholeResult) {
+    const SourceFiles files;
+    const SourceSpec spec = specOf(sqliteFile(files.path("empty.db"), "create table t (a integer)"),
+                                   "with recursive n(i) as (select 1 union all select i + 1 from n limit 100000) "
+                                   "select i, printf('%.999c', 'x') from n");
+    const std::size_t before = memoryInUse();
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    EXPECT_LT(memoryInUse(), before + 50'000'000);  // it has 100 MB
+}
+
 TEST(SqlReader, SaysWhatFails) {
     const SourceFiles files;
     const std::string sales = sqliteFile(files.path("sales.db"), "create table sale (name text, picture blob)");
