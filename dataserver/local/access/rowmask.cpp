@@ -13,7 +13,8 @@ HiddenRows& hiddenRows(CubeConnection& cube) {
     return cube.state<HiddenRows>();
 }
 
-void HiddenRows::followClasses() {
+void HiddenRows::followClasses(bool all) {
+    all_ = all;
     classes_.clear();
     columns_.clear();
     hidden_.clear();
@@ -40,6 +41,15 @@ Result<RowMask> HiddenRows::maskOf(const Piece& piece) {
 
 // The rows that all classes leave out.
 Result<std::shared_ptr<const Column>> HiddenRows::common(const Piece& piece) {
+    if (all_) {
+        Column every(piece.rows);
+        RowSet rows;
+        for (unsigned block = 0; block < every.blocks(); ++block) {
+            rows.fill(every.rowsOf(block));
+            every.append(block, rows);
+        }
+        return std::make_shared<const Column>(std::move(every));
+    }
     std::vector<Column> all;
     for (const std::uint16_t number : classes_) {
         auto rows = readRows(cube_, Rights::filterOwner(number), Plane::Rows, piece);
@@ -58,7 +68,7 @@ Result<std::shared_ptr<const Column>> HiddenRows::common(const Piece& piece) {
 }
 
 Result<bool> HiddenRows::hides(const CategoryRecord& category) {
-    if (!any()) return false;
+    if (!any() || all_) return all_;
     if (const auto known = hidden_.find(category.id); known != hidden_.end()) return known->second;
     std::vector<std::uint16_t> open = classes_;
     LOCAL_TRY(walkTree(cube_, category.id, Direction::Up, {Link::Main},

@@ -24,10 +24,10 @@ class HiddenRows {
     explicit HiddenRows(CubeConnection& cube) : cube_(cube) {}
 
     // To be called when other classes come into force. From now on cells pass over hidden rows, or are denied when the
-    // cube says so.
-    void followClasses();
+    // cube says so. `all`: the classes may see no row at all.
+    void followClasses(bool all = false);
     // Whether some rows may be hidden.
-    bool any() const { return !classes_.empty(); }
+    bool any() const { return all_ || !classes_.empty(); }
 
     // Whether a category lies at or below a filter of every class: nothing can be seen of it.
     Result<bool> hides(const CategoryRecord& category);
@@ -37,6 +37,7 @@ class HiddenRows {
     Result<std::shared_ptr<const Column>> common(const Piece& piece);
 
     CubeConnection& cube_;
+    bool all_ = false;
     std::vector<std::uint16_t> classes_;  // numbers of those in force, when all have a filter
     std::map<std::pair<std::uint16_t, std::uint16_t>, std::shared_ptr<const Column>> columns_;  // by partition, piece
     std::unordered_map<std::uint32_t, bool> hidden_;                                            // categories

@@ -187,13 +187,12 @@ Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userCl
     return visible;
 }
 
-Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids) {
-    if (cube.classes.empty()) return {};
-    auto classes = classesOf(cube, ids);
+Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids, bool all) {
+    auto classes = classesOf(cube, cube.classes.empty() ? std::span<const std::uint32_t>() : ids);
     if (!classes) return failed(classes);
     cube.state<ClassesInForce>().classes = std::move(*classes);
     forgetCells(cube);
-    hiddenRows(cube).followClasses();
+    hiddenRows(cube).followClasses(all);
     return {};
 }
 

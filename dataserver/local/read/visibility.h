@@ -32,7 +32,8 @@ Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userCl
 // cube has no classes or may be changed.
 Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name);
 
-// Hides the rows that classes leave out, and nothing else: for a member of a virtual cube, which sees to the rest.
-Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids);
+// Hides the rows that classes leave out, or all, and nothing else: for a member of a virtual cube, which sees to the
+// rest.
+Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids, bool all);
 
 }  // namespace local

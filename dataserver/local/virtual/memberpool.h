@@ -26,10 +26,10 @@ class MemberPool {
     // The numbers from 0 to `members`, those that are open first.
     std::vector<std::size_t> inOrderOfUse(std::size_t members) const;
 
-    // Calls use(connection) for those that are open, the one used last first.
+    // Calls use(member, connection) for those that are open, the one used last first.
     template <class Use>
     void forEachOpen(Use use) {
-        for (const Entry& entry : entries_) use(*entry.cube);
+        for (const Entry& entry : entries_) use(entry.member, *entry.cube);
     }
 
   private:

@@ -83,10 +83,12 @@ Result<CubeConnection*> Members::connect(std::size_t number) {
     };
     if (!member.stamp.empty() && member.stamp != stampOf(**cube))
         return refuse(differs(member, " was built anew. Open the virtual cube again."));
-    std::vector<std::uint32_t> classes;
-    for (const ClassRecord& one : classesInForce(cube_)) classes.push_back(one.id);
-    if (auto masked = maskRows(**cube, classes); !masked) return refuse(failed(masked));
+    if (auto masked = maskMember(number, **cube); !masked) return refuse(failed(masked));
     return cube;
+}
+
+Result<> Members::maskMember(std::size_t member, CubeConnection& cube) const {
+    return maskRows(cube, members_[member].seenBy, members_[member].isShutOut);
 }
 
 Result<CubeConnection*> Members::open(std::size_t member) {
@@ -107,7 +109,7 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
     if ((cube.main.format & Format::Control) == qmds::CreateVirtualControl) return differs(member);
     if (cube.files.files > 1) return fail(Error::MemberHasPartitions, Location::OpenCube, 0, member.source);
     LOCAL_TRY(checkDimensions(member, cube));
-    for (const ClassEntry& one : cube.classes) member.classes.push_back(one.id);
+    for (const ClassEntry& one : cube.classes) member.classes.push_back(one);
     if ((!cube.classes.empty() && cube_.classes.empty()) || (hasPassword(cube) && !hasPassword(*control_)))
         return differs(member, " is protected, the virtual cube is not.");
 
@@ -140,7 +142,32 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
         measuresSeen[i] = true;
         cube_.measures[i].decimals = same->decimals;  // that of the rows
     }
+    return noteDenied(cube);
+}
+
+// What a member hides from a class, the virtual cube may not show it.
+Result<> Members::noteDenied(CubeConnection& cube) {
+    if (cube.classes.empty()) return {};
+    const auto note = [&](std::uint32_t object) -> Result<> {
+        auto denied = cube.rights.denied(object);
+        if (!denied) return failed(denied);
+        for (const ClassEntry& one : cube_.classes)
+            if (const ClassEntry* same = cube.classes.find(one.id); same && denied->contains(same->number))
+                denied_[object].set(one.number, true);
+        return {};
+    };
+    for (const DimensionEntry& one : cube.dimensions) LOCAL_TRY(note(one.id));
+    for (const LevelEntry& one : cube.levels) LOCAL_TRY(note(one.id));
+    for (const MeasureEntry& one : cube.measures) LOCAL_TRY(note(one.id));
     return {};
+}
+
+Result<ClassSet> Members::denied(std::uint32_t object) {
+    auto classes = control_->rights.denied(object);
+    if (const auto more = denied_.find(object); classes && more != denied_.end())
+        for (const ClassEntry& one : cube_.classes)
+            if (more->second.contains(one.number)) classes->set(one.number, true);
+    return classes;
 }
 
 Result<> Members::inspect(std::vector<Member> members) {
@@ -168,22 +195,39 @@ Result<> Members::findAbove() {
 }
 
 Result<> Members::checkClasses(std::span<const std::uint32_t> classes) const {
-    for (const Member& member : members_)
-        for (const std::uint32_t id : classes)
-            if (!member.classes.empty() && std::ranges::find(member.classes, id) == member.classes.end())
+    for (const Member& member : members_) {
+        if (member.classes.empty() || classes.empty()) continue;
+        bool mayOpen = false;
+        for (const std::uint32_t id : classes) {
+            const auto its = std::ranges::find(member.classes, id, &ClassRecord::id);
+            if (its == member.classes.end())
                 return fail(Error::UserClassMissing, Location::UserClass, id, member.source);
+            mayOpen |= (its->rights & qmds::RightOpen) != 0;
+        }
+        if (!mayOpen) return fail(Error::UseRefused, Location::UserClass, 0, member.source);
+    }
     return {};
 }
 
+// The control cube may leave out a period that members know nothing of.
 void Members::followClasses() {
-    std::vector<std::uint32_t> classes;
-    for (const ClassRecord& one : classesInForce(cube_)) classes.push_back(one.id);
-    pool_.forEachOpen([&](CubeConnection& cube) { (void)maskRows(cube, classes); });  // checked before
+    const auto classes = classesInForce(cube_);
+    for (Member& member : members_) {
+        member.seenBy.clear();
+        for (const ClassRecord& one : classes)
+            if (std::ranges::none_of(member.above, [&](std::uint32_t period) {
+                    const auto filtered = cube_.rights.filtered(period);
+                    return !filtered || filtered->contains(one.number);
+                }))
+                member.seenBy.push_back(one.id);
+        member.isShutOut = !classes.empty() && member.seenBy.empty();
+    }
+    pool_.forEachOpen([&](std::size_t member, CubeConnection& cube) { (void)maskMember(member, cube); });  // checked
 }
 
 void Members::keepWithinCache() {
     std::size_t bytes = 0;
-    pool_.forEachOpen([&](CubeConnection& cube) {
+    pool_.forEachOpen([&](std::size_t, CubeConnection& cube) {
         StoredCells& stored = cellsOf(cube).stored();
         bytes += stored.columns().bytes();
         if (bytes > cube_.context.cache.limit()) bytes -= stored.releaseColumns();

@@ -7,11 +7,13 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "dataserver/local/errors.h"
+#include "dataserver/local/rights.h"
 #include "dataserver/local/session/storage.h"
 #include "dataserver/local/virtual/memberpool.h"
 
@@ -28,8 +30,10 @@ struct Member {
     std::vector<std::uint32_t> roots;  // for each dimension of the control cube
     std::uint32_t currentPeriod = 0;   // 0: not in this member
     bool hasAllocations = false, hasExchangeRates = false;
-    std::vector<std::uint32_t> classes;  // user classes; none: all is open
-    std::string stamp;                   // changes with every build
+    std::vector<ClassRecord> classes;   // user classes; none: all is open
+    std::string stamp;                  // changes with every build
+    std::vector<std::uint32_t> seenBy;  // the classes in force whose filters leave the head open
+    bool isShutOut = false;             // there are classes in force, but none of these
 
     // Whether the whole member counts into a category of the control cube's time dimension.
     bool isWithin(std::uint32_t period) const;
@@ -59,8 +63,10 @@ class Members {
     // Dimensions whose categories are those of all members together.
     bool isShared(std::uint32_t dimension) const;
 
-    // Members let the user classes in force see what the virtual cube lets them see.
+    // Whether user classes may open every member.
     Result<> checkClasses(std::span<const std::uint32_t> classes) const;
+    // The classes, by the control cube's numbers, that may not see a dimension, level or measure in one of the cubes.
+    Result<ClassSet> denied(std::uint32_t object);
     void followClasses();
     // Closes what members keep in memory of their rows, as far as all together exceed the cache's size.
     void keepWithinCache();
@@ -69,12 +75,15 @@ class Members {
     Result<CubeConnection*> connect(std::size_t member);
     Result<> look(Member& member, CubeConnection& cube, std::vector<bool>& measuresSeen);
     Result<> checkDimensions(const Member& member, const CubeConnection& cube) const;
+    Result<> noteDenied(CubeConnection& cube);
+    Result<> maskMember(std::size_t member, CubeConnection& cube) const;
 
     CubeConnection& cube_;
     Login login_;
     CubeConnection* control_ = nullptr;
     std::uint32_t time_ = 0;
     std::vector<Member> members_;
+    std::map<std::uint32_t, ClassSet> denied_;  // by members, beside what the control cube says
     MemberPool pool_;
 };
 

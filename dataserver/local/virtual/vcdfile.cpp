@@ -138,8 +138,11 @@ tl::unexpected<Failure> VcdFile::wrong(std::string_view what, std::string_view l
 }
 
 std::string VcdFile::sourceOf(std::string_view path, std::string_view folder) {
-    if (path.find(';') != path.npos && qmds::findBuiltinType(path)) return std::string(path);
     const std::string prefix = "Local;";
+    if (const auto* type = path.find(';') == path.npos ? nullptr : qmds::findBuiltinType(path)) {
+        if (type->id != qmds::SourceLocal) return std::string(path);
+        path.remove_prefix(prefix.size());
+    }
     std::string member(path);
     if (member.starts_with(".\\")) std::ranges::replace(member, '\\', '/');
     if (member.starts_with("./")) member.erase(0, 2);
@@ -148,6 +151,8 @@ std::string VcdFile::sourceOf(std::string_view path, std::string_view folder) {
 }
 
 Result<VcdFile> VcdFile::parse(std::string_view text, std::string_view folder) {
+    constexpr std::string_view Utf8Mark = "\xEF\xBB\xBF";  // some editors begin files with it
+    if (text.starts_with(Utf8Mark)) text.remove_prefix(Utf8Mark.size());
     VcdFile file;
     while (!text.empty()) {
         const auto end = std::min(text.find('\n'), text.size());

@@ -37,6 +37,8 @@ Result<> VirtualCube::open() {
     LOCAL_TRY(members.openControl());
     auto file = definition();
     if (!file) return failed(file);
+    added_.resize(file->categories.size());
+    LOCAL_TRY(addCategories(*file, true));
     auto all = membersOf(*file);
     if (!all) return failed(all);
     LOCAL_TRY(members.inspect(std::move(*all)));
@@ -46,13 +48,9 @@ Result<> VirtualCube::open() {
         cube_.context.cache.discard(cube_);
     };
     readAnew();
-    // Calculations may name categories of later lines.
-    for (const VcdFile::Category& line : file->categories) {
-        auto id = addCategory(line);
-        if (!id) return failed(id);
-        added_.push_back(*id);
-    }
+    LOCAL_TRY(addCategories(*file, false));
     readAnew();
+    // Calculations may name categories of later lines.
     for (std::size_t i = 0; i < added_.size(); ++i) LOCAL_TRY(addCalculation(added_[i], file->categories[i]));
     readAnew();
     for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
@@ -145,6 +143,7 @@ Result<std::uint32_t> VirtualCube::findByName(std::uint32_t dimension, const std
                            }));
     // Those of the definition file may not hang anywhere yet.
     for (std::size_t i = 0; i < added_.size() && id == 0; ++i) {
+        if (added_[i] == 0) continue;
         auto category = cube_.categories.get(added_[i]);
         if (!category) return failed(category);
         auto label = cube_.texts.get(added_[i], TextKind::Label);
@@ -172,7 +171,25 @@ Result<std::vector<Member>> VirtualCube::membersOf(const VcdFile& file) {
     return all;
 }
 
-Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line) {
+// Periods of the file that stand for members must be there before these, all others are compared with what members
+// have.
+Result<> VirtualCube::addCategories(const VcdFile& file, bool heads) {
+    for (std::size_t i = 0; i < added_.size(); ++i) {
+        const VcdFile::Category& line = file.categories[i];
+        const LevelEntry* level = cube_.levels.find(line.level);
+        const bool isHead = (line.level == 0 || (level && members.isTime(level->dimension))) &&
+                            std::ranges::any_of(file.cubes, [&](const VcdFile::Cube& cube) {
+                                return cube.category == line.code || cube.category == line.name;
+                            });
+        if (isHead != heads) continue;
+        auto id = addCategory(line, isHead);
+        if (!id) return failed(id);
+        added_[i] = *id;
+    }
+    return {};
+}
+
+Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line, bool isHead) {
     CubeConnection& control = members.control();
     const auto refused = [&] { return VcdFile::wrong("Cannot execute command in line:\n\t", line.line); };
     CategoryRecord category;
@@ -193,7 +210,7 @@ Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line) {
     }
     if (category.dimension == 0 || categories.find(category.dimension, line.code)) return refused();
     category.flags = flagOf(TextKind::Code) | flagOf(TextKind::Label);
-    category.linkFlags = LinkFlag::Special;
+    if (!isHead) category.linkFlags = LinkFlag::Special;
     LOCAL_TRY(control.texts.insert(category.id, TextKind::Code, line.code));
     LOCAL_TRY(control.texts.insert(category.id, TextKind::Label, line.name));
     if (line.format) {
@@ -276,7 +293,7 @@ Result<std::string> VirtualCube::texts(std::uint32_t object) {
 Result<ClassSet> VirtualCube::denied(std::uint32_t object) {
     auto known = categoryNamed(object);
     if (!known) return failed(known);
-    return *known ? (*known)->denied : members.control().rights.denied(object);
+    return *known ? (*known)->denied : members.denied(object);
 }
 
 Result<ClassSet> VirtualCube::filtered(std::uint32_t category) {

@@ -47,7 +47,8 @@ class VirtualCube {
     Result<VcdFile> storedDefinition(std::string_view folder);
     Result<std::uint32_t> findByName(std::uint32_t dimension, const std::string& name);
     Result<std::vector<Member>> membersOf(const VcdFile& file);
-    Result<std::uint32_t> addCategory(const VcdFile::Category& line);
+    Result<> addCategories(const VcdFile& file, bool heads);
+    Result<std::uint32_t> addCategory(const VcdFile::Category& line, bool isHead);
     Result<> addCalculation(std::uint32_t id, const VcdFile::Category& line);
     Result<> addChildren(const VcdFile::Children& line);
     std::uint32_t timeDimension() const;
@@ -62,7 +63,7 @@ class VirtualCube {
                              Ask ask);
 
     CubeConnection& cube_;
-    std::vector<std::uint32_t> added_;  // categories of the definition file
+    std::vector<std::uint32_t> added_;  // for each category of the definition file its id
     Known<AllocationRecord> allocations_;
     Known<ExchangeRateRecord> exchangeRates_;
 

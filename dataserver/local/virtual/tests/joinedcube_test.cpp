@@ -148,6 +148,99 @@ TEST(JoinedCube, TakesCategoriesFromItsDefinitionFile) {
     EXPECT_EQ(valueAt(*cube, {*both}), 21 + 2 * 4300);
 }
 
+// A year that the control cube doesn't have yet.
+TEST(JoinedCube, TakesPeriodsOfMembersFromItsDefinitionFile) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    joined.make("c.mdc", 100, 0, [](CubeBuild& build) {
+        build.category(330, Time, 300);
+        build.category(331, Time, 330);
+        build.row({100, 331}, {QmdsValue::int32(50000)});
+    });
+    for (const std::string id : {"330", "0"}) {
+        joined.define(
+            "\xEF\xBB\xBF"
+            "cube \"310\" Local;a.mdc\ncube \"NEW\" Local;./c.mdc\ncategory " +
+            id + " \"NEW\" \"New year\"\nchildren \"300\" rollup \"New year\"\n");
+        ReadCube cube(joined.file("joined.mdc"));
+        const auto year = (*cube).categories.find(Time, "NEW");
+        ASSERT_TRUE(year);
+        EXPECT_THAT(childrenOf(*cube, 300), ElementsAre(310, 320, *year));
+        EXPECT_EQ(valueAt(*cube, {}), 50021);
+        EXPECT_EQ(valueAt(*cube, {*year}), 50000);
+        EXPECT_EQ(valueAt(*cube, {331}), 50000);
+        EXPECT_EQ(valueAt(*cube, {310}), 21);
+    }
+}
+
+// What one cube hides from a class, the others don't show it.
+TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    enum Class : QmdsId { Buyers = 1901, Sellers, Visitors };
+    const auto addClasses = [](CubeBuild& build) {
+        const std::uint32_t rights = qmds::RightOpen;
+        for (const QmdsId id : {Buyers, Sellers, Visitors})
+            build.done(qmdsmvInsertClass(build.driver(), build.connection(), id, &rights));
+    };
+    const auto leaveOut = [](CubeBuild& build, QmdsId userClass, QmdsId category) {
+        const QmdsId filter[] = {category, 0};
+        build.done(qmdsmvSetUserClassFilters(build.driver(), build.connection(), userClass, filter));
+    };
+    const auto deny = [](CubeBuild& build, QmdsId userClass, QmdsId object, qmds::ObjectKind kind) {
+        build.done(qmdsmvRevokeAccess(build.driver(), build.connection(), userClass, object,
+                                      static_cast<std::uint16_t>(kind)));
+    };
+    std::filesystem::remove(joined.file("joined.mdc"));
+    joined.make("joined.mdc", 100, qmds::CreateVirtualControl, [&](CubeBuild& build) {
+        for (const QmdsId year : {310, 320}) build.category(year, Time, 300);
+        addClasses(build);
+        leaveOut(build, Buyers, 320);
+    });
+    {
+        CubeBuild build(CubeBuild::Existing{}, joined.file("a.mdc"));
+        addClasses(build);
+        deny(build, Sellers, 112, qmds::ObjectKind::Category);
+        deny(build, Visitors, Sales, qmds::ObjectKind::Measure);
+        build.commit();
+        build.close();
+    }
+    {
+        CubeBuild build(CubeBuild::Existing{}, joined.file("b.mdc"));
+        addClasses(build);
+        leaveOut(build, Sellers, 121);
+        build.commit();
+        build.close();
+    }
+    constexpr std::int32_t Denied = -5;
+    const struct {
+        Ids classes;
+        std::int32_t all, of112;
+    } cases[] = {
+        {{}, 4321, 320},
+        {{Buyers}, 21, 20},
+        {{Sellers}, 321, Denied},
+        {{Buyers, Sellers}, 321, 320},
+        {{Visitors}, Denied, Denied},
+        {{Buyers}, 21, 20},
+    };
+    for (const char* most : {"0", "1"}) {
+        ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", most));
+        ReadCube cube(joined.file("joined.mdc"));
+        for (const auto& [classes, all, of112] : cases) {
+            const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+            ASSERT_EQ(qmdsmvSetUserClassUnion(&(*cube).context, (*cube).number, &inForce), 0);
+            const auto value = [&](const Ids& cell) {
+                auto found = cellsOf(*cube).value(cell);
+                EXPECT_TRUE(found);
+                return found->state == State::Denied ? Denied : found->asInt32();
+            };
+            EXPECT_EQ(value({Sales}), all) << ::testing::PrintToString(classes);
+            EXPECT_EQ(value({Sales, 112}), of112) << ::testing::PrintToString(classes);
+        }
+    }
+}
+
 TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
     const platform::SettingsFolder settings;
     const JoinedCube joined;
