@@ -8,17 +8,25 @@
 #include "dataserver/api/qmds.h"
 #include "platform/cipher/cipher.h"
 #include "platform/directory/directoryfile.h"
+#include "platform/text/text.h"
 
 namespace qmds::api {
 
 using platform::DirectoryStatus;
 
 platform::SecurityDirectory& directoryOf(Process& process, std::string_view nameSpace) {
-    const bool isOther = !nameSpace.empty() && nameSpace != process.directoryNamespace;
-    if (!process.directory || isOther) {
+    const auto begin = [&] {
         process.directory = std::make_unique<platform::SecurityDirectory>(nameSpace);
         process.directoryNamespace = nameSpace;
-    }
+    };
+    if (!process.directory) begin();
+    // The default namespace has a name, too.
+    const auto nameOf = [&](std::string_view asked) {
+        const bool isDefault =
+            asked.empty() || platform::equalIgnoringCase(asked, platform::SecurityDirectory::DefaultNamespace);
+        return isDefault ? process.directory->defaultNamespace().value_or("") : std::string(asked);
+    };
+    if (!platform::equalIgnoringCase(nameOf(nameSpace), nameOf(process.directoryNamespace))) begin();
     return *process.directory;
 }
 

@@ -9,7 +9,7 @@
 
 namespace qmds::api {
 
-// Empty: whichever namespace is in use, else the default one.
+// Empty: the default namespace.
 platform::SecurityDirectory& directoryOf(Process& process, std::string_view nameSpace = {});
 
 // The error number of a directory's status, and the directory's own words with it. `call` is what the trace names.

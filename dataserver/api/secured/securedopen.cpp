@@ -259,10 +259,11 @@ class SecuredOpen {
         if (!directory) return refuse(directory.error());
         const auto own = (*directory)->userClasses();
         if (!own) return refuse(own.error());
+        // A ticket or certificate for one class goes before the class that was asked for.
+        const std::string_view wanted = report_.user->userClass != 0 ? std::string_view() : request_.userClass;
         for (const QmdsId id : report_.classes)
             for (const auto& one : *own)
-                if (one.id == id &&
-                    (request_.userClass.empty() || platform::equalIgnoringCase(one.name, request_.userClass)))
+                if (one.id == id && (wanted.empty() || platform::equalIgnoringCase(one.name, wanted)))
                     report_.chosen.push_back(one);
         if (report_.chosen.empty())
             return refuse({DirectoryStatus::NotPermitted, "The user has none of the cube's user classes."});

@@ -129,13 +129,18 @@ TEST_F(SecuredOpenTest, TakesTicketsAndCertificates) {
     platform::SecurityDirectory directory;
     ASSERT_TRUE(directory.signOn("bob", "bobs"));
     const std::string ticket = directory.ticket().value();
-    // A ticket that came after a sign-on counts.
+    ASSERT_TRUE(directory.signOn("ann", "anns", "Clerks"));
+    const std::string ticketOfClerk = directory.ticket().value();
+    // A ticket that came after a sign-on counts, and so does the class that it is for.
     qmdsAuthenticateUserWithSignon(client, "ann", "anns", nullptr);
-    qmdsAuthenticateUserWithTicket(client, ticket.c_str());
-    auto cube = qmdsOpenAuth(client, path.c_str(), nullptr, nullptr, nullptr, nullptr);
-    ASSERT_NE(cube, 0) << explain(0);
-    EXPECT_FALSE(seesCosts(cube));
-    qmdsClose(cube);
+    for (const std::string& shown : {ticket, ticketOfClerk}) {
+        qmdsAuthenticateUserWithTicket(client, shown.c_str());
+        const auto clerks = qmdsOpenAuth(client, path.c_str(), nullptr, nullptr, nullptr, nullptr);
+        ASSERT_NE(clerks, 0) << explain(0);
+        EXPECT_FALSE(seesCosts(clerks));
+        qmdsClose(clerks);
+        qmdsAuthenticateUserWithSignon(client, "ann", "anns", "Managers");
+    }
     qmdsAuthenticateUserWithTicket(client, "forged");
     EXPECT_EQ(qmdsOpenAuth(client, path.c_str(), nullptr, nullptr, nullptr, nullptr), 0);
     EXPECT_EQ(error(0), Error::SignOnRefused);
@@ -150,7 +155,7 @@ TEST_F(SecuredOpenTest, TakesTicketsAndCertificates) {
         request.putUnsigned(Clerks);
         request.close();
         std::uint8_t* result = nullptr;
-        cube = qmdsOpenEx2(client, request.bytes().data(), &result);
+        const auto cube = qmdsOpenEx2(client, request.bytes().data(), &result);
         EXPECT_EQ(cube != 0, shown == certificate) << explain(0);
         auto report = platform::StreamReader::fromPointer(result);
         EXPECT_EQ(report.checkHeader(8, 1), platform::StreamStatus::Ok);
@@ -271,6 +276,9 @@ TEST_F(SecuredOpenTest, OpensNothingWithADamagedDirectory) {
     EXPECT_EQ(openAs(nullptr, nullptr), 0);
     EXPECT_EQ(error(0), Error::DirectoryFailed);
     qmdsSetSecurityConfig(nullptr);
+    cube = openAs(nullptr, nullptr);
+    EXPECT_NE(cube, 0) << "the default namespace again: " << explain(0);
+    qmdsClose(cube);
     std::ofstream(settings.file("directory.json")) << "{\"namespaces\": [";
     EXPECT_EQ(openAs(nullptr, nullptr), 0);
     EXPECT_EQ(error(0), Error::DirectoryUnreadable);
