@@ -92,7 +92,7 @@ class SecuredOpen {
         auto opened = openSource();
         if (opened.detail != Error::None) {
             // The directory may have the sign-on that is missing.
-            if (!wantsSignOn(opened) || !useDirectory(itemOf(source_, "CubeName")) || !report_.databaseSignOn)
+            if (!wantsSignOn(opened) || !useDirectory(itemOfSource("CubeName")) || !report_.databaseSignOn)
                 return opened;
             opened = openSource();
             if (opened.detail != Error::None) return opened;
@@ -141,6 +141,12 @@ class SecuredOpen {
             if (token == namespaceFollows && nameSpace_.empty()) nameSpace_ = text;
             if (token == databaseUserFollows) report_.databaseUser = text;
         }
+    }
+
+    // What the driver says goes before what the caller wrote.
+    std::string itemOfSource(std::string_view key) const {
+        auto item = itemOf(report_.openText, key);
+        return item.empty() ? itemOf(request_.source, key) : item;
     }
 
     // ---- The directory's word on the cube
@@ -193,7 +199,7 @@ class SecuredOpen {
         cubeName_ = cubeName;
         if (const auto user = signedOn(nameSpace_); !user) {
             report_.signOnRefused = true;
-            refuse("AuthCheck", user.error());
+            refuse("qmdsAuthCheck", user.error());
             refused_.detail = signOnError(user.error());
             return false;
         }
@@ -206,7 +212,7 @@ class SecuredOpen {
             report_.databaseUser = signOn->userId;
             report_.databasePassword = signOn->password;
         }
-        const auto keepsSource = itemOf(report_.openText, "NoOverrideConnectionString");
+        const auto keepsSource = itemOfSource("NoOverrideConnectionString");
         const auto location = platform::trim(cube->location);
         if (!location.empty() && (keepsSource.empty() || keepsSource == "0")) source_ = location;
         return true;
@@ -214,7 +220,7 @@ class SecuredOpen {
 
     Failure askDirectory() {
         if (report_.inDirectory) return {};
-        auto name = itemOf(report_.openText, "CubeName");
+        auto name = itemOfSource("CubeName");
         if (name.empty()) name = header_.cubeName;
         if (!useDirectory(name)) return refused_;
         if (!report_.databaseSignOn && source_ == request_.source) return {};
@@ -248,7 +254,7 @@ class SecuredOpen {
             report_.cubeNamespace = nameSpace;
         connection_->error = Error::None;
         const auto refuse = [&](const platform::DirectoryFailure& failure) {
-            auto refused = directoryFailure(process_, "AuthCheck", failure);
+            auto refused = directoryFailure(process_, "qmdsAuthCheck", failure);
             // Without a directory nobody can say who the user is.
             const bool isMissing = failure.status == DirectoryStatus::NotPresent;
             refused.detail = isMissing ? Error::SignOnRefused : signOnError(failure);

@@ -254,6 +254,10 @@ TEST_F(SecuredOpenTest, FollowsTheDirectorysEntryOfACube) {
     qmdsClose(cube);
     enter({Managers}, "Local;/nowhere.mdc");
     EXPECT_EQ(openAs("ann", "anns"), 0);
+    const std::string itself = "NoOverrideConnectionString=1;Local;" + path;
+    cube = qmdsOpen(client, itself.c_str(), nullptr, nullptr, nullptr, "ann", "anns", nullptr);
+    EXPECT_NE(cube, 0) << explain(0);
+    qmdsClose(cube);
 
     enter({Managers}, "");
     cube =
