@@ -18,10 +18,20 @@ struct Action {
     int depth = 0;
     bool apexesMayMove = false;  // the user was asked and agreed
     std::uint32_t deleted = 0;
+    std::uint32_t expected = 0;  // while a progress box counts them
 };
 Action action;
 
-constexpr std::uint32_t DeletionsBetweenPolls = 64;
+// The user can stop it.
+MessageId countDeletion() {
+    constexpr std::uint32_t BetweenPolls = 64;
+    if (++action.deleted % BetweenPolls != 0) return MessageId::None;
+    if (action.expected != 0) {
+        AnimateSetCounter(1, action.deleted, action.expected);
+        if (const MessageId error = PGrssCategorySet(action.deleted); error != MessageId::None) return error;
+    }
+    return CheckAbortRequest() ? MessageId::Cancelled : MessageId::None;
+}
 
 int depthOf(Ref<UserClass> user) {
     int depth = 0;
@@ -140,11 +150,17 @@ DeletionProgress::DeletionProgress(std::uint32_t count) {
     constexpr std::uint32_t Many = 500;
     if (count <= Many || ProgressBoxIsOpen() || !ProgressBoxOpen()) return;
     open_ = true;
+    action.expected = count;
     PGrssStepName(MessageId::DeletingCategories);
     PGrssCategoryStart(count);
+    AnimateSetCounter1Label(language::LoadStringT(MessageId::CategoriesToDelete));
+    AnimateSetCounter(1, 0, count);
 }
 DeletionProgress::~DeletionProgress() {
-    if (open_) ProgressBoxClose();
+    if (!open_) return;
+    AnimateClearCounter1();
+    ProgressBoxClose();
+    action.expected = 0;
 }
 
 void noteDeleted(Ref<Object> object) {
@@ -175,7 +191,7 @@ MessageId erase(Ref<Category> category) {
     const CategoryDeletions deletions;
     const Ref<Dimension> dimension = category->dimension;
     const bool isPeriod = bool(category->level);
-    if (++action.deleted % DeletionsBetweenPolls == 0 && CheckAbortRequest()) return MessageId::Cancelled;
+    if (const MessageId error = countDeletion(); error != MessageId::None) return error;
     // While it still has its place: what rests on it looks around there.
     if (const MessageId error = releaseOthers(category); error != MessageId::None) return error;
     if (const MessageId error = eraseChildren(category); error != MessageId::None) return error;

@@ -159,10 +159,7 @@ namespace {
 
 void warnOfMissingColumns(Ref<Dimension> dimension) {
     for (Ref<Association> column; (column = DimensionNextAssociation(dimension, column));) {
-        bool found = column->kind == AssociationType::PackageItem;
-        for (Ref<Source> source : modelSources.of(session().application))
-            found = found || SourceFindElementByAssociation(source, column);
-        if (found) continue;
+        if (columnExists(column)) continue;
         language::Message_SetSubstitutionParameters(DimensionGetName(dimension));
         Message_PutMessage(MessageId::LevelLabelColumnNotFound, dimension);
     }

@@ -20,8 +20,9 @@ std::string nameBy(std::string_view what) {
     return language::Message_DoSubParms(MessageId::ByName, set).text;
 }
 
-bool hasPartitionsOrAllocations(ObjectId object) {
-    return UniquePartition(object) != 0 || sideRecordOf<AllocationBlock>(object);
+bool hasPartitionOrAllocations(Ref<Object> object) {
+    return UniquePartition(object->id) != 0 || LevelPartition(as<Level>(object)) != 0 ||
+           sideRecordOf<AllocationBlock>(object->id);
 }
 
 // Calls visit(category) for what lies on a path and not on another one.
@@ -185,7 +186,7 @@ MessageId DrillSetPrimary(Ref<Category> drillPath) {
                 return error;
             bool asked = false, refused = false;
             const auto release = [&](Ref<Object> object) {
-                if (refused || !hasPartitionsOrAllocations(object->id)) return;
+                if (refused || !hasPartitionOrAllocations(object)) return;
                 if (!std::exchange(asked, true)) {
                     language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(old));
                     refused = Message_PutMessage(MessageId::PrimaryPathChangeRemovesPartitions, old, Answer::Yes) !=
@@ -194,15 +195,13 @@ MessageId DrillSetPrimary(Ref<Category> drillPath) {
                 }
                 removeAllocations(object->id);
                 UniqueSetPartition(object->id, 0);
+                if (const Ref<Level> level = as<Level>(object)) change(level, &Level::partition, 0);
             };
             forEachOnlyOn(old, drillPath, [&release](Ref<Category> category) {
                 if (category->flags.hasSideData) release(category);
             });
-            for (Ref<Level> level = DrillFirstLevel(old); level && !LevelOnDrill(level, drillPath);
-                 level = level->next) {
+            for (Ref<Level> level = DrillFirstLevel(old); level && !LevelOnDrill(level, drillPath); level = level->next)
                 release(level);
-                if (!refused && level->partition != 0) edit(level).partition = 0;
-            }
             if (refused) return MessageId::Cancelled;
             edit(other).primary = false;
             noteChanged(old);

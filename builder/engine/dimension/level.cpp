@@ -329,7 +329,7 @@ void levelAssociationChanged(Ref<Level> level, Ref<Association> association) {
     if (role < level->refreshPending.size() && !level->refreshPending[role]) edit(level).refreshPending[role] = true;
     if (association->role == AssociationRole::OrderBy || association->role == AssociationRole::Source)
         refreshOrdering(level);
-    if (association->kind == AssociationType::PackageItem) packageQueriesChanged(level->dimension);
+    if (association->kind == AssociationType::PackageItem) packageQueriesChanged(level->dimension, association);
 }
 
 }  // namespace engine

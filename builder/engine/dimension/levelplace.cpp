@@ -255,12 +255,13 @@ Ref<Level> copyLevel(Ref<Level> level, Ref<Category> drillPath) {
 
 namespace {
 
-MessageId checkUniqueNeighbour(Ref<Level> level) {
+// Whether drill paths may meet at this level from now on. Then the caller makes it unique, after the categories that go
+// are gone.
+MessageId askForUnique(Ref<Level> level) {
     if (!level->fromSource) return MessageId::ConvergenceNeedsSourceLevel;
     language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
-    if (Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No)
-        return MessageId::SilentCancel;
-    return LevelSetUnique(level, true);
+    const bool mayRepeat = Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No;
+    return mayRepeat ? MessageId::SilentCancel : MessageId::None;
 }
 
 MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
@@ -275,10 +276,12 @@ MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, boo
         return MessageId::SilentCancel;
     const bool meets = LevelJoiningLevel(level);
     if (meets && !LevelPreviousLevel(level)) return MessageId::ConvergenceLevelNeeded;
-    if (!after && !drillPath && LevelJoiningLevel(target) && !level->unique)
-        if (const MessageId error = checkUniqueNeighbour(level); error != MessageId::None) return error;
-    if (meets && level->next && !level->next->unique)
-        if (const MessageId error = checkUniqueNeighbour(level->next); error != MessageId::None) return error;
+    std::vector<Ref<Level>> meeting;
+    if (!after && !drillPath && LevelJoiningLevel(target)) meeting.push_back(level);
+    if (meets && level->next) meeting.push_back(level->next);
+    std::erase_if(meeting, LevelUnique);
+    for (const Ref<Level> each : meeting)
+        if (const MessageId error = askForUnique(each); error != MessageId::None) return error;
     {
         SuppressUpdates quiet;
         // Its categories belong to the old place.
@@ -291,6 +294,8 @@ MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, boo
                 if (!isOrdered(path)) return MessageId::DateLevelsOutOfOrder;
         if (const MessageId error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
     }
+    for (const Ref<Level> each : meeting)
+        if (const MessageId error = LevelSetUnique(each, true); error != MessageId::None) return error;
     levelsChanged(dimension);
     ObjectNoteUpdate(level, after ? UpdateAction::LevelMoveAfter : UpdateAction::LevelMoveBefore);
     noteChanged(dimension);
@@ -318,7 +323,6 @@ MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Categor
 
 MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
     return allOrNothing([=] {
-        const CategoryDeletions deletions;
         const DeletionProgress progress(level->categoryCount);
         while (const Ref<Category> category = categoriesOf.last(level)) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
@@ -383,12 +387,17 @@ MessageId LevelDelete(Ref<Level> level) {
             level->dateFunction != DateFunction::None && !modelCurrencyTables.empty(session().application);
         if (datesRates && Message_PutMessage(MessageId::DeleteRatesWithLevel, level, Answer::Yes) != Answer::Yes)
             return MessageId::Cancelled;
+        const Ref<Level> meeting = LevelJoiningLevel(level) ? level->next : Ref<Level>();  // from now on
         if (LevelJoiningLevel(level)) {
             const Ref<Level> above = LevelPreviousLevel(level);
-            if (!level->next || (above && !above->unique)) return MessageId::ConvergenceLevelNeeded;
+            if (!meeting || (above && !above->unique)) return MessageId::ConvergenceLevelNeeded;
         }
         if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
+        if (meeting && !meeting->unique)
+            if (const MessageId error = askForUnique(meeting); error != MessageId::None) return error;
         if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+        if (meeting)
+            if (const MessageId error = LevelSetUnique(meeting, true); error != MessageId::None) return error;
         levelsChanged(dimension);
         for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
             ChangeScope::repaint(kind, Paint::StructureChanged);

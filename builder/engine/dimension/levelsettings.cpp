@@ -20,7 +20,8 @@ std::uint16_t standardRank(DateFunction function) {
 }
 
 bool isAbove(Ref<Level> above, Ref<Level> level) {
-    while (above && above != level) above = above->next;
+    do above = above->next;
+    while (above && above != level);
     return bool(above);
 }
 
@@ -129,23 +130,24 @@ Ref<Measure> countingMeasure(Ref<Level> level) {
     return {};
 }
 
-void packageQueriesChanged(Ref<Dimension> dimension) {
+void packageQueriesChanged(Ref<Dimension> dimension, Ref<Association> column) {
     if (!ApplicationUsesFlarel()) return;
+    const auto feeds = [=](Ref<Query> query) {
+        if (column && SourceFindElementByAssociation(query, column)) return true;
+        Ref<Level> level;
+        while ((level = DimensionNextLevel(dimension, level)) && LevelInSource(level, query) == 0) {
+        }
+        return bool(level);
+    };
     for (Ref<Source> source : modelSources.of(session().application)) {
         const Ref<PackageSource> package = as<PackageSource>(source);
         if (!package) continue;
         for (Ref<Source> made : packageQueries.of(package))
-            for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
-                if (LevelInSource(level, as<Query>(made)) != 0) {
-                    QuerySetSQLneedsSynch(as<Query>(made), false);
-                    break;
-                }
+            if (feeds(as<Query>(made))) QuerySetSQLneedsSynch(as<Query>(made), false);
     }
 }
 
 // ---- Applying them
-
-namespace {
 
 bool columnExists(Ref<Association> column) {
     for (Ref<Source> source : modelSources.of(session().application)) {
@@ -159,6 +161,8 @@ bool columnExists(Ref<Association> column) {
     }
     return false;
 }
+
+namespace {
 
 void reportMissingColumns(Ref<Level> level) {
     for (Ref<Association> column;
@@ -220,8 +224,16 @@ void refreshTexts(Ref<Level> level) {
     const Ref<Association> source = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
     const Ref<Association> label = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Label);
     const bool sourceChanged = pending(AssociationRole::Source);
-    if (pending(AssociationRole::Label) && source && label && label->reference == source->reference)
-        for (Ref<Category> category : categoriesOf.of(level)) setTag(edit(category).label, category->sourceValue);
+    if (pending(AssociationRole::Label) && label && label->reference) {
+        const Ref<Category> drillPath = LevelDrill(level);
+        const bool isSource = source && label->reference == source->reference;
+        if (isSource || label->reference == LevelOrderByColumnName(level, drillPath))
+            for (Ref<Category> category : categoriesOf.of(level)) {
+                const Ref<CategoryLink> link = isSource ? Ref<CategoryLink>() : linkOn(category, drillPath);
+                if (isSource || (link && link->order))
+                    setTag(edit(category).label, isSource ? category->sourceValue : link->order);
+            }
+    }
     if (pending(AssociationRole::OrderBy) || sourceChanged) refreshOrdering(level);
     // These are read with the data.
     for (const AssociationRole role :

@@ -57,10 +57,12 @@ MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
 }
 
 MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
-    for (Ref<Category> category : categoriesOf.of(level))
-        if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
-    storeShare(level, other->id);
-    return MessageId::None;
+    return allOrNothing([=] {
+        for (Ref<Category> category : categoriesOf.of(level))
+            if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
+        storeShare(level, other->id);
+        return MessageId::None;
+    });
 }
 
 MessageId setShare(Ref<Category> category, ObjectId share) {

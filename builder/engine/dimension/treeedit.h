@@ -98,8 +98,9 @@ void levelsChanged(Ref<Dimension> dimension);
 void refreshOrdering(Ref<Level> level);
 Ref<Measure> countingMeasure(Ref<Level> level);  // one that counts the level's categories
 // Queries that were made from a package for this dimension are made anew.
-void packageQueriesChanged(Ref<Dimension> dimension);
-void levelAssociationChanged(Ref<Level> level, Ref<Association> association);  // came, went or changed
+void packageQueriesChanged(Ref<Dimension> dimension, Ref<Association> column = {});  // also those with this column
+bool columnExists(Ref<Association> column);                                          // in a source of the model
+void levelAssociationChanged(Ref<Level> level, Ref<Association> association);        // came, went or changed
 
 // A drill path's place in the order of its root's paths: before another one, or last.
 void placeDrillPath(Ref<Category> drillPath, Ref<Category> before);
@@ -129,6 +130,7 @@ class DeletionProgress {
     DeletionProgress& operator=(const DeletionProgress&) = delete;
 
   private:
+    CategoryDeletions deletions_;  // which it counts
     bool open_ = false;
 };
 

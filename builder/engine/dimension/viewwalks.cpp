@@ -382,7 +382,7 @@ MessageId ViewSummarizeLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Summarizing);
 }
 MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status) {
-    if (!holds(view, level)) return MessageId::None;
+    if (!holds(view, level) || follows(status)) return MessageId::None;
     return allOrNothing([=] {
         for (const Change& change : {Filtering, Cloaking, Summarizing})
             if (change.status == status)

@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/session/changescope.h"
+#include "builder/engine/session/progress.h"
 
 namespace engine {
 namespace {
@@ -321,6 +322,26 @@ TEST_F(CategoryTest, ADeletionCanBeCancelled) {
     EXPECT_EQ(CategoryDelete(dimension->root), MessageId::CannotDeleteRootCategory);
     EXPECT_EQ(DimensionDelete(dimension), MessageId::None);
     EXPECT_EQ(ApplicationCategoryCount(), 0u);
+}
+
+TEST_F(CategoryTest, ManyDeletionsAreCountedInABoxThatStopsThem) {
+    for (int i = 0; i < 600; ++i) makeCategory({east, cities}, std::to_string(i));
+    const std::string before = tree();
+    std::string step, label;
+    bool stop = true;
+    host().progress = [](ProgressEvent) { return true; };
+    host().stepName = [&step](std::string_view name) { step = name; };
+    host().progressAborted = [&] {
+        label = GetAnimationDetails().label1 + std::to_string(GetAnimationDetails().counterData);
+        return stop;
+    };
+    EXPECT_EQ(LevelPurge(cities, false), MessageId::Cancelled);
+    EXPECT_EQ(tree(), before);
+    EXPECT_EQ(step, "Deleting categories...");
+    EXPECT_EQ(label, "Number of categories to be deleted: " + std::to_string(LevelCategoryCount(cities)));
+    stop = false;
+    EXPECT_EQ(LevelPurge(cities, false), MessageId::None);
+    EXPECT_EQ(LevelCategoryCount(cities), 0u);
 }
 
 TEST_F(CategoryTest, FilteringTakesWhatLiesBelow) {

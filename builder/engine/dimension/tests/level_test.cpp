@@ -93,6 +93,38 @@ TEST_F(LevelTest, AlternatePathsMeetAtAUniqueLevel) {
     EXPECT_EQ(CategoryDelete(alternate), MessageId::CannotDeleteOnlyDrillPath);
 }
 
+TEST_F(LevelTest, PathsMeetOnlyAtUniqueLevels) {
+    const Ref<Dimension> dimension = makeDimension("Places", {"City", "Shop"});
+    const Ref<Level> city = level(dimension, "City"), shop = level(dimension, "Shop");
+    const Ref<Category> main = RootPrimaryDrill(dimension->root);
+    for (const char* name : {"Nice", "Rome"}) makeCategory({makeCategory({main, city}, name), shop}, "1");
+    const Ref<Category> alternate = DrillCreate(0, dimension->root, city);
+    ASSERT_TRUE(alternate);
+    // The shops take the cities' place. Those that the source named twice have gone with them.
+    model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::Yes, Answer::No});
+    EXPECT_EQ(LevelDelete(city), MessageId::SilentCancel);
+    ASSERT_EQ(LevelDelete(city), MessageId::None);
+    EXPECT_EQ(DrillJoiningLevel(alternate), shop);
+    EXPECT_TRUE(LevelUnique(shop));
+}
+
+TEST_F(LevelTest, LabelsFromTheOrderColumnAreItsValues) {
+    const Ref<Dimension> dimension = makeDimension("Places", {"City"});
+    const Ref<Level> city = level(dimension, "City");
+    const Ref<Category> path = RootPrimaryDrill(dimension->root);
+    const auto addColumn = [city](AssociationRole role, Ref<Object> context) {
+        const Ref<Association> column = AssociationCreate(0, city, AssociationType::Column, role);
+        AssociationSetContext(column, context);
+        AssociationSetObjectReferenceName(column, "Rank");
+    };
+    addColumn(AssociationRole::OrderBy, path);
+    const Ref<Category> nice = makeCategory({path, city}, "Nice");
+    CategorySetOrderValue(nice, path, "7");
+    addColumn(AssociationRole::Label, {});
+    ASSERT_EQ(LevelOk(city, levelSettings(city)), MessageId::None);
+    EXPECT_EQ(CategoryGetLabel(nice), "7");
+}
+
 TEST_F(LevelTest, CategoriesWithoutAParentGoToTheOrphanageOfTheirPath) {
     const Ref<Dimension> dimension = makeDimension("Places", {"Country", "City"});
     const Ref<Level> country = level(dimension, "Country"), city = level(dimension, "City");
@@ -154,6 +186,8 @@ TEST_F(LevelTest, RefusesSettingsThatDontFit) {
     settings.partition = 0;
     settings.share = 4711;
     EXPECT_EQ(LevelOk(year, settings), MessageId::ShareObjectInvalid);
+    settings.share = year->id;
+    EXPECT_EQ(LevelOk(year, settings), MessageId::ShareLevelNotAncestor);
     const Ref<Dimension> regular = makeDimension("Products", {"Line"});
     EXPECT_EQ(set(level(regular, "Line"), DateFunction::Year), MessageId::DateFunctionInRegularDimension);
 }

@@ -242,6 +242,7 @@ class ModelCheck {
                 distance, LevelDepth(level, place->drillPath) + CategoryDistance(CategoryParent(place->drillPath)));
         }
         expect(level->distance == distance, "has a wrong distance: level " + name);
+        expect(level->unique || !LevelJoiningLevel(level), "joins paths without being unique: level " + name);
     }
 
     void check(Ref<Dimension> dimension) {

@@ -1,0 +1,136 @@
+// Questions before a change: who says no finds the model as it was.
+#include <gtest/gtest.h>
+
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tests/modelcheck.h"
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/model/cube.h"
+#include "builder/engine/model/currency.h"
+
+namespace engine {
+namespace {
+
+// Places with two drill paths that meet at the cities, a time dimension, and a cube that is updated incrementally.
+struct Model {
+    Model() {
+        model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+        france = makeCategory({path, country}, "France");
+        nice = makeCategory({france, city}, "Nice");
+        second = DrillCreate(0, places->root, city);
+        edit(country).partition = 3;
+        DimensionSettings settings = dimensionSettings(time);
+        settings.time = true;
+        EXPECT_EQ(DimensionOk(time, settings), MessageId::None);
+        LevelSettings ofYears = levelSettings(year);
+        ofYears.dateFunction = DateFunction::Year;
+        EXPECT_EQ(LevelOk(year, ofYears), MessageId::None);
+        makeCategory({RootPrimaryDrill(time->root), year}, "2024");
+        ViewListLink(view);
+
+        const Ref<Cube> cube = createObject<Cube>(ObjectType::CubeDefinition, 0, "Sales");
+        edit(cube).kind = CubeKind::Cube;
+        edit(cube).incrementalUpdate = true;
+        edit(cube).status = CubeStatus::Ok;
+        edit(cube).scope = make<Subset>();
+        const Ref<SubsetDimension> entry = make<SubsetDimension>();
+        edit(entry).dimension = places;
+        edit(entry).view = view;
+        subsetDimensions.addLast(cube->scope, entry);
+        modelSubsets.addLast(session().application, cube->scope);
+        modelCubes.addLast(session().application, Ref<CubeDefinition>(cube));
+    }
+
+    TestModel model;
+    Ref<Dimension> places = makeDimension("Places", {"Country", "City"}), time = makeDimension("Time", {"Year"});
+    Ref<Level> country = level(places, "Country"), city = level(places, "City"), year = level(time, "Year");
+    Ref<Category> path = RootPrimaryDrill(places->root), second, france, nice;
+    Ref<View> view = ViewCreate(0, places, ViewKind::Custom);
+};
+
+template <class Settings, class Field, class Value>
+Settings with(Settings settings, Field Settings::*field, Value value) {
+    settings.*field = value;
+    return settings;
+}
+
+TEST(Refusals, LeaveTheModelAsItWas) {
+    using Id = MessageId;
+    struct Case {
+        Id question;
+        Id (*change)(Model&);
+        bool incremental = true;
+    } const cases[] = {
+        {Id::MayInvalidateAddDimension, [](Model&) { return DimensionCreate() ? Id::None : session().error; }},
+        {Id::MayInvalidateRenameDimension,
+         [](Model& m) {
+             return DimensionOk(m.places, with(dimensionSettings(m.places), &DimensionSettings::name, "Orte"));
+         }},
+        {Id::MayInvalidateDeleteDimension, [](Model& m) { return DimensionDelete(m.places); }},
+        {Id::MayInvalidateAddLevel, [](Model& m) { return LevelCreateAfter(0, m.city) ? Id::None : session().error; }},
+        {Id::MayInvalidateDeleteLevel, [](Model& m) { return LevelDelete(m.country); }},
+        {Id::MayInvalidateMoveLevel, [](Model& m) { return LevelMoveAfter(m.country, m.city); }},
+        {Id::MayInvalidateRenameLevel,
+         [](Model& m) { return LevelOk(m.city, with(levelSettings(m.city), &LevelSettings::name, "Town")); }},
+        {Id::MayInvalidatePartitionLevel,
+         [](Model& m) { return LevelOk(m.city, with(levelSettings(m.city), &LevelSettings::partition, 2)); }},
+        {Id::MayInvalidateFilterLevel, [](Model& m) { return LevelSetCategoryStatus(m.city, LevelStatus::Clipped); }},
+        {Id::MayInvalidateSuppressLevel,
+         [](Model& m) { return LevelSetCategoryStatus(m.city, LevelStatus::Suppressed); }},
+        {Id::MayInvalidateFilterCategory, [](Model& m) { return ViewClipCategory(m.view, m.nice); }},
+        {Id::MayInvalidateCloakCategory, [](Model& m) { return ViewCloakCategory(m.view, m.nice); }},
+        {Id::MayInvalidateSummarizeCategory, [](Model& m) { return ViewSummarizeCategory(m.view, m.france); }},
+        {Id::MayInvalidateUpdateView, [](Model& m) { return ViewSuppressCategory(m.view, m.nice); }},
+        {Id::MayInvalidateUpdateView, [](Model& m) { return ViewSetApex(m.view, m.france); }},
+
+        {Id::RemoveDimensionWithCategories, [](Model& m) { return DimensionDelete(m.places); }, false},
+        {Id::MakeTimeDimensionRegular,
+         [](Model& m) { return DimensionOk(m.time, with(dimensionSettings(m.time), &DimensionSettings::time, false)); },
+         false},
+        {Id::DateRangeRemovesCategories,
+         [](Model& m) {
+             return DimensionOk(m.time, with(dimensionSettings(m.time), &DimensionSettings::earliestDate, 20200101u));
+         },
+         false},
+        {Id::DeleteCurrencyWithTimeDimension,
+         [](Model& m) {
+             modelCurrencyTables.addLast(session().application,
+                                         createObject<CurrencyTable>(ObjectType::CurrencyTable, 0));
+             return DimensionDelete(m.time);
+         },
+         false},
+        // The partition of the countries would be lost.
+        {Id::PrimaryPathChangeRemovesPartitions,
+         [](Model& m) {
+             const Id error = DrillSetPrimary(m.second);
+             EXPECT_EQ(LevelPartition(m.country), 3);
+             return error;
+         },
+         false},
+        {Id::MoveRemovesCalculations,
+         [](Model& m) {
+             EXPECT_TRUE(DimensionAddCalcDef(0, m.places));
+             return LevelMoveAfter(m.country, m.city);
+         },
+         false},
+        {Id::LevelNextToConvergence, [](Model& m) { return LevelCreateBefore(0, m.city) ? Id::None : session().error; },
+         false},
+        {Id::SortDatesDescending,
+         [](Model& m) { return LevelSetSortFlag(m.year, LevelDrill(m.year), SortDirection::Descending); }, false},
+        {Id::DeleteUsedView, [](Model& m) { return ViewDelete(m.view); }, false},
+    };
+    for (const Case& c : cases) {
+        Model m;
+        SCOPED_TRACE(static_cast<int>(c.question));
+        m.model.host.answer(c.question, {Answer::No});
+        if (c.incremental) ApplicationUpdateIncrementalState();
+        const std::string before = describeModel();
+        const Id error = c.change(m);
+        EXPECT_TRUE(error == Id::Cancelled || error == Id::SilentCancel) << static_cast<int>(error);
+        EXPECT_TRUE(m.model.host.saw(c.question));
+        EXPECT_EQ(describeModel(), before);
+    }
+}
+
+}  // namespace
+}  // namespace engine
