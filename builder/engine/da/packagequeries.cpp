@@ -271,6 +271,11 @@ MessageId cleanQueries(Ref<PackageSource> source, const std::vector<QueryPlan>& 
     return MessageId::None;
 }
 
+bool areSeveralPackages() {
+    const Ref<Source> first = ApplicationNextFlarelSource({});
+    return first && ApplicationNextFlarelSource(first);
+}
+
 // After so many generations in a session the user hears how to do without.
 void adviseOnce() {
     constexpr int Many = 10;
@@ -296,6 +301,9 @@ bool FlarelIsAttributeInMeasureQuery(Ref<Column> column) {
 MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool question, RemotePackages remote) {
     if (!source || (FlarelRemote(source) && remote == RemotePackages::Stay)) return MessageId::None;
     if (question && !userAgrees(MessageId::GeneratePackageSql, source)) return MessageId::None;
+    // Which items belong to which package only the open one can tell.
+    if (areSeveralPackages())
+        if (const MessageId error = openService(source); error != MessageId::None) return error;
     const std::vector<QueryPlan> plans = planQueries();
     adviseOnce();
     const MessageId error = allOrNothing([&] {
@@ -328,15 +336,13 @@ MessageId refreshPackageQueries() {
 
 bool ApplicationCheckFlarelDataSourceValid() {
     const std::vector<QueryPlan> plans = planQueries();
-    for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));) {
-        std::size_t planned = 0;
+    std::size_t planned = 0;
+    for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
         for (Ref<Query> query; (query = FlarelNextQuery(as<PackageSource>(source), query));) {
             if (!QueryColumnsLoaded(query)) return false;
             planned += isPlanned(query, plans);
         }
-        if (planned < plans.size()) return false;
-    }
-    return true;
+    return !ApplicationUsesFlarel() || planned >= plans.size();
 }
 
 MessageId completePackageQueries() {

@@ -226,7 +226,8 @@ MessageId FlarelOpenRepository(Ref<PackageSource> source) {
         if (error == MessageId::CannotConnectToPackage) session().backOut = true;
         return error;
     }
-    FlarelSetOpen(source, true);
+    for (Ref<Source> other; (other = ApplicationNextFlarelSource(other));)  // the service has one package open
+        FlarelSetOpen(as<PackageSource>(other), other == Ref<Source>(source));
     return MessageId::None;
 }
 

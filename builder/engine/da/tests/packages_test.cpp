@@ -68,7 +68,13 @@ class PackagesTest : public testing::Test {
         SetCallBack_IsFlarelOnLine([] { return true; });
         SetCallBack_IsFlarelAlive([] { return true; });
         SetCallBack_ModelOpen([](auto...) { return true; });
-        SetCallBack_selectPackage([this](auto) { return selects; });
+        SetCallBack_selectPackage([this](std::string_view package) {
+            selected = package;
+            return selects;
+        });
+        SetCallBack_IsObjectValid([this](std::string_view object) {
+            return selected != "Depot" || object == "product" || object == "stock";
+        });
         SetCallBack_getFlarelError([] { return std::string("no such package"); });
         SetCallBack_initializeQuerySpecification([this] { items.clear(); });
         SetCallBack_addLeveltoQuerySpecification(add);
@@ -92,7 +98,8 @@ class PackagesTest : public testing::Test {
             [this](int i) { return "The " + items[static_cast<std::size_t>(i)]; });
         SetCallBack_getQuerySpecificationColumnRefName([this](int i) { return items[static_cast<std::size_t>(i)]; });
     }
-    std::vector<std::string> queries() const {
+    std::vector<std::string> queries() const { return queries(source); }
+    static std::vector<std::string> queries(Ref<PackageSource> source) {
         std::vector<std::string> names;
         for (Ref<Query> query; (query = FlarelNextQuery(source, query));)
             names.push_back(QueryGetName(query) + ": " + QueryGetSql(query));
@@ -102,6 +109,7 @@ class PackagesTest : public testing::Test {
     TestModel model;
     std::string connection;
     std::vector<std::string> items;
+    std::string selected;
     bool selects = true;
     Ref<Dimension> dimension;
     Ref<Measure> measure;
@@ -141,6 +149,21 @@ TEST_F(PackagesTest, MakeQueriesThatAreReadLikeOthers) {
     EXPECT_THAT(queries(), ElementsAre("Products: select product, title, color from t"));
     EXPECT_EQ(FlarelDelete(source), MessageId::None);
     EXPECT_FALSE(ApplicationUsesFlarel());
+}
+
+// What two packages have isn't read twice.
+TEST_F(PackagesTest, KeepToTheirOwnItems) {
+    const Ref<PackageSource> depot = FlarelCreate("Depot");
+    PackageSettings settings = packageSettings(depot);
+    settings.package = "Depot";
+    ASSERT_EQ(FlarelUpdate(depot, settings), MessageId::None);
+    FlarelListLink(depot);
+    ASSERT_EQ(refreshPackageQueries(), MessageId::None);
+    EXPECT_THAT(queries(), ElementsAre("Products: select product, title from t", testing::_));
+    EXPECT_THAT(queries(depot), ElementsAre("Products: select product from t"));
+    ASSERT_EQ(FlarelResetQueries(source), MessageId::None);
+    EXPECT_EQ(selected, "");
+    EXPECT_TRUE(ApplicationCheckFlarelDataSourceValid());
 }
 
 TEST_F(PackagesTest, GiveCubesTheirData) {
