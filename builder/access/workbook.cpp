@@ -59,8 +59,6 @@ class SheetTable : public TableRows {
     SheetTable(std::shared_ptr<const Workbook> workbook, const Range& range, Headings headings)
         : workbook_(std::move(workbook)), sheet_(workbook_->sheets[range.sheet]), range_(range), row_(range.firstRow) {
         readFields(headings);
-        for (std::uint32_t column = range_.firstColumn; column <= range_.lastColumn; ++column)
-            isMixed_.push_back(hasSeveralKinds(column));
     }
 
     Result<bool> next() override {
@@ -68,9 +66,10 @@ class SheetTable : public TableRows {
         current_ = row_++;
         return true;
     }
+    // In a column with several kinds of cells each is what it is: a number that became a text would be read by the
+    // source's separators, 12.5 as 125.
     Value value(std::size_t field) override {
-        const Value& value = sheet_.cell(current_, range_.firstColumn + static_cast<std::uint32_t>(field));
-        return isMixed_[field] && !std::holds_alternative<std::monostate>(value) ? Value(textOf(value)) : value;
+        return sheet_.cell(current_, range_.firstColumn + static_cast<std::uint32_t>(field));
     }
     Result<bool> hasSeveralRows() override { return range_.lastRow > range_.firstRow; }
 
@@ -86,20 +85,10 @@ class SheetTable : public TableRows {
         }
         if (headings == Headings::InFile) ++row_;
     }
-    bool hasSeveralKinds(std::uint32_t column) const {
-        std::size_t kind = 0;
-        for (std::uint32_t row = row_; row <= std::min(range_.lastRow, sheet_.rows()); ++row) {
-            const std::size_t found = sheet_.cell(row, column).index();
-            if (found && kind && found != kind) return true;
-            if (found) kind = found;
-        }
-        return false;
-    }
 
     std::shared_ptr<const Workbook> workbook_;
     const Sheet& sheet_;
     Range range_;
-    std::vector<bool> isMixed_;
     std::uint32_t row_, current_ = 0;
 };
 

@@ -121,6 +121,29 @@ TEST(DesktopSource, GivesTheSameTableAsEveryOtherKind) {
     EXPECT_THAT(read(sources.make(SourceType::DataSource, sources.define("server.rqd", login))), isSales);
 }
 
+// Whatever separators the source's texts have.
+TEST(DesktopSource, KnowsNumbersAmongTexts) {
+    Sources sources;
+    const tables::TestTable mixed{"Mixed", {{"Price", tables::TestTable::Type::Number}}, {{12.5}, {"1.250,5"}}};
+    if (!tables::writeExcel(sources.model.file("mixed.xls"), {mixed}, {})) GTEST_SKIP() << "gnumeric isn't installed";
+    const Ref<Query> query = sources.make(SourceType::ExcelDatabase, "mixed.xls", "Mixed$");
+    QuerySettings settings = querySettings(query);
+    settings.thousandsSeparator = '.';
+    settings.decimalPoint = ',';
+    ASSERT_EQ(QueryOk(query, settings), MessageId::None);
+    ASSERT_EQ(DoLoadColumns(query), MessageId::None);
+    ASSERT_EQ(OpenDataSource({}, query), MessageId::None);
+    const ColumnReader price = columnReader(QueryNextColumn(query, {}));
+    bool newRecord;
+    MessageId error;
+    Status status;
+    ASSERT_TRUE(GetSourceRow(query, newRecord, error));
+    EXPECT_EQ(price.number(status), 12.5);
+    ASSERT_TRUE(GetSourceRow(query, newRecord, error));
+    EXPECT_EQ(price.number(status), 1250.5);
+    CloseDataSource(query);
+}
+
 TEST(DesktopSource, SaysWhatIsWrongWithAFile) {
     Sources sources;
     tables::writeFile(sources.model.file("broken.dbf"), "nonsense");
