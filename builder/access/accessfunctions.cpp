@@ -23,6 +23,7 @@ double numberOf(const Value& value) {
 namespace {
 
 using Arguments = std::vector<Value>;
+const Value Null;
 
 bool isNull(const Value& value) {
     return std::holds_alternative<std::monostate>(value);
@@ -131,12 +132,12 @@ constexpr Function Functions[] = {
      [](const Arguments& a) -> Result<Value> {
          for (std::size_t i = 0; i + 1 < a.size(); i += 2)
              if (!isNull(a[i]) && numberOf(a[i]) != 0) return a[i + 1];
-         return Value();
+         return Null;
      }},
     {"Choose", AnyNumber, true,
      [](const Arguments& a) -> Result<Value> {
          const double index = a.empty() ? 0 : std::floor(numberOf(a[0]));
-         return index >= 1 && index < static_cast<double>(a.size()) ? a[static_cast<std::size_t>(index)] : Value();
+         return index >= 1 && index < static_cast<double>(a.size()) ? a[static_cast<std::size_t>(index)] : Null;
      }},
 
     {"Left", 2, false, [](const Arguments& a) -> Result<Value> { return characters(textOf(a[0]), 0, numberOf(a[1])); }},
@@ -263,7 +264,7 @@ void call(sqlite3_context* context, int count, sqlite3_value** values) {
         return all;
     }();
     const bool isUnknown = !function.takesNull && std::ranges::any_of(arguments, isNull);
-    const Result<Value> result = isUnknown ? Value() : function.compute(arguments);
+    const Result<Value> result = isUnknown ? Null : function.compute(arguments);
     if (result)
         give(context, *result);
     else
