@@ -193,8 +193,9 @@ void reportMissingColumns(Ref<Level> level) {
     }
 }
 
+// A saved model may have lost the column since, and must open all the same.
 MessageId checkWithoutSource(Ref<Level> level, const LevelSettings& settings) {
-    if (level->fromSource) return MessageId::None;
+    if (level->fromSource || session().batchSpecifications) return MessageId::None;
     if (settings.dateFunction != DateFunction::None) return MessageId::DateLevelNeedsDateColumn;
     if (LevelHasSubdimension(level)) return MessageId::LevelColumnHasSubdimensions;
     if (LevelJoiningLevel(level)) return MessageId::ConvergenceNeedsSourceLevel;

@@ -20,10 +20,16 @@ bool isAllTime(std::string_view name) {
     return name == language::LoadStringT(MessageId::AllTime);
 }
 
+// In a saved model the level may have left the drill path since.
+Ref<Level> findLevel(Ref<Dimension> dimension, std::string_view name, Ref<Category> drillPath) {
+    const Ref<Level> level = DimensionFindLevelByName(dimension, name, drillPath);
+    return level || !session().batchSpecifications ? level : DimensionFindLevelByName(dimension, name);
+}
+
 TimeSpan find(Ref<Category> special, const RelativeTimeSettings& settings) {
     const Ref<Category> drillPath = drillPathFor(special, settings.drillPath);
     const auto level = [&](const std::string& name) {
-        return name.empty() ? Ref<Level>() : DimensionFindLevelByName(special->dimension, name, drillPath);
+        return name.empty() ? Ref<Level>() : findLevel(special->dimension, name, drillPath);
     };
     return {.aggregate = settings.aggregate,
             .runningPeriods = settings.runningPeriods,
@@ -117,7 +123,7 @@ MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings
         return fail(error);
     };
     const auto find = [&](const std::string& name, Ref<Level>& level) {
-        level = name.empty() ? Ref<Level>() : DimensionFindLevelByName(dimension, name, drillPath);
+        level = name.empty() ? Ref<Level>() : findLevel(dimension, name, drillPath);
         if (level || name.empty()) return true;
         language::Message_SetSubstitutionParameters(name, CategoryGetLabelOrCode(drillPath),
                                                     DimensionGetName(dimension));

@@ -386,6 +386,9 @@ void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& tex
 }
 
 void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text) {
+    // Only with the root of its sub-dimension.
+    if (text.inclusion == Inclusion::Filtered && CategoryClipped(CategoryParent(path)))
+        edit(path).flags.inclusion = static_cast<std::uint32_t>(text.inclusion);
     DrillSetWeekSpan(path, text.partialWeek);
     DrillSetWeekAdd(path, text.extraWeek);
     DrillSetWeekStart(path, static_cast<std::uint8_t>(text.weekBegins - 1));
@@ -509,7 +512,14 @@ void readDrillPath(Reader& reader) {
     properties().read(reader, text);
     reader.complete();
     Ref<Category> path = subject.as<Category>();
-    if (!path) path = reader.made(DrillCreate(reader.newId(subject.head), rootInHand(reader), joining, {}, true));
+    if (!path) {
+        // In a saved model paths may meet where no new one could join any more.
+        const bool fits =
+            joining && joining->fromSource && DrillCanCreate(rootInHand(reader), joining) == MessageId::None;
+        const Ref<Level> checked = fits ? joining : Ref<Level>();
+        path = reader.made(DrillCreate(reader.newId(subject.head), rootInHand(reader), checked, {}, true));
+        if (joining != checked) DrillSetJoiningLevel(path, joining);
+    }
     reader.context.drillPath = path;
     reader.context.level = {};
     applyCategory(reader, path, text, Form);
@@ -570,6 +580,24 @@ Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const Catego
     return made;
 }
 
+// The list names further parents; one that names the parent in hand, too, tells their order.
+MessageId joinParents(Ref<Category> category, const std::vector<Ref<Object>>& parents) {
+    std::vector<Ref<CategoryLink>> order;
+    const auto isNamed = [&order](Ref<CategoryLink> link) { return std::ranges::find(order, link) != order.end(); };
+    for (const Ref<Object> parent : parents) {
+        if (!parent) continue;
+        if (const MessageId error = joinCategory(category, as<Category>(parent)); error != MessageId::None)
+            return error;
+        if (const Ref<CategoryLink> link = findLink(as<Category>(parent), category); !isNamed(link))
+            order.push_back(link);
+    }
+    if (order.empty() || !isNamed(parentsOf.first(category))) return MessageId::None;
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (!isNamed(link)) order.push_back(link);
+    parentsOf.arrange(category, order);
+    return MessageId::None;
+}
+
 void readRegular(Reader& reader, StatementForm form, const Reference& head, Place place) {
     Ref<Category> category =
         form == StatementForm::Add ? Ref<Category>() : reader.find<Category>(head, Target::Category);
@@ -584,10 +612,9 @@ void readRegular(Reader& reader, StatementForm form, const Reference& head, Plac
     reader.complete();
     if (!category) category = makeRegular(reader, reader.newId(head), place, text, hasParents);
     reader.context.category = category;
-    for (const Reference& parent : parents)
-        reader.bind(parent, Target::Category, [category](Ref<Object> found) {
-            return found ? joinCategory(category, as<Category>(found)) : MessageId::None;
-        });
+    if (hasParents)
+        reader.bindAll(parents, Target::Category,
+                       [category](const std::vector<Ref<Object>>& found) { return joinParents(category, found); });
     applyCategory(reader, category, text, form);
 }
 

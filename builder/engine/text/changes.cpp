@@ -173,6 +173,14 @@ MessageId moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> 
     if (!parent || !isThere(parent)) parent = CategoryParent(category);
     return CategoryMoveWithinLevel(category, parent, isThere(sibling) ? sibling : Ref<Category>());
 }
+// Its place on the map stays.
+MessageId moveAmongSiblings(Ref<Category> drillPath, Ref<Category> sibling) {
+    const Ref<Category> root = CategoryParent(drillPath);
+    if (sibling == drillPath) return MessageId::None;
+    relink(findLink(root, drillPath), root, isThere(sibling) ? sibling : Ref<Category>());
+    noteChanged(drillPath);
+    return MessageId::None;
+}
 
 void moveVertical(Reader& reader) {
     const Ref<Category> category = readCategory(reader);
@@ -191,6 +199,7 @@ void moveInLevel(Reader& reader) {
     const Ref<Category> drillPath = std::exchange(reader.context.drillPath, before);
     reader.complete();
     reader.inTurn([=] {
+        if (isThere(category) && category->kind == CategoryKind::Drill) return moveAmongSiblings(category, sibling);
         const Ref<Category> parent = isThere(category) ? CategoryMom(category, drillPath) : Ref<Category>();
         return moveBelow(category, parent, sibling);
     });

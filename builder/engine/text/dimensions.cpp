@@ -232,12 +232,25 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
         // Its categories come later.
         edit(level).status = text.status;
     }
-    for (const Reference& drillPath : text.drillPaths)
-        reader.bind(drillPath, Target::DrillPath, [level](Ref<Object> found) {
-            const Ref<Category> path = as<Category>(found);
-            if (!path || LevelOnDrill(level, path)) return MessageId::None;
-            return path->dimension == level->dimension ? LevelAddToDrill(level, path) : MessageId::SilentCancel;
-        });
+    // The first path is the one whose order and name count where none is told, so their order stays, too.
+    reader.bindAll(text.drillPaths, Target::DrillPath, [level](const std::vector<Ref<Object>>& found) {
+        if (!isA<Level>(level.number)) return MessageId::None;
+        std::vector<Ref<DrillMembership>> order;
+        for (const Ref<Object> one : found) {
+            const Ref<Category> path = as<Category>(one);
+            if (!path) continue;
+            if (path->dimension != level->dimension) return MessageId::SilentCancel;
+            if (!LevelOnDrill(level, path))
+                if (const MessageId error = LevelAddToDrill(level, path); error != MessageId::None) return error;
+            if (const Ref<DrillMembership> place = membershipOf(level, path);
+                std::ranges::find(order, place) == order.end())
+                order.push_back(place);
+        }
+        for (Ref<DrillMembership> place : membershipsOf.of(level))
+            if (std::ranges::find(order, place) == order.end()) order.push_back(place);
+        membershipsOf.arrange(level, order);
+        return MessageId::None;
+    });
 }
 
 void readLevel(Reader& reader, StatementForm form) {

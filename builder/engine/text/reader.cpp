@@ -161,14 +161,16 @@ void Reader::bindAll(const std::vector<Reference>& references, Target target,
 
 ObjectId Reader::newId(const Reference& head) {
     if (head.id == 0) return 0;
-    // Ids that are drawn meanwhile must not be those of objects that come later.
-    const Ref<Application> model = session().application;
-    if (highestBefore_ == 0) {
-        highestBefore_ = model->highestId;
-        if (model->highestId < firstDrawn_) edit(model).highestId = firstDrawn_;
-    }
+    reserveIds();
     if (head.id % 2 == 1) highestTold_ = std::max(highestTold_, head.id);
     return head.id;
+}
+// Ids that are drawn meanwhile must not be those of objects that come later.
+void Reader::reserveIds() {
+    const Ref<Application> model = session().application;
+    if (highestBefore_ != 0 || !model) return;
+    highestBefore_ = model->highestId;
+    if (model->highestId < firstDrawn_) edit(model).highestId = firstDrawn_;
 }
 void Reader::releaseIds() {
     const Ref<Application> model = session().application;
@@ -271,16 +273,20 @@ void Reader::readStatements(std::optional<ChangeScope>& scope) {
         scope.reset();
         runAction(*statement);
         scope.emplace();
+        if (idsTold_) reserveIds();
     }
     bindWaiting();
 }
 
 void Reader::read() {
     // Models that were read before have ids that were drawn then.
-    const ObjectId highest = scanner_.highestOfTenDigits() | 1;
+    const Scanner::ToldIds told = scanner_.toldIds();
+    const ObjectId highest = told.highest | 1;
     firstDrawn_ = highest > FirstDrawnId && highest < LastDrawnId ? highest : FirstDrawnId;
     std::optional<ChangeScope> scope(std::in_place);
     try {
+        idsTold_ = told.any;
+        if (idsTold_) reserveIds();
         readStatements(scope);
     } catch (const recordstore::EngineFailure&) {
         // What came before the error stays, and is finished as far as it can be.

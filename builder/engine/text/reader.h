@@ -145,6 +145,7 @@ class Reader {
     void runAction(const Statement& statement);
     void readStatements(std::optional<ChangeScope>& scope);
     void showWarnings();
+    void reserveIds();
     void releaseIds();
 
     Scanner& scanner_;
@@ -154,7 +155,7 @@ class Reader {
     std::uint32_t statementLine_ = 1;
     std::vector<Waiting> waiting_;
     std::vector<MessageId> warnings_;
-    bool begun_ = false;
+    bool begun_ = false, idsTold_ = false;
     ObjectId firstDrawn_ = 0, highestBefore_ = 0, highestTold_ = 0;
 };
 

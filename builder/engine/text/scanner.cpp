@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <set>
 
 #include "builder/engine/session/host.h"
 #include "builder/engine/session/modelfiles.h"
@@ -113,6 +114,13 @@ Scanner::~Scanner() = default;
 
 namespace {
 
+// Names without a folder are of files in the folder for models.
+std::string pathOf(std::string name) {
+    const bool bare = name.find_first_of("/\\") == std::string::npos;
+    std::ranges::replace(name, '\\', '/');
+    return bare ? MakeFullyQualifiedName(name) : name;
+}
+
 constexpr std::size_t IdDigits = 10;
 
 // One digit of each such number lies at a multiple of ten, so only these places need a look.
@@ -132,26 +140,73 @@ std::uint32_t highestOfTenDigitsIn(std::string_view text) {
     return highest;
 }
 
+// Whether something like 105 "Name" stands in a text.
+bool tellsIds(std::string_view text) {
+    for (std::size_t quote = 0; (quote = text.find_first_of("\"'", quote)) != std::string_view::npos; ++quote) {
+        const std::size_t before = text.substr(0, quote).find_last_not_of(" \t\r\n");
+        if (before != std::string_view::npos && before + 1 < quote && isDigit(text[before])) return true;
+    }
+    return false;
+}
+
+// The ids in a text model and in the files that it uses.
+class IdSearch {
+  public:
+    Scanner::ToldIds ids{};
+
+    void read(std::FILE* file) {
+        constexpr std::size_t Large = 1 << 16, Kept = 2 * Scanner::LongestText;
+        std::string text;
+        for (std::size_t read = Large; read == Large;) {
+            // A number or a name may go on in the next block.
+            const std::size_t kept = std::min(text.size(), Kept);
+            text.erase(0, text.size() - kept);
+            text.resize(kept + Large);
+            read = std::fread(text.data() + kept, 1, Large, file);
+            text.resize(kept + read);
+            look(text);
+        }
+    }
+    void look(std::string_view text) {
+        ids.any = ids.any || tellsIds(text);
+        ids.highest = std::max(ids.highest, highestOfTenDigitsIn(text));
+        for (std::size_t at = 1; at + 1 < text.size(); ++at) {
+            // The last three letters of "Use" and "OpenMDL".
+            const auto lower = [&](std::size_t place) { return text[place] | 0x20; };
+            const bool use = lower(at) == 's' && lower(at - 1) == 'u' && lower(at + 1) == 'e';
+            const bool open = lower(at) == 'd' && lower(at - 1) == 'm' && lower(at + 1) == 'l';
+            if (!use && !open) continue;
+            const std::size_t begin = text.find_first_not_of(" \t\r\n", at + 2);
+            if (begin == std::string_view::npos || text[begin] != '"') continue;
+            const std::size_t end = text.find('"', begin + 1);
+            if (end != std::string_view::npos && end - begin <= Scanner::LongestText)
+                follow(text.substr(begin + 1, end - begin - 1));
+        }
+    }
+
+  private:
+    void follow(std::string_view name) {
+        const std::string path = pathOf(std::string(name));
+        if (!known_.insert(path).second) return;
+        const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
+        if (file) read(file.get());
+    }
+    std::set<std::string> known_;
+};
+
 }  // namespace
 
-std::uint32_t Scanner::highestOfTenDigits() {
+Scanner::ToldIds Scanner::toldIds() {
     const Input& input = *inputs_.front();
-    if (!input.file) return highestOfTenDigitsIn(input.buffer);
-    constexpr std::size_t Large = 1 << 16;
-    const long begin = std::ftell(input.file);
-    std::string text;
-    std::uint32_t highest = 0;
-    for (std::size_t read = Large; read == Large;) {
-        // A number may go on in the next block.
-        const std::size_t kept = std::min(text.size(), 2 * IdDigits);
-        text.erase(0, text.size() - kept);
-        text.resize(kept + Large);
-        read = std::fread(text.data() + kept, 1, Large, input.file);
-        text.resize(kept + read);
-        highest = std::max(highest, highestOfTenDigitsIn(text));
+    IdSearch search;
+    if (input.file) {
+        const long begin = std::ftell(input.file);
+        search.read(input.file);
+        std::fseek(input.file, begin, SEEK_SET);
+    } else {
+        search.look(input.buffer);
     }
-    std::fseek(input.file, begin, SEEK_SET);
-    return highest;
+    return search.ids;
 }
 
 const std::string& Scanner::name() const {
@@ -223,9 +278,7 @@ void Scanner::include() {
     if (look() != '"') stop(MessageId::ImportKeywordInvalid, at);
     readText(name);
     if (inputs_.size() > DeepestInclude) stop(MessageId::ImportNestedTooDeep, at);
-    const bool bare = name.text.find_first_of("/\\") == std::string::npos;
-    std::ranges::replace(name.text, '\\', '/');
-    const std::string path = bare ? MakeFullyQualifiedName(name.text) : name.text;
+    const std::string path = pathOf(name.text);
     std::FILE* file = std::fopen(path.c_str(), "rbe");
     if (!file) {
         session().lineNumber = at;

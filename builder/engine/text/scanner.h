@@ -63,9 +63,12 @@ class Scanner {
     // Texts that follow are in this character set, by its name in text models; an unknown one changes nothing.
     void setCharacterSet(std::string_view name);
 
-    // The highest number of ten digits in the whole input that isn't a stamp, without what it includes. Only before
-    // anything was read.
-    std::uint32_t highestOfTenDigits();
+    // What the whole input says of ids, with the files that it includes. Only before anything was read.
+    struct ToldIds {
+        bool any = false;
+        std::uint32_t highest = 0;  // of ten digits, but for stamps
+    };
+    ToldIds toldIds();
 
     const std::string& name() const;
     std::uint32_t line() const;

@@ -95,8 +95,9 @@ void writeRegular(Writer& writer, StatementForm form, Ref<Category> category, Re
     writeCategoryProperties(writer, form, category);
     if (LevelDrillCount(category->level) > 1) {
         writer.word(Keyword::ParentList);
+        const bool inOrder = CategoryParent(category) == parent;
         for (Ref<CategoryLink> link : parentsOf.of(category))
-            if (link->parent != parent && CategoryPrimary(link->parent)) writer.reference(link->parent);
+            if ((!inOrder || link->parent != parent) && CategoryPrimary(link->parent)) writer.reference(link->parent);
         writer.word(Keyword::EndList);
     }
     writer.endStatement();
@@ -172,11 +173,20 @@ class TreeTour {
     // A category belongs to the path with which its level was told, or to the first that has it.
     bool isHome(Ref<Category> category, Ref<Category> parent, Ref<Category> path) {
         const Ref<Category> home = homes_[category->level.number];
-        return home == path || (!linkOn(category, home) && CategoryParent(category) == parent);
+        return home == path || (CategoryParent(category) == parent && !isBelow(category, home));
+    }
+    static bool isBelow(Ref<Category> category, Ref<Category> path) {
+        while (category != path) {
+            const Ref<CategoryLink> link = linkOn(category, path);
+            if (!link) return false;
+            category = link->parent;
+        }
+        return true;
     }
 
     void goSpecial(Ref<Category> special, Ref<Category> parent) {
         visitor_.special(special, parent);
+        if (CategoryParent(special) != parent) return;
         for (Ref<CategoryLink> link : childrenOf.of(special->part))
             if (!CategoryPrimary(link->child)) goSpecial(link->child, special);
     }
@@ -199,13 +209,16 @@ struct TreeWriter {
         writePlace(writer, Keyword::SubDimCat, root);
         writer.endStatement();
     }
-    void special(Ref<Category> special, Ref<Category> parent) { writeSpecial(writer, form, special, parent); }
+    void special(Ref<Category> special, Ref<Category> parent) {
+        if (CategoryParent(special) == parent) writeSpecial(writer, form, special, parent);
+    }
 };
 
 // The reader puts a category below its further parents in the order in which the categories were told.
 struct OrderFinder {
     std::unordered_map<recordstore::Number, std::size_t> told{};  // by category: its place among them
     std::vector<Ref<Category>> furtherParents{}, roots{};
+    std::vector<std::pair<Ref<Category>, Ref<Category>>> joined{};  // specials and their further parents
 
     void drillPath(Ref<Category>, Ref<Level>) {}
     void level(Ref<Level>, Ref<Category>) {}
@@ -216,15 +229,42 @@ struct OrderFinder {
             if (link->parent != parent && CategoryPrimary(link->parent)) furtherParents.push_back(link->parent);
     }
     void subDimension(Ref<Category> root) { roots.push_back(root); }
-    void special(Ref<Category>, Ref<Category>) {}
+    void special(Ref<Category> special, Ref<Category> parent) {
+        if (CategoryParent(special) != parent) joined.emplace_back(special, parent);
+    }
 };
 
 void writeMove(Writer& writer, Keyword keyword, Ref<Category> category, Keyword place, Ref<Category> where) {
     writer.word(keyword);
     writer.reference(category);
     writePlace(writer, Keyword::Dimension, category->dimension);
-    writePlace(writer, place, where);
+    if (where) writePlace(writer, place, where);
     writer.endStatement();
+}
+
+// Drill paths have two orders: the one on the map and the one below their root, in which cubes show them and the
+// specials beside them.
+void writeRootOrder(Writer& writer, StatementForm form, Ref<Category> root) {
+    std::vector<Ref<Category>> read = pathsOf(root), specials, children;
+    for (Ref<CategoryLink> link : childrenOf.of(root->part)) {
+        children.push_back(link->child);
+        if (link->child->kind == CategoryKind::Special) specials.push_back(link->child);
+    }
+    // Plain models tell the map of the main root by itself.
+    const bool mapTold = form == StatementForm::Plain && root == root->dimension->root;
+    if (read.size() > 1 && !mapTold) {
+        read = specials;
+        for (Ref<Category> path; (path = RootNextMapDrill(root, path));) {
+            writeMove(writer, Keyword::CatMoveVertical, path, Keyword::Parent, root);
+            read.push_back(path);
+        }
+    } else {
+        read.insert(read.end(), specials.begin(), specials.end());
+    }
+    if (read.size() != children.size()) return;
+    const auto moved = std::ranges::mismatch(children, read).in1;
+    for (const Ref<Category> child : std::span(moved, children.end()))
+        writeMove(writer, Keyword::CatMoveLevel, child, Keyword::Drill, {});
 }
 
 // Those behind the first that is out of place move to the end, one after the other.
@@ -251,16 +291,14 @@ void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
 
 void writeOrders(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
     if (!dimension->root) return;
-    if (pathsOf(dimension->root).size() < 2 && rootsOf.first(dimension) == rootsOf.last(dimension)) return;
+    constexpr int RootAndPath = 2;
+    if (dimension->specialCount <= RootAndPath && rootsOf.first(dimension) == rootsOf.last(dimension)) return;
     OrderFinder order;
     TreeTour(order).goBelow(dimension->root);
-    // Plain models tell the order of drill paths with the root.
-    order.roots.insert(order.roots.begin(), dimension->root);
-    if (form != StatementForm::Plain)
-        for (const Ref<Category> root : order.roots)
-            if (pathsOf(root).size() > 1)
-                for (Ref<Category> path; (path = RootNextMapDrill(root, path));)
-                    writeMove(writer, Keyword::CatMoveVertical, path, Keyword::Parent, root);
+    for (const auto& [special, parent] : order.joined)
+        writeMove(writer, Keyword::CatJoin, special, Keyword::Parent, parent);
+    writeRootOrder(writer, form, dimension->root);
+    for (const Ref<Category> root : order.roots) writeRootOrder(writer, form, root);
     std::unordered_set<recordstore::Number> done;
     for (const Ref<Category> parent : order.furtherParents)
         if (done.insert(parent.number).second) writeChildOrder(writer, parent, order);

@@ -84,6 +84,20 @@ const PropertyTable<ViewText>& properties() {
     return table;
 }
 
+// Categories that are left out of the whole dimension keep what the view does to them for the day they come back.
+MessageId changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
+    if (const MessageId error = words.changeLevel(view, level); error != MessageId::None) return error;
+    for (Ref<Category> category : categoriesOf.of(level))
+        if (CategoryClipped(category) && statusIn(category->statuses, view->index) == ViewStatus::Shown)
+            CategoryViewSetStatus(category, view->index, words.status);
+    return MessageId::None;
+}
+MessageId changeOne(Ref<View> view, Ref<Category> category, const StatusWords& words, bool given) {
+    if (!CategoryClipped(category)) return words.change(view, category);
+    CategoryViewSetStatus(category, view->index, given ? words.status : ViewStatus::Shown);
+    return MessageId::None;
+}
+
 void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change) {
     const TextContext before = std::exchange(reader.context, change.context);
     if (change.ofLevel)
@@ -91,14 +105,14 @@ void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change)
             const Ref<Level> level = as<Level>(found);
             if (!level || level->dimension != view->dimension) return MessageId::SilentCancel;
             const bool there = ViewLevelStatus(view, level) == change.words->status;
-            return there ? MessageId::None : change.words->changeLevel(view, level);
+            return there ? MessageId::None : changeAll(view, level, *change.words);
         });
     else
         reader.bind(change.object, Target::Category, [view, change](Ref<Object> found) {
             const Ref<Category> category = as<Category>(found);
             if (!category || category->dimension != view->dimension) return MessageId::SilentCancel;
-            const bool there = ViewCategoryStatus(view, category) == change.words->status;
-            return there == change.given ? MessageId::None : change.words->change(view, category);
+            const bool there = statusIn(category->statuses, view->index) == change.words->status;
+            return there == change.given ? MessageId::None : changeOne(view, category, *change.words, change.given);
         });
     reader.context = before;
 }

@@ -11,10 +11,12 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <set>
 #include <sstream>
 
 #include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/association.h"
@@ -400,6 +402,46 @@ TEST_F(StatementTest, UpdateKeepsWhatItLeavesOut) {
     EXPECT_EQ(columnOf(AssociationRole::Tag), "Code");
     EXPECT_EQ(columnOf(AssociationRole::Label), "");
     EXPECT_TRUE(LevelUnique(city));
+}
+
+// Objects without an id never get one that the file tells later, also in a file that it uses.
+TEST_F(StatementTest, IdsThatComeLaterAreKeptFree) {
+    write(model.file("more.mdl"), "MeasureMake 1000000001 \"C\"\nMeasureMake 1000000003 \"D\"");
+    good("MeasureMake \"A\" MeasureMake 101 \"B\" MeasureMake 103 \"E\" use\n \"" + model.file("more.mdl") + "\"");
+    EXPECT_EQ(measures(), "A B E C D ");
+}
+
+// Models that became through changes what no single statement would make must come back, too.
+TEST_F(StatementTest, DimensionsComeBackWithTheirOrdersLinksAndViews) {
+    const std::string places = R"(DimMake "Places" LevelMake "Country" Association "Country"
+        LevelMake "City" Parent "Country" UniqueCategories True Associations 901 "City"
+        CatMake "DE" Levels "Country" CatMake "FR" Levels "Country" CatMake "Bonn" Parent "DE" CatMake "Ulm" Parent "DE"
+        DrillCatMake "By zone" JoiningLevel "City" LevelMake "Zone" Drill "By zone" Association "Zone"
+        CatMake "North" Levels "Zone" CatMake "South" Levels "Zone"
+        CatUpdate "Bonn" ParentList "North" EndList CatUpdate "Ulm" ParentList "North" EndList
+        )";
+    // Levels are listed in the order in which they were made.
+    const auto described = [] {
+        std::istringstream text(describeModel());
+        std::multiset<std::string> lines;
+        for (std::string line; std::getline(text, line);) lines.insert(line);
+        return lines;
+    };
+    for (const char* change : {
+             R"(DrillCatMake "By zone" PrimaryDrill True)",
+             R"(CatMoveLevel "Bonn" Drill "By zone")",
+             R"(SpecialCatMake "A" SpecialCatMake "B" SpecialCatMake "C" Parent "A" Primary "DE" CatJoin "C" Parent "B"
+                CatMoveLevel "A")",
+             R"(ViewMake "Mine" Type Custom Cloak "DE" Filter "Ulm" CatUpdate "Ulm" Filtered True)",
+             R"(AssociationDelete 901)",
+         }) {
+        ASSERT_EQ(CreateWorkRP(), MessageId::None);
+        good(places + change);
+        const auto before = described();
+        exported();
+        ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None) << change << error(session().error);
+        EXPECT_EQ(described(), before) << change;
+    }
 }
 
 // Words and properties that models no longer have.
