@@ -166,11 +166,12 @@ MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t fr
     return error;
 }
 
-MessageId makeCatchAll(Ref<Category> drillPath, std::uint32_t date) {
-    const Ref<Level> level = DrillFirstLevel(drillPath);
+MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date) {
     const std::string code = std::to_string(date);
-    if (ParentFindKeyKid(drillPath, code)) return MessageId::None;
-    const Ref<Category> made = makeCategory({drillPath, level}, code, code);
+    if (parent->kind == CategoryKind::Leaf)
+        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+    if (ParentFindKeyKid(parent, code)) return MessageId::None;
+    const Ref<Category> made = makeCategory({parent, level}, code, code);
     if (!made) return session().error;
     setTag(edit(made).label, calc::FormatDate(date, {}));
     keepSorted(parentsOf.first(made));

@@ -15,8 +15,9 @@ std::string labelFormat(Ref<Level> level);
 // these want all dates. Dates are YYYYMMDD. When it fails or the user stops it, the model is to be backed out.
 MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
                         Ref<Category> drillPath);
-// The category of the first level that collects dates before or behind the range: EarlyDate or LateDate.
-MessageId makeCatchAll(Ref<Category> drillPath, std::uint32_t date);
+// The category that collects what is no date of the range: EarlyDate, LateDate or InvalidDate. It lies at the first
+// level of a drill path, and may have one below it at the next level, and so on.
+MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date);
 
 // While dates are counted, the user sees how far they are and is asked once when there are very many.
 void DateSetCountDates(bool on);

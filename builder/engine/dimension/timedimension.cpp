@@ -213,8 +213,8 @@ MessageId generatePath(Ref<Category> path, const DateRange& range) {
     if (!range.given && first->dateGeneration != DateGeneration::All) return MessageId::None;
     DrillUpdateDateRange(path);
     const std::uint32_t earliest = path->dimension->earliestDate, latest = path->dimension->latestDate;
-    MessageId error = range.from < earliest ? makeCatchAll(path, calc::EarlyDate) : MessageId::None;
-    if (error == MessageId::None && range.to > latest) error = makeCatchAll(path, calc::LateDate);
+    MessageId error = range.from < earliest ? makeCatchAll(path, first, calc::EarlyDate) : MessageId::None;
+    if (error == MessageId::None && range.to > latest) error = makeCatchAll(path, first, calc::LateDate);
     if (error != MessageId::None) return error;
     return generateDates(path, first, std::max(range.from, earliest), std::min(range.to, latest), path);
 }

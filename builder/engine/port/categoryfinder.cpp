@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/model/application.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/paths.h"
 
@@ -136,12 +137,8 @@ Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Cate
         const Value value = read(path, fed, place);
         Ref<Category> category;
         if (value.catchAll) {
-            category = ParentFindKeyKid(path.drillPath, value.text);
-            if (!category) {
-                if (const MessageId error = makeCatchAll(path.drillPath, value.date); error != MessageId::None)
-                    return fail(error);
-                category = ParentFindKeyKid(path.drillPath, value.text);
-            }
+            if (const MessageId error = findCatchAll(path, value, category); error != MessageId::None)
+                return fail(error);
         } else if (const Outcome outcome = match(path, parent, fed, value, category, remember);
                    outcome != Outcome::Found) {
             return outcome;
@@ -155,6 +152,20 @@ Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Cate
         found_[index] = parent = category;
     }
     return Outcome::Found;
+}
+
+// What is no date of the dimension lies at its first level. The members of a time-based partitioned cube stand for
+// categories of any level, so then there is one at each, and no row is left without a member.
+MessageId CategoryFinder::findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category) {
+    const Ref<Level> last = ApplicationHasVirtualCube() ? levels_[path.levels.back()].level : Ref<Level>();
+    category = path.drillPath;
+    Ref<Level> level;
+    do {
+        level = DrillNextLevel(path.drillPath, level);
+        if (const MessageId error = makeCatchAll(category, level, value.date); error != MessageId::None) return error;
+        category = ParentFindKeyKid(category, value.text);
+    } while (last && level != last);
+    return MessageId::None;
 }
 
 CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& fed, RowPlace place) {

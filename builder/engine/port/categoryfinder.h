@@ -87,6 +87,7 @@ class CategoryFinder {
     Outcome findByCode(RowPlace place, Ref<Category>& category, bool& remember);
     Outcome followRoot(const FedRoot& root, RowPlace place, Ref<Category>& deepest, bool& remember);
     Outcome followPath(const FedPath& path, RowPlace place, Ref<Category>& deepest, bool& remember);
+    MessageId findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category);
     Value read(const FedPath& path, const FedLevel& level, RowPlace place);
     Ref<Category> known(const FedPath& path, Ref<Category> parent, const FedLevel& level, const std::string& value);
     Outcome match(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,

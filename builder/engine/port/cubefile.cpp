@@ -144,7 +144,7 @@ bool CubeFile::put(const QmdsCategory& category) {
     return run(
         known ? CubeCall::UpdateCategory : CubeCall::InsertCategory, [&] { return put(cube_, &record); }, record.id,
         record.dimension, record.level, bit(flags, 6), bit(flags, 11), (flags & qmds::FlagPartitionMask) >> 2,
-        bit(flags, 10), bit(flags, 14), bit(flags, 12), 0, record.related);
+        bit(flags, 10), bit(flags, 14), bit(flags, 12), bit(flags, 0), record.related);
 }
 
 bool CubeFile::put(const QmdsMeasure& measure) {

@@ -269,6 +269,13 @@ MessageId CubePlan::eachRow(std::byte* cell, const Row& row) const {
     return row(rest.data());
 }
 
+MessageId CubePlan::overflowed(Ref<Measure> measure, std::uint32_t times) const {
+    const auto storage = static_cast<std::size_t>(MeasureStoreType(measure));
+    language::Message_SetSubstitutionParameters(std::int64_t{times}, MeasureGetName(measure), CubeGetOutputName(cube_),
+                                                language::listEntry(MessageId::ListMeasureStorage, storage - 1));
+    return MessageId::IntegerOverflows;
+}
+
 MergeRules CubePlan::rulesOfSums() const {
     MergeRules rules = rules_;
     rules.ofCells = true;

@@ -101,6 +101,9 @@ class CubePlan {
     using Row = std::function<MessageId(std::byte* record)>;
     MessageId eachRow(std::byte* cell, const Row& row) const;
 
+    // The message that whole numbers of a measure have become too large, so many times.
+    MessageId overflowed(Ref<Measure> measure, std::uint32_t times) const;
+
     // Writes the words of a dimension for a row of this category.
     void file(DimensionPlan& dimension, std::size_t word, CategoryNumber number, const RecordView& record) {
         record.word(word) = place(dimension, number);

@@ -152,7 +152,7 @@ MessageId LoaderFiles::nextFile(std::uint16_t partition) {
     std::string path;
     const std::string name = std::to_string(plan_.cube()->id) + ".pdp.00" + std::to_string(partition + sequence_);
     if (const MessageId error = directories_.next(name, path); error != MessageId::None) return error;
-    data_.reset();
+    if (data_ && std::fclose(data_.release()) != 0) return fail(MessageId::CannotWriteFile);
     if (const MessageId error = openForWriting(path, "wb", data_); error != MessageId::None) return fail(error);
     row_.clear();
     put(&FormatMark, sizeof FormatMark);
@@ -187,6 +187,8 @@ MessageId LoaderFiles::write(std::byte* bytes, std::uint16_t pass, QmdsId head) 
         row_ += std::isnan(value) ? '\2' : '\1';
         if (std::isnan(value)) continue;
         if (hasWholeNumbers(measure.measure)) {
+            // Totals of partitions can be larger than any value, and the files have no room for them.
+            if (value < -0x1p31 || value >= 0x1p31) return fail(plan_.overflowed(measure.measure, 1));
             const auto whole = static_cast<std::int64_t>(static_cast<std::uint32_t>(static_cast<std::int32_t>(value)));
             put(&whole, sizeof whole);
         } else {

@@ -240,11 +240,7 @@ MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass
 MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows) {
     for (const CubePlan::MeasurePlan& measure : plan.measures()) {
         if (measure.slot < 0 || overflows[static_cast<std::size_t>(measure.slot)] == 0) continue;
-        const auto storage = static_cast<std::size_t>(MeasureStoreType(measure.measure));
-        language::Message_SetSubstitutionParameters(std::int64_t{overflows[static_cast<std::size_t>(measure.slot)]},
-                                                    MeasureGetName(measure.measure), CubeGetOutputName(plan.cube()),
-                                                    language::listEntry(MessageId::ListMeasureStorage, storage - 1));
-        return fail(MessageId::IntegerOverflows);
+        return fail(plan.overflowed(measure.measure, overflows[static_cast<std::size_t>(measure.slot)]));
     }
     return MessageId::None;
 }

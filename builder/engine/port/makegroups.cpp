@@ -1,6 +1,7 @@
 // The cubes of a group, and the cube that shows those of a time-based partitioned one together.
 #include <algorithm>
 #include <filesystem>
+#include <optional>
 
 #include "builder/engine/port/build.h"
 #include "builder/engine/port/buildlist.h"
@@ -9,6 +10,38 @@
 
 namespace engine {
 namespace {
+
+// Rows can lie above the parts of a time-based partitioned cube, such as a plan of the year for its months. Readers add
+// up all members below, so only the first of them has such rows.
+class RowsAbove {
+  public:
+    enum Place : char { Unknown, Below, Here, Elsewhere };  // below: or at the part itself
+
+    RowsAbove(Ref<Cube> member, const CubePlan::DimensionPlan& dimension)
+        : member_(member), categories_(*dimension.categories), known_(categories_.size()) {}
+
+    Place place(CategoryNumber number) {
+        Place& known = known_[number];
+        return known == Unknown ? known = find(number) : known;
+    }
+
+  private:
+    Place find(CategoryNumber number) const {
+        const Ref<Category> filed = number != NoCategory ? categories_[number] : DimensionRoot(categories_.dimension());
+        const auto isBelow = [filed](Ref<Cube> cube) {
+            return CubeCategory(cube) != filed && CategoryIsDescendentOf(CubeCategory(cube), filed);
+        };
+        if (!isBelow(member_)) return Below;
+        Ref<Cube> first = BorgNextCube(member_->group, {});
+        while (first != member_ && (CubyMakeCube(first) == MakeCube::Off || !isBelow(first)))
+            first = BorgNextCube(member_->group, first);
+        return first == member_ ? Here : Elsewhere;
+    }
+
+    Ref<Cube> member_;
+    const CategoryNumbers& categories_;
+    std::vector<Place> known_;
+};
 
 // Takes a member's records out of its group's.
 void divide(CubeWork& group, CubeWork& member) {
@@ -28,18 +61,29 @@ void divide(CubeWork& group, CubeWork& member) {
         const auto same = std::ranges::find(all, dimension.categories, &CubePlan::DimensionPlan::categories);
         words.push_back(static_cast<std::size_t>(same - all.begin()));
     }
+    std::optional<RowsAbove> above;
+    const Ref<Cube> cube = as<Cube>(plan.cube());
+    std::size_t main = 0;
+    while (!plan.dimensions()[main].member.category) ++main;
+    if (BorgVirtualCube(cube->group)) above.emplace(cube, plan.dimensions()[main]);
+    bool hasOwn = false;
     group.records->forEach([&](const RecordView& record) {
         const auto numberOf = [&](std::size_t i) { return words[i] < from.cell ? record.word(words[i]) : NoCategory; };
+        const RowsAbove::Place filed = above ? above->place(numberOf(main)) : RowsAbove::Below;
+        if (filed == RowsAbove::Elsewhere) return;
         const auto drops = [&](std::size_t i) {
             return plan.place(plan.dimensions()[i], numberOf(i)) == CubePlan::DroppedRow;
         };
         for (std::size_t i = 0; i < words.size(); ++i)
             if (drops(i)) return;
+        hasOwn |= filed == RowsAbove::Below;
         const RecordView taken(member.records->add(1), to);
         for (std::size_t i = 0; i < words.size(); ++i) plan.file(plan.dimensions()[i], i, numberOf(i), taken);
         for (std::size_t value = 0; value < to.values; ++value) taken.value(value) = NoValue;
         for (const auto& [source, target] : values) taken.value(target) = record.value(source);
     });
+    // A part that gets no new rows of its own keeps its file.
+    if (!hasOwn && std::filesystem::exists(CubeGetOutputName(cube))) member.records->clear();
 }
 
 // Relative to the directory of the definition when it lies there or below.

@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/association.h"
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/port/metadatawriter.h"
 #include "builder/engine/session/session.h"
@@ -66,6 +67,17 @@ RollupKind timeRollupOf(const CubePlan::MeasurePlan& plan) {
         default:
             return MeasureIsCategoryCount(plan.measure) ? RollupKind::CategoryCount : RollupKind::LikeMeasure;
     }
+}
+
+// Whether a source tells both the measure and a level of the dimension. Without the levels above, its categories hang
+// on orphanages, but they have values of their own.
+bool hasRowsBelow(Ref<Dimension> dimension, Ref<Measure> measure) {
+    for (Ref<Query> query; (query = QueryNextQuery(query));) {
+        if (!columnOf(measure, query)) continue;
+        for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+            if (LevelGetAssociationforDataSource(level, query, AssociationRole::Source)) return true;
+    }
+    return false;
 }
 
 }  // namespace
@@ -190,6 +202,9 @@ bool MetadataWriter::writeAllocations() {
                 by = LevelAllocationAlloMeasure(category->level, plan.measure);
             }
             if (type <= AllocationType::Default) continue;
+            if (type == AllocationType::Constant && category->kind == CategoryKind::Root &&
+                hasRowsBelow(category->dimension, plan.measure))
+                continue;
             const auto kind = static_cast<std::uint32_t>(type) - static_cast<std::uint32_t>(AllocationType::Default);
             if (!file_.putLeaf(category->id, plan.measure->id, kind, ObjectUniqueId(by))) return false;
         }

@@ -171,6 +171,21 @@ TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
     EXPECT_EQ(cube.cell("Plan", {{"Dates", "2024"}}), "208");
 }
 
+// They hang on an orphanage, and what the source tells of them stays theirs.
+TEST(Build, CategoriesWithoutTheirParentsHaveTheirOwnValues) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Revenue"}, "Line,Product,Revenue\nTents,Dome,10\n");
+    build.source("Plan", {"Product", "Target"}, "Product,Target\nBag,100\nHat,30\n");
+    makeDimension("Products", {"Line", "Product"});
+    makeMeasure("Revenue", "Revenue");
+    makeMeasure("Target", "Target");
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Target", {{"Products", "Hat"}}), "30");
+    EXPECT_EQ(cube.cell("Target"), "130");
+}
+
 // Such a source has totals of its own, filed by category codes at any level.
 TEST(Build, TakesTotalsFromSummarizedSources) {
     const BuildModel build;

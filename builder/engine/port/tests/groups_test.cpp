@@ -120,6 +120,25 @@ TEST_F(Groups, APartitionedOneIsReadAsOneCube) {
     EXPECT_EQ(all.cell("Revenue", {{"Dates", "2024"}}), "12");
 }
 
+// Members add up, so only one may have a row that lies above them all or is no date of the dimension.
+TEST_F(Groups, APartitionedOneHasRowsAboveItsPartsOnce) {
+    build.source("Plan", {"Line", "Target"}, "Line,Target\nTents,100\nLamps,30\n");
+    makeMeasure("Target", "Target");
+    build.write("Sales.csv",
+                "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2024-01-10,Lamps,Gas,5\n"
+                "2031-01-10,Tents,Dome,7\nnever,Tents,Dome,1\n");
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Month"), true);
+    make();
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue"), "23");
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target", {{"Dates", "202401"}, {"Products", "Lamps"}}), "30");
+    // The member that has them isn't made of them alone.
+    build.write("Sales.csv", "Date,Line,Product,Revenue\n2024-02-10,Tents,Dome,50\n");
+    make();
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Revenue"), "73");
+    EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
+}
+
 TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
     build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Lamps,Gas,5\n");
