@@ -93,6 +93,7 @@ class Dispatcher {
     using SharedPeriods = std::shared_ptr<const Periods>;
     Result<SharedPeriods> periodsOf(const CellRequest& request, std::size_t time, Use use);
     Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& all, Use use);
+    Result<bool> isLeftOut(const CategoryRecord& period);
     Result<bool> hasRows(const Coordinate& period);
     Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t periods);
     Result<std::optional<std::vector<Number>>> valuesAt(const CellRequest& request, std::size_t time,

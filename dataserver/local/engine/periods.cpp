@@ -86,8 +86,7 @@ Result<Dispatcher::Periods> Dispatcher::findPeriods(std::uint32_t measure, const
         auto period = coordinateOf(cube_, id);
         if (!period) return failed(period);
         if (period->isCalculated()) continue;
-        // What a user may not see is no part of an average, not even as a period without value.
-        auto hidden = use == Use::Values ? hiddenRows(cube_).hides(period->category) : false;
+        auto hidden = use == Use::Values ? isLeftOut(period->category) : false;
         if (!hidden) return failed(hidden);
         if (*hidden) continue;
         Result<Below> below = period->isLeaf() || measure == 0 ? Below::Own : valuesBelow(measure, id);
@@ -105,6 +104,13 @@ Result<Dispatcher::Periods> Dispatcher::findPeriods(std::uint32_t measure, const
         if (*filed) LOCAL_TRY(add(found.summaries, *period));
     }
     return found;
+}
+
+// What a user may not see is no part of an average, not even as a period without value, and no last period. But where
+// hidden rows deny a total, hidden periods do so, too.
+Result<bool> Dispatcher::isLeftOut(const CategoryRecord& period) {
+    if (cube_.main.format & Format::CheckSelectedRows) return false;
+    return hiddenRows(cube_).hides(period);
 }
 
 // Whether rows are filed at the period itself.
@@ -271,8 +277,15 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
     std::uint32_t period = kind == RollupKind::FirstPeriod  ? category.firstPeriod
                            : kind == RollupKind::LastPeriod ? category.lastPeriod
                                                             : category.currentPeriod;
-    const bool single = std::ranges::count(request.coordinates, time, &Coordinate::dimension) == 1;
-    if (asked->isGroup || !single) {
+    bool isKnown = !asked->isGroup && std::ranges::count(request.coordinates, time, &Coordinate::dimension) == 1;
+    if (isKnown && period != 0) {
+        auto record = cube_.categories.get(period);
+        if (!record) return failed(record);
+        auto leftOut = isLeftOut(*record);
+        if (!leftOut) return failed(leftOut);
+        isKnown = !*leftOut;
+    }
+    if (!isKnown) {
         auto found = periodOfGroup(request, time, kind);
         if (!found) return failed(found);
         period = *found;
@@ -286,13 +299,17 @@ Result<bool> Dispatcher::replacePeriod(CellRequest& request, std::size_t time, R
 }
 
 // What the members of a group, or several coordinates, have in common has no order of its own; the whole time dimension
-// has.
+// has. So with what a user may see of a period.
 Result<std::uint32_t> Dispatcher::periodOfGroup(const CellRequest& request, std::size_t time, RollupKind kind) {
-    auto members = periodsOf(request, time, Use::Order);
-    if (!members) return failed(members);
-    const auto isMember = [&leaves = (*members)->leaves](std::uint32_t id) {
-        return std::ranges::find(leaves, id, &Coordinate::id) != leaves.end();
-    };
+    auto asked = periodsOf(request, time, Use::Order);
+    if (!asked) return failed(asked);
+    std::unordered_set<std::uint32_t> members;
+    for (const Coordinate& one : (*asked)->leaves) {
+        auto leftOut = isLeftOut(one.category);
+        if (!leftOut) return failed(leftOut);
+        if (!*leftOut) members.insert(one.id());
+    }
+    const auto isMember = [&members](std::uint32_t id) { return members.contains(id); };
     if (kind == RollupKind::CurrentPeriod) return isMember(cube_.main.currentPeriod) ? cube_.main.currentPeriod : 0;
     auto root = coordinateOf(cube_, cube_.dimensions[time].root);
     if (!root) return failed(root);

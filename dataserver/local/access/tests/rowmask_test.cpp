@@ -64,5 +64,50 @@ TEST(RowMask, ClassesSeeWhatTheirFiltersLeave) {
     }
 }
 
+// In cubes that are made so, a total tells nothing when a part of it may not be seen.
+TEST(RowMask, DeniesCellsThatHaveHiddenRows) {
+    for (const bool partitioned : {false, true}) {
+        NewPath path;
+        const RowsCube source(*path, partitioned, 400, {1101, 1105, 1108, 1114, 1117, 1118, 1121}, addClasses,
+                              {.categories = {},
+                               .rows = {},
+                               .flags = qmds::CreatePropagateInaccessible,
+                               .onlyMonths = false,
+                               .yearsAtTop = false});
+        ReadCube cube(*path);
+        ASSERT_EQ(qmdsmvSetUserClass(&(*cube).context, (*cube).number, "", NoFirstMonths), 0);
+        for (const std::vector<QmdsId>& cell :
+             {std::vector<QmdsId>{}, {110}, {112, 202, 312}, {190, 204, 312}, {112, 310}, {113, 203, 310}, {190, 320}})
+            for (const MeasureUnderTest& measure : source.measures) {
+                const bool isHidden = std::ranges::any_of(source.rows, [&](const RowsCube::Row& row) {
+                    const auto lies = [&](QmdsId id) {
+                        return std::ranges::any_of(row.categories,
+                                                   [&](QmdsId filed) { return source.isBelow(id, filed); });
+                    };
+                    return std::ranges::all_of(cell, lies) && std::ranges::any_of(Filters.at(NoFirstMonths), lies);
+                });
+                std::vector<QmdsId> asked = cell;
+                asked.insert(asked.end(), {measure.id, 0});
+                QmdsValue value;
+                ASSERT_EQ(qmdsmvQuery(&(*cube).context, (*cube).number, asked.data(), &value), 0);
+                expectSame(
+                    value, isHidden ? QmdsValue::absent(State::Denied) : source.expected(measure, cell),
+                    std::to_string(measure.id) + " of " + std::to_string(asked[0]) + (partitioned ? ", parts" : ""));
+            }
+
+        const QmdsId products[] = {100, 110, 111, 112, 113, 121, 0}, months[] = {300, 310, 311, 312, 313, 322, 0},
+                     measures[] = {1101, 1105, 1114, 1117, 0};
+        const QmdsId* const lists[] = {products, months, measures, nullptr};
+        std::vector<QmdsValue> many(std::size_t{6} * 6 * 4);
+        ASSERT_EQ(qmdsmvVQuery(&(*cube).context, (*cube).number, lists, many.data()), 0);
+        for (std::size_t i = 0; i < many.size(); ++i) {
+            const QmdsId cell[] = {products[i / 24], months[i / 4 % 6], measures[i % 4], 0};
+            QmdsValue single;
+            ASSERT_EQ(qmdsmvQuery(&(*cube).context, (*cube).number, cell, &single), 0);
+            EXPECT_EQ(std::memcmp(&single, &many[i], sizeof single), 0) << cell[0] << " " << cell[1] << " " << cell[2];
+        }
+    }
+}
+
 }  // namespace
 }  // namespace local::testing

@@ -185,7 +185,8 @@ class Model {
         }
         const bool several = !cell.atPeriod && !isMonth(cell.time);
         if (several && cell.measure == Last) {
-            const auto months = monthsIn(cell.time, cell.otherTime);
+            auto months = monthsIn(cell.time, cell.otherTime);
+            if (hidesRows) std::erase(months, HiddenMonth);
             if (months.empty()) return {};
             cell.time = months.back();
         }
