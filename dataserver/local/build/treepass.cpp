@@ -25,8 +25,10 @@ void walkAtCommit(CubeConnection& cube, std::uint32_t dimension) {
     if (DimensionEntry* entry = cube.dimensions.find(dimension)) {
         entry->state.changed = true;
         // New periods may change the rates of those above them.
-        if ((entry->flags & qmds::FlagTimeDimension) && cube.main.storedExchangeRates > 0)
+        if ((entry->flags & qmds::FlagTimeDimension) && cube.main.storedExchangeRates > 0) {
             cube.pending |= Pending::PrepareConversion;
+            for (CurrencyEntry& currency : cube.currencies.table()) currency.ratesDerived = false;
+        }
     }
 }
 

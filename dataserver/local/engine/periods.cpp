@@ -334,6 +334,7 @@ Result<Dispatcher::Parts> Dispatcher::converted(const CellRequest& request) {
     CellRequest cell = request;
     cell.currency = 0;
     if (request.currency == 0 || request.currency == cube_.main.defaultCurrency || !money) return allocated(cell);
+    LOCAL_TRY(cube_.exchangeRates.derive(request.currency));  // anew, if periods or rates have changed
 
     const auto time = timeDimension(cube_);
     Coordinate* const asked = time ? cell.on(*time) : nullptr;

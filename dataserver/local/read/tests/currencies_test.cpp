@@ -112,5 +112,50 @@ TEST(Currencies, OfSeveralMeasuresAreSetAtOnce) {
     EXPECT_EQ(shownIn(cube, Sales), std::pair(Euro, 1)) << "the currency's own option";
 }
 
+TEST(Currencies, FollowChangesOfRatesAndPeriods) {
+    constexpr QmdsId Later = 203;
+    const NewPath path;
+    CubeBuild build(CubeBuild::Dynamic{}, *path);
+    void* const driver = build.driver();
+    const QmdsConnection cube = build.connection();
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.dimension(Years, Always, qmds::FlagTimeDimension);
+    for (const QmdsId period : {Year2024, Year2025}) build.category(period, Years, Always);
+    build.category(Later, Years, Always);
+    build.measure(Sales, qmds::RollupKind::Sum);
+    for (const QmdsCurrency& currency :
+         {QmdsCurrency{"USD", Dollar, 0, 0, 2, "Dollar"}, {"EUR", Euro, 0, 0, 2, "Euro"}})
+        build.done(qmdsmvInsertCurrency(driver, cube, &currency));
+    build.done(qmdsmvSetDefaultCurrency(driver, cube, Dollar));
+    for (const QmdsId period : std::vector<QmdsId>{Year2024, Year2025, Later}) {
+        const QmdsExchangeRate rate{period, Euro, 2};
+        build.done(qmdsmvInsertExchangeRate(driver, cube, &rate));
+        build.row({period}, {QmdsValue::int32(10)});
+    }
+    build.commit();
+    build.done(qmdsmvSetDisplayCurrency(driver, cube, Sales, Euro));
+    const auto amount = [&](QmdsId period) {
+        const QmdsId cell[] = {Sales, period, 0};
+        QmdsValue value{};
+        build.done(qmdsmvQuery(driver, cube, cell, &value));
+        return qmds::unpack(value).toDouble();
+    };
+    EXPECT_EQ(amount(Always), 60);
+    const QmdsExchangeRate rate{Later, Euro, 5};
+    build.done(qmdsmvUpdateExchangeRate(driver, cube, &rate));
+    EXPECT_EQ(amount(Always), 90);
+    // Two periods share a rate until the third joins them.
+    const auto move = [&](QmdsId period) {
+        build.done(qmdsmvInsertDrill(driver, cube, Folder, period, 0));
+        build.done(qmdsmvDeleteDrill(driver, cube, Always, period, 0));
+    };
+    build.category(Folder, Years, Always);
+    move(Year2024);
+    move(Year2025);
+    EXPECT_EQ(amount(Folder), 40);
+    move(Later);
+    EXPECT_EQ(amount(Folder), 90);
+}
+
 }  // namespace
 }  // namespace local::testing
