@@ -117,6 +117,7 @@ class Model {
     struct Row {
         std::vector<QmdsId> at;
         std::optional<int> amount, pieces;
+        bool hidden = false;
     };
     std::vector<Row> rows;
     std::map<QmdsId, std::set<QmdsId>> parents;
@@ -124,12 +125,14 @@ class Model {
     std::map<QmdsId, std::vector<QmdsId>> groups;
     bool hasPartitions;
     bool hidesRows = false;
+    bool denies = false;      // cells that have hidden rows
     unsigned below;           // 0: nothing special; 1 missing, 2 the value of 210, 3 shared by Amount
     RollupKind rollup, time;  // of the odd measure
 
     void hideRows() {
-        hidesRows = true;
-        std::erase_if(rows, [this](const Row& row) { return row.at[0] == HiddenProduct || row.at[2] == HiddenMonth; });
+        hidesRows = !denies;
+        for (Row& row : rows) row.hidden = row.at[0] == HiddenProduct || row.at[2] == HiddenMonth;
+        if (hidesRows) std::erase_if(rows, [](const Row& row) { return row.hidden; });
     }
 
     bool isIn(QmdsId upper, QmdsId lower) const {
@@ -233,7 +236,7 @@ class Model {
             const Value value = compute(one);
             periods += counts || value.state != State::Missing;
             if (value.present()) values.push_back(value.number);
-            if (value.state > State::Missing) worst = value.state;
+            worst = std::max(worst, value.state);
         };
         for (const QmdsId month : monthsIn(cell.time, cell.otherTime))
             if (!hidesRows || month != HiddenMonth) add(month, true);
@@ -257,8 +260,11 @@ class Model {
 
     Value ofOddRows(const Cell& cell) const {
         std::vector<double> values;
-        for (const Row& row : rows)
-            if (row.amount && isAt(row, cell)) values.push_back(*row.amount);
+        for (const Row& row : rows) {
+            if (!isAt(row, cell)) continue;
+            if (row.hidden) return {State::Denied};
+            if (row.amount) values.push_back(*row.amount);
+        }
         if (values.empty()) return {};
         const auto count = static_cast<double>(values.size());
         const double mean = std::accumulate(values.begin(), values.end(), 0.0) / count;
@@ -291,9 +297,11 @@ class Model {
             return row.at[category / 100 - 1] == (category == OnlyMember ? 111 : category);
         };
         Value sum;
-        for (const Row& row : rows)
-            if (row.amount && isFiledAt(cell.product, row) && isFiledAt(cell.place, row) && isFiledAt(cell.time, row))
-                sum = Value::of(sum.number + *row.amount);
+        for (const Row& row : rows) {
+            if (!isFiledAt(cell.product, row) || !isFiledAt(cell.place, row) || !isFiledAt(cell.time, row)) continue;
+            if (row.hidden) return {State::Denied};
+            if (row.amount) sum = Value::of(sum.number + *row.amount);
+        }
         return sum;
     }
 
@@ -307,7 +315,7 @@ class Model {
     // Each period at its rate; rows of no single month at the mean of the rates below.
     Value converted(const Cell& cell) const {
         double sum = 0, count = 0;
-        bool any = false;
+        bool any = false, denied = false;
         const auto add = [&](QmdsId period, bool atPeriod) {
             Cell one = cell;
             one.time = period;
@@ -318,6 +326,7 @@ class Model {
             double rows = 0;
             const Value value = total(one, rows);
             any |= value.present();
+            denied |= value.state == State::Denied;
             sum += value.number * rate;
             count += rows;
         };
@@ -328,6 +337,7 @@ class Model {
             for (const QmdsId period : summaries())
                 if (isIn(cell.time, period)) add(period, true);
         }
+        if (denied) return {State::Denied};
         if (!any) return {};
         return Value::of(cell.measure == Mean ? sum / count : sum);
     }
@@ -342,7 +352,9 @@ class Model {
         Value sum;
         for (const Row& row : rows) {
             const std::optional<int>& mine = cell.measure == Pieces ? row.pieces : row.amount;
-            if (!mine || !isAt(row, cell)) continue;
+            if (!isAt(row, cell)) continue;
+            if (row.hidden) return {State::Denied};
+            if (!mine) continue;
             sum = Value::of(sum.number + *mine * (cell.measure == Turnover ? row.pieces.value_or(0) : 1));
             ++count;
         }
@@ -374,6 +386,7 @@ class Model {
         Cell all = source, part = cell;
         all.measure = part.measure = Amount;
         const Value divisor = compute(all), share = compute(part);
+        if (divisor.state == State::Denied || share.state == State::Denied) return {State::Denied};
         if (!divisor.present() || divisor.number == 0 || !share.present()) return {};
         return Value::of(whole.number * share.number / divisor.number);
     }
@@ -464,9 +477,10 @@ std::vector<QmdsId> idsOf(const Cell& cell) {
 TEST(RandomCells, AreWhatTheModelSays) {
     for (unsigned seed = 1; seed <= 12; ++seed) {
         Model model(seed);
+        model.denies = seed % 2 != 0;
         const NewPath path;
         {
-            CubeBuild cube(*path);
+            CubeBuild cube(*path, {}, model.denies ? std::uint32_t{qmds::CreatePropagateInaccessible} : 0);
             build(cube, model);
         }
         ReadCube single(*path), many(*path);
