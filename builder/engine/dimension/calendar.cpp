@@ -138,6 +138,7 @@ DrillDateSettings drillDateSettings(Ref<Category> drillPath) {
 
 MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings) {
     const Ref<DrillPart> part = drillPart(drillPath);
+    if (!part) return MessageId::None;
     if (differs(part, effective(settings)) && hasDates(drillPath) &&
         Message_PutMessage(MessageId::TimeChangesRemoveCategories, drillPath) == Answer::Cancel) {
         Message_PutMessage(MessageId::DateAttributesUnchanged, drillPath);
@@ -150,6 +151,7 @@ MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& sett
 }
 
 MessageId DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& given) {
+    if (!drillPart(drillPath)) return MessageId::None;
     return allOrNothing([&] {
         DrillDateSettings settings = effective(given);
         const Ref<DrillPart> part = drillPart(drillPath);

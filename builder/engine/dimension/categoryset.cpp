@@ -37,6 +37,7 @@ Ref<CategorySet> CategorySetCreate(Ref<CalculationDefinition> owner, std::string
 }
 
 void CategorySetDelete(Ref<CategorySet> set) {
+    if (!set) return;
     while (const Ref<CategorySetMember> member = membersOf.first(set)) {
         if (const Ref<Category> category = as<Category>(ItmObjObject(member->category))) removeUser(category, set);
         membersOf.remove(set, member);
@@ -83,6 +84,7 @@ void CategorySetMoveCategory(Ref<CategorySet> set, Ref<Category> category, unsig
 }
 
 void CategorySetSetLabel(Ref<CategorySet> set, std::string_view label) {
+    if (!set) return;
     changeName(set, &CategorySet::label, label);
     ItemSetIdent(set->item, label);
 }

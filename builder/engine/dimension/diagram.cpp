@@ -173,6 +173,7 @@ Ref<LevelNode> LevelNodeCreate(Ref<Level> level, Ref<Diagram> diagram, Ref<Categ
 }
 
 void LevelNodeDelete(Ref<LevelNode> node) {
+    if (!node) return;
     redraw(node->diagram);
     levelNodesOfLevel.remove(node->level, node);
     node->category ? levelNodesOfCategory.remove(node->category, node)

@@ -146,7 +146,7 @@ bool DimensionHasCalcDef(Ref<Dimension> dimension) {
 }
 
 bool DimensionHasManualPartitions(std::uint16_t number) {
-    if (!session().application) return false;
+    if (!session().application || number == 0) return false;
     for (Ref<Partition> partition : modelPartitions.of(session().application))
         if (partition->number == number) return true;
     for (Ref<Level> level : modelLevels.of(session().application))
@@ -175,6 +175,7 @@ bool DimensionCanAllocate(Ref<Dimension> dimension) {
 // ---- Associations
 
 void DimensionAddAssociation(Ref<Dimension> dimension, Ref<Association> association) {
+    if (!dimension || !association) return;
     if (associationsOf.contains(association)) {
         if (association->owner == dimension->id) return;
         UniqueRemoveAssociation(association->owner, association);
@@ -186,6 +187,7 @@ Ref<Association> DimensionNextAssociation(Ref<Dimension> dimension, Ref<Associat
     return dimension ? UniqueNextAssociationFiltered(dimension->id, previous) : Ref<Association>();
 }
 void DimensionRemoveAssociation(Ref<Dimension> dimension, Ref<Association> association) {
+    if (!dimension) return;
     UniqueRemoveAssociation(dimension->id, association);
     noteChanged(dimension);
 }
@@ -226,6 +228,7 @@ void FDDimensionRefreshDrillNames(Ref<Dimension> dimension) {
 }
 
 void DimensionSetName(Ref<Dimension> dimension, std::string_view name) {
+    if (!dimension) return;
     if (dimension->name.view() == NormalizeName(name)) return;
     DrillLabels labels(dimension);
     changeName(dimension, &Dimension::name, name);

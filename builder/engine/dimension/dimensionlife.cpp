@@ -80,6 +80,7 @@ Ref<Dimension> DimensionCreate(ObjectId id) {
 }
 
 MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool withRoot) {
+    if (!dimension) return MessageId::None;
     return allOrNothing([=] {
         if (withRoot)
             if (const MessageId error = makeRoot(dimension); error != MessageId::None) return error;
@@ -94,6 +95,7 @@ MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool wi
 }
 
 MessageId DimensionListMove(Ref<Dimension> dimension, unsigned position) {
+    if (!dimension) return MessageId::None;
     return allOrNothing([=] {
         modelDimensions.remove(session().application, dimension);
         addAt(modelDimensions, session().application, dimension, position);
@@ -126,6 +128,7 @@ MessageId DimensionEditName(Ref<Dimension> dimension, std::string_view text) {
 }
 
 MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings) {
+    if (!dimension) return MessageId::None;
     return guarded([&] {
         settings.deleteDates = false;
         if (const MessageId error = DimensionEditName(dimension, settings.name); error != MessageId::None) return error;
@@ -227,6 +230,7 @@ void warnOfDateLevels(Ref<Dimension> dimension) {
 }  // namespace
 
 MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings) {
+    if (!dimension) return MessageId::None;
     return allOrNothing([&] {
         const bool was = dimension->time;
         warnOfMissingColumns(dimension);
@@ -267,6 +271,7 @@ MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& set
 }
 
 MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings) {
+    if (!dimension) return MessageId::None;
     const MessageId error = DimensionVerify(dimension, settings);
     return error == MessageId::None ? DimensionUpdate(dimension, settings) : error;
 }
@@ -315,6 +320,7 @@ MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column
 // ---- Deleting
 
 MessageId DimensionDelete(Ref<Dimension> dimension) {
+    if (!dimension) return MessageId::None;
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application)) {
         const Ref<CubeGroup> group = as<CubeGroup>(cube);
         if (!group || group->mainDimension != dimension) continue;

@@ -165,6 +165,7 @@ Ref<Category> DrillMapCreate(ObjectId id, Ref<Category> parent, Ref<Level> level
 }
 
 void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level) {
+    if (!drillPath) return;
     if (!level || level->dimension != drillPath->dimension || DrillJoiningLevel(drillPath) ||
         RootDrillCount(CategoryParent(drillPath)) < 2 || DrillLastLevel(drillPath) == level)
         return;
@@ -215,6 +216,7 @@ MessageId DrillSetPrimary(Ref<Category> drillPath) {
 }
 
 MessageId DrillDelete(Ref<Category> drillPath) {
+    if (!drillPath) return MessageId::None;
     return allOrNothing([drillPath] {
         const Ref<Category> root = CategoryParent(drillPath);
         const Ref<Dimension> dimension = drillPath->dimension;

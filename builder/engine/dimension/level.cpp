@@ -107,6 +107,7 @@ std::string LevelGetName(Ref<Level> level) {
 }
 
 void LevelSetName(Ref<Level> level, std::string_view name) {
+    if (!level) return;
     if (!changeName(level, &Level::name, name)) return;
     ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);
     ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
@@ -262,6 +263,7 @@ Ref<Association> LevelNextAssociation(Ref<Level> level, Ref<Association> previou
 
 MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, AssociationType type,
                               AssociationRole role) {
+    if (!level || !association) return MessageId::None;
     if (association->owner != level->id || !associationsOf.contains(association)) {
         if (associationsOf.contains(association)) UniqueRemoveAssociation(association->owner, association);
         UniqueLinkAssociation(level->id, association);
@@ -273,6 +275,7 @@ MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, As
 }
 
 MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check) {
+    if (!level || !association) return MessageId::None;
     return allOrNothing([=] {
         Ref<Association> other = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
         if (other == association)
@@ -300,6 +303,7 @@ MessageId LevelAddTagAssociation(Ref<Level> level, Ref<Association> association,
 }
 
 void LevelRemoveAssociation(Ref<Level> level, Ref<Association> association) {
+    if (!level) return;
     UniqueRemoveAssociation(level->id, association);
     noteChanged(level);
 }

@@ -190,6 +190,7 @@ Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Lev
 }
 
 MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position) {
+    if (!level || !drillPath) return MessageId::None;
     return allOrNothing([=] {
         if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
         if (LevelOnDrill(level, drillPath)) return MessageId::None;
@@ -203,6 +204,7 @@ MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned positi
 }
 
 MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
+    if (!level || !drillPath) return MessageId::None;
     return allOrNothing([=] {
         if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
         attachLevels(drillPath, level);
@@ -265,7 +267,7 @@ MessageId askForUnique(Ref<Level> level) {
 }
 
 MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
-    if (level == target) return MessageId::None;
+    if (!level || !target || level == target) return MessageId::None;
     if (!mayLieOn(level, LevelDrill(target))) return MessageId::OnlyWithinDimension;
     const Ref<Dimension> dimension = level->dimension;
     if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel);
@@ -322,6 +324,7 @@ MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Categor
 // ---- Deleting
 
 MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
+    if (!level) return MessageId::None;
     return allOrNothing([=] {
         const DeletionProgress progress(level->categoryCount);
         while (const Ref<Category> category = categoriesOf.last(level)) {
@@ -337,6 +340,7 @@ MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
 }
 
 MessageId LevelDeleteDates(Ref<Level> level) {
+    if (!level) return MessageId::None;
     return level->dateFunction == DateFunction::None ? MessageId::None : LevelPurge(level, false);
 }
 
@@ -377,6 +381,7 @@ MessageId releaseDrillPath(Ref<Category> drillPath) {
 }
 
 MessageId LevelDelete(Ref<Level> level) {
+    if (!level) return MessageId::None;
     return allOrNothing([level] {
         if (const MessageId error = checkLevelOfGroups(level); error != MessageId::None) return error;
         if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);

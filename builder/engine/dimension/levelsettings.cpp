@@ -260,6 +260,7 @@ MessageId reattachBelowPaths(Ref<Level> level) {
 }  // namespace
 
 MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
+    if (!level) return MessageId::None;
     return allOrNothing([&] {
         const Ref<Dimension> dimension = level->dimension;
         reportMissingColumns(level);
@@ -312,11 +313,13 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
 }
 
 MessageId LevelOk(Ref<Level> level, LevelSettings settings) {
+    if (!level) return MessageId::None;
     const MessageId error = LevelVerify(level, LevelDimension(level), settings);
     return error == MessageId::None ? LevelUpdate(level, settings) : error;
 }
 
 MessageId LevelSetUnique(Ref<Level> level, bool unique) {
+    if (!level) return MessageId::None;
     if (level->unique == unique) return MessageId::None;
     if (!unique && LevelJoiningLevel(level)) return fail(MessageId::ConvergenceLevelNotUnique);
     if (const MessageId error = makeUnique(level, unique); error != MessageId::None) return error;
@@ -328,6 +331,7 @@ MessageId LevelSetUnique(Ref<Level> level, bool unique) {
 }
 
 void LevelSetRetention(Ref<Level> level, Inclusion retention) {
+    if (!level) return;
     if (level->retention == retention) return;
     const bool suppress = retention == Inclusion::Suppress;
     change(level, &Level::retention, retention);
@@ -340,6 +344,7 @@ void LevelSetRetention(Ref<Level> level, Inclusion retention) {
 }
 
 MessageId LevelSetCategoryStatus(Ref<Level> level, LevelStatus status) {
+    if (!level) return MessageId::None;
     return allOrNothing([=] {
         bool asked = false;
         const auto ask = [&asked](MessageId message) {

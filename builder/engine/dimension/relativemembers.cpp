@@ -95,6 +95,7 @@ MessageId setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods
 }  // namespace
 
 MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
+    if (!dimension) return MessageId::None;
     return allOrNothing([dimension] {
         std::vector<Ref<RelativeTime>> times;
         for (Ref<RelativeTime> time : relativeTimesOf.of(dimension)) times.push_back(time);

@@ -106,6 +106,7 @@ void placeDrillPath(Ref<Category> drillPath, Ref<Category> before) {
 }
 
 MessageId RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level) {
+    if (!root || !drillPath) return MessageId::None;
     if (const MessageId error = ParentLinkCategory(root, drillPath, before); error != MessageId::None) return error;
     placeDrillPath(drillPath, before);
     // Paths that meet stand side by side, or their lines would cross on the map.
@@ -120,6 +121,7 @@ MessageId RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Categor
 }
 
 void RootLinkMapDrill(Ref<Category> root, Ref<Category> drillPath) {
+    if (!root || !drillPath) return;
     const Ref<Level> joining = DrillJoiningLevel(drillPath);
     const Ref<Category> last = drillOf(drillPathsOf.last(rootPart(root)));
     if (joining && joining != DrillJoiningLevel(last) && joining != RootCommonLevel(root))
@@ -130,9 +132,11 @@ void RootLinkMapDrill(Ref<Category> root, Ref<Category> drillPath) {
 }
 
 void RootUnlinkMapDrill(Ref<Category> root, Ref<Category> drillPath) {
+    if (!root || !drillPath) return;
     drillPathsOf.remove(rootPart(root), drillPart(drillPath));
 }
 void RootClearMapDrills(Ref<Category> root) {
+    if (!root) return;
     while (const Ref<DrillPart> first = drillPathsOf.first(rootPart(root))) drillPathsOf.remove(rootPart(root), first);
 }
 
@@ -175,6 +179,7 @@ Ref<Category> RootCreate(Ref<Category> parent, Ref<Dimension> dimension, std::st
 }
 
 MessageId RootDelete(Ref<Category> root) {
+    if (!root) return MessageId::None;
     const DeletionProgress progress(DimensionCategoryFullCount(root->dimension));
     return allOrNothing([root] {
         const Ref<Dimension> dimension = root->dimension;

@@ -50,6 +50,7 @@ MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
 }
 
 MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
+    if (!level) return MessageId::None;
     if (share && share->dimension != level->dimension) return fail(MessageId::ShareLevelNotInDimension);
     for (Ref<Category> category : categoriesOf.of(level)) CategorySetShareCategory(category, share);
     storeShare(level, ObjectUniqueId(share));
@@ -57,6 +58,7 @@ MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
 }
 
 MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
+    if (!level || !other) return MessageId::None;
     return allOrNothing([=] {
         for (Ref<Category> category : categoriesOf.of(level))
             if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;

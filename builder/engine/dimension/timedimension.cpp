@@ -149,6 +149,7 @@ MessageId makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const
 
 MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
                               const DatePattern& pattern, Ref<Category> drillPath, bool generate) {
+    if (!dimension) return MessageId::None;
     return allOrNothing([&] {
         if (!UniqueNextAssociationFiltered(dimension->id, {}, AssociationRole::Source))
             return MessageId::TimeDimensionColumnNeeded;
@@ -294,6 +295,7 @@ MessageId makeTimeSpecial(Ref<Category> drillPath, Ref<Level> target, const Time
 MessageId DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> firstLevel,
                                         bool& completed) {
     completed = false;
+    if (!dimension) return MessageId::None;
     return allOrNothing([&] {
         if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
         const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(drillPath, firstLevel);

@@ -74,6 +74,7 @@ Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind) {
 }
 
 MessageId ViewListLink(Ref<View> view, unsigned position) {
+    if (!view) return MessageId::None;
     const Ref<Dimension> dimension = view->dimension;
     Ref<View> after;
     if (view->kind == ViewKind::OmitDimension) {
@@ -102,6 +103,7 @@ MessageId ViewListLink(Ref<View> view, unsigned position) {
 }
 
 MessageId ViewListMove(Ref<View> view, unsigned position) {
+    if (!view) return MessageId::None;
     if (position < 2 || view->kind != ViewKind::Custom) return fail(MessageId::CannotMovePredefinedView);
     viewsOf.remove(view->dimension, view);
     ViewListLink(view, position);
@@ -110,6 +112,7 @@ MessageId ViewListMove(Ref<View> view, unsigned position) {
 }
 
 MessageId ViewSetName(Ref<View> view, std::string_view text) {
+    if (!view) return MessageId::None;
     std::string name = NormalizeName(text);
     for (const auto& [kind, reserved] : {std::pair(ViewKind::AllCategories, MessageId::AllCategoriesView),
                                          std::pair(ViewKind::OmitDimension, MessageId::OmitDimensionView)}) {
@@ -131,6 +134,7 @@ MessageId ViewSetName(Ref<View> view, std::string_view text) {
 }
 
 MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user) {
+    if (!view) return MessageId::None;
     if (!user) {
         if (view->user) return fail(MessageId::NotAllowedInUserView);
         ViewSetUserMark(view, false);
@@ -147,10 +151,12 @@ MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user) {
 }
 
 void ViewSetUserMark(Ref<View> view, bool mark) {
+    if (!view) return;
     edit(view).userView = mark && !view->user;
 }
 
 MessageId ViewDelete(Ref<View> view) {
+    if (!view) return MessageId::None;
     if (view->kind != ViewKind::Custom) return fail(MessageId::CannotDeletePredefinedView);
     bool refused = false;
     forEachUse(view, [&](Ref<SubsetDimension>) {
@@ -164,6 +170,7 @@ MessageId ViewDelete(Ref<View> view) {
 }
 
 void ViewRemove(Ref<View> view) {
+    if (!view) return;
     // The next view with this index starts without statuses.
     const Ref<Dimension> dimension = view->dimension;
     if (view->index >= FirstCustom) {

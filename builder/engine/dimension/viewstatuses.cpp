@@ -190,11 +190,13 @@ ViewStatus LevelViewStatus(Ref<Level> level, unsigned viewIndex) {
 }
 
 void CategoryViewSetStatus(Ref<Category> category, unsigned viewIndex, ViewStatus status) {
+    if (!category) return;
     if (viewIndex >= FirstCustom && statusIn(category->statuses, viewIndex) != status)
         setStatusIn(edit(category).statuses, viewIndex, status);
 }
 
 void LevelViewSetLevelStatus(Ref<Level> level, unsigned viewIndex, ViewStatus status) {
+    if (!level) return;
     if (viewIndex >= FirstCustom && LevelViewStatus(level, viewIndex) != status)
         setStatusIn(edit(level).statuses, viewIndex, status);
 }

@@ -399,6 +399,7 @@ MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
 }
 
 MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category) {
+    if (!view || !category) return MessageId::None;
     return view->kind == ViewKind::Custom ? settleWithSubViews(view, category) : MessageId::None;
 }
 
@@ -413,6 +414,7 @@ void pathsChanged(Ref<Dimension> dimension) {
 }
 
 void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category) {
+    if (!from || !to || !category) return;
     CategoryViewSetStatus(category, to->index, statusIn(category->statuses, from->index));
     for (Ref<Level> level; (level = DrillNextLevel(category, level));)
         LevelViewSetLevelStatus(level, to->index, LevelViewStatus(level, from->index));
@@ -437,6 +439,7 @@ MessageId ViewRestrict(Ref<View> view, Ref<View> by) {
 }
 
 void ViewCopyAll(Ref<View> from, Ref<View> to) {
+    if (!from || !to) return;
     takeApex(to, from->apex);
     ViewCopy(from, to, from->dimension->root);
     noteView(to);

@@ -189,6 +189,7 @@ void CalcDefRemoveCategorySet(Ref<CalculationDefinition> definition, Ref<Categor
 // ---- In their dimension
 
 Ref<CalculationDefinition> DimensionAddCalcDef(ObjectId id, Ref<Dimension> dimension) {
+    if (!dimension) return {};
     if (ApplicationHasVirtualCube()) {
         fail(MessageId::NoCalculationsWithPartitionedCube);
         return {};
@@ -203,6 +204,7 @@ Ref<CalculationDefinition> DimensionAddCalcDef(ObjectId id, Ref<Dimension> dimen
 }
 
 MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
+    if (!definition) return MessageId::None;
     return allOrNothing([=] {
         if (const MessageId error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
         if (const Ref<Calculation> calculation = definition->calculation) {

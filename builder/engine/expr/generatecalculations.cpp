@@ -253,7 +253,7 @@ class Generator {
 };
 
 MessageId generate(Ref<CalculationDefinition> definition, bool tell) {
-    if (!definition->calculation || !definition->calculation->expression) return MessageId::None;
+    if (!definition || !definition->calculation || !definition->calculation->expression) return MessageId::None;
     return allOrNothing([=] { return Generator(definition, tell).run(); });
 }
 

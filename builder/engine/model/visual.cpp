@@ -95,6 +95,7 @@ Ref<Visual> addWindow(VisualKind kind) {
 }
 
 void removeWindow(Ref<Visual> visual) {
+    if (!visual) return;
     modelVisuals.remove(session().application, visual);
     drop(visual);
 }

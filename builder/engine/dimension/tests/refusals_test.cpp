@@ -132,5 +132,25 @@ TEST(Refusals, LeaveTheModelAsItWas) {
     }
 }
 
+// Hosts pass on what they found, which may be nothing.
+TEST(Refusals, NothingIsDoneToNothing) {
+    const TestModel model;
+    const Ref<Dimension> places = makeDimension("Places", {"City"});
+    const Ref<Category> city = makeCategory({RootPrimaryDrill(places->root), level(places, "City")}, "Nice");
+    const std::string before = describeModel();
+    for (const auto change : {DimensionDelete, DimensionRemoveCalcDefAll}) EXPECT_EQ(change({}), MessageId::None);
+    for (const auto change : {LevelDelete, LevelDeleteDates}) EXPECT_EQ(change({}), MessageId::None);
+    for (const auto change : {ViewClipCategory, ViewCloakCategory, ViewSetApex, ViewInheritCategoryStatus})
+        EXPECT_EQ(change({}, city), MessageId::None);
+    for (const auto change : {DrillDelete, DrillSetPrimary, RootDelete}) EXPECT_EQ(change({}), MessageId::None);
+    EXPECT_EQ(DimensionOk({}, {}), MessageId::None);
+    EXPECT_EQ(LevelOk({}, {}), MessageId::None);
+    EXPECT_EQ(LevelMoveBefore({}, level(places, "City")), MessageId::None);
+    EXPECT_EQ(LevelMoveBefore(level(places, "City"), {}), MessageId::None);
+    LevelSetName({}, "none");
+    DimensionSetName({}, "none");
+    EXPECT_EQ(describeModel(), before);
+}
+
 }  // namespace
 }  // namespace engine
