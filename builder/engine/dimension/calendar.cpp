@@ -1,6 +1,7 @@
 // The calendar of a drill path: how its date categories are cut into years, months and weeks.
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
+#include "builder/engine/expr/calc/values.h"
 
 namespace engine {
 namespace {
@@ -139,6 +140,7 @@ DrillDateSettings drillDateSettings(Ref<Category> drillPath) {
 MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings) {
     const Ref<DrillPart> part = drillPart(drillPath);
     if (!part) return MessageId::None;
+    if (calc::IsInvalidDate(settings.yearStart)) return fail(MessageId::DateInvalid);
     if (differs(part, effective(settings)) && hasDates(drillPath) &&
         Message_PutMessage(MessageId::TimeChangesRemoveCategories, drillPath) == Answer::Cancel) {
         Message_PutMessage(MessageId::DateAttributesUnchanged, drillPath);

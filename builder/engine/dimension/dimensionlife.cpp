@@ -1,10 +1,9 @@
 // Making, checking, changing and deleting dimensions.
-#include <chrono>
-
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calc/values.h"
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/session/family.h"
 
@@ -14,9 +13,7 @@ namespace {
 constexpr std::uint32_t LastDate = 99991231;
 
 bool isDate(std::uint32_t date) {
-    using namespace std::chrono;
-    return date <= LastDate &&
-           year_month_day(year(static_cast<int>(date / 10000)), month(date / 100 % 100), day(date % 100)).ok();
+    return date <= LastDate && !calc::IsInvalidDate(date);
 }
 
 bool hasCurrencyTable() {

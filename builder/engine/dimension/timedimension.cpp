@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/expr/calc/values.h"
 
 namespace engine {
 namespace {
@@ -155,6 +156,7 @@ MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column,
             return MessageId::TimeDimensionColumnNeeded;
         if (from == 0) from = dimension->earliestDate;
         if (to == 0) to = dimension->latestDate;
+        if (calc::IsInvalidDate(from) || calc::IsInvalidDate(to)) return MessageId::DateInvalid;
         if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
         const DateEstimate expected = estimateDates(pattern.generation, from, to);
         if (!agreesToMany(dimension, expected.categories)) return MessageId::DateGenerationCancelled;
@@ -227,6 +229,7 @@ MessageId DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, s
     return allOrNothing([=] {
         const DateRange range{from != 0 ? from : dimension->earliestDate, to != 0 ? to : dimension->latestDate,
                               from != 0 || to != 0};
+        if (calc::IsInvalidDate(range.from) || calc::IsInvalidDate(range.to)) return MessageId::DateInvalid;
         if (range.from > range.to) return MessageId::DateRangeReversed;
         std::uint32_t expected = 0;
         if (const MessageId error = checkPaths(dimension, range, expected); error != MessageId::None) return error;

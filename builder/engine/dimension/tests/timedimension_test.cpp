@@ -92,6 +92,8 @@ TEST_F(TimeDimensionTest, DatesOutsideTheRangeHaveCategoriesOfTheirOwn) {
     EXPECT_THAT(codes(path), ElementsAre("0", "2020", "2021", "99991232"));
     EXPECT_EQ(CategoryGetLabel(category(time, "0")), "Early Dates");
     EXPECT_EQ(DimensionGenerateDates(time, 20210102, 20210101), MessageId::DateRangeReversed);
+    EXPECT_EQ(DimensionGenerateDates(time, 20210102, 20210230), MessageId::DateInvalid);
+    EXPECT_EQ(DrillDateOk(path, {.yearStart = 20211301}), MessageId::DateInvalid);
 }
 
 TEST_F(TimeDimensionTest, AsksBeforeItMakesVeryMany) {
