@@ -55,9 +55,12 @@ MessageId markUse(CategoryNumbers& categories) {
     setGeneration(root, Used);
     mark(root);
     if (DimensionTime(dimension)) {
-        const MessageId error = categories.latestPeriod ? followCurrentPeriod(dimension, categories.latestPeriod)
-                                                        : DimensionSetRelativeTimes(dimension);
-        if (error != MessageId::None) return error;
+        if (categories.latestPeriod || !DimensionCurrentPeriod(dimension))
+            if (const MessageId error = followCurrentPeriod(dimension, categories.latestPeriod);
+                error != MessageId::None)
+                return error;
+        // Also when the current period stays: late rows bring periods before it. And at once, as the specials are next.
+        if (const MessageId error = DimensionSetRelativeTimes(dimension); error != MessageId::None) return error;
     }
     for (Ref<CategoryLink> link : childrenOf.of(root->part))
         if (link->child->kind == CategoryKind::Special && SpecialMarkUsed(link->child) < 0) return session().error;

@@ -26,6 +26,31 @@ TEST(Build, MakesACubeOfSourceRows) {
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Gas"}, {"Stores", "Boston"}}), "0");
 }
 
+TEST(Build, CountsLateRowsInTheYearToDate) {
+    const BuildModel build;
+    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n20240105,1\n20240310,4\n");
+    const Ref<Dimension> time =
+        makeDates("Time", "Date", {DateFunction::Year, DateFunction::Month}, 20200101, 20301231);
+    makeMeasure("Revenue", "Revenue");
+    makeCube("Sales", build.cubePath());
+    const auto built = [&](const char* special) {
+        EXPECT_EQ(ILActBuildCubes(), MessageId::None);
+        return BuiltCube(build.cubePath()).cell("Revenue", {{"Time", special}});
+    };
+    EXPECT_EQ(built("YTD"), "5");
+    EXPECT_EQ(built("Last Month"), "1");
+    // February comes last, and March stays the current month. Then the user keeps it while April comes.
+    build.write("Sales.csv", "Date,Revenue\n20240105,1\n20240310,4\n20240210,2\n");
+    EXPECT_EQ(built("YTD"), "7");
+    EXPECT_EQ(built("Last Month"), "2");
+    DimensionSettings settings = dimensionSettings(time);
+    settings.manualPeriods = true;
+    ASSERT_EQ(DimensionOk(time, settings), MessageId::None);
+    build.write("Sales.csv", "Date,Revenue\n20230201,16\n20240105,1\n20240310,4\n20240210,2\n20240401,8\n");
+    EXPECT_EQ(built("YTD"), "7");
+    EXPECT_EQ(built("YTD Grouped"), "23");
+}
+
 // Columns are read by their place, so a file whose columns have moved since would give wrong figures.
 TEST(Build, ReadsACubesOwnFilesWhileTheyFit) {
     const BuildModel build;
