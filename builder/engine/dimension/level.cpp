@@ -1,5 +1,7 @@
 #include "builder/engine/dimension/level.h"
 
+#include <set>
+
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/expression.h"
 
@@ -141,13 +143,18 @@ std::string LevelGetQualifiedName(Ref<Level> level) {
 
 namespace {
 
-// Expressions name a level by it, so it is given once in a dimension.
+// Expressions name a level by it, so it is given once in a dimension. Levels with equal names are numbered path by
+// path, from top to bottom; two paths can have the same name, too.
 std::string itemName(Ref<Level> level) {
     const std::string name = LevelGetQualifiedName(level);
-    int same = 0;
-    for (Ref<Level> above; (above = DrillNextLevel(LevelDrill(level), above)) && above != level;)
-        same += LevelGetQualifiedName(above) == name;
-    return same == 0 ? name : name + " (" + std::to_string(same + 1) + ")";
+    std::set<Ref<Level>> same;
+    for (Ref<RootPart> root : rootsOf.of(level->dimension))
+        for (Ref<DrillPart> path : drillPathsOf.of(root))
+            for (Ref<Level> other = path->firstLevel; other; other = other->next) {
+                if (other == level) return same.empty() ? name : name + " (" + std::to_string(same.size() + 1) + ")";
+                if (LevelGetQualifiedName(other) == name) same.insert(other);
+            }
+    return name;
 }
 
 std::string withoutQuotes(std::string name) {

@@ -228,6 +228,11 @@ TEST_F(LevelTest, NamesTellLevelsApart) {
     EXPECT_EQ(DimensionFindLevelByName(dimension, "Group"), group);
     EXPECT_EQ(DimensionFindLevelByName(dimension, "Group", other), second);
     EXPECT_EQ(LevelFindByItmObjName(dimension, "Group (OF By Place)"), second);
+    // Also where two paths have the same name.
+    const Ref<Level> third = LevelCreateBeforeInDrill(0, DrillCreate(0, dimension->root, level(dimension, "Place")));
+    LevelSetName(third, "Group");
+    EXPECT_EQ(LevelGetItmObjName(third), "Group (OF By Place) (2)");
+    EXPECT_EQ(LevelFindByItmObjName(dimension, "Group (OF By Place)"), second);
 }
 
 }  // namespace
