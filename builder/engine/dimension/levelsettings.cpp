@@ -214,6 +214,19 @@ MessageId checkNotUnique(Ref<Level> level) {
     return MessageId::None;
 }
 
+// Labels come with the data, but where their column is also that of the source values or of the order.
+void takeKnownLabels(Ref<Level> level, Tag column) {
+    const Ref<Category> drillPath = LevelDrill(level);
+    const Ref<Association> source = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
+    const bool isSource = source && source->reference == column;
+    if (!column || (!isSource && LevelOrderByColumnName(level, drillPath) != column)) return;
+    for (Ref<Category> category : categoriesOf.of(level)) {
+        const Ref<CategoryLink> link = linkOn(category, drillPath);
+        const Tag label = isSource ? category->sourceValue : link ? link->order : Tag();
+        if (label) setTag(edit(category).label, label);
+    }
+}
+
 // What follows from columns that were given since the last time.
 void refreshTexts(Ref<Level> level) {
     const auto pending = [level](AssociationRole role) {
@@ -222,19 +235,9 @@ void refreshTexts(Ref<Level> level) {
         edit(level).refreshPending[index] = false;
         return true;
     };
-    const Ref<Association> source = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
     const Ref<Association> label = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Label);
     const bool sourceChanged = pending(AssociationRole::Source);
-    if (pending(AssociationRole::Label) && label && label->reference) {
-        const Ref<Category> drillPath = LevelDrill(level);
-        const bool isSource = source && label->reference == source->reference;
-        if (isSource || label->reference == LevelOrderByColumnName(level, drillPath))
-            for (Ref<Category> category : categoriesOf.of(level)) {
-                const Ref<CategoryLink> link = isSource ? Ref<CategoryLink>() : linkOn(category, drillPath);
-                if (isSource || (link && link->order))
-                    setTag(edit(category).label, isSource ? category->sourceValue : link->order);
-            }
-    }
+    if (pending(AssociationRole::Label) && label) takeKnownLabels(level, label->reference);
     if (pending(AssociationRole::OrderBy) || sourceChanged) refreshOrdering(level);
     // These are read with the data.
     for (const AssociationRole role :
