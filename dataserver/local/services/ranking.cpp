@@ -14,6 +14,7 @@
 #include "dataserver/local/engine/manycells.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/local/read/answers.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/arithmetic.h"
 #include "dataserver/util/summary.h"
 
@@ -259,6 +260,7 @@ Result<> Ranking::computeAll(const std::vector<Ids>& ends, const Number& whole) 
 
 // Whether a cell's value bounds those below it.
 Result<bool> Ranking::isBounded() {
+    if (cube_.virtualCube && !cube_.virtualCube->categories.membersAgree()) return false;
     Cells& cells = cellsOf(cube_);
     if (!cells.dispatcher().isPlain(cube_.measures.indexOf(measure_.id)) || meetsCalculated_ ||
         (measure_.flags & (qmds::FlagDebit | qmds::FlagCalculated)))

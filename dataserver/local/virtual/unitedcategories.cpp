@@ -170,7 +170,7 @@ std::vector<std::uint32_t> UnitedCategories::uniteLists(
     return united;
 }
 
-KnownCategory UnitedCategories::unite(Gathered&& all) const {
+KnownCategory UnitedCategories::unite(Gathered&& all) {
     std::ranges::sort(all.parts, {}, [](const auto& part) { return part.first; });
     KnownCategory united = all.first();
     CategoryRecord& record = united.record;
@@ -196,6 +196,9 @@ KnownCategory UnitedCategories::unite(Gathered&& all) const {
             if (all.own && !isTime) lists.push_back(&all.own->relatives[list]);
             if (!more.empty()) lists.push_back(&more);
             united.relatives[list] = uniteLists(lists);
+            if (list != Parents || isTime) continue;
+            for (const auto& [number, part] : all.parts)
+                membersAgree_ &= part.relatives[list].size() + more.size() >= united.relatives[list].size();
         }
     const auto count = [&](Direction direction, Link link) {
         return static_cast<std::uint16_t>(

@@ -55,6 +55,9 @@ class UnitedCategories {
     // The first, last and current one of the periods below a category of the time dimension.
     Result<> findPeriods(CategoryRecord& record);
     Result<> setCurrentPeriod(std::uint32_t period);
+    // False as soon as a category was met that hangs elsewhere in one member than in another: lists show it in both
+    // places, but its rows count in each member's own. So it may have more than what is above it.
+    bool membersAgree() const { return membersAgree_; }
     void forget() { known_.clear(); }
 
   private:
@@ -69,7 +72,7 @@ class UnitedCategories {
     Result<Found> read(CubeConnection& cube, std::uint32_t id) const;
     Result<bool> mayHold(const Gathered& one, const Member& member) const;
     Result<> gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const;
-    KnownCategory unite(Gathered&& all) const;
+    KnownCategory unite(Gathered&& all);
     Result<std::uint32_t> findEnd(std::uint32_t period, bool last);
     std::vector<std::uint32_t> uniteLists(const std::vector<const std::vector<std::uint32_t>*>& lists) const;
 
@@ -78,6 +81,7 @@ class UnitedCategories {
     bool inOrder_;  // lists are merged so that each member's order stays
     std::vector<Added> added_;
     std::uint32_t currentPeriod_ = 0;
+    bool membersAgree_ = true;
     std::unordered_set<std::uint32_t> withCurrentPeriod_;  // it and all above it
     std::unordered_map<std::uint32_t, Found> known_;
 };

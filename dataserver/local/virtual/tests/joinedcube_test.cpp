@@ -356,6 +356,27 @@ TEST(JoinedCube, KeepsPeriodsInTheOrderOfTheControlCube) {
     EXPECT_EQ((*cube).categories.get(300)->lastPeriod, 313u);
 }
 
+// A product that moved to another group may have more than either group had of it. Whoever passes over groups because
+// of what they have must know.
+TEST(JoinedCube, CountsWhatMovedWhereEachMemberHasIt) {
+    const platform::SettingsFolder settings;
+    const JoinedCube joined;
+    for (const QmdsId group : {110, 120}) {
+        std::filesystem::remove(joined.file("other.mdc"));
+        joined.make("other.mdc", 100, 0, [&](CubeBuild& build) {
+            for (const QmdsId one : {110, 120}) build.category(one, Products, 100);
+            build.category(112, Products, group);
+            build.row({112, 300}, {QmdsValue::int32(300)});
+        });
+        joined.define("cube \"310\" a.mdc\ncube \"320\" other.mdc\nchildren \"120\" rollup \"111\"");
+        ReadCube cube(joined.file("joined.mdc"));
+        EXPECT_EQ(valueAt(*cube, {}), 321);
+        EXPECT_EQ(valueAt(*cube, {112}), 320);
+        EXPECT_EQ(valueAt(*cube, {110}), group == 110 ? 321 : 21);
+        EXPECT_EQ((*cube).virtualCube->categories.membersAgree(), group == 110);
+    }
+}
+
 // Ids mean the same in all members.
 TEST(JoinedCube, RefusesCategoriesOfTwoDimensions) {
     const platform::SettingsFolder settings;
