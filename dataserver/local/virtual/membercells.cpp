@@ -7,6 +7,7 @@
 #include "dataserver/local/engine/cellpass.h"
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/rollupgroups.h"
+#include "dataserver/local/read/visibility.h"
 
 namespace local {
 
@@ -55,6 +56,13 @@ Result<> MemberCells::learn(std::uint32_t id) {
         isOwnSpecial = (*category)->isOwn && isSpecial((*category)->record);
         meaning.isHolder = meaning.isTime && isOwnSpecial;
         meaning.members = (*category)->members;
+        const auto classes = classesInForce(cube_);
+        const auto hides = [&](const ClassSet& denied) {
+            return !classes.empty() &&
+                   std::ranges::all_of(classes, [&](const ClassRecord& one) { return denied.contains(one.number); });
+        };
+        for (const auto& [member, denied] : (*category)->deniedIn)
+            if (hides(denied) && !hides((*category)->denied)) meaning.closed.push_back(member);
     }
     auto parts = partsOf(id);
     if (!parts) return failed(parts);
@@ -103,6 +111,13 @@ MemberCells::Place MemberCells::placeOf(std::uint32_t id, std::size_t member, bo
     return found;
 }
 
+bool MemberCells::isClosed(std::uint32_t id, std::size_t member) const {
+    const Meaning& meaning = meanings_.at(id);
+    return std::ranges::binary_search(meaning.closed, member) ||
+           (meaning.id == 0 &&
+            std::ranges::any_of(meaning.parts, [&](std::uint32_t part) { return isClosed(part, member); }));
+}
+
 Result<> MemberCells::learnAll(std::span<const RowQuery> queries) {
     for (const RowQuery& query : queries)
         for (const std::uint32_t id : query.categories) LOCAL_TRY(learn(id));
@@ -137,8 +152,8 @@ std::optional<MemberCells::ColumnPlace> MemberCells::columnOf(std::uint32_t owne
 
 // ---- One member
 
-template <class Use>
-Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use) {
+template <class Use, class Deny>
+Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use, Deny deny) {
     // First without the member: many queries leave it out.
     std::unordered_map<std::uint32_t, Place> places[2];  // [1]: of rows filed at the category itself
     std::vector<std::size_t> asked;
@@ -150,7 +165,11 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             if (isNew) place->second = placeOf(id, number, own);
             anywhere = anywhere && (place->second.everywhere || !place->second.ids.empty());
         }
-        if (anywhere) asked.push_back(i);
+        if (!anywhere) continue;
+        if (std::ranges::any_of(queries[i].categories, [&](std::uint32_t id) { return isClosed(id, number); }))
+            deny(i);
+        else
+            asked.push_back(i);
     }
     if (asked.empty()) return {};
     auto opened = members_.open(number);
@@ -202,6 +221,14 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
     return {};
 }
 
+namespace {
+
+void markFailed(Total& total, qmds::State state) {
+    total.failed = std::max(total.failed, static_cast<std::uint8_t>(state));
+}
+
+}  // namespace
+
 Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries, const std::function<bool()>& goesOn) {
     LOCAL_TRY(learnAll(queries));
     std::vector<Total> totals(queries.size());
@@ -214,13 +241,15 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
             bool agrees;
         };
         std::vector<Asked> asked;
-        LOCAL_TRY(inMember(number, queries,
-                           [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
-                               member = &cube;
-                               wanted.push_back(std::move(mine));
-                               asked.push_back({query, agrees});
-                               return {};
-                           }));
+        LOCAL_TRY(inMember(
+            number, queries,
+            [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
+                member = &cube;
+                wanted.push_back(std::move(mine));
+                asked.push_back({query, agrees});
+                return {};
+            },
+            [&](std::size_t query) { markFailed(totals[query], qmds::State::Denied); }));
         if (!member) continue;
         StoredCells& stored = cellsOf(*member).stored();
         stored.trim();
@@ -229,8 +258,7 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
             auto total = stored.total(wanted[i]);
             if (!total) return failed(total);
             const bool hasRows = total->rows != 0 || total->failed != 0;
-            if (!asked[i].agrees && hasRows)
-                total->failed = std::max(total->failed, static_cast<std::uint8_t>(qmds::State::CannotCombine));
+            if (!asked[i].agrees && hasRows) markFailed(*total, qmds::State::CannotCombine);
             totals[asked[i].query].merge(*total);
         }
         members_.keepWithinCache();
@@ -243,13 +271,15 @@ Result<> MemberCells::forEachMember(std::span<const RowQuery> queries, const Use
     for (std::size_t number = 0; number < members_.size(); ++number) {
         CubeConnection* member = nullptr;
         std::vector<Asked> asked;
-        LOCAL_TRY(inMember(number, queries,
-                           [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
-                               member = &cube;
-                               mine.partition = RowQuery::AllDetails;
-                               asked.push_back({query, std::move(mine), agrees});
-                               return {};
-                           }));
+        LOCAL_TRY(inMember(
+            number, queries,
+            [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
+                member = &cube;
+                mine.partition = RowQuery::AllDetails;
+                asked.push_back({query, std::move(mine), agrees});
+                return {};
+            },
+            [](std::size_t) {}));
         if (!member) continue;
         LOCAL_TRY(use(number, *member, asked));
         members_.keepWithinCache();
@@ -261,14 +291,16 @@ Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& quer
     LOCAL_TRY(learnAll({&query, 1}));
     StoredCells::Counted all;
     for (const std::size_t number : members_.inOrderOfUse()) {
-        LOCAL_TRY(
-            inMember(number, {&query, 1}, [&](CubeConnection& cube, RowQuery&& mine, std::size_t, bool) -> Result<> {
+        LOCAL_TRY(inMember(
+            number, {&query, 1},
+            [&](CubeConnection& cube, RowQuery&& mine, std::size_t, bool) -> Result<> {
                 auto counted = cellsOf(cube).stored().countedCategories(mine);
                 if (!counted) return failed(counted);
                 all.categories.merge(counted->categories);
                 all.denied |= counted->denied;
                 return {};
-            }));
+            },
+            [&](std::size_t) { all.denied = true; }));
         members_.keepWithinCache();
     }
     return all;

@@ -49,6 +49,7 @@ class MemberCells {
         bool isHolder = false;               // of periods: members may have a part of it only
         bool isAddedTo = false;              // by the definition file: then `parts` count beside the category itself
         std::vector<std::uint16_t> members;  // that have the category
+        std::vector<std::uint16_t> closed;   // those that hide it from the classes in force, which see it in others
         std::vector<std::uint32_t> parts;    // of a group or special category: what it goes by where it is unknown
     };
     // Where that is in one member.
@@ -65,12 +66,14 @@ class MemberCells {
     Result<std::vector<std::uint32_t>> partsOf(std::uint32_t whole);
     bool findItself(const Meaning& meaning, std::size_t member, bool ownRows, Place& found) const;
     Place placeOf(std::uint32_t id, std::size_t member, bool ownRows) const;
+    bool isClosed(std::uint32_t id, std::size_t member) const;
     Result<> findFiledAtHead(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
-    // Calls use(connection, query in the member's terms, number of the query, whether the columns agree).
-    template <class Use>
-    Result<> inMember(std::size_t member, std::span<const RowQuery> queries, Use use);
+    // Calls use(connection, query in the member's terms, number of the query, whether the columns agree), and
+    // deny(number) for a query that the member may not answer.
+    template <class Use, class Deny>
+    Result<> inMember(std::size_t member, std::span<const RowQuery> queries, Use use, Deny deny);
     Result<> learnAll(std::span<const RowQuery> queries);
 
     CubeConnection& cube_;

@@ -218,17 +218,20 @@ KnownCategory UnitedCategories::unite(Gathered&& all) {
     record.partition = record.partitionLevel = 0;
     record.partitionList = 0;
 
-    // A class that may not see a category in one cube doesn't see it at all, since cells add up the rows of all. Rows
-    // that are left out are each member's own matter; only when no member has others, nothing can be seen of it.
+    // One member that shows a category is enough, unless the control cube hides it. Cells deny the figures of those
+    // that don't.
     ClassSet denied = all.own ? all.own->denied : ClassSet(), filtered = all.own ? all.own->filtered : ClassSet();
     for (const ClassEntry& one : cube_.classes) {
-        const auto isIn = [&](ClassSet KnownCategory::*set) {
-            return [&one, set](const auto& part) { return (part.second.*set).contains(one.number); };
+        const auto inAll = [&](ClassSet KnownCategory::*set) {
+            return !all.parts.empty() && std::ranges::all_of(all.parts, [&](const auto& part) {
+                return (part.second.*set).contains(one.number);
+            });
         };
-        if (std::ranges::any_of(all.parts, isIn(&KnownCategory::denied))) denied.set(one.number, true);
-        if (!all.parts.empty() && std::ranges::all_of(all.parts, isIn(&KnownCategory::filtered)))
-            filtered.set(one.number, true);
+        if (inAll(&KnownCategory::denied)) denied.set(one.number, true);
+        if (inAll(&KnownCategory::filtered)) filtered.set(one.number, true);
     }
+    for (const auto& [number, part] : all.parts)
+        if (!part.denied.empty()) united.deniedIn.emplace_back(number, part.denied);
     record.linkFlags &= ~std::uint32_t{LinkFlag::Secure | LinkFlag::Filtered};
     if (!denied.empty()) record.linkFlags |= LinkFlag::Secure;
     if (!filtered.empty()) record.linkFlags |= LinkFlag::Filtered;

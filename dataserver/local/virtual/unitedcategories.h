@@ -14,6 +14,7 @@
 #include <string_view>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "dataserver/local/links.h"
@@ -27,11 +28,12 @@ namespace local {
 // What one cube, or all together, have to say of a category.
 struct KnownCategory {
     CategoryRecord record;
-    std::array<std::vector<std::uint32_t>, 4> relatives;  // by listOf()
-    std::string texts;                                    // as they are stored
-    ClassSet denied, filtered;                            // by the class numbers of the control cube
-    bool isOwn = false;                                   // the control cube has it, too
-    std::vector<std::uint16_t> members;                   // that have it, ascending
+    std::array<std::vector<std::uint32_t>, 4> relatives;       // by listOf()
+    std::string texts;                                         // as they are stored
+    ClassSet denied, filtered;                                 // by the class numbers of the control cube
+    bool isOwn = false;                                        // the control cube has it, too
+    std::vector<std::uint16_t> members;                        // that have it, ascending
+    std::vector<std::pair<std::uint16_t, ClassSet>> deniedIn;  // those that hide it from some classes
 
     static constexpr std::size_t listOf(Direction direction, Link link) {
         return (direction == Direction::Up ? 2 : 0) + (link == Link::Alternate ? 1 : 0);

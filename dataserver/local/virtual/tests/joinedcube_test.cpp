@@ -215,19 +215,19 @@ TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
     constexpr std::int32_t Denied = -5;
     const struct {
         Ids classes;
-        std::int32_t all, of112;
+        std::int32_t all, of112, of112In320;
     } cases[] = {
-        {{}, 4321, 320},
-        {{Buyers}, 21, 20},
-        {{Sellers}, 321, Denied},
-        {{Buyers, Sellers}, 321, 320},
-        {{Visitors}, Denied, Denied},
-        {{Buyers}, 21, 20},
+        {{}, 4321, 320, 300},
+        {{Buyers}, 21, 20, Denied},
+        {{Sellers}, 321, Denied, 300},
+        {{Buyers, Sellers}, 321, 320, 300},
+        {{Visitors}, Denied, Denied, Denied},
+        {{Buyers}, 21, 20, Denied},
     };
     for (const char* most : {"0", "1"}) {
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", most));
         ReadCube cube(joined.file("joined.mdc"));
-        for (const auto& [classes, all, of112] : cases) {
+        for (const auto& [classes, all, of112, of112In320] : cases) {
             const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
             ASSERT_EQ(qmdsmvSetUserClassUnion(&(*cube).context, (*cube).number, &inForce), 0);
             const auto value = [&](const Ids& cell) {
@@ -237,6 +237,7 @@ TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
             };
             EXPECT_EQ(value({Sales}), all) << ::testing::PrintToString(classes);
             EXPECT_EQ(value({Sales, 112}), of112) << ::testing::PrintToString(classes);
+            EXPECT_EQ(value({Sales, 112, 320}), of112In320) << ::testing::PrintToString(classes);
         }
     }
 }
