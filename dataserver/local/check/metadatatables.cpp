@@ -56,7 +56,7 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
     std::unordered_set<std::uint32_t> listed;
     std::vector<std::uint32_t> tops{dimension.root};
     const auto list = [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
-        if (!listed.insert(category.id).second) return Next::Beside;
+        if (!listed.insert(category.id).second) return Next::Further;
         auto denied = cube.rights.denied(category.id);
         if (!denied) return failed(denied);
         auto sum = checksumOf(cube, category, *denied);
@@ -73,9 +73,11 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
         categories.push_back(category);
         return Next::Further;
     };
-    // What holds some of them need not hang below the root itself.
+    // The tree itself comes first, so that each category stands below its parent. What holds some of them need not hang
+    // below the root.
+    if (dimension.root != 0) LOCAL_TRY(walkTree(cube, dimension.root, Direction::Down, {Link::Main}, list));
     for (std::size_t i = 0; i < tops.size(); ++i)
-        if (tops[i] != 0 && !listed.contains(tops[i]))
+        if (tops[i] != 0 && (i == 0 || !listed.contains(tops[i])))
             LOCAL_TRY(walkTree(cube, tops[i], Direction::Down, {Link::Main, Link::Alternate}, list));
     made.categories_ = static_cast<std::uint32_t>(categories.size());
     put(header, {TablesVersion, made.categories_, static_cast<std::uint32_t>(extract.size())});

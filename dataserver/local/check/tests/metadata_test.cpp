@@ -93,6 +93,29 @@ TEST(MetadataTables, TellWhatAClassSees) {
     EXPECT_EQ(seen(Years, Eaters), std::vector<QmdsId>{}) << "the whole dimension is closed";
 }
 
+// Readers may build the tree from order and depth alone, whatever else holds a category.
+TEST(MetadataTables, ListEachCategoryBelowItsParent) {
+    NewPath path;
+    buildReadsCube(*path, [](CubeBuild& build) {
+        build.done(qmdsmvInsertDrill(build.driver(), build.connection(), Drinks, Bread, 1));
+    });
+    ReadCube cube(*path);
+    auto tables = MetadataTables::make(*cube, *(*cube).dimensions.find(Products));
+    ASSERT_TRUE(tables);
+    std::vector<QmdsId> above;
+    for (std::uint32_t i = 0; i < tables->categories(); ++i) {
+        struct {
+            std::uint32_t category, parent, level, depth;
+        } record;
+        std::memcpy(&record, tables->table(3).data() + i * sizeof record, sizeof record);
+        ASSERT_LE(record.depth, above.size());
+        above.resize(record.depth);
+        EXPECT_EQ(record.parent, above.empty() ? 0 : above.back()) << record.category;
+        EXPECT_EQ(record.level, (*cube).categories.get(record.category)->level);
+        above.push_back(record.category);
+    }
+}
+
 // A virtual cube shows what its members have, so they get their tables with it.
 TEST(MetadataTables, OfAVirtualCubeAndItsMembers) {
     const SplitCube split(false, 100);
