@@ -61,6 +61,7 @@ Result<> forEachPieceOfMembers(CubeConnection& cube, std::span<const DetailQuery
             return forEachPiece(member, mine, dimensions, [&](const DetailPiece& piece) {
                 DetailPiece joined = piece;
                 joined.joint = joint;
+                joined.member = number;
                 return use(joined);
             });
         });

@@ -68,6 +68,7 @@ struct DetailPiece {
     Piece piece;
     std::vector<std::shared_ptr<const RowOwners>> owners;  // for each dimension that was named
     std::vector<RowStream> streams;
+    std::size_t member = 0;  // of a virtual cube, where the rows lie
 
     // In a member of a virtual cube the time dimension goes on above the member's own top. What the member files above
     // its top, or beside it, counts as filed at the head.

@@ -2,8 +2,10 @@
 // row by itself. The caller gets them in batches.
 #include <algorithm>
 #include <optional>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "dataserver/local/engine/detailrows.h"
@@ -13,6 +15,7 @@
 #include "dataserver/local/operation.h"
 #include "dataserver/local/read/answers.h"
 #include "dataserver/local/read/visibility.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "platform/stream/stream.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -92,6 +95,7 @@ class ChildrenData {
         std::uint32_t id;
         std::unordered_map<std::uint32_t, std::size_t> children;  // that may be seen, with their places in the list
         std::unordered_set<std::uint32_t> below;                  // all that can be reached over such, itself included
+        std::set<std::pair<std::size_t, std::uint32_t>> closed;   // members of a virtual cube, and what they hide of it
     };
     // Numbers combinations in the order in which they come.
     class Combinations {
@@ -145,13 +149,20 @@ Result<> ChildrenData::begin(std::span<const QmdsId> categories, std::span<const
         auto children = cube_.links.children(*category, Link::Main);
         if (!children) return failed(children);
         LOCAL_TRY(keepVisible(cube_, *children));
-        Listed listed{id, {}, {}};
+        Listed listed{id, {}, {}, {}};
         for (const std::uint32_t child : *children) listed.children.emplace(child, listed.children.size());
         LOCAL_TRY(walkTree(cube_, id, Direction::Down, {Link::Main},
                            [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
                                auto open = isVisible(cube_, one);
                                if (!open) return failed(open);
                                if (*open) listed.below.insert(one.id);
+                               if (*open && cube_.virtualCube) {
+                                   UnitedCategories& all = cube_.virtualCube->categories;
+                                   auto known = all.find(one.id);
+                                   if (!known) return failed(known);
+                                   for (const auto member : all.closedIn(**known))
+                                       listed.closed.emplace(member, one.id);
+                               }
                                return *open ? Next::Further : Next::Beside;
                            }));
         listed_.push_back(std::move(listed));
@@ -204,8 +215,14 @@ std::vector<std::uint32_t> ChildrenData::childrenOf(const DetailPiece& piece, st
 
 std::vector<std::uint32_t> ChildrenData::leavesOf(const DetailPiece& piece, std::size_t number) const {
     std::vector<std::uint32_t> shown(piece.owners[number]->owners(), None);
+    const Listed& listed = listed_[number];
+    const auto isClosed = [&](std::size_t owner) {
+        return !listed.closed.empty() && std::ranges::any_of(piece.above(number, owner), [&](std::uint32_t id) {
+            return listed.closed.contains({piece.member, id});
+        });
+    };
     for (std::size_t owner = 1; owner < shown.size(); ++owner)
-        if (const std::uint32_t id = piece.category(number, owner); listed_[number].below.contains(id))
+        if (const std::uint32_t id = piece.category(number, owner); listed.below.contains(id) && !isClosed(owner))
             shown[owner] = id;
     return shown;
 }

@@ -7,7 +7,6 @@
 #include "dataserver/local/engine/cellpass.h"
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/rollupgroups.h"
-#include "dataserver/local/read/visibility.h"
 
 namespace local {
 
@@ -56,13 +55,7 @@ Result<> MemberCells::learn(std::uint32_t id) {
         isOwnSpecial = (*category)->isOwn && isSpecial((*category)->record);
         meaning.isHolder = meaning.isTime && isOwnSpecial;
         meaning.members = (*category)->members;
-        const auto classes = classesInForce(cube_);
-        const auto hides = [&](const ClassSet& denied) {
-            return !classes.empty() &&
-                   std::ranges::all_of(classes, [&](const ClassRecord& one) { return denied.contains(one.number); });
-        };
-        for (const auto& [member, denied] : (*category)->deniedIn)
-            if (hides(denied) && !hides((*category)->denied)) meaning.closed.push_back(member);
+        meaning.closed = categories_.closedIn(**category);
     }
     auto parts = partsOf(id);
     if (!parts) return failed(parts);

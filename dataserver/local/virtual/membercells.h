@@ -49,7 +49,7 @@ class MemberCells {
         bool isHolder = false;               // of periods: members may have a part of it only
         bool isAddedTo = false;              // by the definition file: then `parts` count beside the category itself
         std::vector<std::uint16_t> members;  // that have the category
-        std::vector<std::uint16_t> closed;   // those that hide it from the classes in force, which see it in others
+        std::vector<std::uint16_t> closed;   // those that hide it from the classes in force
         std::vector<std::uint32_t> parts;    // of a group or special category: what it goes by where it is unknown
     };
     // Where that is in one member.

@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/read/visibility.h"
 #include "dataserver/local/textrecord.h"
 #include "dataserver/local/virtual/ordermerge.h"
 #include "dataserver/util/configuration.h"
@@ -368,6 +369,18 @@ Result<> UnitedCategories::findAddedBelow(std::uint32_t category, std::vector<st
         if (*below) found.push_back(one.child);
     }
     return {};
+}
+
+std::vector<std::uint16_t> UnitedCategories::closedIn(const KnownCategory& category) const {
+    const auto classes = classesInForce(cube_);
+    const auto hides = [&](const ClassSet& denied) {
+        return !classes.empty() &&
+               std::ranges::all_of(classes, [&](const ClassRecord& one) { return denied.contains(one.number); });
+    };
+    std::vector<std::uint16_t> closed;
+    for (const auto& [member, denied] : category.deniedIn)
+        if (hides(denied) && !hides(category.denied)) closed.push_back(member);
+    return closed;
 }
 
 void UnitedCategories::link(std::uint32_t parent, std::uint32_t child, Link link) {

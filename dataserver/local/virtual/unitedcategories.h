@@ -50,6 +50,9 @@ class UnitedCategories {
     // By its exact code; NotFound.
     Result<std::uint32_t> find(std::uint32_t dimension, std::string_view code);
 
+    // The members that hide a category from the classes in force, though these see it in others.
+    std::vector<std::uint16_t> closedIn(const KnownCategory& category) const;
+
     // A link that no cube has.
     void link(std::uint32_t parent, std::uint32_t child, Link link);
     // Appends the categories that such links put below one, so that they count into it.

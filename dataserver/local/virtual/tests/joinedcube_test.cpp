@@ -173,6 +173,25 @@ TEST(JoinedCube, TakesPeriodsOfMembersFromItsDefinitionFile) {
     }
 }
 
+constexpr std::int32_t Denied = -5;
+
+// Of all rows that are shown one by one.
+std::int32_t sumOfRows(CubeConnection& cube) {
+    constexpr std::uint16_t detailRows = 1;
+    const QmdsId products[] = {100, 0}, measures[] = {Sales, 0};
+    QmdsId ids[3];
+    QmdsValue values[3];
+    QmdsChildrenData batch{3, ids, values, 0, 1, 1};
+    std::int32_t sum = 0;
+    const auto add = [](void* total, QmdsChildrenData* data) -> std::uint8_t {
+        for (std::uint32_t i = 0; i < data->rows; ++i) *static_cast<std::int32_t*>(total) += data->values[i].asInt32();
+        return 1;
+    };
+    const QmdsStatus status = qmdsmvGetChildrenData(&cube.context, cube.number, products, nullptr, measures, detailRows,
+                                                    &batch, nullptr, nullptr, add, &sum);
+    return status == qmds::StatusOk ? sum : Denied;
+}
+
 // What one cube hides from a class, the others don't show it.
 TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
     const platform::SettingsFolder settings;
@@ -212,22 +231,21 @@ TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
         build.commit();
         build.close();
     }
-    constexpr std::int32_t Denied = -5;
     const struct {
         Ids classes;
-        std::int32_t all, of112, of112In320;
+        std::int32_t all, of112, of112In320, ofSingleRows;
     } cases[] = {
-        {{}, 4321, 320, 300},
-        {{Buyers}, 21, 20, Denied},
-        {{Sellers}, 321, Denied, 300},
-        {{Buyers, Sellers}, 321, 320, 300},
-        {{Visitors}, Denied, Denied, Denied},
-        {{Buyers}, 21, 20, Denied},
+        {{}, 4321, 320, 300, 4321},
+        {{Buyers}, 21, 20, Denied, 21},
+        {{Sellers}, 321, Denied, 300, 301},
+        {{Buyers, Sellers}, 321, 320, 300, 321},
+        {{Visitors}, Denied, Denied, Denied, Denied},
+        {{Buyers}, 21, 20, Denied, 21},
     };
     for (const char* most : {"0", "1"}) {
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", most));
         ReadCube cube(joined.file("joined.mdc"));
-        for (const auto& [classes, all, of112, of112In320] : cases) {
+        for (const auto& [classes, all, of112, of112In320, ofSingleRows] : cases) {
             const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
             ASSERT_EQ(qmdsmvSetUserClassUnion(&(*cube).context, (*cube).number, &inForce), 0);
             const auto value = [&](const Ids& cell) {
@@ -238,6 +256,7 @@ TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
             EXPECT_EQ(value({Sales}), all) << ::testing::PrintToString(classes);
             EXPECT_EQ(value({Sales, 112}), of112) << ::testing::PrintToString(classes);
             EXPECT_EQ(value({Sales, 112, 320}), of112In320) << ::testing::PrintToString(classes);
+            EXPECT_EQ(sumOfRows(*cube), ofSingleRows) << ::testing::PrintToString(classes);
         }
     }
 }
