@@ -50,7 +50,8 @@ std::string_view ColumnReader::calculatedText(std::size_t row, unsigned element,
 }
 
 Field ColumnReader::fieldOfFixedRow(std::size_t row, unsigned element) const {
-    return fixedField(source_.block().field(row, 0).view(), slot_ + place_.stride * element, place_.width);
+    return fixedField(source_.block().field(row, 0).view(), slot_ + place_.stride * element, place_.width,
+                      mayBeUtf8(source_.spec().characters));
 }
 
 double ColumnReader::numberOf(const Field& field, Status& status) const {

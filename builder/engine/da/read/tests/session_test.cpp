@@ -70,7 +70,9 @@ TEST(SourceSession, CutsFieldsOfFixedWidth) {
     struct {
         SourceType kind;
         const char* text;
-    } const cases[] = {{SourceType::FixedText, "\nab  12\r\ncd\n"}, {SourceType::FixedTextWithoutLineEnds, "ab  12cd"}};
+    } const cases[] = {{SourceType::FixedText, "\nab  12\r\nüd  7\ncd\n"},
+                       {SourceType::FixedTextWithoutLineEnds, "ab  12üd  7 cd"},
+                       {SourceType::FixedText, "ab  12\n\xFC\x64  7\ncd"}};
     for (const auto& with : cases) {
         Open open({.kind = with.kind, .path = files.write("fixed", with.text), .columns = {{0, 4}, {4, 2}}});
         const ColumnReader name(open.source, {.slot = 0, .width = 4}), number(open.source, {.slot = 4, .width = 2});
@@ -79,6 +81,9 @@ TEST(SourceSession, CutsFieldsOfFixedWidth) {
         EXPECT_EQ(name.text(status), "ab");
         EXPECT_EQ(number.number(status), 12);
         ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
+        EXPECT_EQ(name.text(status), "üd");
+        EXPECT_EQ(number.number(status), 7);
+        ASSERT_TRUE(open.source.nextRow(open.newRecord, open.error));
         EXPECT_EQ(name.text(status), "cd");
         EXPECT_EQ(number.text(status), "");
         EXPECT_EQ(status, Status::Null);
@@ -86,12 +91,17 @@ TEST(SourceSession, CutsFieldsOfFixedWidth) {
     }
 }
 
-// Rows of fixed width as the rules have them: Ctrl-Z ends the file, and CR LF is one line end.
-std::vector<std::string> plainRows(std::string text, SourceType kind, std::size_t length) {
+// Rows of fixed width as the rules have them: Ctrl-Z ends the file, CR LF is one line end, and characters are counted.
+std::vector<std::string> plainRows(std::string text, SourceType kind, std::size_t characters) {
     text.erase(std::min(text.find('\x1A'), text.size()));
     for (std::size_t at = 0; (at = text.find("\r\n", at)) != text.npos; ++at) text.erase(at, 1);
     std::vector<std::string> rows;
     for (std::size_t at = 0; at < text.size(); at += rows.back().size()) {
+        std::size_t length = 0;
+        for (std::size_t i = 0; i < characters && at + length < text.size(); ++i) {
+            const std::size_t size = platform::characterLength(text, at + length);
+            length += platform::validUtf8(text.substr(at + length, size)) ? size : 1;
+        }
         if (kind == SourceType::FixedText) length = std::min(text.find('\n', at), text.size()) - at;
         rows.push_back(text.substr(at, length));
         if (kind == SourceType::FixedText) ++at;
