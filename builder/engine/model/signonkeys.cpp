@@ -77,6 +77,7 @@ MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText
 
 MessageId signOnAgain(std::string_view name, std::string& user, ClearText& password, MessageId refused) {
     fromModel(name, user, password);
+    if (const Entry* refusedOne = find(name)) user = refusedOne->user;
     language::Message_SetSubstitutionParameters(std::string(name), user);
     if (Message_PutMessage(MessageId::DatabaseAccessDenied, {}, Answer::Cancel) == Answer::Cancel) return refused;
     if (const MessageId error = askUser(name, user, password); error != MessageId::None) return error;

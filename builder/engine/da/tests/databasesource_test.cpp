@@ -257,7 +257,8 @@ TEST(DatabaseSource, AsksForAnotherSignOn) {
     };
     sales.model.host.answer(MessageId::DatabaseAccessDenied, {Answer::Cancel, Answer::Ok});
     EXPECT_EQ(OpenDataSource("", sales.query), MessageId::LoginInvalid);
-    EXPECT_THAT(sales.model.host.textOf(MessageId::DatabaseAccessDenied), HasSubstr("Shop"));
+    EXPECT_THAT(sales.model.host.textOf(MessageId::DatabaseAccessDenied),
+                testing::AllOf(HasSubstr("'Shop'"), HasSubstr("'tester'")));
     EXPECT_EQ(OpenDataSource("", sales.query), MessageId::None);
     EXPECT_EQ(asked, 2);
     CloseDataSource(sales.query);
