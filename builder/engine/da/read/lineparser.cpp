@@ -66,7 +66,12 @@ const char* LineParser::quotedField(const char* at, const char* end, Field& fiel
 
     const char* const next = std::find_if_not(close + 1, end, [this](char byte) { return isBlank(byte); });
     const bool runEnds = style_.runsSeparate && next > close + 1;
-    if (next != end && *next != separator_ && !runEnds) return plainField(at, close, end, field);
+    if (next != end && *next != separator_ && !runEnds) {
+        // Where a field would begin it is the apostrophe of another one: 's-Gravenhage,5,'t Zand
+        const char* before = close;
+        while (before > at + 1 && isBlank(before[-1])) --before;
+        return plainField(at, before[-1] == separator_ ? at : close, end, field);
+    }
 
     std::string_view text(at + 1, static_cast<std::size_t>(close - at - 1));
     if (doubled) {

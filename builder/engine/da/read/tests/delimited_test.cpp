@@ -52,7 +52,7 @@ INSTANTIATE_TEST_SUITE_P(
                                {"a|b"}},
                     RecordCase{"Quotes", "\"a,b\",'c \"d\"' ,\"e\"\"f\"\n", {"a,b|c \"d\"|e\"f"}},
                     RecordCase{"TextBehindQuotes", "\"a\" b ,c\n", {"\"a\" b|c"}},
-                    RecordCase{"OpenQuote", "'tis,b,c\n\"d\n", {"'tis|b|c", "\"d"}},
+                    RecordCase{"OpenQuote", "'tis,b,c\n\"d\n'a,5, 'b,c\n", {"'tis|b|c", "\"d", "'a|5|'b|c"}},
                     RecordCase{"QuoteWithinText", "O'Neil,5\"\n", {"O'Neil|5\""}},
                     RecordCase{"Tabs", "a\t\tb c \t 'd\te'\n's\tf\n", {"a||b c|d\te", "'s|f"}, '\t'},
                     RecordCase{"BlanksSeparate", " a   b  'c d' e \n", {"a|b|c d|e"}, ' '},
@@ -116,7 +116,10 @@ class PlainParser {
                 line.erase(0, next + (runsSeparate_ ? 0 : 1));
                 return text;
             }
-            end = close < line.size() ? close : 0;
+            // One that stands where a field would begin closes nothing.
+            std::size_t before = std::min(close, line.size());
+            while (before > 1 && isBlank(line[before - 1])) --before;
+            end = close < line.size() && line[before - 1] != separator_ ? close : 0;
         }
         while (end < line.size() && !(runsSeparate_ ? isBlank(line[end]) : line[end] == separator_)) ++end;
         std::string text = line.substr(0, end);
