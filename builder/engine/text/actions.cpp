@@ -182,11 +182,12 @@ void generateDates(Reader& reader) {
                  {Keyword::LevelDay, DaySlot, DateFunction::Day}};
     DatePattern pattern;
     pattern.generation.fill(DateGeneration::None);
+    std::array<bool, DateSlots> told{};
     for (bool any = true; any;) {
         any = false;
         for (const auto& [keyword, slot, function] : Slots) {
             if (!reader.take(keyword)) continue;
-            any = true;
+            any = told[slot] = true;
             DateGeneration generation = DateGeneration::Need;
             if (const auto code = codeOf(MessageId::KeywordsDateGenerations, reader.peekKeyword())) {
                 generation = static_cast<DateGeneration>(*code);
@@ -199,11 +200,20 @@ void generateDates(Reader& reader) {
     reader.complete();
     reader.check(allOrNothing([&] {
         if (const MessageId error = completeDimension(dimension); error != MessageId::None) return error;
-        const bool anyLevel =
-            std::ranges::any_of(pattern.functions, [](DateFunction f) { return f != DateFunction{}; });
-        if (!anyLevel) return DimensionGenerateDates(dimension, 0, 0);
+        const Ref<Category> path = RootPrimaryDrill(dimension->root);
+        // Levels that are there already take the new setting, so that a script can make its dates again and again.
+        for (Ref<Level> level; (level = DrillNextLevel(path, level));)
+            for (const auto& [keyword, slot, function] : Slots) {
+                if (!told[slot] || level->dateFunction != function) continue;
+                LevelSettings settings = levelSettings(level);
+                settings.dateGeneration = std::exchange(pattern.generation[slot], DateGeneration::None);
+                pattern.functions[slot] = {};
+                if (const MessageId error = LevelOk(level, settings); error != MessageId::None) return error;
+            }
+        const bool anyNew = std::ranges::any_of(pattern.functions, [](DateFunction f) { return f != DateFunction{}; });
+        if (!anyNew) return DimensionGenerateDates(dimension, 0, 0);
         return DimensionDateLevels(dimension, DimensionNextAssociation(dimension, {}), dimension->earliestDate,
-                                   dimension->latestDate, pattern, RootPrimaryDrill(dimension->root), true);
+                                   dimension->latestDate, pattern, path, true);
     }));
 }
 

@@ -131,7 +131,7 @@ Property<CategoryText> aggregate() {
 
 // Hand-written categories of unique levels have their code as source value, so one without any has to say so.
 Property<CategoryText> sourceValue() {
-    auto row = when(isInLevel, Row::text(Keyword::SourceValue, &CategoryText::sourceValue));
+    auto row = when(isInLevel, Row::exactText(Keyword::SourceValue, &CategoryText::sourceValue));
     row.read = [read = row.read](Reader& reader, CategoryText& category) {
         read(reader, category);
         category.sourceValueTold = true;
@@ -146,15 +146,15 @@ void readOrder(Reader& reader, CategoryText& category) {
     OrderValue order;
     if (reader.take(Keyword::Drill)) order.drillPath = reader.reference();
     reader.expect(Keyword::Value);
-    order.value = reader.text();
+    order.value = reader.exactText();
     category.orders.push_back(std::move(order));
 }
 
 const PropertyTable<CategoryText>& properties() {
     static const PropertyTable<CategoryText> table = [] {
         PropertyTable<CategoryText> rows{
-            Row::text(Keyword::Label, &CategoryText::label),
-            Row::text(Keyword::ShortName, &CategoryText::shortName),
+            Row::exactText(Keyword::Label, &CategoryText::label),
+            Row::exactText(Keyword::ShortName, &CategoryText::shortName),
             inclusion(),
             Row::optionalReference(Keyword::Share, &CategoryText::shared),
             when(isInLevel, Row::number(Keyword::LastUse, &CategoryText::lastUse)),
@@ -177,7 +177,7 @@ const PropertyTable<CategoryText>& properties() {
             when(isSpecial, Row::optionalReference(Keyword::DateDrill, &CategoryText::dateDrill)),
             calculation<CategoryText>(),
             Row::optionalReference(Keyword::CalcDef, &CategoryText::definition),
-            Row::text(Keyword::Format, &CategoryText::format),
+            Row::exactText(Keyword::Format, &CategoryText::format),
             {Keyword::Primary,
              [](Reader& reader, CategoryText& category) { category.members.push_back(reader.reference()); },
              [](Writer& writer, Keyword word, const CategoryText& category) {
@@ -207,7 +207,7 @@ const PropertyTable<CategoryText>& properties() {
                      writer.word(Keyword::Drill);
                      writer.reference(order.drillPath.object);
                      writer.word(Keyword::Value);
-                     writer.text(order.value);
+                     writer.exactText(order.value);
                  }
              }},
             // Told by older files.

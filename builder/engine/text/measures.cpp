@@ -82,8 +82,8 @@ std::string soundFormat(const std::string& format) {
 
 const PropertyTable<MeasureText>& properties() {
     static const PropertyTable<MeasureText> table{
-        Row::text(Keyword::Label, &MeasureText::label),
-        Row::text(Keyword::ShortName, &MeasureText::shortName),
+        Row::exactText(Keyword::Label, &MeasureText::label),
+        Row::exactText(Keyword::ShortName, &MeasureText::shortName),
         calculation<MeasureText>(),
         countedLevel(),
         when(hasWeight, Row::text(Keyword::Weight, &MeasureText::weight)),
@@ -104,7 +104,7 @@ const PropertyTable<MeasureText>& properties() {
         Row::flag(Keyword::IsCurrency, &MeasureText::isCurrency),
         Row::flag(Keyword::IsFolder, &MeasureText::folder),
         Row::reference(Keyword::Parent, &MeasureText::folderObject),
-        Row::text(Keyword::Format, &MeasureText::format),
+        Row::exactText(Keyword::Format, &MeasureText::format),
         hidden(Keyword::WeightId, &MeasureText::companion),
         hidden(Keyword::AverageCalcId, &MeasureText::twin),
         {Keyword::Dimension,

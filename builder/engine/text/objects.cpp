@@ -296,7 +296,7 @@ const PropertyTable<Nothing>& modelAndQueryProperties() {
 
 bool passOverForeign(Reader& reader) {
     Nothing nothing;
-    return modelAndQueryProperties().read(reader, nothing);
+    return modelAndQueryProperties().readOne(reader, nothing);
 }
 
 // ---- Reports

@@ -48,12 +48,15 @@ class PropertyTable {
     // All properties that come next. False when none did.
     bool read(Reader& reader, S& settings) const {
         bool any = false;
-        while (const std::size_t place = places_[static_cast<std::size_t>(reader.peekKeyword())]) {
-            reader.take();
-            rows_[place - 1].read(reader, settings);
-            any = true;
-        }
+        while (readOne(reader, settings)) any = true;
         return any;
+    }
+    bool readOne(Reader& reader, S& settings) const {
+        const std::size_t place = places_[static_cast<std::size_t>(reader.peekKeyword())];
+        if (place == 0) return false;
+        reader.take();
+        rows_[place - 1].read(reader, settings);
+        return true;
     }
     void write(Writer& writer, StatementForm form, const S& settings, const S& fresh) const {
         for (const Property<S>& row : rows_) {
@@ -95,6 +98,16 @@ struct Rows {
                 [member](const S& settings, const S& fresh) {
                     return (settings.*member).empty() && (fresh.*member).empty();
                 }};
+    }
+    // One that names nothing else in the model, so that no quote in it may change.
+    static Row exactText(Keyword keyword, std::string S::*member) {
+        Row row = text(keyword, member);
+        row.read = [member](Reader& reader, S& settings) { settings.*member = reader.exactText(); };
+        row.write = [member](Writer& writer, Keyword word, const S& settings) {
+            writer.word(word);
+            writer.exactText(settings.*member);
+        };
+        return row;
     }
     static Row longText(Keyword keyword, std::string S::*member) {
         Row row = text(keyword, member);

@@ -56,6 +56,11 @@ std::string Reader::text() {
     take();
     return std::move(token_.text);
 }
+std::string Reader::exactText() {
+    std::string all = text();
+    while (atText()) all += text();
+    return all;
+}
 std::string Reader::longText() {
     std::string all;
     while (atText()) {

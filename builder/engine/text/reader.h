@@ -67,7 +67,8 @@ class Reader {
     bool atTruth() { return peek().kind == TokenKind::Boolean; }
     [[noreturn]] void syntaxError();
 
-    std::string text();      // of one line
+    std::string text();       // of one line
+    std::string exactText();  // the same in one or more pieces
     std::string longText();  // all that follow, joined
     std::string verbatim();
     std::uint64_t number();

@@ -91,7 +91,7 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     }
     reader.check(ColumnOk(column, settings));
     setDescription(column, text.description);
-    if (text.origin != ColumnOrigin::Manual) QuerySetColumnsLoaded(column->query);
+    if (text.origin == ColumnOrigin::Generated) QuerySetColumnsLoaded(column->query);
     if (form == StatementForm::Update && !text.expression.told) return;
     text.expression.owner = ObjectType::Column;
     reader.later([&reader, column, expression = text.expression] {

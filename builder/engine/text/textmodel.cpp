@@ -55,8 +55,11 @@ MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
         Reader(scanner, target).read();
         return MessageId::None;
     });
-    session().lineNumber = scanner.line();
-    if (error != MessageId::None) {
+    // Cubes that keep their rows guard the model against changes that they can't follow.
+    ApplicationUpdateIncrementalState();
+    if (error == MessageId::None) {
+        session().lineNumber = scanner.line();
+    } else {
         session().importError = error;
         tellHost(host().windowMessage, HostWindowMessage::ImportFailed, error);
     }

@@ -90,6 +90,11 @@ void Writer::text(std::string_view text) {
     wrap();
 }
 
+void Writer::exactText(std::string_view text) {
+    const bool hasBoth = text.find('"') != std::string_view::npos && text.find('\'') != std::string_view::npos;
+    hasBoth ? longText(text) : this->text(text);
+}
+
 void Writer::longText(std::string_view text) {
     do {
         std::size_t size = platform::cutAtCharacter(text, LongestPiece).size();

@@ -47,6 +47,8 @@ class Writer {
     void item(language::MessageId list, unsigned code);
     // In the quotes that the text lacks. One with both kinds has its double quotes turned into single ones.
     void text(std::string_view text);
+    // The same, but one with both kinds comes in pieces that the reader joins.
+    void exactText(std::string_view text);
     // In pieces of at most 71 bytes, none of which has both kinds of quotes. Also when empty.
     void longText(std::string_view text);
     void number(std::uint64_t number);

@@ -96,6 +96,7 @@ TEST_F(Updates, AModelFromItsTextGoesOnWithItsCube) {
     ASSERT_EQ(PromptForSavedQMDIL(build.model.file("sales.mdl")), MessageId::None);
     CloseModelIL();
     ASSERT_EQ(ModelFileOpenIL(build.model.file("sales.mdl")), MessageId::None);
+    EXPECT_NE(session().application->incrementalState, 0u);  // the user is warned before the two part
     build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,30\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "45");

@@ -404,6 +404,16 @@ TEST_F(StatementTest, UpdateKeepsWhatItLeavesOut) {
     EXPECT_TRUE(LevelUnique(city));
 }
 
+// Dates can be made again for a later end.
+TEST_F(StatementTest, DatesAreMadeAgainAndAgain) {
+    good(R"(DimMake "Dates" DimType Date EarliestDate 20240101 LatestDate 20240430 Association "Day"
+            GenerateDateDimension "Dates" LevelYear All LevelMonth All)");
+    const Ref<Level> months = level(DimensionFindByName("Dates"), "Month");
+    EXPECT_EQ(months->categoryCount, 4u);
+    good(R"(DimUpdate "Dates" LatestDate 20240630 GenerateDateDimension "Dates" LevelYear All LevelMonth All)");
+    EXPECT_EQ(months->categoryCount, 6u);
+}
+
 // Objects without an id never get one that the file tells later, also in a file that it uses.
 TEST_F(StatementTest, IdsThatComeLaterAreKeptFree) {
     write(model.file("more.mdl"), "MeasureMake 1000000001 \"C\"\nMeasureMake 1000000003 \"D\"");
@@ -444,15 +454,28 @@ TEST_F(StatementTest, DimensionsComeBackWithTheirOrdersLinksAndViews) {
     }
 }
 
+// Source values must go on to match the data, whatever quotes they hold.
+TEST_F(StatementTest, ValuesKeepBothKindsOfQuotes) {
+    good(R"(DimMake "Products" LevelMake "Product" Association "Product"
+            CatMake "Boots" Levels "Product" SourceValue "Men's 5" '"' Label 'the "' "best'")");
+    exported();
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None);
+    const Ref<Category> boots = category(DimensionFindByName("Products"), "Boots");
+    EXPECT_EQ(CategoryGetKeyName(boots), "Men's 5\"");
+    EXPECT_EQ(CategoryGetLabel(boots), "the \"best'");
+}
+
 // Words and properties that models no longer have.
 TEST_F(StatementTest, TakeWhatFilesOfOldSay) {
     good(R"(DataSourceMake "Sales" SourceType FlatFile AppInfo "all" Version 5 Generate T684 UserClasses True
+              Speed True
               OrgName "Price" Origin Source Offset 0 Class Quantity Storage Int_8 DateLevel None
             MeasureMake "Price" Storage Character Rollup None Allocation Allocate AllocationMeasure "Pieces"
             MeasureMake "Pieces"
             CubeMake "All" Output Oracle Status Inactive CubeCreation Implicit MaxTransactions 5
               DrillThrough "Detail" "rows" EndExclude EndList)");
     EXPECT_EQ(ColumnStoreType(QueryFindColumnByName(QueryGetQueryId("Sales"), "Price")), ColumnStorage::Int16);
+    EXPECT_TRUE(QueryGetQueryId("Sales")->deepDrillDown);
     const Ref<Measure> price = ApplicationFindMeasureByName("Price");
     EXPECT_EQ(MeasureRollup(price), Rollup::Minimum);
     EXPECT_EQ(price->allocateBy, ApplicationFindMeasureByName("Pieces"));
