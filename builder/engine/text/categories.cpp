@@ -499,11 +499,9 @@ void readDrillPath(Reader& reader) {
         reader.context.root = {};  // that of a sub-dimension is always told
     }
     Ref<Level> joining;
-    if (reader.take(Keyword::JoiningLevel)) {
-        const Reference level = reader.reference();
-        if (level) joining = reader.need<Level>(level, Target::Level);
-        if (joining && joining->dimension != reader.context.dimension) reader.refuse();
-    }
+    reader.context.drillPath = {};  // the level may lie on any other
+    if (reader.take(Keyword::JoiningLevel)) joining = reader.place<Level>(Target::Level);
+    if (joining && joining->dimension != reader.context.dimension) reader.refuse();
     CategoryText text;
     text.kind = CategoryKind::Drill;
     text.code = subject.head.name;
@@ -539,10 +537,9 @@ Place readPlace(Reader& reader, StatementForm form) {
     Place place;
     for (;;) {
         if (reader.take(Keyword::Parent)) {
-            place.parent = reader.need<Category>(reader.reference(), Target::Category);
+            place.parent = reader.place<Category>(Target::Category);
         } else if (reader.take(Keyword::Levels)) {
-            const Reference level = reader.reference();
-            if (level) place.level = reader.need<Level>(level, Target::Level);
+            place.level = reader.place<Level>(Target::Level);
         } else if (!plain && reader.peekKeyword() == Keyword::Dimension) {
             reader.readDimension();
         } else if (!plain && reader.peekKeyword() == Keyword::Drill) {
@@ -652,7 +649,7 @@ void readSpecial(Reader& reader) {
 void readByDepth(Reader& reader) {
     const std::uint64_t depth = reader.number();
     Place place;
-    if (reader.take(Keyword::Parent)) place.parent = reader.need<Category>(reader.reference(), Target::Category);
+    if (reader.take(Keyword::Parent)) place.parent = reader.place<Category>(Target::Category);
     reader.expect(Keyword::Code);
     const Reference head = reader.reference();
     if (!place.parent) {
@@ -674,7 +671,7 @@ void readSpecialCategories(Reader& reader) {
     while (reader.take(Keyword::Level) || reader.take(Keyword::Depth)) {
         const auto depth = static_cast<std::size_t>(std::max<std::uint64_t>(reader.number(), 1));
         Place place;
-        if (reader.take(Keyword::Parent)) place.parent = reader.need<Category>(reader.reference(), Target::Category);
+        if (reader.take(Keyword::Parent)) place.parent = reader.place<Category>(Target::Category);
         reader.expect(Keyword::Code);
         const Reference head = reader.reference();
         above.resize(std::min(above.size(), depth));

@@ -192,6 +192,9 @@ LevelText load(Ref<Level> level) {
     static_cast<LevelSettings&>(text) = levelSettings(level);
     text.shared = UniqueObject(LevelShareUniqueId(level));
     text.status = level->status;
+    // What levels without dates still have of earlier times says nothing.
+    if (!level->dimension->time) text.timeRank = 0;
+    if (level->dateFunction == DateFunction::None) text.dateFormat.clear();
     text.description = descriptionOf(level);
     for (Ref<DrillMembership> place : membershipsOf.of(level)) text.drillPaths.push_back(place->drillPath);
     return text;
@@ -264,7 +267,7 @@ void readLevel(Reader& reader, StatementForm form) {
         reader.readDrillPath();
     }
     Ref<Level> parent;
-    if (reader.take(Keyword::Parent)) parent = reader.need<Level>(reader.reference(), Target::Level);
+    if (reader.take(Keyword::Parent)) parent = reader.place<Level>(Target::Level);
     // A name is good for one level of a drill path; a new path has none yet.
     const bool known = form == StatementForm::Update || subject.head.id != 0 ||
                        (reader.context.drillPath && !subject.head.name.empty() && form == StatementForm::Make);

@@ -216,11 +216,11 @@ void Reader::bindWaiting() {
 
 void Reader::readDimension() {
     if (!take(Keyword::Dimension)) return;
-    context.dimension = need<Dimension>(reference(), Target::Dimension);
+    if (const Ref<Dimension> told = place<Dimension>(Target::Dimension)) context.dimension = told;
 }
 void Reader::readDrillPath() {
     if (!take(Keyword::Drill)) return;
-    context.drillPath = need<Category>(reference(), Target::DrillPath);
+    if (const Ref<Category> told = place<Category>(Target::DrillPath)) context.drillPath = told;
 }
 
 // ---- Statements

@@ -69,7 +69,7 @@ class Reader {
 
     std::string text();       // of one line
     std::string exactText();  // the same in one or more pieces
-    std::string longText();  // all that follow, joined
+    std::string longText();   // all that follow, joined
     std::string verbatim();
     std::uint64_t number();
     std::int64_t signedNumber();
@@ -104,6 +104,12 @@ class Reader {
         const Ref<T> found = find<T>(reference, target);
         if (!found) refuse();
         return found;
+    }
+    // Reads a place: null where 0 or "" names nothing, else an object that has to be there.
+    template <class T>
+    Ref<T> place(Target target) {
+        const Reference told = reference();
+        return told ? need<T>(told, target) : Ref<T>();
     }
     // The id for a new object: as told, or 0 to draw one.
     ObjectId newId(const Reference& head);

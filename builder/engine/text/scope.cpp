@@ -30,8 +30,10 @@ void applyScope(Reader& reader, Ref<Subset> subset, const ScopeText& scope, Stat
         const Ref<Dimension> dimension = reader.need<Dimension>(choice.dimension, Target::Dimension);
         reader.context.dimension = dimension;
         if (!SubsetFindDimension(subset, dimension)) SubsetAddDimension(subset, dimension);
-        reader.bind(choice.view, Target::View, [subset](Ref<Object> view) {
-            if (view) SubsetSetView(subset, as<View>(view));
+        reader.bind(choice.view, Target::View, [subset, dimension](Ref<Object> found) {
+            const Ref<View> view = as<View>(found);
+            if (view && view->dimension != dimension) return MessageId::SilentCancel;
+            if (view) SubsetSetView(subset, view);
             return MessageId::None;
         });
     }

@@ -11,10 +11,31 @@
 
 namespace engine {
 
+namespace {
+
+bool hasLevelBelow(Ref<Category> parent, Ref<Level> level) {
+    Ref<Level> below = parent->level ? parent->level->next : DrillFirstLevel(parent);
+    while (below && below != level) below = below->next;
+    return bool(below);
+}
+bool hasParentBeside(Ref<Category> category, Ref<Category> parent) {
+    if (!parent->level) return bool(linkOn(category, parent));
+    for (Ref<DrillMembership> place : membershipsOf.of(parent->level))
+        if (linkOn(category, place->drillPath)) return true;
+    return false;
+}
+
+}  // namespace
+
 MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
     if (findLink(parent, category)) return MessageId::None;
     if (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category))
         return fail(MessageId::SilentCancel);
+    if (category->level && CategoryPrimary(parent)) {
+        if (!hasLevelBelow(parent, category->level)) return fail(MessageId::SilentCancel);
+        // Two parents on one way down would count it twice.
+        if (hasParentBeside(category, parent)) return CategoryMoveWithinLevel(category, parent);
+    }
     if (parent->kind == CategoryKind::Leaf)
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     return ParentLinkCategory(parent, category);

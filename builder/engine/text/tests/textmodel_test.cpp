@@ -381,6 +381,10 @@ TEST_F(StatementTest, MoveCategoriesAndLevels) {
     const Ref<Category> path = RootPrimaryDrill(places->root);
     good(R"(CatMoveVertical "Bonn" Parent "FR" CatMoveLevel "FR" Sibling "DE" CatUpdate "Ulm" Label "City of Ulm")");
     EXPECT_EQ(treeOf(path), "FR(Bonn) DE(City of Ulm)");
+    // With two parents on one way down its values would count twice.
+    good(R"(CatJoin "Bonn" Parent "DE")");
+    EXPECT_EQ(treeOf(path), "FR DE(City of Ulm Bonn)");
+    good(R"(CatJoin "Bonn" Parent "FR")");
     good(R"(ViewMake "Mine" Dimension "Places" Type Custom FilterCat "Mine" Dimension "Places" Category "FR")");
     EXPECT_EQ(ViewCategoryStatus(DimensionFindViewByIndex(places, 2), category(places, "FR")), ViewStatus::Filtered);
     good(R"(AssociationAdd "Town" AssociationDimension "Places" AssociationLevel "City" AssociationRole Role_Label)");
@@ -531,7 +535,7 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
     write(model.file("again.mdl"), "\nUse \"" + model.file("again.mdl") + "\"");
     const std::string itself = "\nUse \"" + model.file("again.mdl") + "\"";
     const std::string tooLong = "\nMeasureAdd \"" + std::string(257, 'x') + "\"";
-    good("MeasureAdd 901 \"Known\"");
+    good("MeasureAdd 901 \"Known\" DimMake \"Places\" DimMake \"Others\" ViewMake 903 \"Mine\"");
     const Refusal refusals[] = {
         {"CatMakex", MessageId::ImportTypeOrSyntaxError, "line 1"},
         {"\nCatMakex", MessageId::ImportKeywordInvalid, "line 2"},
@@ -546,6 +550,7 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"\nDimUpdate 901 NewCatsLock True", MessageId::ImportWrongObjectType, "line 2"},
         {"\nMeasureAdd \"Known\"", MessageId::ImportModelError, "different name"},
         {"\nPopulateModel onserver", MessageId::ImportModelError, "build server failed"},
+        {"\nUserClassMake \"U\" DimensionView \"Places\" 903", MessageId::ImportModelError, "line 2"},
         {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "line 2"},
     };
     for (const Refusal& refusal : refusals) {
