@@ -94,11 +94,18 @@ void readDefinition(Reader& reader) {
     applySets(reader, definition, text.sets);
     if (!text.expression.told) return;
     text.expression.owner = ObjectType::Dimension;
+    const TextContext before = reader.context;
     reader.context.definition = definition->id;
-    const Ref<Calculation> calculation = makeCalculation(reader, text.expression);
-    reader.context.definition = 0;
-    CalculationCheck(calculation, ObjectType::Dimension);
-    reader.check(CalcDefSetExpVal(definition, calculation));
+    const auto apply = [&reader, definition, expression = text.expression] {
+        const Ref<Calculation> calculation = makeCalculation(reader, expression);
+        CalculationCheck(calculation, ObjectType::Dimension);
+        return CalcDefSetExpVal(definition, calculation);
+    };
+    if (isKnown(reader, text.expression))
+        reader.check(apply());
+    else
+        reader.later(apply);
+    reader.context = before;
 }
 
 // Token Measure 105 Calc "Revenue" - "Cost"

@@ -18,13 +18,18 @@ ValueKind kindOf(TokenKind kind) {
 
 // ---- References
 
-// What an expression of an object can name, in the order in which a name is looked up.
-std::span<const Target> targetsOf(ObjectType owner) {
+// What an expression of an object can name, in the order in which a name is looked up. Behind "catset" and "level" only
+// one kind makes sense.
+std::span<const Target> targetsOf(const ExpressionText& expression, std::size_t place) {
     static constexpr Target Measures[] = {Target::Measure}, Columns[] = {Target::Column},
+                            Sets[] = {Target::CategorySet}, Levels[] = {Target::Level},
                             Categories[] = {Target::Category, Target::CategorySet, Target::Level};
-    if (owner == ObjectType::Measure) return Measures;
-    if (owner == ObjectType::Column) return Columns;
-    return Categories;
+    if (expression.owner == ObjectType::Measure) return Measures;
+    if (expression.owner == ObjectType::Column) return Columns;
+    constexpr std::size_t WordAndBracket = 2;
+    const TokenCode word = place < WordAndBracket ? TokenCode::None : expression.pieces[place - WordAndBracket].code;
+    if (word == TokenCode::Catset) return Sets;
+    return word == TokenCode::Level ? std::span<const Target>(Levels) : Categories;
 }
 
 Ref<Object> findNamed(Reader& reader, std::string_view name, std::span<const Target> targets) {
@@ -38,8 +43,7 @@ Ref<Object> findNamed(Reader& reader, std::string_view name, std::span<const Tar
 }
 
 // Behind the name may stand the kind and the id, or a level's drill path.
-Ref<Object> findObject(Reader& reader, std::string_view text, ObjectType owner) {
-    const std::span<const Target> targets = targetsOf(owner);
+Ref<Object> findObject(Reader& reader, std::string_view text, std::span<const Target> targets) {
     if (const Ref<Object> found = findNamed(reader, text, targets)) return found;
 
     const std::size_t last = text.rfind('@');
@@ -124,11 +128,21 @@ void readExpression(Reader& reader, ExpressionText& expression) {
     reader.scanner().setInExpression(false);
 }
 
+bool isKnown(Reader& reader, const ExpressionText& expression) {
+    for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
+        const Piece& piece = expression.pieces[place];
+        if (piece.code == TokenCode::Item && !findObject(reader, piece.text, targetsOf(expression, place)))
+            return false;
+    }
+    return true;
+}
+
 void fillCalculation(Reader& reader, Ref<Calculation> calculation, const ExpressionText& expression, bool strict) {
-    for (const Piece& piece : expression.pieces) {
+    for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
+        const Piece& piece = expression.pieces[place];
         Ref<Item> item;
         if (piece.code == TokenCode::Item) {
-            const Ref<Object> object = findObject(reader, piece.text, expression.owner);
+            const Ref<Object> object = findObject(reader, piece.text, targetsOf(expression, place));
             if (object)
                 item = itemOf(object);
             else if (strict)
@@ -136,8 +150,9 @@ void fillCalculation(Reader& reader, Ref<Calculation> calculation, const Express
             else
                 reportUnknown(reader, expression, piece.text);
         }
-        const bool literal = piece.code == TokenCode::Constant;
-        const Ref<ExpressionToken> token = ExpTokCreate(piece.code, piece.kind, item, literal ? piece.text : "");
+        // A name that stands for nothing yet is kept: the file that is saved has it again.
+        const bool named = piece.code == TokenCode::Constant || (piece.code == TokenCode::Item && !item);
+        const Ref<ExpressionToken> token = ExpTokCreate(piece.code, piece.kind, item, named ? piece.text : "");
         ExpressionToken& fields = edit(token);
         fields.begin = piece.begin;
         fields.length = piece.length;

@@ -25,6 +25,8 @@ struct ExpressionText {
 
 // What stands behind "Calc".
 void readExpression(Reader& reader, ExpressionText& expression);
+// Whether all that it names is there already.
+bool isKnown(Reader& reader, const ExpressionText& expression);
 void writeExpression(Writer& writer, Keyword keyword, const ExpressionText& expression);
 
 // Puts the tokens into a calculation and checks it. A name that stands for nothing stops the import when it is

@@ -115,12 +115,16 @@ void writeAssociations(Writer& writer, Ref<Object> owner) {
 
 void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form) {
     if (told.empty() && form == StatementForm::Update) return;
+    // An order holds for one drill path: the one in hand, where none is told.
+    Ref<Category> inHand = reader.context.drillPath;
+    if (const Ref<Level> level = as<Level>(owner); level && !(inHand && LevelOnDrill(level, inHand)))
+        inHand = LevelDrill(level);
     std::vector<Ref<Association>> kept;
     for (const AssociationText& text : told) {
         if (text.column.empty()) continue;
-        if (text.role == AssociationRole::OrderBy && !text.context && !reader.context.drillPath) continue;
+        if (text.role == AssociationRole::OrderBy && !text.context && !inHand) continue;
         const Reference context =
-            text.role == AssociationRole::OrderBy && !text.context ? Reference(reader.context.drillPath) : text.context;
+            text.role == AssociationRole::OrderBy && !text.context ? Reference(inHand) : text.context;
         const Ref<Object> knownContext = reader.find(context, Target::DrillPath);
         Ref<Association> association;
         while ((association = UniqueNextAssociationFiltered(owner->id, association, text.role, text.kind)))

@@ -18,7 +18,7 @@
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
-#include "builder/engine/expr/calculation.h"
+#include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/association.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/writer.h"
@@ -496,6 +496,28 @@ TEST_F(StatementTest, LevelsJoinDrillPathsWhereTheyMeet) {
     for (Ref<Level> level; (level = DrillNextLevel(RootPrimaryDrill(places->root), level));)
         levels += LevelGetEffectiveName(level) + " ";
     EXPECT_EQ(levels, "Country Zone City ");
+}
+
+// Names in definitions: sets behind "catset", categories that come later, and what is missing and may come yet.
+TEST_F(StatementTest, DefinitionsKeepWhatTheyName) {
+    good(R"(DimMake "Places" LevelMake "City" Association "City" CatMake "North" Levels "City"
+            DimCalcDefMake "Mean" Set "North" StartList "North" EndList Calc average ( catset ( "North" ) )
+            DimCalcDefMake "Twice" Calc "South" * 2
+            DimCalcDefMake "Lost" Calc "Nowhere" / 2
+            CatMake "South" Levels "City")");
+    exported();
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None);
+    const Ref<Dimension> places = DimensionFindByName("Places");
+    const auto textOf = [places](const char* name) {
+        Ref<CalculationDefinition> definition;
+        while ((definition = DimensionNextCalcDef(places, definition)) && CalcDefGetName(definition) != name) {
+        }
+        return CalculationGetExpressionText(CalcDefExpVal(definition), ObjectType::Dimension,
+                                            {.mode = PrintMode::WithIds});
+    };
+    EXPECT_THAT(textOf("Mean"), HasSubstr("\"North@Set@"));
+    EXPECT_THAT(textOf("Twice"), HasSubstr("\"South@Category@"));
+    EXPECT_THAT(textOf("Lost"), HasSubstr("\"Nowhere\" /"));
 }
 
 // The program around the engine may know sets that are being edited.
