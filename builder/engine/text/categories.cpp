@@ -189,8 +189,12 @@ const PropertyTable<CategoryText>& properties() {
             inclusionFlag(Keyword::Filtered, Inclusion::Filtered),
             inclusionFlag(Keyword::Suppressed, Inclusion::Suppress),
             when(isDrillPath, Row::flag(Keyword::PrimaryDrill, &CategoryText::primaryDrill)),
-            when(isNoRoot, Row::flag(Keyword::Sign, &CategoryText::reverseSign)),
-            when(isNoRoot, Row::flag(Keyword::HideValue, &CategoryText::hideValue)),
+            when(
+                +[](const CategoryText& category) { return isNoRoot(category) || category.reverseSign; },
+                Row::flag(Keyword::Sign, &CategoryText::reverseSign)),
+            when(
+                +[](const CategoryText& category) { return isNoRoot(category) || category.hideValue; },
+                Row::flag(Keyword::HideValue, &CategoryText::hideValue)),
             when(isInLevel, Row::flag(Keyword::IsKeyOrphanage, &CategoryText::keyOrphanage)),
             when(isInLevel, Row::flag(Keyword::IsTruncated, &CategoryText::truncated)),
             when(isInLevel, Row::flag(Keyword::Blanks, &CategoryText::blanks)),

@@ -222,6 +222,7 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     ASSERT_EQ(import(model.file("exported.mdl")), MessageId::None) << error(session().error) << first;
     EXPECT_EQ(difference(exported("again.mdl"), first), "");
     EXPECT_EQ(DatabaseGetPassword(FindDBByName("Warehouse")), ClearText("tiger"));
+    EXPECT_TRUE(CategorySign(as<Category>(UniqueObject(403))));
 
     for (const bool ids : {true, false}) {
         const std::string made = statements(ids);
