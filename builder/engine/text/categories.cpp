@@ -37,6 +37,8 @@ struct CategoryText : CategorySettings {
     // Of specials
     bool rollup = true;
     RelativeTimeSettings time;
+    std::optional<std::int16_t> periodsBack;  // as older files told it, with the level in whose period they count
+    std::string priorLevel;
     std::vector<Reference> members;
     // Of drill paths
     bool primaryDrill = false;
@@ -221,8 +223,9 @@ const PropertyTable<CategoryText>& properties() {
              }},
             {Keyword::PeriodsBack,
              [](Reader& reader, CategoryText& category) {
-                 category.time.targetOffset = static_cast<std::int16_t>(-reader.signedNumber());
+                 category.periodsBack = static_cast<std::int16_t>(reader.signedNumber());
              }},
+            {Keyword::PriorLevel, [](Reader& reader, CategoryText& category) { category.priorLevel = reader.text(); }},
             {Keyword::Partition,
              [](Reader& reader, CategoryText&) {
                  if (reader.atNumber() ? reader.number() != 0 : reader.flag())
@@ -234,7 +237,7 @@ const PropertyTable<CategoryText>& properties() {
                  reader.flag();
              }},
         };
-        for (const Keyword keyword : {Keyword::PriorLevel, Keyword::Password, Keyword::Manual, Keyword::MdcFile})
+        for (const Keyword keyword : {Keyword::Password, Keyword::Manual, Keyword::MdcFile})
             rows.add(Row::ignored(keyword));
         return rows;
     }();
@@ -400,11 +403,24 @@ void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text
     if (text.primaryDrill) reader.check(DrillSetPrimary(path));
 }
 
+// The same period of the one before: so many periods back, or in the last period of a higher level.
+void renewPeriods(CategoryText& text) {
+    if (!text.priorLevel.empty()) {
+        const std::int16_t back = text.periodsBack.value_or(0);
+        text.time.targetOffset = static_cast<std::int16_t>(-back);
+        text.time.contextOffset = back == 0 ? -1 : 0;
+        text.time.contextLevel = text.priorLevel;
+    } else if (text.periodsBack) {
+        text.time.targetOffset = static_cast<std::int16_t>(-*text.periodsBack);
+    }
+}
+
 void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, StatementForm form) {
     text.share = ObjectUniqueId(CategoryShare(category));
     if (form != StatementForm::Update) text.share = 0;
     if (text.code.empty()) text.code = category->name.str();
     if (category->kind == CategoryKind::Special) {
+        renewPeriods(text);
         SpecialSettings special = specialSettings(category);
         special.code = text.code;
         special.label = text.label;

@@ -16,6 +16,7 @@
 
 #include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/relativetime.h"
 #include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculationdefinition.h"
@@ -478,7 +479,10 @@ TEST_F(StatementTest, TakeWhatFilesOfOldSay) {
             MeasureMake "Price" Storage Character Rollup None Allocation Allocate AllocationMeasure "Pieces"
             MeasureMake "Pieces"
             CubeMake "All" Output Oracle Status Inactive CubeCreation Implicit MaxTransactions 5
-              DrillThrough "Detail" "rows" EndExclude EndList)");
+              DrillThrough "Detail" "rows" EndExclude EndList
+            DimMake "Dates" DimType Date Association "Day" LevelMake "Year" DateFunction Year Association "Day"
+            SpecialCatMake "Last year" TimeAggregate ToDate ToDateLevel "Year" PriorLevel "Year")");
+    EXPECT_EQ(SpecialContextOffset(category(DimensionFindByName("Dates"), "Last year")), -1);
     EXPECT_EQ(ColumnStoreType(QueryFindColumnByName(QueryGetQueryId("Sales"), "Price")), ColumnStorage::Int16);
     EXPECT_TRUE(QueryGetQueryId("Sales")->deepDrillDown);
     const Ref<Measure> price = ApplicationFindMeasureByName("Price");
