@@ -140,8 +140,10 @@ MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings
     if (!isAllTime(settings.toDateLevel) && !find(settings.toDateLevel, toDate))
         return refuse(MessageId::ToDateLevelInvalid);
     if (!find(settings.contextLevel, context)) return refuse(MessageId::ContextLevelInvalid);
+    // The ranks of a saved model's levels may have changed since.
+    const bool ranked = context && !session().batchSpecifications;
     const std::uint16_t rank = LevelTimeRank(context);
-    if (context && ((target && target->timeRank <= rank) || (toDate && toDate != context && toDate->timeRank < rank))) {
+    if (ranked && ((target && target->timeRank <= rank) || (toDate && toDate != context && toDate->timeRank < rank))) {
         language::Message_SetSubstitutionParameters(settings.contextLevel, DimensionGetName(dimension));
         return refuse(MessageId::ContextLevelInvalid);
     }

@@ -205,13 +205,35 @@ LevelText freshLevel() {
     return text;
 }
 
-// Below the level named as parent, else before the level at which the drill path meets others, else last.
-Ref<Level> makeLevel(Reader& reader, ObjectId id, Ref<Level> parent, bool pathTold) {
+// Below the level named as parent, and first for `Parent 0`; else before the level at which the drill path meets
+// others, else last.
+struct LevelPlace {
+    Ref<Level> parent;
+    bool first = false, pathTold = false;
+};
+LevelPlace readPlace(Reader& reader, StatementForm form) {
+    LevelPlace place;
+    // In a plain model these words begin the next statement.
+    if (form != StatementForm::Plain) {
+        reader.readDimension();
+        place.pathTold = reader.peekKeyword() == Keyword::Drill;
+        reader.readDrillPath();
+    }
+    if (!reader.take(Keyword::Parent)) return place;
+    const bool byId = reader.atNumber();
+    place.parent = reader.place<Level>(Target::Level);
+    place.first = byId && !place.parent;
+    return place;
+}
+
+Ref<Level> makeLevel(Reader& reader, ObjectId id, const LevelPlace& place) {
+    const auto& [parent, first, pathTold] = place;
     if (parent && !pathTold && !LevelOnDrill(parent, reader.context.drillPath))
         reader.context.drillPath = LevelDrill(parent);
     const Ref<Category> path = drillPathInHand(reader);
     if (parent && !LevelOnDrill(parent, path)) reader.refuse();
     if (parent) return LevelCreateAfterInDrill(id, path, parent);
+    if (first) return LevelCreateBeforeInDrill(id, path);
     const Ref<Level> joining = DrillJoiningLevel(path);
     const bool meets = joining && LevelDrill(joining) != path;
     return meets ? LevelCreateBeforeInDrill(id, path, joining) : LevelCreateAfterInDrill(id, path);
@@ -259,15 +281,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
 void readLevel(Reader& reader, StatementForm form) {
     Subject subject{form, {}, {}};
     if (reader.atText() || reader.atNumber()) subject.head = reader.reference();
-    // In a plain model these words begin the next statement.
-    bool pathTold = false;
-    if (form != StatementForm::Plain) {
-        reader.readDimension();
-        pathTold = reader.peekKeyword() == Keyword::Drill;
-        reader.readDrillPath();
-    }
-    Ref<Level> parent;
-    if (reader.take(Keyword::Parent)) parent = reader.place<Level>(Target::Level);
+    const LevelPlace place = readPlace(reader, form);
     // A name is good for one level of a drill path; a new path has none yet.
     const bool known = form == StatementForm::Update || subject.head.id != 0 ||
                        (reader.context.drillPath && !subject.head.name.empty() && form == StatementForm::Make);
@@ -279,7 +293,7 @@ void readLevel(Reader& reader, StatementForm form) {
     levelProperties().read(reader, text);
     readAssociations(reader, text.associations);
     reader.complete();
-    if (!level) level = reader.made(makeLevel(reader, reader.newId(subject.head), parent, pathTold));
+    if (!level) level = reader.made(makeLevel(reader, reader.newId(subject.head), place));
     reader.context.level = level;
     applyAssociations(reader, level, text.associations, form);
     applyLevel(reader, level, text, form);
@@ -358,7 +372,8 @@ void writeLevel(Writer& writer, StatementForm form, Ref<Level> level, Ref<Catego
         writer.reference(level->dimension);
         writer.word(Keyword::Drill);
         writer.reference(drillPath);
-        if (const Ref<Level> above = LevelPreviousLevel(level, drillPath)) {
+        // Without ids the levels come in their order.
+        if (const Ref<Level> above = LevelPreviousLevel(level, drillPath); above || writer.withIds) {
             writer.word(Keyword::Parent);
             writer.reference(above);
         }

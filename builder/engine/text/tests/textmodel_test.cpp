@@ -394,6 +394,8 @@ TEST_F(StatementTest, MoveCategoriesAndLevels) {
     EXPECT_TRUE(LevelNextAssociation(level(places, "City"), {}, AssociationType::Column, AssociationRole::Source));
     good(R"(CatDelete "DE" LevelMoveBefore "City" Dimension "Places" Child "Country")");
     EXPECT_EQ(DrillFirstLevel(path), level(places, "City"));
+    good(R"(LevelMake "Continent" Dimension "Places" Parent 0 Association "Continent")");
+    EXPECT_EQ(DrillFirstLevel(path), level(places, "Continent"));
 }
 
 TEST_F(StatementTest, UpdateKeepsWhatItLeavesOut) {
