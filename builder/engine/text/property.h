@@ -90,33 +90,25 @@ struct Rows {
     using Row = Property<S>;
 
     static Row text(Keyword keyword, std::string S::*member) {
-        return {keyword, [member](Reader& reader, S& settings) { settings.*member = reader.text(); },
-                [member](Writer& writer, Keyword word, const S& settings) {
+        return text(keyword, member, &Reader::text, &Writer::text);
+    }
+    // One that names nothing else in the model, so that no quote in it may change.
+    static Row exactText(Keyword keyword, std::string S::*member) {
+        return text(keyword, member, &Reader::exactText, &Writer::exactText);
+    }
+    static Row longText(Keyword keyword, std::string S::*member) {
+        return text(keyword, member, &Reader::longText, &Writer::longText);
+    }
+    static Row text(Keyword keyword, std::string S::*member, std::string (Reader::*read)(),
+                    void (Writer::*write)(std::string_view text)) {
+        return {keyword, [member, read](Reader& reader, S& settings) { settings.*member = (reader.*read)(); },
+                [member, write](Writer& writer, Keyword word, const S& settings) {
                     writer.word(word);
-                    writer.text(settings.*member);
+                    (writer.*write)(settings.*member);
                 },
                 [member](const S& settings, const S& fresh) {
                     return (settings.*member).empty() && (fresh.*member).empty();
                 }};
-    }
-    // One that names nothing else in the model, so that no quote in it may change.
-    static Row exactText(Keyword keyword, std::string S::*member) {
-        Row row = text(keyword, member);
-        row.read = [member](Reader& reader, S& settings) { settings.*member = reader.exactText(); };
-        row.write = [member](Writer& writer, Keyword word, const S& settings) {
-            writer.word(word);
-            writer.exactText(settings.*member);
-        };
-        return row;
-    }
-    static Row longText(Keyword keyword, std::string S::*member) {
-        Row row = text(keyword, member);
-        row.read = [member](Reader& reader, S& settings) { settings.*member = reader.longText(); };
-        row.write = [member](Writer& writer, Keyword word, const S& settings) {
-            writer.word(word);
-            writer.longText(settings.*member);
-        };
-        return row;
     }
     static Row character(Keyword keyword, char S::*member) {
         return {keyword,
