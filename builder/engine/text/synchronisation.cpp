@@ -185,10 +185,13 @@ std::FILE* openScript(const char* name) {
     if (!serverEcho()) return nullptr;
     const std::string path = MakeFullyQualifiedName(name);
     const int descriptor = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    // Also one that was there already.
-    if (descriptor < 0 || ::fchmod(descriptor, S_IRUSR | S_IWUSR) != 0) return nullptr;
-    std::FILE* const file = ::fdopen(descriptor, "ab");
+    std::FILE* const file = descriptor < 0 ? nullptr : ::fdopen(descriptor, "ab");
     if (!file) return nullptr;
+    // Also one that was there already.
+    if (::fchmod(descriptor, S_IRUSR | S_IWUSR) != 0) {
+        std::fclose(file);
+        return nullptr;
+    }
     const std::time_t now = std::time(nullptr);
     std::tm local{};
     char text[64];
