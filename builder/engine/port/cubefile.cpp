@@ -127,11 +127,12 @@ bool CubeFile::put(const QmdsLevel& level) {
         level.dimension, bit(level.flags, 12));
 }
 
-bool CubeFile::put(const QmdsCategory& category) {
+bool CubeFile::put(const QmdsCategory& category, bool again) {
     QmdsCategory stored{};
     const bool known =
-        !new_ && run(
-                     CubeCall::GetCategory, [&] { return qmdsGetCategory(cube_, category.id, &stored); }, category.id);
+        (again || !new_) &&
+        run(
+            CubeCall::GetCategory, [&] { return qmdsGetCategory(cube_, category.id, &stored); }, category.id);
     QmdsCategory record = category;
     if (known) {
         if ((stored.flags & CategoryFlags) == category.flags && stored.level == category.level &&

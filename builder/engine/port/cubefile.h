@@ -43,7 +43,7 @@ class CubeFile {
 
     bool put(const QmdsDimension& dimension);
     bool put(const QmdsLevel& level);
-    bool put(const QmdsCategory& category);
+    bool put(const QmdsCategory& category, bool again = false);  // again: it was put by this writer
     bool put(const QmdsMeasure& measure);
     std::optional<std::string> textOf(QmdsId id, qmds::TextKind text);
     bool putText(qmds::ObjectKind kind, QmdsId id, qmds::TextKind text, const std::string& value);

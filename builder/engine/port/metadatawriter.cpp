@@ -135,6 +135,7 @@ bool MetadataWriter::writeDimension(const CubePlan::DimensionPlan& plan) {
     }
     members_.clear();
     places_.clear();
+    hidden_.clear();
     add(plan.root, {}, false);
     if (!plan.rootOnly) collect(plan, plan.root, plan.root, false);
     if (!addsNew_)
@@ -211,15 +212,19 @@ bool MetadataWriter::writeCategory(const Member& member) {
     std::uint32_t flags = 0;
     if (!calculated) {
         if (CategorySign(category)) flags |= qmds::FlagDebit;
-        if (CategoryHideValue(category) && category->kind != CategoryKind::Leaf) flags |= qmds::FlagHidden;
         if (DimensionCurrentPeriod(dimension) == category) flags |= qmds::FlagCurrentPeriod;
         if (category->level) flags |= qmds::FlagUnique;
         if (!allowsEmpty_ && category->part) flags |= qmds::FlagHideEmpty;
     }
     const Ref<Category> share = CategoryShare(category);
-    const QmdsId related = share ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
+    const bool hasShare = share && places_.contains(share.number);
+    const QmdsId related = hasShare ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
     const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, related, 0, 0, 0, 0};
     if (addsNew_ && (!replaceOld(file_, category) || !file_.put(record))) return false;
+    if (addsNew_ && !calculated && CategoryHideValue(category) && category->kind != CategoryKind::Leaf) {
+        hidden_.push_back(record);
+        hidden_.back().flags |= qmds::FlagHidden;
+    }
     if (!text(ObjectKind::Category, id, TextKind::Code, CategoryGetCode(category)) ||
         !text(ObjectKind::Category, id, TextKind::Label, CategoryGetLabelOrCode(category)) ||
         !text(ObjectKind::Category, id, TextKind::Alias, CategoryGetTag(category)) ||
@@ -256,7 +261,8 @@ bool MetadataWriter::writeLinks() {
         for (const auto& [parent, below] : children)
             if (!file_.orderChildren(parent, below)) return false;
     }
-    return true;
+    // What is linked below a hidden category would be hidden, too.
+    return std::ranges::all_of(hidden_, [this](const QmdsCategory& record) { return file_.put(record, true); });
 }
 
 }  // namespace engine

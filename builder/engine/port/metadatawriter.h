@@ -76,6 +76,7 @@ class MetadataWriter {
     bool addsNew_;  // else only what the cube has is brought up to date
     std::vector<Member> members_;
     std::unordered_map<Number, std::size_t> places_;  // in members_, by category
+    std::vector<QmdsCategory> hidden_;                // whose values nobody shall see
     std::vector<Ref<Category>> allocated_;            // categories that pass measures on
     std::vector<Ref<Category>> periods_;              // of the time dimension, without others below them
     std::vector<Class> classes_;

@@ -35,7 +35,7 @@ Categories Root 403 "All products"
 Drill 405 "By line" PrimaryDrill True
 Levels 407 "Line" Association "Line"
 Levels 409 "Product" UniqueCategories True Association "Product"
-Category 411 "Tents" Levels 407 SourceValue "Tents" ShortName "T" CatInfo "For nights out"
+Category 411 "Tents" Levels 407 SourceValue "Tents" ShortName "T" HideValue True CatInfo "For nights out"
 Category 413 "Dome" Parent 411 Levels 409 SourceValue "Dome"
 Category 415 "Lamps" Levels 407 SourceValue "Lamps"
 Category 416 "Gas" Parent 415 Levels 409 SourceValue "Gas"
@@ -95,6 +95,12 @@ TEST_F(Metadata, HasAllWaysDownAndWhatIsCalculated) {
     QmdsCategory first;
     ASSERT_EQ(qmdsGetDefaultCategory(open, 401, &first), 0);
     EXPECT_EQ(first.id, 411u);
+    // Who hides a value hides the totals that would tell it, but nothing beside or below.
+    for (const auto& [id, hidden] : {std::pair(403, true), {411, true}, {413, false}, {415, false}, {416, false}}) {
+        QmdsCategory category;
+        ASSERT_EQ(qmdsGetCategory(open, static_cast<QmdsId>(id), &category), 0);
+        EXPECT_EQ((category.flags & qmds::FlagHidden) != 0, hidden) << id;
+    }
     char text[256] = "";
     ASSERT_EQ(qmdsGetText(open, 411, static_cast<std::uint16_t>(qmds::TextKind::Description), text, sizeof text), 0);
     EXPECT_STREQ(text, "For nights out");
