@@ -298,9 +298,14 @@ bool hasWholeNumbers(Ref<Measure> measure) {
 
 unsigned storedDecimals(Ref<Measure> measure) {
     const unsigned shown = std::max(MeasureDecimals(measure), MeasureScale(measure));
-    constexpr unsigned Guard = 3, Enough = 6;
+    // The cube keeps value x weight in 64 bits, with the decimals of both.
+    constexpr unsigned Guard = 3, GuardOfWeighed = 2, OfWeights = 3, Enough = 6;
+    if (isAveraged(measure)) {
+        const bool byFractions = measure->weight && !hasWholeNumbers(measure->weight);
+        return std::max(shown, std::min(shown + (byFractions ? GuardOfWeighed : Guard), Enough));
+    }
     const bool weighs = measure->weighs != 0 && MeasureStoreType(measure) == MeasureStorage::Float64;
-    return isAveraged(measure) || weighs ? std::max(shown, std::min(shown + Guard, Enough)) : shown;
+    return weighs ? std::max(shown, OfWeights) : shown;
 }
 
 // Periods can only be brought into their order when all are known: the records have had their categories until now. Of

@@ -211,6 +211,23 @@ TEST(Build, CategoriesWithoutTheirParentsHaveTheirOwnValues) {
     EXPECT_EQ(cube.cell("Target"), "130");
 }
 
+TEST(Build, WeighsAveragesByLargeAmounts) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Price", "Revenue"},
+                 "Line,Price,Revenue\nTents,80.25,50000000.5\nTents,100.75,25000000.25\n");
+    makeDimension("Products", {"Line"});
+    MeasureSettings settings;
+    settings.storage = MeasureStorage::Float64;
+    settings.decimals = 2;
+    makeMeasure("Revenue", "Revenue", settings);
+    settings.rollup = Rollup::Average;
+    settings.weight = "Revenue";
+    makeMeasure("Price", "Price", settings);
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_NEAR(std::stod(BuiltCube(build.cubePath()).cell("Price")), 6531250065.3125 / 75000000.75, 1e-3);
+}
+
 // Such a source has totals of its own, filed by category codes at any level.
 TEST(Build, TakesTotalsFromSummarizedSources) {
     const BuildModel build;
