@@ -1,9 +1,11 @@
 // Finds the combinations of descendants of some categories with the highest or lowest values.
 //
 // Few combinations are all computed in one pass. Of many, only those are looked at that can still be among the best, as
-// long as no cell can have a better value than the one above it.
+// long as no cell can have a better value than the one above it. Either way equal ones come in the order of their
+// categories, first that of the category with the fewest levels to go down.
 #include <algorithm>
 #include <cstdlib>
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -74,6 +76,22 @@ class BestOnes {
             all_, [this](const One& one, const One& other) { return order_.isBefore(one.number, other.number); });
     }
 
+    // For those that came in any order: places equal ones by that of their categories in `ends`, the first of `axes`
+    // first.
+    void arrange(std::span<const std::vector<QmdsId>> ends, std::span<const std::size_t> axes) {
+        std::vector<std::unordered_map<QmdsId, std::size_t>> places(width_);
+        for (std::size_t axis = 0; axis < width_; ++axis)
+            for (const QmdsId id : ends[axis]) places[axis].emplace(id, places[axis].size());
+        std::ranges::sort(all_, [&](const One& one, const One& other) {
+            if (order_.isBefore(one.number, other.number)) return true;
+            if (order_.isBefore(other.number, one.number)) return false;
+            const auto its = categoriesOf(one), theirs = categoriesOf(other);
+            for (const std::size_t axis : axes)
+                if (its[axis] != theirs[axis]) return places[axis].at(its[axis]) < places[axis].at(theirs[axis]);
+            return false;
+        });
+    }
+
     std::size_t size() const { return all_.size(); }
     const One& operator[](std::size_t place) const { return all_[place]; }
     std::span<const QmdsId> categoriesOf(const One& one) const {
@@ -103,7 +121,11 @@ class Ranking {
           question_(question),
           order_(order),
           best_(order, question.categories.size()),
-          missingIsZero_(!question.skipMissing && !(measure.flags & qmds::FlagMissing)) {}
+          missingIsZero_(!question.skipMissing && !(measure.flags & qmds::FlagMissing)),
+          axes_(question.categories.size()) {
+        std::iota(axes_.begin(), axes_.end(), std::size_t{0});
+        std::ranges::stable_sort(axes_, {}, [&](std::size_t axis) { return levelsOf(question.depths[axis]); });
+    }
 
     // How many of best() the answer has; those behind them tie with the last.
     Result<std::size_t> run();
@@ -119,6 +141,7 @@ class Ranking {
         std::vector<std::uint16_t> depths;  // levels left
     };
     static constexpr std::uint16_t NoLimit = 0xFFFF;
+    static std::uint16_t levelsOf(std::uint16_t depth) { return depth == 0 ? NoLimit : depth; }
 
     Result<const Ids*> childrenOf(QmdsId category);
     Result<Ids> endsBelow(QmdsId category, std::uint16_t depth);
@@ -139,8 +162,9 @@ class Ranking {
     const Order order_;
     BestOnes best_;
     const bool missingIsZero_;
+    std::vector<std::size_t> axes_;  // the numbers of the categories, that with the fewest levels first
     std::unordered_map<QmdsId, Ids> children_;
-    bool meetsCalculated_ = false;
+    bool meetsCalculated_ = false, meetsTwice_ = false;  // a category on several ways down
     std::uint32_t steps_ = 0;
 };
 
@@ -163,7 +187,7 @@ Result<Ranking::Ids> Ranking::endsBelow(QmdsId category, std::uint16_t depth) {
         QmdsId id;
         std::uint16_t depth;
     };
-    for (std::vector<Step> open{{category, depth == 0 ? NoLimit : depth}}; !open.empty();) {
+    for (std::vector<Step> open{{category, levelsOf(depth)}}; !open.empty();) {
         const Step step = open.back();
         open.pop_back();
         auto children = childrenOf(step.id);
@@ -173,8 +197,11 @@ Result<Ranking::Ids> Ranking::endsBelow(QmdsId category, std::uint16_t depth) {
             continue;
         }
         const auto left = static_cast<std::uint16_t>(step.depth == NoLimit ? NoLimit : step.depth - 1);
-        for (auto child = (*children)->rbegin(); child != (*children)->rend(); ++child)
-            if (seen.insert(*child).second) open.push_back({*child, left});
+        for (auto child = (*children)->rbegin(); child != (*children)->rend(); ++child) {
+            const bool isNew = seen.insert(*child).second;
+            if (isNew) open.push_back({*child, left});
+            meetsTwice_ |= !isNew;
+        }
     }
     return ends;
 }
@@ -223,7 +250,10 @@ Result<std::size_t> Ranking::run() {
         bounded = *answer;
     }
     LOCAL_TRY(bounded ? search() : computeAll(ends, qmds::unpack(*top)));
-    best_.sort();
+    if (bounded)
+        best_.arrange(ends, axes_);
+    else
+        best_.sort();
     if (question_.percent) return cutAtShare(qmds::unpack(*top));
     best_.cut(question_.count);
     return std::min(question_.count, best_.size());
@@ -237,8 +267,9 @@ Result<> Ranking::computeAll(const std::vector<Ids>& ends, const Number& whole) 
         for (std::size_t i = 0; i < ends.size(); ++i) ids[i] = ends[i][at[i]];
         more = false;
         for (std::size_t i = ends.size(); i-- > 0 && !more;) {
-            more = ++at[i] < ends[i].size();
-            if (!more) at[i] = 0;
+            const std::size_t axis = axes_[i];
+            more = ++at[axis] < ends[axis].size();
+            if (!more) at[axis] = 0;
         }
         if (more && lot.size() < CellsAtOnce) continue;
         auto values = valuesOf(lot);
@@ -262,7 +293,7 @@ Result<> Ranking::computeAll(const std::vector<Ids>& ends, const Number& whole) 
 Result<bool> Ranking::isBounded() {
     if (cube_.virtualCube && !cube_.virtualCube->categories.membersAgree()) return false;
     Cells& cells = cellsOf(cube_);
-    if (!cells.dispatcher().isPlain(cube_.measures.indexOf(measure_.id)) || meetsCalculated_ ||
+    if (!cells.dispatcher().isPlain(cube_.measures.indexOf(measure_.id)) || meetsCalculated_ || meetsTwice_ ||
         (measure_.flags & (qmds::FlagDebit | qmds::FlagCalculated)))
         return false;
     switch (static_cast<RollupKind>(measure_.rollup)) {
@@ -301,7 +332,7 @@ bool Ranking::isBeaten(const Number& value) const {
 Result<> Ranking::search() {
     const auto isWorse = [this](const Open& one, const Open& other) { return order_.isBefore(other.value, one.value); };
     Open start{Number::ofInteger(0), Ids(question_.categories.begin(), question_.categories.end()), {}};
-    for (const std::uint16_t depth : question_.depths) start.depths.push_back(depth == 0 ? NoLimit : depth);
+    for (const std::uint16_t depth : question_.depths) start.depths.push_back(levelsOf(depth));
     std::vector<Open> open, lot{std::move(start)};
     while (!lot.empty()) {
         LOCAL_TRY(expand(lot, open));
@@ -394,8 +425,7 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
                                                  std::uint32_t* found, std::uint32_t* total) {
     return failedIfNotFound(operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
         const auto wanted = static_cast<std::size_t>(std::abs(std::int64_t{ranking}));
-        if (count == 0 || !categories || !depths || (!tuples && capacity > 0) || wanted == 0 ||
-            (!percent && wanted > capacity))
+        if (count == 0 || !categories || !depths || wanted == 0 || (!percent && (!tuples || wanted > capacity)))
             return fail(Error::InvalidArgument, Location::Query);
         Cells& cells = cellsOf(cube);
         LOCAL_TRY(cells.begin());
@@ -420,7 +450,7 @@ extern "C" QmdsStatus qmdsmvGetRankedDescendants(void* driver, QmdsConnection co
         const Order order{ranking > 0};
         const std::size_t told = std::min<std::size_t>(best.size(), capacity);
         for (std::size_t i = 0; i < told; ++i) {
-            std::ranges::copy(best.categoriesOf(best[i]), tuples + i * count);
+            if (tuples) std::ranges::copy(best.categoriesOf(best[i]), tuples + i * count);
             if (values) values[i] = best[i].value;
             if (ties) ties[i] = i > 0 && !order.isBefore(best[i - 1].number, best[i].number);
         }

@@ -61,7 +61,8 @@ TEST(Ranking, IsThatOfAFullSort) {
     for (const QmdsId measure : {1101u, 1103u, 1106u})
         for (const std::int32_t ranking : {1, 3, 50, -1, -4, -50})
             for (const QmdsValue* threshold : {static_cast<const QmdsValue*>(nullptr), &three}) {
-                const Ask ask{{110, 300}, {1, 0}, ranking, true, false, threshold};
+                // Ties come in the order of the products, which have the fewest levels to go down.
+                const Ask ask{{300, 110}, {0, 1}, ranking, true, false, threshold};
                 const auto order = [&](double one, double other) { return ranking > 0 ? one > other : one < other; };
                 std::vector<std::pair<double, Ids>> all;
                 for (const QmdsId product : ends.at(110))
@@ -71,7 +72,7 @@ TEST(Ranking, IsThatOfAFullSort) {
                         ASSERT_EQ(qmdsmvQuery(&(*cube).context, (*cube).number, cell.data(), &value), 0);
                         const double number = qmds::unpack(value).toDouble();
                         if (!qmds::isPresent(value.state) || (threshold && order(3, number))) continue;
-                        all.push_back({number, {product, month}});
+                        all.push_back({number, {month, product}});
                     }
                 std::ranges::stable_sort(all, [&](const auto& a, const auto& b) { return order(a.first, b.first); });
                 const auto wanted = static_cast<std::size_t>(std::abs(ranking));
@@ -165,6 +166,7 @@ TEST(Ranking, FindsTheBestOfMany) {
     for (std::size_t i = 0; i < answer.tuples.size(); ++i) {
         EXPECT_EQ(answer.values[i], best[i]) << i;
         EXPECT_EQ(sums[answer.tuples[i]], best[i]) << i;
+        EXPECT_TRUE(!answer.ties[i] || answer.tuples[i - 1] < answer.tuples[i]) << i;
     }
 
     const Ranked half = rank(*cube, 1101, {{10000, 20000}, {0, 0}, 50, true, true}, 4000);
