@@ -1,6 +1,7 @@
 // The exported operations that take a part of an open cube away as a cube of its own.
 #include "dataserver/local/subcube/extraction.h"
 
+#include <cstdio>
 #include <new>
 #include <utility>
 
@@ -75,7 +76,16 @@ Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, con
         return filled;
     }
     LOCAL_TRY(closeCube(**cube));
-    return plan->replacedSpecial() ? fail(Error::SpecialReplaced, Location::Subcube) : Result<>();
+    if (plan->replacedSpecial()) return fail(Error::SpecialReplaced, Location::Subcube);
+    if (!plan->dropsEmpty()) return {};
+    // Packing reads the whole file back: what can't be packed is no cube.
+    for (const auto operation : {&qmdsmvPackMDC, &qmdsmvUnpackMDC})
+        if (operation(&source.context, target.path.c_str()) != qmds::StatusOk) {
+            const Failure failure = source.context.error;
+            std::remove(target.path.c_str());
+            return tl::unexpected(failure);
+        }
+    return {};
 }
 
 }  // namespace local

@@ -7,23 +7,6 @@
 namespace local {
 namespace {
 
-// How large a measure's value at the subcube's top is, compared with that at `above` in one dimension.
-Result<double> shareOf(CubeConnection& source, const SubcubePlan& plan, std::uint32_t measure, std::size_t dimension,
-                       std::uint32_t above) {
-    double values[2];
-    for (const bool whole : {false, true}) {
-        std::vector<std::uint32_t> cell{measure};
-        for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
-            if (const std::uint32_t root = plan.dimensions()[i].root; root != 0)
-                cell.push_back(whole && i == dimension ? above : root);
-        auto value = cellsOf(source).value(cell);
-        if (!value) return failed(value);
-        const qmds::Number number = qmds::unpack(*value);
-        values[whole] = number.present() ? number.toDouble() : 0;
-    }
-    return values[1] == 0 ? 0 : values[0] / values[1];
-}
-
 // The lane that a measure belongs to, without columns. Nothing: the measure is always missing in the subcube.
 Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& plan, const SubcubePlan::Measure& kept) {
     Lane lane;
@@ -36,16 +19,12 @@ Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& pl
         const SubcubePlan::Dimension& dimension = plan.dimensions()[i];
         lane.from.push_back(lane.ownRows || dimension.isWhole ? 0 : dimension.root);
         if (kept.copy != 0 && kept.from[i] != 0) lane.from.back() = kept.from[i];
-        if (!allocated || lane.ownRows || kept.copy != 0) continue;
+        if (!allocated || kept.copy != 0) continue;
         auto allocation = source.rights.allocation(measure.id, dimension.root);
         if (!allocation && !allocation.error().notFound()) return failed(allocation);
         if (!allocation || allocation->source == 0) continue;
         if (allocation->kind == AlwaysMissing) return std::nullopt;
         lane.from.back() = allocation->source;
-        if (allocation->kind != SharedValue) continue;
-        auto share = shareOf(source, plan, allocation->allocationMeasure, i, allocation->source);
-        if (!share) return failed(share);
-        lane.ratio *= *share;
     }
     return lane;
 }

@@ -17,13 +17,8 @@ namespace local {
 struct Lane {
     bool ownRows = false;             // rows count at the category at which they are filed, nowhere else
     std::vector<std::uint32_t> from;  // for each dimension the category whose rows are taken; 0: all
-    double ratio = 1;                 // what share of the values is taken
 
     bool operator==(const Lane&) const = default;
-    // The rows lie above the subcube's root, which gets them.
-    bool isAllocated(const SubcubePlan& plan, std::size_t dimension) const {
-        return !ownRows && from[dimension] != 0 && from[dimension] != plan.dimensions()[dimension].root;
-    }
 };
 
 struct Lanes {

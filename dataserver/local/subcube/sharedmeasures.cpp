@@ -5,10 +5,14 @@
 // calculation over hidden copies,
 //
 //     value above the root x other measure here / other measure above the root
+//
+// Where no calculation can tell the shares, the subcube goes without the measure.
 #include <algorithm>
 
 #include "dataserver/local/build/measureplan.h"
+#include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/subcube/subcubeplan.h"
+#include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 namespace {
@@ -41,6 +45,22 @@ struct SubcubePlan::End {
     bool operator==(const End&) const = default;
 };
 
+Result<bool> SubcubePlan::isAllocated(std::uint32_t measure) {
+    if (cube_->main.storedAllocations == 0) return false;
+    auto record = cube_->categories.get(measure);
+    if (!record) return failed(record);
+    if (!cube_->virtualCube || (record->linkFlags & LinkFlag::Allocated))
+        return (record->linkFlags & LinkFlag::Allocated) != 0;
+    Members& members = cube_->virtualCube->members;
+    for (std::size_t number = 0; number < members.size(); ++number) {
+        auto member = members.open(number);
+        if (!member) return failed(member);
+        auto its = (**member).categories.get(measure);
+        if (its && (its->linkFlags & LinkFlag::Allocated)) return true;
+    }
+    return false;
+}
+
 Result<std::vector<SubcubePlan::End>> SubcubePlan::endsOf(const MeasureEntry& measure) {
     std::vector<End> ends(dimensions_.size());
     for (const Leaf& leaf : leaves_) {
@@ -70,19 +90,17 @@ Result<bool> SubcubePlan::canBeCopied(const std::vector<End>& ends) {
         if (end.kind == 0 || (end.above != 0 && (end.kind == AlwaysMissing || !end.within.empty()))) return false;
         if (end.kind != SharedValue) continue;
         const MeasureEntry* by = cube_->measures.find(end.sharedBy);
-        auto record = cube_->categories.get(end.sharedBy);
-        if (!record) return failed(record);
-        if (!by || !isProportional(*by) || !isAlikeInTime(*by) || (record->linkFlags & LinkFlag::Allocated))
-            return false;
+        auto allocated = isAllocated(end.sharedBy);
+        if (!allocated) return failed(allocated);
+        if (!by || !isProportional(*by) || !isAlikeInTime(*by) || *allocated) return false;
     }
     return true;
 }
 
 // A hidden copy of a measure that has, in the dimensions of `atEnd`, its values only where another measure ends.
-std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd,
-                                  bool isMoney) {
+std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd) {
     Measure copy{cube_->measures.indexOf(measure), true, true};
-    copy.isMoney = isMoney;
+    copy.isMoney = false;
     std::vector<std::uint32_t> leaves;
     for (std::size_t i = 0; i < ends.size(); ++i) {
         copy.from.push_back(atEnd[i] ? ends[i].above : 0);
@@ -95,8 +113,7 @@ std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>&
         std::vector<std::uint32_t> its;
         for (const Leaf& leaf : leaves_)
             if (leaf.measure == one.copy) its.push_back(leaf.category);
-        if (one.place == copy.place && one.from == copy.from && one.isMoney == isMoney && its == leaves)
-            return one.copy;
+        if (one.place == copy.place && one.from == copy.from && its == leaves) return one.copy;
         id = one.copy + 1;
     }
     while (cube_->categories.get(id)) ++id;
@@ -106,6 +123,26 @@ std::uint32_t SubcubePlan::copyOf(std::uint32_t measure, const std::vector<End>&
     return id;
 }
 
+// Each member of a virtual cube is taken apart by itself, and all must come to the same copies.
+Result<bool> SubcubePlan::isAlikeInMembers(std::uint32_t measure, const std::vector<End>& ends, bool hasShares) {
+    if (!cube_->virtualCube) return true;
+    Members& members = cube_->virtualCube->members;
+    for (std::size_t i = 0; i < ends.size(); ++i) {
+        if (hasShares && !ends[i].within.empty()) return false;
+        if (ends[i].above == 0) continue;
+        if (members.isTime(cube_->dimensions[dimensions_[i].place].id)) return false;
+        for (std::size_t number = 0; number < members.size(); ++number) {
+            auto member = members.open(number);
+            if (!member) return failed(member);
+            if (!(**member).categories.get(dimensions_[i].root)) continue;
+            auto allocation = (**member).rights.allocation(measure, dimensions_[i].root);
+            if (!allocation && !allocation.error().notFound()) return failed(allocation);
+            if (!allocation || allocation->source != ends[i].above) return false;
+        }
+    }
+    return true;
+}
+
 Result<> SubcubePlan::takeFromAbove() {
     for (std::size_t i = 0, all = measures_.size(); i < all; ++i) {
         const MeasureEntry& measure = cube_->measures[measures_[i].place];
@@ -113,24 +150,53 @@ Result<> SubcubePlan::takeFromAbove() {
         if (!ends) return failed(ends);
         auto can = canBeCopied(*ends);
         if (!can) return failed(can);
-        if (!*can) continue;
         std::vector<bool> above;
         for (const End& end : *ends) above.push_back(end.above != 0);
         const bool isShared =
             std::ranges::any_of(*ends, [](const End& end) { return end.above != 0 && end.kind == SharedValue; });
-        if (isShared && !isProportional(measure)) continue;
+        const bool hasShares = std::ranges::any_of(
+            leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id && leaf.kind == SharedValue; });
+        if (std::ranges::count(above, true) > 0) {
+            auto alike = isAlikeInMembers(measure.id, *ends, hasShares);
+            if (!alike) return failed(alike);
+            const bool lacksShares = hasShares && (!*can || (isShared && !isProportional(measure)));
+            if (!*alike || lacksShares) leftOut_.insert(measure.id);
+        }
+        if (!*can || leftOut_.contains(measure.id)) continue;
         std::erase_if(leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id; });
-        const std::uint32_t value = isShared ? copyOf(measure.id, *ends, above, false) : measure.id;
+        const std::uint32_t value = isShared ? copyOf(measure.id, *ends, above) : measure.id;
         for (std::size_t d = 0; d < ends->size(); ++d) {
             const End& end = (*ends)[d];
             // There the source adds up the shares of single members, which a calculation can't.
             dimensions_[d].withoutSpecials |= isShared && !end.within.empty() && end.kind != AlwaysMissing;
             if (above[d] && !isShared) leaves_.push_back({value, dimensions_[d].root, SameValue, 0});
-            for (const std::uint32_t category : end.within)
-                leaves_.push_back({value, category, end.kind,
-                                   end.kind == SharedValue ? copyOf(end.sharedBy, *ends, above, false) : 0});
+            for (const std::uint32_t category : end.within) {
+                // A calculation over periods looks at none below, either.
+                if (isShared && end.kind == AlwaysMissing) leaves_.push_back({measure.id, category, AlwaysMissing, 0});
+                leaves_.push_back(
+                    {value, category, end.kind, end.kind == SharedValue ? copyOf(end.sharedBy, *ends, above) : 0});
+            }
         }
         if (isShared) calculate(i, value, *ends);
+    }
+    return keepCurrency();
+}
+
+// The source converts the share of each single period, which neither such a calculation nor one over it can.
+Result<> SubcubePlan::keepCurrency() {
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (Measure& kept : measures_) {
+            const MeasureEntry& measure = cube_->measures[kept.place];
+            if (!kept.isMoney || !isCalculatedFromTotals(measure)) continue;
+            auto operands = operandsOf(*cube_, measure.id);
+            if (!operands) return failed(operands);
+            kept.isMoney = std::ranges::none_of(measures_, [&](const Measure& one) {
+                return !one.isMoney && one.copy == 0 &&
+                       std::ranges::find(*operands, cube_->measures[one.place].id) != operands->end();
+            });
+            changed |= !kept.isMoney;
+        }
     }
     return {};
 }
@@ -151,9 +217,7 @@ void SubcubePlan::calculate(std::size_t number, std::uint32_t copy, const std::v
             here.push_back(end.exists() && end.kind != AlwaysMissing && end.sharedBy != by);
             whole.push_back(here.back() || end.above != 0);
         }
-        // Of all factors one is converted into other currencies.
-        const std::string part = quoted(copyOf(by, ends, here, done.empty())),
-                          all = quoted(copyOf(by, ends, whole, false));
+        const std::string part = quoted(copyOf(by, ends, here)), all = quoted(copyOf(by, ends, whole));
         text += " * " + part + " / " + all;
         conditions += "IFF(" + all + " = 0, NULL, ";
         brackets += ')';
@@ -166,6 +230,7 @@ void SubcubePlan::calculate(std::size_t number, std::uint32_t copy, const std::v
         brackets += ')';
     }
     measures_[number].calculation = conditions + text + brackets;
+    measures_[number].isMoney = false;
 }
 
 }  // namespace local

@@ -12,6 +12,7 @@
 #include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
+#include "dataserver/util/summary.h"
 
 namespace local {
 namespace {
@@ -34,13 +35,29 @@ Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std:
     LOCAL_TRY(plan.checkClasses());
     LOCAL_TRY(plan.choose(chosen, mayBeWhole));
     LOCAL_TRY(plan.keepAll());
-    if (dropsEmptyCategories()) LOCAL_TRY(plan.findFilled());
-    // Which categories are needed depends on the measures, and these on the categories.
-    if (plan.findNeeds() || !plan.filled_.empty()) LOCAL_TRY(plan.keepAll());
+    if (!dropsEmptyCategories()) return plan;
+    LOCAL_TRY(plan.findFilled());
+    LOCAL_TRY(plan.keepAll());
     return plan;
 }
 
+// Which categories are needed depends on the measures, and these on the categories.
 Result<> SubcubePlan::keepAll() {
+    const auto findings = [this] {
+        std::vector<std::size_t> all{leftOut_.size()};
+        for (const Dimension& one : dimensions_)
+            all.insert(all.end(), {static_cast<std::size_t>(one.needs), one.withoutSpecials});
+        return all;
+    };
+    for (std::vector<std::size_t> before; before != findings();) {
+        before = findings();
+        LOCAL_TRY(keepOnce());
+        findNeeds();
+    }
+    return {};
+}
+
+Result<> SubcubePlan::keepOnce() {
     measures_.clear();
     leaves_.clear();
     neededByCategories_.clear();
@@ -74,6 +91,9 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         if (!category && !category.error().notFound()) return failed(category);
         const std::size_t place = category ? cube_->dimensions.indexOf(category->dimension) : roots.size();
         if (place == roots.size() || roots[place] != 0 || !cube_->dimensions[place].visible)
+            return fail(Error::SubcubeCategories, Location::Subcube, id);
+        // What hangs nowhere has no values.
+        if (category->parents + category->alternateParents == 0 && id != cube_->dimensions[place].root)
             return fail(Error::SubcubeCategories, Location::Subcube, id);
         auto visible = isVisible(*cube_, *category);
         if (!visible) return failed(visible);
@@ -135,6 +155,7 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
     dimension.regular.clear();
     dimension.closed.clear();
     dimension.hidden.clear();
+    dimension.hasFiltered = false;
     if (dimension.root == 0) return {};
     LOCAL_TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
                        [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
@@ -142,7 +163,12 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
                            if (!visible) return failed(visible);
                            auto shutOut = hiddenRows(*cube_).hides(category);
                            if (!shutOut) return failed(shutOut);
-                           if (depth > 0 && *shutOut) return Next::Beside;
+                           if (depth > 0 && *shutOut) {
+                               dimension.hasFiltered = true;
+                               // Its share of a special category may come from above it, where no filter is.
+                               if (cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
+                               return Next::Beside;
+                           }
                            const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
                            const bool closed = depth > 0 && !*visible;
                            const bool empty = depth > 0 && filled && !calculated && !filled->contains(category.id);
@@ -158,6 +184,7 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
                            if (!calculated) dimension.regular.insert(category.id);
                            return Next::Further;
                        }));
+    LOCAL_TRY(findShared(dimension));
     Ids seen;
     for (std::size_t i = 0; i < dimension.categories.size(); ++i) {  // the list grows
         auto category = cube_->categories.get(dimension.categories[i]);
@@ -169,6 +196,29 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
             if (auto kept = keepSpecial(dimension, child, seen); !kept) return failed(kept);
     }
     return dropUncalculable(dimension);
+}
+
+// Rows of what isn't kept count at one category above it. When several have a share in them, it must be kept.
+Result<> SubcubePlan::findShared(Dimension& dimension) {
+    for (const std::uint32_t closed : dimension.closed) {
+        if (dimension.needs != Needs::Visible) return {};
+        LOCAL_TRY(walkTree(*cube_, closed, Direction::Down, {Link::Main},
+                           [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                               if (category.parents < 2) return Next::Further;
+                               auto parents = cube_->links.parents(category, Link::Main);
+                               if (!parents) return failed(parents);
+                               std::size_t regular = 0;
+                               for (const std::uint32_t id : *parents) {
+                                   auto parent = cube_->categories.get(id);
+                                   if (!parent) return failed(parent);
+                                   regular += !isSpecial(*parent);
+                               }
+                               if (regular < 2) return Next::Further;
+                               dimension.needs = Needs::AllWithRows;
+                               return Next::Stop;
+                           }));
+    }
+    return {};
 }
 
 // A special category is kept with those of its members that are kept; without any it would be an empty name.
@@ -230,7 +280,8 @@ Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
             auto operands = operandsOf(*cube_, id);
             if (!operands) return failed(operands);
             const bool complete = std::ranges::all_of(*operands, [&](std::uint32_t operand) {
-                return dimension.kept.contains(operand) || cube_->measures.find(operand);
+                return dimension.kept.contains(operand) ||
+                       (cube_->measures.find(operand) && !leftOut_.contains(operand));
             });
             if (complete) continue;
             dimension.kept.erase(id);
@@ -273,8 +324,7 @@ Result<> SubcubePlan::keepControl(std::span<const std::size_t> members) {
 
 // Averages over time count periods without values, and other time states and rates look at each single period.
 // Categories are counted by their rows, unless the rows name them.
-bool SubcubePlan::findNeeds() {
-    bool found = false;
+void SubcubePlan::findNeeds() {
     for (Dimension& dimension : dimensions_) {
         const DimensionEntry& entry = cube_->dimensions[dimension.place];
         const bool isTime = (entry.flags & qmds::FlagTimeDimension) != 0;
@@ -287,9 +337,7 @@ bool SubcubePlan::findNeeds() {
             else if (counted && counted->dimension == entry.id && !(cube_->main.content & Content::CategoryCountIds))
                 dimension.needs = std::max(dimension.needs, Needs::AllWithRows);
         }
-        found |= dimension.needs != Needs::Visible || dimension.withoutSpecials;
     }
-    return found;
 }
 
 Result<> SubcubePlan::findFilled() {
@@ -326,7 +374,7 @@ Result<> SubcubePlan::chooseMeasures() {
     const auto choose = [&](std::uint32_t id) {
         const std::size_t place = cube_->measures.indexOf(id);
         const auto isThere = [&](const Measure& one) { return one.place == place; };
-        if (place == cube_->measures.size() || !cube_->measures[place].visible) return;
+        if (place == cube_->measures.size() || !cube_->measures[place].visible || leftOut_.contains(id)) return;
         if (std::ranges::none_of(measures_, isThere)) measures_.push_back({place, false, false});
     };
     if (measureDimension_.isWhole)
@@ -366,11 +414,39 @@ Result<> SubcubePlan::addNeededMeasures() {
     };
     need(neededByCategories_);
     for (std::size_t i = 0; i < measures_.size(); ++i) {  // the list grows
-        auto needed = neededBy(cube_->measures[measures_[i].place]);
+        const MeasureEntry& measure = cube_->measures[measures_[i].place];
+        auto needed = neededBy(measure);
         if (!needed) return failed(needed);
         need(*needed);
+        auto hidden = takesHiddenPeriod(measure);
+        if (!hidden) return failed(hidden);
+        const auto isLeftOut = [this](std::uint32_t id) { return leftOut_.contains(id); };
+        if (*hidden || std::ranges::any_of(*needed, isLeftOut)) leftOut_.insert(measure.id);
     }
     return {};
+}
+
+// Whether the measure has, for some category, the value of a single period that filters hide. There the source has
+// none, and the subcube, which lacks the period, would take another one.
+Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
+    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
+    const auto dimension = std::ranges::find_if(dimensions_, [this](const Dimension& one) {
+        return (cube_->dimensions[one.place].flags & qmds::FlagTimeDimension) != 0;
+    });
+    if (!hasHiddenRows_ || !time || time->kind < qmds::RollupKind::FirstPeriod || dimension == dimensions_.end())
+        return false;
+    for (const std::uint32_t id : dimension->categories) {
+        auto category = cube_->categories.get(id);
+        if (!category) return failed(category);
+        const std::uint32_t period = time->kind == qmds::RollupKind::FirstPeriod  ? category->firstPeriod
+                                     : time->kind == qmds::RollupKind::LastPeriod ? category->lastPeriod
+                                                                                  : category->currentPeriod;
+        if (period == 0 || category->children == 0) continue;
+        auto record = cube_->categories.get(period);
+        if (!record) return failed(record);
+        if (auto hides = hiddenRows(*cube_).hides(*record); !hides || *hides) return hides;
+    }
+    return false;
 }
 
 Result<std::vector<std::uint32_t>> SubcubePlan::neededBy(const MeasureEntry& measure) {
@@ -391,9 +467,8 @@ Result<std::vector<std::uint32_t>> SubcubePlan::neededBy(const MeasureEntry& mea
 
 // A new root below a category where the measure ends becomes such a category itself.
 Result<> SubcubePlan::findLeaves(const MeasureEntry& measure) {
-    auto record = cube_->categories.get(measure.id);
-    if (!record) return failed(record);
-    if (cube_->main.storedAllocations == 0 || !(record->linkFlags & LinkFlag::Allocated)) return {};
+    if (auto allocated = isAllocated(measure.id); !allocated || !*allocated)
+        return allocated ? Result<>() : failed(allocated);
     for (const Dimension& dimension : dimensions_)
         for (const std::uint32_t id : dimension.categories) {
             if (!dimension.regular.contains(id)) continue;
@@ -406,6 +481,8 @@ Result<> SubcubePlan::findLeaves(const MeasureEntry& measure) {
                 leaf.kind = leaf.allocationMeasure == 0 ? SameValue : SharedValue;
                 if (leaf.allocationMeasure == measure.id) leaf = {measure.id, id, AlwaysMissing, 0};
             } else if (id != dimension.root) {
+                // The members of a special root may have their values from several categories above.
+                if (!dimension.kept.contains(allocation->source)) leftOut_.insert(measure.id);
                 continue;
             }
             leaves_.push_back(leaf);

@@ -31,6 +31,7 @@ class SubcubePlan {
         bool withoutSpecials = false;              // some figures would be wrong for special categories
         std::unordered_set<std::uint32_t> hidden;  // those that are only needed
         std::vector<std::uint32_t> closed;         // tops of what is left out because it may not be seen
+        bool hasFiltered = false;                  // filters hide some categories, which aren't kept
 
         void add(std::uint32_t category) {
             if (kept.insert(category).second) categories.push_back(category);
@@ -45,7 +46,7 @@ class SubcubePlan {
         std::string calculation = {};          // takes the place of the measure's own rows
         std::uint32_t copy = 0;                // a hidden copy has an id of its own,
         std::vector<std::uint32_t> from = {};  // and takes, in these of dimensions(), the rows of another category
-        bool isMoney = true;
+        bool isMoney = true;                   // false: it can't be shown in other currencies
     };
 
     // A measure that is known only down to a category.
@@ -69,8 +70,12 @@ class SubcubePlan {
     const std::vector<Leaf>& leaves() const { return leaves_; }
     // Classes that the subcube is to know as well.
     const std::vector<ClassRecord>& classes() const { return classes_; }
+    // Measures whose figures would be wrong in the subcube, and those that need them.
+    const std::unordered_set<std::uint32_t>& leftOut() const { return leftOut_; }
     // Some rows are hidden from the user: totals that were made with them can't be taken over.
     bool hasHiddenRows() const { return hasHiddenRows_; }
+    // Categories without rows were left out.
+    bool dropsEmpty() const { return !filled_.empty(); }
     // A special category was chosen that can't be a root, and its parent took its place.
     bool replacedSpecial() const { return replacedSpecial_; }
 
@@ -83,25 +88,30 @@ class SubcubePlan {
     Result<std::uint32_t> rootFor(std::uint32_t chosen);
 
     Result<> keepAll();
-    bool findNeeds();
+    Result<> keepOnce();
+    void findNeeds();
 
     Result<> chooseMeasures();
     Result<> addNeededMeasures();
     Result<std::vector<std::uint32_t>> neededBy(const MeasureEntry& measure);
+    Result<bool> takesHiddenPeriod(const MeasureEntry& measure);
     Result<> findLeaves(const MeasureEntry& measure);
     Result<> placeMeasures();
 
     struct End;
+    Result<bool> isAllocated(std::uint32_t measure);
     Result<std::vector<End>> endsOf(const MeasureEntry& measure);
     Result<bool> canBeCopied(const std::vector<End>& ends);
+    Result<bool> isAlikeInMembers(std::uint32_t measure, const std::vector<End>& ends, bool hasShares);
     Result<> takeFromAbove();
     void calculate(std::size_t measure, std::uint32_t copy, const std::vector<End>& ends);
-    std::uint32_t copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd,
-                         bool isMoney);
+    std::uint32_t copyOf(std::uint32_t measure, const std::vector<End>& ends, const std::vector<bool>& atEnd);
+    Result<> keepCurrency();
 
     using Ids = std::unordered_set<std::uint32_t>;
     // `filled`: only these; null: all.
     Result<> keepCategories(Dimension& dimension, const Ids* filled);
+    Result<> findShared(Dimension& dimension);
     Result<bool> keepSpecial(Dimension& dimension, std::uint32_t category, Ids& seen);
     Result<bool> hasClosedMembers(const Dimension& dimension, std::uint32_t special);
     Result<> dropUncalculable(Dimension& dimension);
@@ -115,6 +125,7 @@ class SubcubePlan {
     std::vector<Leaf> leaves_;
     std::vector<ClassRecord> classes_;
     std::vector<std::uint32_t> neededByCategories_;  // measures that calculated categories refer to
+    Ids leftOut_;
     std::vector<Ids> filled_;  // for each dimension the categories with rows; none: empty ones are kept, too
     bool hasHiddenRows_ = false;
     bool replacedSpecial_ = false;

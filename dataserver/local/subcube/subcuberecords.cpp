@@ -83,10 +83,10 @@ Result<> SubcubeWriter::writeMeasure(const SubcubePlan::Measure& kept) {
     entry.flags &= ~TextFlags;
     if (kept.hidden) entry.flags |= qmds::FlagHidden;
     if (kept.asStored) entry.flags &= ~std::uint32_t{qmds::FlagCalculated | qmds::FlagRollupBefore};
+    if (!kept.isMoney) entry.flags |= NotMoney;
     if (kept.copy != 0) {
         entry.id = kept.copy;
         entry.flags = (entry.flags & ~std::uint32_t{qmds::FlagDebit}) | qmds::FlagMissing;
-        if (!kept.isMoney) entry.flags |= NotMoney;
         entry.timeRollup = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
         texts = 0;
     }
@@ -98,7 +98,6 @@ Result<> SubcubeWriter::writeMeasure(const SubcubePlan::Measure& kept) {
         if (alike) entry.timeRollup = static_cast<std::uint16_t>(LikeMeasure);
         entry.rollup = static_cast<std::uint16_t>(alike ? Sum : smallest ? Maximum : Minimum);
         entry.scale = 0;
-        entry.flags |= NotMoney;  // the source converts the share of each single period, which a calculation can't
     }
     std::ranges::fill(entry.hidden, 0);
     entry.displayCurrency = 0;
@@ -199,8 +198,11 @@ Result<> SubcubeWriter::denyAsInSource(ObjectKind kind, std::uint32_t object, st
 
 // ---- Currencies
 
-// With the rates of those periods that have none below them; the commit derives the others.
+// With the rates of those periods that have none below them; the commit derives the others. Amounts of no single period
+// are converted at the mean of all rates, so where filters hide periods the subcube can't convert.
 Result<> SubcubeWriter::writeCurrencies() {
+    for (const SubcubePlan::Dimension& dimension : plan_.dimensions())
+        if (dimension.hasFiltered && (source_.dimensions[dimension.place].flags & qmds::FlagTimeDimension)) return {};
     target_.main.defaultCurrency = source_.main.defaultCurrency;
     for (const CurrencyEntry& currency : source_.currencies.table()) {
         CurrencyRecord record = currency;

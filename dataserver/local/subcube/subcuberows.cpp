@@ -1,7 +1,6 @@
 // The rows of a subcube. They are read from the source's columns, 64 at a time, and inserted as detail rows.
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "dataserver/local/build/insertion.h"
 #include "dataserver/local/subcube/lanes.h"
@@ -19,12 +18,14 @@ constexpr std::size_t MostBlocksAtOnce = 16;
 std::vector<std::uint32_t> placesOf(const RowOwners& owners, const SubcubePlan& plan, const Lane& lane,
                                     std::size_t number) {
     const SubcubePlan::Dimension& dimension = plan.dimensions()[number];
+    const std::uint32_t from = lane.from[number];
     std::vector<std::uint32_t> places(owners.owners(), lane.ownRows ? NotTaken : dimension.root);
-    if (lane.isAllocated(plan, number)) return places;
+    if (!lane.ownRows && from != 0 && from != dimension.root) return places;
     for (std::size_t owner = 1; owner < places.size(); ++owner) {
         const std::uint32_t category = owners.category(owner);
         if (lane.ownRows) {
-            if (dimension.kept.contains(category)) places[owner] = category;
+            if (from != 0 ? category == from : dimension.kept.contains(category))
+                places[owner] = from != 0 ? dimension.root : category;
             continue;
         }
         const auto above = owners.above(owner);
@@ -34,27 +35,15 @@ std::vector<std::uint32_t> placesOf(const RowOwners& owners, const SubcubePlan& 
     return places;
 }
 
-bool isAmount(const ValueColumn& column) {
-    return column.stored == Stored::Value || column.stored == Stored::Product;
-}
-
-Result<std::int64_t> scaled(std::int64_t number, double ratio) {
-    const double magnitude = std::floor(std::abs(static_cast<double>(number) * ratio) + 0.5);
-    if (!(magnitude < 0x1p63)) return fail(Error::ValueOverflow, Location::Subcube);
-    const auto whole = static_cast<std::int64_t>(magnitude);
-    return (number < 0) != (ratio < 0) ? -whole : whole;
-}
-
 // The rows of a piece as the subcube files them.
 class PieceRows {
   public:
     PieceRows(const DetailPiece& piece, const SubcubePlan& plan, const Lanes& lanes)
         : piece_(piece), columns_(lanes.columns) {
         for (const RowStream& stream : piece.streams) {
-            const Lane& lane = lanes.lanes[stream.query()];
-            auto& places = streams_.emplace_back(Stream{lane.ratio, {}});
+            auto& places = places_.emplace_back();
             for (std::size_t i = 0; i < plan.dimensions().size(); ++i)
-                places.places.push_back(placesOf(*piece.owners[i], plan, lane, i));
+                places.push_back(placesOf(*piece.owners[i], plan, lanes.lanes[stream.query()], i));
         }
     }
 
@@ -70,14 +59,15 @@ class PieceRows {
             known = word;
             for (std::size_t number = 0; number < readers.size(); ++number) {
                 if (!(readers[number].rowsOf(word) >> bit & 1)) continue;
-                const Stream& stream = streams_[number];
-                for (std::size_t i = 0; i < dimensions; ++i) categories[i] = stream.places[i][owners[i][bit]];
+                for (std::size_t i = 0; i < dimensions; ++i) categories[i] = places_[number][i][owners[i][bit]];
                 if (std::ranges::find(categories, NotTaken) != categories.end()) continue;
                 // What several streams have of one row in one place stays together.
                 if (waiting.any && categories != waiting.categories) waiting.flush(rows);
                 waiting.categories = categories;
                 waiting.any = true;
-                LOCAL_TRY(take(readers[number], bit, stream.ratio, waiting.values));
+                const auto& columns = readers[number].stream().columns();
+                for (std::size_t i = 0; i < columns.size(); ++i)
+                    waiting.values[columns[i].column->place] = readers[number].value(i, bit);
             }
             if (waiting.any) waiting.flush(rows);
             return {};
@@ -85,10 +75,6 @@ class PieceRows {
     }
 
   private:
-    struct Stream {
-        double ratio;
-        std::vector<std::vector<std::uint32_t>> places;  // for each dimension, by owner
-    };
     struct Waiting {
         std::vector<std::uint32_t> categories;
         std::vector<StoredValue> values;
@@ -101,23 +87,9 @@ class PieceRows {
         }
     };
 
-    static Result<> take(const DetailReader& reader, unsigned bit, double ratio, std::vector<StoredValue>& values) {
-        const auto& columns = reader.stream().columns();
-        for (std::size_t i = 0; i < columns.size(); ++i) {
-            StoredValue value = reader.value(i, bit);
-            if (ratio != 1 && value.present() && isAmount(columns[i].column->stored)) {
-                auto share = scaled(value.number, ratio);
-                if (!share) return failed(share);
-                value = {*share, *share == 0 ? qmds::State::Zero : qmds::State::Number};
-            }
-            values[columns[i].column->place] = value;
-        }
-        return {};
-    }
-
     const DetailPiece& piece_;
     const std::size_t columns_;
-    std::vector<Stream> streams_;
+    std::vector<std::vector<std::vector<std::uint32_t>>> places_;  // for each stream and dimension, by owner
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "dataserver/local/access/rowmask.h"
@@ -24,10 +25,11 @@ namespace {
 using Ids = std::vector<QmdsId>;
 
 // A member by itself shows whole dimensions and every measure. While it is taken apart, its user sees of it only what
-// the virtual cube shows, and is asked whether to go on.
+// the virtual cube shows, and is asked whether to go on. Measures that the whole goes without are missing in all
+// members.
 class SeenAsWhole {
   public:
-    SeenAsWhole(const CubeConnection& whole, CubeConnection& member)
+    SeenAsWhole(const CubeConnection& whole, CubeConnection& member, const std::unordered_set<std::uint32_t>& leftOut)
         : member_(member), dimensions_(member.dimensions), measures_(member.measures) {
         for (DimensionEntry& one : member.dimensions) {
             const DimensionEntry* seen = whole.dimensions.find(one.id);
@@ -36,7 +38,7 @@ class SeenAsWhole {
         }
         for (MeasureEntry& one : member.measures) {
             const MeasureEntry* seen = whole.measures.find(one.id);
-            one.visible = seen && seen->visible;
+            one.visible = seen && seen->visible && !leftOut.contains(one.id);
         }
         member.callbacks = whole.callbacks;
     }
@@ -83,6 +85,7 @@ class VirtualExtraction {
     Members& members_;
     const Target& target_;
     std::vector<Part> parts_;
+    std::unordered_set<std::uint32_t> leftOut_;  // measures
     bool isPlain_ = false;
     std::string definition_;
     std::vector<std::string> made_;  // files that go when the rest fails
@@ -169,7 +172,7 @@ std::string VirtualExtraction::pathFor(std::size_t number) const {
 Result<> VirtualExtraction::extractMember(const Part& part) {
     auto member = members_.open(part.member);
     if (!member) return failed(member);
-    const SeenAsWhole seenAsWhole(cube_, **member);
+    const SeenAsWhole seenAsWhole(cube_, **member, leftOut_);
     return extract(**member, part.chosen, {part.path, target_.description, true});
 }
 
@@ -208,7 +211,9 @@ Result<> VirtualExtraction::extractAll(std::span<const QmdsId> categories) {
 }
 
 Result<> VirtualExtraction::run(std::span<const QmdsId> categories) {
-    LOCAL_TRY(SubcubePlan::make(cube_, categories));  // refuses what is no part
+    auto plan = SubcubePlan::make(cube_, categories);
+    if (!plan) return failed(plan);  // it is no part
+    leftOut_ = plan->leftOut();
     auto seen = withEffectiveRoots(categories);
     if (!seen) return failed(seen);
     std::size_t inTime = 0;

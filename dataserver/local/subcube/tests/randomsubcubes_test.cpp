@@ -5,6 +5,7 @@
 
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
+#include "dataserver/util/summary.h"
 #include "dataserver/util/value.h"
 
 namespace local::testing {
@@ -84,6 +85,7 @@ class RandomSource {
             for (QmdsId one = region + 1; one < region + 3; ++one)
                 add(one, Places, region), leaves[Places].push_back(one);
         }
+        link(220, 211, 0);
         const QmdsId current = 311 + static_cast<QmdsId>(draw(3)) + 10 * static_cast<QmdsId>(draw(2));
         for (const QmdsId year : {310, 320}) {
             add(year, Time, 300);
@@ -110,16 +112,17 @@ class RandomSource {
                                    {RollupKind::Sum, RollupKind::LikeMeasure},
                                    {RollupKind::CategoryCount, RollupKind::LikeMeasure}};
         const std::vector<RollupKind> rollups = {
-            RollupKind::Sum,         RollupKind::Sum,     RollupKind::Count,           RollupKind::Minimum,
-            RollupKind::Maximum,     RollupKind::Average, RollupKind::WeightedAverage, RollupKind::PopulationVariance,
-            RollupKind::CountNonZero};
+            RollupKind::Sum,          RollupKind::Sum,     RollupKind::Count,           RollupKind::Minimum,
+            RollupKind::Maximum,      RollupKind::Average, RollupKind::WeightedAverage, RollupKind::PopulationVariance,
+            RollupKind::CountNonZero, RollupKind::None,    RollupKind::SampleDeviation};
         const std::vector<RollupKind> times = {
             RollupKind::LikeMeasure, RollupKind::Sum,        RollupKind::Maximum,       RollupKind::Average,
             RollupKind::FirstPeriod, RollupKind::LastPeriod, RollupKind::CurrentPeriod, RollupKind::WeightedAverage};
         while (kinds.size() < 8) {
             kinds.push_back({oneOf(rollups), oneOf(times)});
-            // Shares of a variance have no meaning.
-            if (features_.allocations && kinds.back().rollup == RollupKind::PopulationVariance) kinds.pop_back();
+            if (!qmds::timeRollup(static_cast<std::uint16_t>(kinds.back().time),
+                                  static_cast<std::uint16_t>(kinds.back().rollup)))
+                kinds.back().time = RollupKind::LikeMeasure;
         }
         for (const Kind& kind : kinds) {
             const QmdsId id = FirstMeasure + static_cast<QmdsId>(measures.size());
@@ -167,7 +170,8 @@ class RandomSource {
             for (const QmdsId dimension : {Products, Places, Time}) {
                 if (draw(2)) continue;
                 const std::uint32_t kind = 1 + static_cast<std::uint32_t>(draw(3));
-                const QmdsId by = kind == 3 ? FirstMeasure + static_cast<QmdsId>(draw(2)) : 0u;
+                QmdsId by = kind == 3 ? FirstMeasure + static_cast<QmdsId>(draw(draw(2) ? 2 : 10)) : 0u;
+                if (by == measures[i]) by = FirstMeasure;
                 ends_[measures[i]].push_back(dimension);
                 for (const QmdsId id : trees[dimension])
                     if (id % 100 != 0 && id % 10 == 0)
@@ -183,7 +187,13 @@ class RandomSource {
         for (const QmdsId id : {Narrow, Wide}) {
             build_->done(qmdsmvInsertClass(build_->driver(), build_->connection(), id, &open));
             if (features_.filters) {
-                const QmdsId filters[] = {oneOf(leaves[Products]), oneOf(leaves[Places]), 0};
+                const QmdsId filters[] = {oneOf(leaves[Products]),
+                                          draw(2)   ? oneOf(leaves[Places])
+                                          : draw(4) ? oneOf(leaves[Time])
+                                                    : 320u,
+                                          0};
+                description += std::to_string(filters[0]) + " and " + std::to_string(filters[1]) + " hidden from " +
+                               std::to_string(id) + " ";
                 build_->done(qmdsmvSetUserClassFilters(build_->driver(), build_->connection(), id, filters));
             }
             if (!features_.classes) continue;
@@ -200,7 +210,9 @@ class RandomSource {
         const std::size_t count = 20 + draw(200);
         for (std::size_t i = 0; i < count; ++i) {
             Ids categories;
-            for (const QmdsId dimension : {Products, Places, Time}) categories.push_back(oneOf(leaves[dimension]));
+            // Some rows belong to no single product, place or period.
+            for (const QmdsId dimension : {Products, Places, Time})
+                categories.push_back(oneOf(draw(12) ? leaves[dimension] : trees[dimension]));
             std::vector<QmdsValue> values(measures.size(), QmdsValue::absent(State::Missing));
             for (std::size_t m = 0; m < stored_; ++m)
                 if (draw(8) && !ends_.contains(measures[m])) values[m] = amount();
@@ -237,13 +249,16 @@ class Comparison {
         useClasses(*whole_);
         Ids chosen;
         for (const QmdsId dimension : {Products, Places, Time}) {
-            const QmdsId id = source_.oneOf(source_.trees[dimension]);
+            const bool special = dimension == Products && !features_.partitions && !source_.draw(3);
+            const QmdsId id = special ? +Special : source_.oneOf(source_.trees[dimension]);
             const bool isPart =
                 source_.draw(2) && id != dimension * 100 && cellOf(*whole_, {id, FirstMeasure}).state != State::Denied;
             roots_[dimension] = isPart ? id : dimension * 100;
             if (isPart) chosen.push_back(id);
         }
         if (chosen.empty()) chosen.push_back(roots_[Places] = 210);
+        if (!source_.draw(4))
+            chosen.push_back(measure_ = source_.oneOf(Ids{FirstMeasure, FirstMeasure + 2, FirstMeasure + 8}));
         what_ = "seed " + std::to_string(seed) + ", " + source_.description + "subcube " + words(chosen) + "classes " +
                 words(classes_);
         EXPECT_EQ(extract(*whole_, chosen, *path_), 0) << what_ << static_cast<int>((*whole_).context.error.number);
@@ -261,7 +276,7 @@ class Comparison {
             auto category = (**part_).categories.get(id);
             auto isBelow = (**part_).links.isBelow(roots_[dimension], id);
             if (category && id != roots_[dimension] && isBelow && *isBelow &&
-                cellOf(**part_, {id, FirstMeasure}).state != State::Denied)
+                cellOf(**part_, {id, measure_}).state != State::Denied)
                 below.push_back(id);
         }
         if (below.empty()) return;
@@ -278,6 +293,8 @@ class Comparison {
     void compareCells(int count) {
         for (int i = 0; i < count && !::testing::Test::HasFailure(); ++i) {
             Ids cell{source_.oneOf(source_.measures)};
+            const MeasureEntry* measure = (**part_).measures.find(cell[0]);
+            if (!measure || measure->flags & qmds::FlagHidden) continue;
             if (features_.currencies && !useCurrency(cell[0], source_.draw(2) ? +Crown : 0u)) continue;
             for (const QmdsId dimension : {Products, Places, Time}) cell.push_back(drawCategory(dimension));
             const QmdsValue expected = cellOf(*whole_, cell), value = cellOf(**part_, cell);
@@ -312,16 +329,15 @@ class Comparison {
         const QmdsStatus expected = qmdsmvSetDisplayCurrency(&whole.context, whole.number, measure, currency),
                          status = qmdsmvSetDisplayCurrency(&part.context, part.number, measure, currency);
         if (features_.allocations && status != 0 && part.context.error.number == Error::MeasureNotMoney) return false;
+        if (features_.filters && part.currencies.table().size() == 0) return false;
         EXPECT_EQ(status, expected) << measure << " " << what_;
         return true;
     }
 
-    // Amounts that are calculated from converted ones may differ by what was rounded.
-    bool isSame(const QmdsValue& one, const QmdsValue& other) const {
+    static bool isSame(const QmdsValue& one, const QmdsValue& other) {
         if (!qmds::isPresent(one.state) || !qmds::isPresent(other.state)) return one.state == other.state;
         const double a = qmds::unpack(one).toDouble(), b = qmds::unpack(other).toDouble();
-        const double tolerance = features_.allocations && features_.currencies ? 2e-2 : 1e-9;
-        return std::abs(a - b) <= tolerance * std::max({std::abs(a), std::abs(b), 1.0});
+        return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
     }
 
     const Features features_;
@@ -329,6 +345,7 @@ class Comparison {
     ReadCube whole_;
     Ids classes_;
     std::map<QmdsId, QmdsId> roots_;
+    QmdsId measure_ = FirstMeasure;  // that the subcube has in any case
     std::string what_;
     NewPath path_;
     std::unique_ptr<ReadCube> part_;
@@ -344,7 +361,7 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
         {.filters = true, .partitions = true, .flags = AllFlags, .files = ";MultiFile=3"},
         {.allocations = true, .classes = true, .filters = true, .partitions = true, .currencies = true},
     };
-    constexpr unsigned Seeds = 12;
+    constexpr unsigned Seeds = 18;
     for (unsigned seed = 0; seed < Seeds && !HasFailure(); ++seed) {
         const Features& features = all[seed % std::size(all)];
         const platform::SettingsFolder settings;

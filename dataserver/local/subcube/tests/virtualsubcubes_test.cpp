@@ -21,11 +21,6 @@ bool isSame(const QmdsValue& one, const QmdsValue& other) {
     return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
 }
 
-bool takesOnePeriod(QmdsId measure) {
-    const auto found = std::ranges::find(RandomCube::Measures, measure, &RandomMeasure::id);
-    return found->time >= qmds::RollupKind::FirstPeriod && found->time <= qmds::RollupKind::CurrentPeriod;
-}
-
 void compare(unsigned seed) {
     RandomCube source(seed);
     const NewPath wholePath, path, partPath;
@@ -55,15 +50,14 @@ void compare(unsigned seed) {
     useClasses(*part, classes);
     for (int i = 0; i < 100 && !::testing::Test::HasFailure(); ++i) {
         Ids cell{RandomCube::Measures[source.draw(RandomCube::Measures.size())].id};
-        if (cell[0] == 1113) continue;  // it isn't rolled up
+        const MeasureEntry* measure = (*part).measures.find(cell[0]);
+        if (cell[0] == 1113 || !measure || measure->flags & qmds::FlagHidden) continue;  // it isn't rolled up
         for (const auto& [dimension, root] : roots) {
             const QmdsId id = source.drawFrom(source.idsToAsk(dimension));
             const bool isThere = id != RandomCube::TimeRoot && id % 100 != 0 && (*part).categories.get(id);
             cell.push_back(isThere ? id : root);
         }
         const QmdsValue expected = cellOf(*whole, cell), value = cellOf(*part, cell);
-        // Of periods that a filter hides the source has no value, the subcube nothing at all: there others are first.
-        if (expected.state == qmds::State::Missing && !classes.empty() && takesOnePeriod(cell[0])) continue;
         EXPECT_TRUE(isSame(value, expected) || expected.state == qmds::State::Denied)
             << words(cell) << "is " << qmds::unpack(value).toDouble() << ", state " << static_cast<int>(value.state)
             << ", in the source " << qmds::unpack(expected).toDouble() << ", state " << static_cast<int>(expected.state)
@@ -72,7 +66,7 @@ void compare(unsigned seed) {
 }
 
 TEST(RandomVirtualSubcubes, HaveTheValuesOfTheirSource) {
-    for (const unsigned seed : {8, 9, 12, 15, 28, 34}) compare(seed);
+    for (const unsigned seed : {8, 9, 12, 15, 28, 34, 41, 84}) compare(seed);
 }
 
 }  // namespace
