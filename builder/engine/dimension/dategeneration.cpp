@@ -171,6 +171,8 @@ MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t dat
     if (parent->kind == CategoryKind::Leaf)
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     if (ParentFindKeyKid(parent, code)) return MessageId::None;
+    // Drill paths that meet at this level have it in common.
+    if (const Ref<Category> known = findInUniqueLevel(level, code)) return ParentLinkCategory(parent, known);
     const Ref<Category> made = makeCategory({parent, level}, code, code);
     if (!made) return session().error;
     setTag(edit(made).label, calc::FormatDate(date, {}));

@@ -154,10 +154,12 @@ Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Cate
     return Outcome::Found;
 }
 
-// What is no date of the dimension lies at its first level. The members of a time-based partitioned cube stand for
-// categories of any level, so then there is one at each, and no row is left without a member.
+// What is no date of the dimension lies at its first level, or where its drill paths meet, so that each counts it. The
+// members of a time-based partitioned cube stand for categories of any level, so then there is one at each, and no row
+// is left without a member.
 MessageId CategoryFinder::findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category) {
-    const Ref<Level> last = ApplicationHasVirtualCube() ? levels_[path.levels.back()].level : Ref<Level>();
+    const Ref<Level> last =
+        ApplicationHasVirtualCube() ? levels_[path.levels.back()].level : DrillJoiningLevel(path.drillPath);
     category = path.drillPath;
     Ref<Level> level;
     do {

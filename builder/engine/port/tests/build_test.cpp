@@ -51,6 +51,35 @@ TEST(Build, CountsLateRowsInTheYearToDate) {
     EXPECT_EQ(built("YTD Grouped"), "23");
 }
 
+TEST(Build, CountsDatesOutsideTheRangeOnEachDrillPath) {
+    BuildModel build;
+    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n20220105,1\n20230210,2\n20240310,4\n");
+    const Ref<Dimension> time =
+        makeDates("Time", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20231231);
+    build.model.host.answer(MessageId::SourceValuesMayRepeat, {Answer::No});
+    const Ref<Category> fiscal = DrillCreate(0, time->root, level(time, "Month"));
+    const Ref<Level> years = LevelCreateBeforeInDrill(0, fiscal);
+    AssociationSetObjectReferenceName(AssociationCreate(0, years, AssociationType::Column, AssociationRole::Source),
+                                      "Date");
+    LevelSettings settings = levelSettings(years);
+    settings.dateFunction = DateFunction::Year;
+    ASSERT_EQ(LevelOk(years, settings), MessageId::None);
+    ASSERT_EQ(DrillDateOk(fiscal, {.yearStart = 20230401}), MessageId::None);
+    makeMeasure("Revenue", "Revenue");
+    makeCube("Sales", build.cubePath());
+    for (int run = 0; run < 2; ++run) {
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        for (const Ref<Category> path : {RootPrimaryDrill(time->root), fiscal}) {
+            const auto years = [&](const char* value) {
+                return cube.cell("Revenue", {{"Time", CategoryGetCode(ParentFindKeyKid(path, value)).c_str()}});
+            };
+            EXPECT_EQ(years("0") + years("2023") + years("99991232"), "124");
+        }
+        EXPECT_EQ(cube.cell("Revenue"), "7");
+    }
+}
+
 // Columns are read by their place, so a file whose columns have moved since would give wrong figures.
 TEST(Build, ReadsACubesOwnFilesWhileTheyFit) {
     const BuildModel build;
