@@ -133,18 +133,18 @@ Ref<Category> CategoryRefCalcCatSuppressed(Ref<Calculation> calculation) {
 
 // ---- The calculation of a category
 
-Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous) {
+Ref<ObjectCalculation> CategoryNextCalculation(Ref<Category> category, Ref<ObjectCalculation> previous) {
     const Ref<CalculationBlock> block = blockOf(category);
-    if (!block) return {};
-    bool found = !previous;
-    for (Ref<ObjectCalculation> entry : calculationsOf.of(block)) {
-        if (found) return entry->calculation;
-        found = entry->calculation == previous;
-    }
-    return {};
+    return block ? calculationsOf.next(block, previous) : Ref<ObjectCalculation>();
+}
+Ref<Calculation> CalculationExpVal(Ref<ObjectCalculation> entry) {
+    return entry ? entry->calculation : Ref<Calculation>();
+}
+Ref<CalculationDefinition> CalculationCalcDef(Ref<ObjectCalculation> entry) {
+    return entry ? as<CalculationDefinition>(UniqueObject(entry->owner)) : Ref<CalculationDefinition>();
 }
 Ref<Calculation> CategoryExpVal(Ref<Category> category) {
-    return CategoryNextCalculation(category, {});
+    return CalculationExpVal(CategoryNextCalculation(category, {}));
 }
 Ref<CalculationDefinition> CategoryContainer(Ref<Category> category) {
     const Ref<CalculationBlock> block = blockOf(category);
@@ -224,6 +224,21 @@ MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> d
 
 MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation) {
     return CategorySetExpVal(category, CategoryContainer(category), calculation, false);
+}
+
+MessageId CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation) {
+    const Ref<Category> category = as<Category>(UniqueObject(entry->object));
+    if (!calculation) return CategorySetExpVal(category, {}, {});
+    return allOrNothing([=] {
+        const Ref<Calculation> old = entry->calculation;
+        if (old == calculation) return MessageId::None;
+        forgetOperands(category, old);
+        CalcRemove(old);
+        edit(entry).calculation = calculation;
+        registerOperands(category, calculation);
+        noteChanged(category);
+        return MessageId::None;
+    });
 }
 
 // The category is about to go.

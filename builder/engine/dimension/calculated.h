@@ -11,7 +11,11 @@ struct CalculationDefinition;
 
 // ---- Calculated categories
 
-Ref<Calculation> CategoryNextCalculation(Ref<Category> category, Ref<Calculation> previous);
+Ref<ObjectCalculation> CategoryNextCalculation(Ref<Category> category, Ref<ObjectCalculation> previous);
+Ref<Calculation> CalculationExpVal(Ref<ObjectCalculation> entry);
+Ref<CalculationDefinition> CalculationCalcDef(Ref<ObjectCalculation> entry);  // none for those made by hand
+// Puts another calculation in its place, unchecked.
+MessageId CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation);
 Ref<Calculation> CategoryExpVal(Ref<Category> category);               // the first
 Ref<CalculationDefinition> CategoryContainer(Ref<Category> category);  // that made it; none for those made by hand
 std::string CategoryCalculatedGetFormat(Ref<Category> category);

@@ -84,6 +84,8 @@ TEST_F(CalculatedTest, ACalculationIsCheckedAndTellsWhatItNames) {
     // What it names is free again when it has another calculation, or goes.
     ASSERT_EQ(CategoryReplaceCalculation(growth, calculationOf({salem})), MessageId::None);
     EXPECT_EQ(CategoryCanChangeCalculated(dallas), MessageId::None);
+    ASSERT_EQ(CalculationSetExpVal(CategoryNextCalculation(growth, {}), calculationOf({dallas})), MessageId::None);
+    EXPECT_EQ(CategoryRefCalcCat(dallas), growth);
     ASSERT_EQ(CategoryDelete(second), MessageId::None);
     ASSERT_EQ(CategoryDelete(growth), MessageId::None);
     EXPECT_EQ(CategoryCanChangeCalculated(salem), MessageId::None);
