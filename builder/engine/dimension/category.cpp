@@ -47,7 +47,9 @@ void clip(Ref<Category> category, bool on) {
 
 MessageId checkOutOfView(Ref<Category> category, bool on) {
     if (isDimensionRoot(category)) return fail(MessageId::RootCannotLeaveView);
-    if (on && UniquePartition(category->id) != 0) return fail(MessageId::SuppressedWithPartition);
+    // A model that is read may have both from elsewhere.
+    if (on && CategoryPartition(category) != 0 && !session().batchSpecifications)
+        return fail(MessageId::SuppressedWithPartition);
     return MessageId::None;
 }
 
@@ -257,6 +259,7 @@ void setHidden(Ref<Category> category, bool hide) {
 }  // namespace
 
 MessageId CategorySetCode(Ref<Category> category, std::string_view code) {
+    if (NormalizeName(code).empty()) return fail(MessageId::CategoryCodeNeeded);
     setCode(category, code);
     renameItem(category);
     noteChanged(category);
@@ -432,15 +435,16 @@ MessageId CategoryVerify(Ref<Category> category, const CategorySettings& setting
         if (settings.share == 0 || settings.share == ObjectUniqueId(CategoryShare(category))) return MessageId::None;
         return CategoryEditShareCategory(category, category->dimension, as<Category>(UniqueObject(settings.share)));
     };
-    const MessageId error = guarded(check);
-    return error;
+    return guarded(check);
 }
 
 MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& settings) {
     return allOrNothing([&] {
         {
             SuppressUpdates quiet;
-            if (NormalizeName(settings.code) != category->name.view()) CategorySetCode(category, settings.code);
+            if (NormalizeName(settings.code) != category->name.view())
+                if (const MessageId error = CategorySetCode(category, settings.code); error != MessageId::None)
+                    return error;
             // Without a value, one that a source feeds keeps its own.
             if (!settings.sourceValue.empty() || !CategoryIsKeyKid(category))
                 if (const MessageId error = CategorySetKeyName(category, settings.sourceValue);

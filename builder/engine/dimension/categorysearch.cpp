@@ -93,10 +93,12 @@ MessageId Search::usePattern(std::string_view text, bool matchCase) {
 }
 
 MessageId Search::next(Ref<Category>& found) {
-    while (position_ < count_)
-        if ((found = known(position_++))) return MessageId::None;
     for (;;) {
         if (settings_.abort && settings_.abort()) return fail(MessageId::Cancelled);
+        if (position_ < count_) {
+            if ((found = known(position_++))) return MessageId::None;
+            continue;
+        }
         found = walk_.next();
         if (!found) return report(count_ != 0 ? MessageId::SearchFinished : MessageId::SearchFoundNothing);
         if (!matches(pattern_, found, settings_.field)) continue;

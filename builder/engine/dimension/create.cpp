@@ -25,6 +25,14 @@ MessageId lowestLevel(Ref<Category> parent, Ref<Level>& level) {
     return level ? MessageId::None : session().error;
 }
 
+// The level of a new category, which has to lie below its parent's on a path that both are on.
+MessageId findLevel(const NewCategory& wanted, Ref<Level>& level) {
+    level = wanted.level;
+    if (!level) return lowestLevel(wanted.parent, level);
+    if (level->dimension != wanted.parent->dimension) return MessageId::OnlyWithinDimension;
+    return isFrom(levelBelow(wanted.parent), level) ? MessageId::None : MessageId::CannotConnectWithinLevel;
+}
+
 MessageId create(const NewCategory& wanted, Ref<Category>& made) {
     const Ref<Category> parent = wanted.parent;
     if (!parent) return MessageId::CannotCreateObject;
@@ -43,9 +51,8 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     }
 
-    Ref<Level> level = wanted.level;
-    if (!level)
-        if (const MessageId error = lowestLevel(parent, level); error != MessageId::None) return error;
+    Ref<Level> level;
+    if (const MessageId error = findLevel(wanted, level); error != MessageId::None) return error;
     const std::string_view date = dateTemplate(level->dateFunction);
     const std::string code = NormalizeName(wanted.code);
     made = makeCategory({parent, level, wanted.sibling}, date, code, wanted.id);

@@ -196,6 +196,17 @@ Ref<DrillMembership> membershipOf(Ref<Level> level, Ref<Category> drillPath) {
     return {};
 }
 
+Ref<Level> levelBelow(Ref<Category> parent) {
+    // Below a root there are drill paths only.
+    if (parent->kind == CategoryKind::Root) return {};
+    return parent->level ? parent->level->next : DrillFirstLevel(parent);
+}
+
+bool isFrom(Ref<Level> highest, Ref<Level> level) {
+    while (highest && highest != level) highest = highest->next;
+    return bool(highest);
+}
+
 Ref<Category> LevelNextDrill(Ref<Level> level, Ref<Category> previous) {
     if (!level) return {};
     const Ref<DrillMembership> next =

@@ -19,12 +19,6 @@ std::uint16_t standardRank(DateFunction function) {
     return any ? std::uint16_t{0} : static_cast<std::uint16_t>(10 * (slotOf(function) + 1));
 }
 
-bool isAbove(Ref<Level> above, Ref<Level> level) {
-    do above = above->next;
-    while (above && above != level);
-    return bool(above);
-}
-
 MessageId checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share) {
     if (share == 0 || share == LevelShareUniqueId(level)) return MessageId::None;
     const Ref<Object> object = UniqueObject(share);
@@ -32,7 +26,7 @@ MessageId checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share)
         return category->dimension == dimension ? MessageId::None : MessageId::ShareObjectInvalid;
     const Ref<Level> other = as<Level>(object);
     if (!other || other->dimension != dimension) return MessageId::ShareObjectInvalid;
-    return level && !isAbove(other, level) ? MessageId::ShareLevelNotAncestor : MessageId::None;
+    return level && !isFrom(other->next, level) ? MessageId::ShareLevelNotAncestor : MessageId::None;
 }
 
 MessageId checkPartition(Ref<Level> level, std::uint16_t partition) {

@@ -16,12 +16,6 @@ bool placedByOrder(Ref<Category> category, Ref<Category> drillPath) {
     return place && place->orderFrom >= OrderFrom::SourceValue;
 }
 
-// Under a category of a unique level only its own children may have their values.
-bool isOnPathBetween(Ref<Level> above, Ref<Level> level) {
-    while (above && above != level) above = above->next;
-    return bool(above);
-}
-
 void noteMove(Ref<Category> category, UpdateAction action) {
     ObjectNoteUpdate(category, action);
     repaintCategories();
@@ -79,8 +73,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
         if (!old || !category->level) return MessageId::CannotMoveOutsideDrillPath;
         if (CategoryDistance(parent) >= CategoryDistance(category) || CategoryIsDescendentOf(parent, category))
             return MessageId::CannotConnectWithinLevel;
-        const Ref<Level> first = parent->level ? parent->level->next : DrillFirstLevel(parent);
-        if (!isOnPathBetween(first, category->level)) return MessageId::MoveOnlyWithinLevel;
+        if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
         {
             SuppressUpdates quiet;
             if (parent->kind == CategoryKind::Leaf)
@@ -118,7 +111,7 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
     if (!LevelOnDrill(level, drillPath)) return MessageId::CannotMoveOutsideDrillPath;
     if (LevelDrillCount(old) != LevelDrillCount(level)) return MessageId::CannotMoveAcrossConvergence;
     // Neither a source level on the way nor the parent or a child may lie there already.
-    const bool down = isOnPathBetween(old, level);
+    const bool down = isFrom(old, level);
     for (Ref<Level> between = (down ? old : level)->next; between != (down ? level : old); between = between->next)
         if (between->fromSource) return MessageId::CannotMoveAcrossSourceLevel;
     const Ref<Category> parent = CategoryMom(category, drillPath);
@@ -183,38 +176,90 @@ MessageId moveLevels(Ref<Category> category, const Find& find) {
     return MessageId::None;
 }
 
-// How many levels lie above this one, counted from `first`; past the end when it isn't among them.
-unsigned positionFrom(Ref<Level> first, Ref<Level> level) {
-    unsigned position = 0;
-    for (; first && first != level; first = first->next) ++position;
-    return position;
+// The first level of a path that has a counterpart on the other one. A sub-dimension's levels lie beside those below
+// its root.
+Ref<Level> firstBeside(Ref<Category> path, Ref<Category> other) {
+    const Ref<Level> root = CategoryLevel(CategoryParent(other));
+    return root && LevelOnDrill(root, path) ? root->next : DrillFirstLevel(path);
 }
-Ref<Level> levelAt(Ref<Level> first, unsigned position) {
-    while (first && position-- > 0) first = first->next;
-    return first;
+
+Ref<Level> counterpart(Ref<Level> level, Ref<Category> path, Ref<Category> other) {
+    if (LevelOnDrill(level, other)) return level;
+    Ref<Level> from = firstBeside(path, other), to = firstBeside(other, path);
+    for (; from && to && from != level; from = from->next) to = to->next;
+    return from ? to : Ref<Level>();
+}
+
+// Takes a category to the level beside its own on another drill path, with all below it.
+MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath) {
+    const Ref<Category> path = LevelDrill(category->level);
+    return moveLevels(category, [=](Ref<Level> level) { return counterpart(level, path, drillPath); });
+}
+
+// What lies on several paths has its place on the other one already.
+bool meetsOtherPaths(Ref<Category> category) {
+    if (LevelDrillCount(category->level) > 1) return true;
+    TreeWalk walk(category);
+    while (const Ref<Category> below = walk.next())
+        if (CategoryPrimary(below) && LevelDrillCount(below->level) > 1) return true;
+    return false;
+}
+
+MessageId moveToPath(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+    if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
+    if (meetsOtherPaths(category)) return MessageId::CannotMoveAcrossConvergence;
+    KeysAside keys;
+    keys.takeParents(category);
+    TreeWalk walk(category);
+    while (const Ref<Category> below = walk.next()) keys.takeParents(below);
+    if (const MessageId error = moveToLevelsOf(category, drillPathBelow(parent)); error != MessageId::None) {
+        session().backOut = true;
+        return error == MessageId::SubdimensionLevelsDiffer ? ProgramError(306) : error;
+    }
+    if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
+    if (const MessageId error = moveLink(parentsOf.first(category), parent, before); error != MessageId::None)
+        return error;
+    return keys.restore();
+}
+
+MessageId moveSpecial(Ref<Category> parent, Ref<Category> special, Ref<Category> before) {
+    if (parent->kind != CategoryKind::Special && parent->kind != CategoryKind::Root)
+        return MessageId::RegularParentOfSpecial;
+    if (CategoryIsDescendentOf(parent, special)) return MessageId::ConnectOnlyToAncestor;
+    const Ref<CategoryLink> there = findLink(parent, special);
+    return moveLink(there ? there : parentsOf.first(special), parent, before);
 }
 
 }  // namespace
+
+MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced) {
+    return allOrNothing([=] {
+        if (parent->dimension != category->dimension) return MessageId::OnlyWithinDimension;
+        if (!CategoryPrimary(category)) return moveSpecial(parent, category, before);
+        // A regular category stays in its hierarchy.
+        if (!CategoryPrimary(parent)) return SpecialLinkPrimary(parent, category, before);
+        const Ref<Category> drillPath = drillPathBelow(parent);
+        if (!category->level || !drillPath) return CategoryMoveWithinLevel(category, parent, before);
+        if (!forced && placedByOrder(category, drillPath)) return MessageId::PositionSetByOrderValue;
+        const bool comesFromOther = !LevelOnDrill(category->level, drillPath);
+        const Ref<CategoryLink> old = linkOn(category, drillPath);
+        MessageId error = MessageId::None;
+        if (comesFromOther)
+            error = moveToPath(parent, category, before);
+        else if (!isFrom(levelBelow(parent), category->level))
+            error = MessageId::MoveOnlyWithinLevel;
+        else
+            error = old ? moveLink(old, parent, before) : ParentLinkCategory(parent, category, before);
+        return error == MessageId::None ? periodsChanged(category->dimension) : error;
+    });
+}
 
 MessageId ParentChangeToMainLevels(Ref<Category> drillPath, Ref<Category> category) {
     if (!drillPath || !category || !category->level) return MessageId::None;
     const Ref<Level> rootLevel = CategoryLevel(CategoryParent(drillPath));
     if (!rootLevel || LevelOnDrill(category->level, LevelDrill(rootLevel))) return MessageId::None;
-    const MessageId error = moveLevels(category, [&](Ref<Level> level) {
-        return levelAt(rootLevel->next, positionFrom(DrillFirstLevel(drillPath), level));
-    });
+    const MessageId error = moveToLevelsOf(category, LevelDrill(rootLevel));
     return error == MessageId::None ? error : fail(error);
-}
-
-MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath) {
-    if (!category->level || LevelOnDrill(category->level, drillPath)) return MessageId::None;
-    const Ref<Level> first = DrillFirstLevel(LevelDrill(category->level));
-    const MessageId error = moveLevels(category, [&](Ref<Level> level) {
-        return LevelOnDrill(level, drillPath) ? level : levelAt(DrillFirstLevel(drillPath), positionFrom(first, level));
-    });
-    if (error == MessageId::None) return error;
-    session().backOut = true;
-    return ProgramError(306);
 }
 
 // ---- Sub-dimensions

@@ -38,6 +38,8 @@ void storeShare(Ref<Object> object, ObjectId with) {
 
 MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
     if (share == CategoryShare(category)) return MessageId::None;
+    if (share && (share == category || share->dimension != category->dimension))
+        return fail(MessageId::ShareCategoryInvalid);
     storeShare(category, ObjectUniqueId(share));
     if (share && !share->flags.shareTarget) edit(share).flags.shareTarget = 1;
     return MessageId::None;
@@ -70,6 +72,7 @@ MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
 MessageId setShare(Ref<Category> category, ObjectId share) {
     const Ref<Object> object = UniqueObject(share);
     if (const Ref<Level> level = as<Level>(object)) return CategorySetShareLevel(category, level);
+    if (share != 0 && !as<Category>(object)) return fail(MessageId::ShareCategoryInvalid);
     return CategorySetShareCategory(category, as<Category>(object));
 }
 

@@ -79,7 +79,9 @@ MessageId SpecialVerifyRollup(Ref<Category> special, bool rollup) {
 }
 
 MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings) {
-    return guarded([&] { return check(special, settings); });
+    const MessageId error = guarded([&] { return check(special, settings); });
+    if (error != MessageId::None) session().currentMeasure = ObjectUniqueId(special);
+    return error;
 }
 
 MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) {

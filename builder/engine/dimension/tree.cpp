@@ -241,14 +241,6 @@ MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category) {
     return ParentLinkCategory(orphan ? orphanage : parent, category);
 }
 
-MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced) {
-    const Ref<CategoryLink> old = linkOn(category, drillPathBelow(parent));
-    const Ref<DrillMembership> place = membershipOf(category->level, drillPathBelow(parent));
-    if (!forced && place && place->orderFrom >= OrderFrom::SourceValue) return fail(MessageId::PositionSetByOrderValue);
-    if (!old) return ParentLinkCategory(parent, category, before);
-    return moveLink(old, parent, before);
-}
-
 MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to) {
     for (Ref<CategoryLink> child : childrenOf.of(from->part)) {
         const bool regular = CategoryPrimary(child->child);

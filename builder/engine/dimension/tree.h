@@ -98,6 +98,7 @@ void markUsed(Ref<Category> category);
 Ref<CategoryLink> ParentAddKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before = {});
 MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before = {});
 MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category);  // for the text model
+// With all below it, also between a dimension and its sub-dimensions. `forced`: even where the level's order decides.
 MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced);
 MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to);
 // Puts `other` in the place of a child, which then has lost this parent.
@@ -111,8 +112,6 @@ void ParentSortKids(Ref<Category> parent);
 // Sorts the children of a parent once, when the operation ends, if this one isn't in its place.
 void keepSorted(Ref<CategoryLink> link);
 MessageId ParentChangeToMainLevels(Ref<Category> subDimensionDrill, Ref<Category> category);
-// Takes a category to the level of the same depth on another drill path, with all below it.
-MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath);
 Ref<Category> ParentNextSpecial(Ref<Category> category, Ref<Category> after, bool& found);
 
 // Makes it another kind: record, id, parents and places stay.

@@ -83,6 +83,8 @@ class KeysAside {
 // What stands in a new date category until its date is typed.
 inline constexpr std::array<std::string_view, 3> DateTemplates{"YYYY", "YYYYMM", "YYYYMMDD"};
 
+Ref<Level> levelBelow(Ref<Category> parent);        // the highest that its children can have
+bool isFrom(Ref<Level> highest, Ref<Level> level);  // the level itself or one that follows it
 Ref<DrillMembership> membershipOf(Ref<Level> level, Ref<Category> drillPath);
 // Puts a level at the end of a drill path, with the levels that follow it there already.
 void attachLevels(Ref<Category> drillPath, Ref<Level> level);

@@ -55,6 +55,21 @@ TEST_F(CategoryTest, AreMadeOneByOne) {
     EXPECT_FALSE(CategoryCreate({.id = 5001, .parent = salem}));
     EXPECT_EQ(session().error, MessageId::IdNotAllocated);
     EXPECT_EQ(CategoryKidCount(salem), 1u);
+
+    EXPECT_FALSE(CategoryCreate({.parent = east, .level = regions}));
+    EXPECT_EQ(session().error, MessageId::CannotConnectWithinLevel);
+}
+
+TEST_F(CategoryTest, SingleSettingsAreCheckedToo) {
+    const Ref<Category> boston = city("Boston"), other = SpecialCreate(0, makeDimension("Time")->root);
+    EXPECT_EQ(CategorySetCode(boston, " "), MessageId::CategoryCodeNeeded);
+    EXPECT_EQ(city("Boston"), boston);
+    EXPECT_EQ(CategorySetShareCategory(boston, other), MessageId::ShareCategoryInvalid);
+    SpecialSettings settings = specialSettings(SpecialCreate(0, dimension->root));
+    settings.share = 424242;
+    EXPECT_EQ(SpecialOk(category(dimension, settings.code), settings), MessageId::ShareCategoryInvalid);
+    edit(regions).partition = 3;
+    EXPECT_EQ(CategorySetSuppressed(east, true), MessageId::SuppressedWithPartition);
 }
 
 TEST_F(CategoryTest, RefusedSettingsChangeNothing) {
@@ -167,6 +182,22 @@ TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
     EXPECT_EQ(DimensionNextLevel(dimension, cities), Ref<Level>());
     EXPECT_FALSE(RootChangeToCategory(dimension->root));
     EXPECT_EQ(session().error, MessageId::NotSubdimensionRoot);
+}
+
+TEST_F(CategoryTest, MoveBetweenADimensionAndItsSubDimension) {
+    const Ref<Category> reno = city("Reno"), boston = city("Boston");
+    ASSERT_TRUE(CategoryChangeToRoot(east));
+    const Ref<Category> own = RootPrimaryDrill(east);
+    EXPECT_EQ(CategoryMoveWithinLevel(reno, east), MessageId::MoveOnlyWithinLevel);  // below a root are drill paths
+    ASSERT_EQ(ParentMoveKid(own, reno, boston, false), MessageId::None);
+    EXPECT_EQ(tree(), "East(By East(Reno Boston Albany)) West");
+    EXPECT_EQ(reno->level, boston->level);
+    EXPECT_EQ(ParentFindKeyKid(own, "Reno"), reno);
+    ASSERT_EQ(ParentMoveKid(west, boston, {}, false), MessageId::None);
+    EXPECT_EQ(boston->level, cities);
+    EXPECT_EQ(ParentFindKeyKid(west, "Boston"), boston);
+    EXPECT_EQ(ParentMoveKid(own, west, {}, true), MessageId::InternalError);  // nothing there lies beside its level
+    EXPECT_EQ(tree(), "East(By East(Reno Albany)) West(Boston)");
 }
 
 TEST_F(CategoryTest, ChildrenAreFoundByTheirPlace) {

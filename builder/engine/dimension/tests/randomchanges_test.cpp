@@ -74,7 +74,9 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
     {"CategoryCreate",
      [](RandomChanges& t) {
          const Ref<Category> parent = t.any<Category>();
-         return t.done(bool(CategoryCreate({.code = t.value(), .parent = parent, .sibling = t.sibling(parent)})));
+         const Ref<Level> level = t.below(3) ? Ref<Level>() : t.any<Level>();
+         return t.done(
+             bool(CategoryCreate({.code = t.value(), .parent = parent, .level = level, .sibling = t.sibling(parent)})));
      }},
     {"CategoryDelete",
      [](RandomChanges& t) { return t.below(3) ? MessageId::None : CategoryDelete(t.any<Category>()); }},
@@ -82,6 +84,11 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
      [](RandomChanges& t) {
          const Ref<Category> parent = t.any<Category>();
          return CategoryMoveWithinLevel(t.any<Category>(), parent, t.sibling(parent));
+     }},
+    {"ParentMoveKid",
+     [](RandomChanges& t) {
+         const Ref<Category> parent = t.any<Category>();
+         return ParentMoveKid(parent, t.any<Category>(), t.sibling(parent), t.below(2) == 0);
      }},
     {"CategoryConnectCategory",
      [](RandomChanges& t) { return CategoryConnectCategory(t.any<Category>(), t.any<Category>()); }},
