@@ -259,11 +259,13 @@ void setHidden(Ref<Category> category, bool hide) {
 }  // namespace
 
 MessageId CategorySetCode(Ref<Category> category, std::string_view code) {
-    if (NormalizeName(code).empty()) return fail(MessageId::CategoryCodeNeeded);
-    setCode(category, code);
-    renameItem(category);
-    noteChanged(category);
-    return MessageId::None;
+    return allOrNothing([=] {
+        if (NormalizeName(code).empty()) return MessageId::CategoryCodeNeeded;
+        setCode(category, code);
+        renameItem(category);
+        noteChanged(category);
+        return MessageId::None;
+    });
 }
 
 void CategorySetLabel(Ref<Category> category, std::string_view label) {
@@ -290,7 +292,7 @@ MessageId CategorySetKeyName(Ref<Category> category, std::string_view sourceValu
 }
 
 void CategorySetTag(Ref<Category> category, std::string_view shortName) {
-    if (UniqueSetTag(category->id, shortName)) noteChanged(category);
+    if (category && UniqueSetTag(category->id, shortName)) noteChanged(category);
 }
 
 void CategorySetSign(Ref<Category> category, bool reverse) {

@@ -207,9 +207,9 @@ MessageId erase(Ref<Category> category) {
 }
 
 MessageId CategoryDelete(Ref<Category> category) {
-    if (category->kind == CategoryKind::Root && !category->parents) return fail(MessageId::CannotDeleteRootCategory);
-    if (category->kind == CategoryKind::Drill) return DrillDelete(category);
     return allOrNothing([=] {
+        if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
+        if (category->kind == CategoryKind::Drill) return DrillDelete(category);
         if (!isBelowRelativeTime(category))
             if (const MessageId error =
                     ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);

@@ -124,6 +124,7 @@ std::string CategoryGetOrderValue(Ref<Category> category, Ref<Category> drillPat
 }
 
 void CategorySetOrderValue(Ref<Category> category, Ref<Category> drillPath, std::string_view value) {
+    if (!category) return;
     const std::string order = NormalizeName(value);
     ChangeScope scope;
     for (Ref<CategoryLink> link : parentsOf.of(category)) {

@@ -37,18 +37,22 @@ void storeShare(Ref<Object> object, ObjectId with) {
 }  // namespace
 
 MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
-    if (share == CategoryShare(category)) return MessageId::None;
-    if (share && (share == category || share->dimension != category->dimension))
-        return fail(MessageId::ShareCategoryInvalid);
-    storeShare(category, ObjectUniqueId(share));
-    if (share && !share->flags.shareTarget) edit(share).flags.shareTarget = 1;
-    return MessageId::None;
+    return allOrNothing([=] {
+        if (share == CategoryShare(category)) return MessageId::None;
+        if (share && (share == category || share->dimension != category->dimension))
+            return MessageId::ShareCategoryInvalid;
+        storeShare(category, ObjectUniqueId(share));
+        if (share && !share->flags.shareTarget) edit(share).flags.shareTarget = 1;
+        return MessageId::None;
+    });
 }
 
 MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
-    const Ref<Category> share = ancestorAt(category, level);
-    return share && share != category ? CategorySetShareCategory(category, share)
-                                      : fail(MessageId::ShareLevelNotAncestor);
+    return allOrNothing([=] {
+        const Ref<Category> share = ancestorAt(category, level);
+        return share && share != category ? CategorySetShareCategory(category, share)
+                                          : MessageId::ShareLevelNotAncestor;
+    });
 }
 
 MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {

@@ -77,6 +77,11 @@ TEST(Refusals, LeaveTheModelAsItWas) {
         {Id::MayInvalidateFilterLevel, [](Model& m) { return LevelSetCategoryStatus(m.city, LevelStatus::Clipped); }},
         {Id::MayInvalidateSuppressLevel,
          [](Model& m) { return LevelSetCategoryStatus(m.city, LevelStatus::Suppressed); }},
+        {Id::MayInvalidateDeleteCategory, [](Model& m) { return CategoryDelete(m.france); }},
+        {Id::MayInvalidatePartitionCategory,
+         [](Model& m) {
+             return CategoryOk(m.france, with(categorySettings(m.france), &CategorySettings::partition, 4));
+         }},
         {Id::MayInvalidateFilterCategory, [](Model& m) { return ViewClipCategory(m.view, m.nice); }},
         {Id::MayInvalidateCloakCategory, [](Model& m) { return ViewCloakCategory(m.view, m.nice); }},
         {Id::MayInvalidateSummarizeCategory, [](Model& m) { return ViewSummarizeCategory(m.view, m.france); }},
@@ -117,6 +122,16 @@ TEST(Refusals, LeaveTheModelAsItWas) {
          false},
         {Id::SortDatesDescending,
          [](Model& m) { return LevelSetSortFlag(m.year, LevelDrill(m.year), SortDirection::Descending); }, false},
+        {Id::DeleteApexOfView,
+         [](Model& m) {
+             EXPECT_EQ(ViewSetApex(m.view, m.nice), Id::None);
+             const std::string before = describeModel();
+             EXPECT_EQ(CategoryDelete(m.nice), Id::UpdateCancelled);
+             EXPECT_EQ(describeModel(), before);
+             EXPECT_EQ(ViewSetApex(m.view, {}), Id::None);
+             return Id::Cancelled;
+         },
+         false},
         {Id::DeleteUsedView, [](Model& m) { return ViewDelete(m.view); }, false},
     };
     for (const Case& c : cases) {
