@@ -6,7 +6,7 @@
 
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/diagram.h"
-#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/relativetime.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/family.h"
@@ -348,9 +348,7 @@ MessageId eraseLevel(Ref<Level> level) {
     if (const MessageId error = LevelPurge(level, true); error != MessageId::None) return error;
     tellLeaves(level);
     DiagramObserver::levelDeleted(level);
-    for (Ref<RelativeTime> time : relativeTimesOf.of(level->dimension))
-        for (const auto field : {&RelativeTime::targetLevel, &RelativeTime::contextLevel, &RelativeTime::toDateLevel})
-            if ((*time).*field == level) edit(time).*field = {};
+    if (const MessageId error = endRelativeTimes(level); error != MessageId::None) return error;
     takeOut(level);
     removeAllocations(level->id);
     while (const Ref<Association> column =

@@ -94,6 +94,24 @@ MessageId setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods
 
 }  // namespace
 
+MessageId endRelativeTimes(Ref<Level> level) {
+    std::vector<Ref<RelativeTime>> ending;
+    for (Ref<RelativeTime> time : relativeTimesOf.of(level->dimension))
+        if (time->targetLevel == level || time->contextLevel == level || time->toDateLevel == level)
+            ending.push_back(time);
+    for (const Ref<RelativeTime> time : ending) {
+        if (!isA<RelativeTime>(time.number)) continue;  // it went with a group
+        // Without the level, "month to date" would show all time.
+        const Ref<Category> special = TimeCategory(time);
+        TimeDelete(time);
+        noteChanged(special);
+        if (const MessageId error = removeChildren(special, [](Ref<Category>) { return false; });
+            error != MessageId::None)
+            return error;
+    }
+    return MessageId::None;
+}
+
 MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
     if (!dimension) return MessageId::None;
     return allOrNothing([dimension] {

@@ -21,5 +21,7 @@ struct TimeSpan {
 };
 TimeSpan spanOf(Ref<RelativeTime> time);
 void setSpan(Ref<RelativeTime> time, const TimeSpan& span);
+// Before a level goes: the specials that count in its periods are left without members.
+MessageId endRelativeTimes(Ref<Level> level);
 
 }  // namespace engine

@@ -162,7 +162,11 @@ MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
 }
 
 MessageId enterLevel(Ref<Category> category, Ref<Level> level) {
-    edit(category).level = level;
+    Category& fields = edit(category);
+    fields.level = level;
+    const std::string_view value = category->sourceValue.view();
+    if (level->dateFunction != DateFunction::None && category->date == 0 && !value.empty() && !isCatchAll(value))
+        fields.date = dateOfSourceValue(value);
     categoriesOf.addLast(level, category);
     ++edit(level).categoryCount;
     const bool taken = !uniqueValues.add(category) && level->unique && category->sourceValue;

@@ -219,6 +219,18 @@ TEST_F(TimeDimensionTest, RelativeTimesFollowPeriodsThatComeAndGo) {
     EXPECT_EQ(members(time, "YTD"), "202401..202403: 3");
 }
 
+TEST_F(TimeDimensionTest, RelativeTimesEndWithTheirLevel) {
+    const Ref<Dimension> time = make({Year, Month, Day}, 20230101, 20240331);
+    becomes(time, "20240205");
+    ASSERT_EQ(members(time, "MTD"), "20240201..20240205: 5");
+    ASSERT_EQ(LevelDelete(level(time, "Month")), MessageId::None);
+    ASSERT_EQ(DimensionGenerateDates(time, 20230101, 20240331), MessageId::None);
+    becomes(time, "20240205");
+    for (const char* special : {"MTD", "Prior MTD", "MTD Grouped"})
+        EXPECT_EQ(members(time, special), "none") << special;
+    EXPECT_EQ(members(time, "YTD"), "20240101..20240205: 36");
+}
+
 TEST_F(TimeDimensionTest, RunningTotalsCountWorkDays) {
     workDays = 0b0111110;
     const Ref<Dimension> time = make({Month, Day}, 20240201, 20240430);
