@@ -128,7 +128,7 @@ MessageId SpecialDelete(Ref<Category> special) {
 
 MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position) {
     if (!child || !parent) return MessageId::None;
-    if (CategoryPrimary(child) || CategoryPrimary(parent)) return ProgramError(302);
+    if (CategoryPrimary(child) || CategoryPrimary(parent)) return fail(ProgramError(302));
     if (CategoryIsDescendentOf(parent, child)) return fail(MessageId::ConnectOnlyToAncestor);
     if (relativeTimeOf(parent)) return fail(MessageId::RelativeTimeParentOfSpecial);
     return findLink(parent, child) ? MessageId::None : ParentLinkCategory(parent, child, position);

@@ -1,5 +1,8 @@
 #include "builder/engine/dimension/tree.h"
 
+#include <algorithm>
+#include <set>
+
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
@@ -325,16 +328,33 @@ void CategoryUnlinkParent(Ref<Category> category, Ref<Category> parent) {
     if (const Ref<CategoryLink> found = findLink(parent, category)) unlinkNoted(found);
 }
 
-Ref<Category> ParentNextSpecial(Ref<Category> category, Ref<Category> after, bool& found) {
-    if (!category || !category->part) return {};
-    for (Ref<CategoryLink> child : childrenOf.of(category->part)) {
-        const Ref<Category> special = child->child;
-        if (special->kind != CategoryKind::Special) continue;
-        if (!after || found) return special;
-        if (special == after) found = true;
-        if (const Ref<Category> below = ParentNextSpecial(special, after, found)) return below;
+namespace {
+
+// Each once, although it may hang below several others.
+void collectSpecials(Ref<Category> category, std::vector<Ref<Category>>& specials, std::set<Number>& seen) {
+    if (!category || !category->part) return;
+    for (Ref<CategoryLink> link : childrenOf.of(category->part)) {
+        const Ref<Category> child = link->child;
+        if (child->kind != CategoryKind::Special || !seen.insert(child.number).second) continue;
+        specials.push_back(child);
+        collectSpecials(child, specials, seen);
     }
-    return {};
+}
+
+}  // namespace
+
+Ref<Category> ParentNextSpecial(Ref<Category> category, Ref<Category> after, bool& found) {
+    std::vector<Ref<Category>> specials;
+    std::set<Number> seen;
+    collectSpecials(category, specials, seen);
+    auto next = specials.begin();
+    if (after && !found) {
+        next = std::ranges::find(specials, after);
+        if (next == specials.end()) return {};
+        found = true;
+        ++next;
+    }
+    return next == specials.end() ? Ref<Category>() : *next;
 }
 
 // ---- Key orphanages

@@ -54,6 +54,15 @@ TEST_F(SpecialTest, GathersRegularCategoriesAndOtherSpecials) {
     EXPECT_EQ(treeOf(path), "2024(May June)");
 }
 
+TEST_F(SpecialTest, ComeOnceEachInTheirDimension) {
+    const Ref<Category> inner = SpecialCreate(0, special), last = SpecialCreate(0, special),
+                        other = SpecialCreate(0, time->root);
+    ASSERT_EQ(SpecialLinkSpecial(inner, other), MessageId::None);
+    std::vector<Ref<Category>> all;
+    for (Ref<Category> one; all.size() < 9 && (one = DimensionNextSpecial(time, one));) all.push_back(one);
+    EXPECT_THAT(all, testing::ElementsAre(special, inner, last, other));
+}
+
 TEST_F(SpecialTest, RelativeTimesAreChecked) {
     LevelSetTimeRank(level(time, "Year"), 10);
     LevelSetTimeRank(level(time, "Month"), 30);
