@@ -6,8 +6,7 @@
 #include <random>
 
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/testdimension.h"
-#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/tests/datedimension.h"
 
 namespace engine {
 namespace {
@@ -102,37 +101,18 @@ struct Span {
 
 struct Calendar {
     const char* name;
-    std::vector<DateFunction> functions;
-    DrillDateSettings settings;
-    std::uint32_t from, to;
+    Dates dates;
     friend void PrintTo(const Calendar& calendar, std::ostream* out) { *out << calendar.name; }
 };
 
 class RelativeTimesIn : public testing::TestWithParam<Calendar> {
   protected:
     RelativeTimesIn() {
-        const Calendar& calendar = GetParam();
-        DimensionSettings settings = dimensionSettings(time);
-        settings.time = true;
-        EXPECT_EQ(DimensionOk(time, settings), MessageId::None);
-        const Ref<Association> column = AssociationCreate(0, time, AssociationType::Column, AssociationRole::Source);
-        AssociationSetObjectReferenceName(column, "Date");
-        model.host.answer(MessageId::ManyDateCategories, {Answer::Yes});
-        model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
-        EXPECT_EQ(DrillDateOk(path, calendar.settings), MessageId::None);
-        DatePattern pattern;
-        pattern.generation.fill(DateGeneration::None);
-        pattern.functions.fill(None);
-        for (const DateFunction function : calendar.functions) {
-            pattern.generation[slotOf(function)] = DateGeneration::All;
-            pattern.functions[slotOf(function)] = function;
-        }
-        EXPECT_EQ(DimensionDateLevels(time, column, calendar.from, calendar.to, pattern, path, true), MessageId::None);
         for (Ref<Level> one; (one = DrillNextLevel(path, one));) levels.push_back(one);
     }
 
     TestModel model;
-    Ref<Dimension> time = makeDimension("Time");
+    Ref<Dimension> time = makeDateDimension(model.host, GetParam().dates);
     Ref<Category> path = RootPrimaryDrill(time->root);
     std::vector<Ref<Level>> levels;
 };
@@ -193,18 +173,19 @@ TEST_P(RelativeTimesIn, HaveThePeriodsOfAPlainCalculation) {
 
 INSTANTIATE_TEST_SUITE_P(
     Calendars, RelativeTimesIn,
-    testing::Values(Calendar{"FiscalYears", {Year, Quarter, Month, Day}, {.yearStart = 20230401}, 20221101, 20240630},
+    testing::Values(Calendar{"FiscalYears", {{Year, Quarter, Month, Day}, 20221101, 20240630, {.yearStart = 20230401}}},
                     Calendar{"WholeWeeks",
-                             {Year, Month, Week},
-                             {.yearStart = 20230101, .partialWeek = PartialWeek::Largest, .weekStart = 1},
-                             20230101,
-                             20241231},
-                    Calendar{"SplitWeeks", {Year, Month, Week, Day}, {.yearStart = 20230101}, 20230601, 20240531},
-                    Calendar{"LunarYears",
-                             {LunarYear, LunarQuarter, LunarMonth445, Week},
-                             {.yearStart = 20230129, .extraWeek = ExtraWeek::FourOrMore, .weekStart = 0, .lunar = true},
-                             20230129,
-                             20260131}),
+                             {{Year, Month, Week},
+                              20230101,
+                              20241231,
+                              {.yearStart = 20230101, .partialWeek = PartialWeek::Largest, .weekStart = 1}}},
+                    Calendar{"SplitWeeks", {{Year, Month, Week, Day}, 20230601, 20240531}},
+                    Calendar{
+                        "LunarYears",
+                        {{LunarYear, LunarQuarter, LunarMonth445, Week},
+                         20230129,
+                         20260131,
+                         {.yearStart = 20230129, .extraWeek = ExtraWeek::FourOrMore, .weekStart = 0, .lunar = true}}}),
     [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

@@ -7,8 +7,7 @@
 #include <random>
 
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/testdimension.h"
-#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/tests/datedimension.h"
 #include "builder/engine/session/changescope.h"
 
 namespace engine {
@@ -80,22 +79,9 @@ struct Days {
 
 TEST(RelativeTimes, HaveThePeriodsOfAPlainCalculation) {
     TestModel model;
-    const Ref<Dimension> time = makeDimension("Time");
-    DimensionSettings settings = dimensionSettings(time);
-    settings.time = true;
-    ASSERT_EQ(DimensionOk(time, settings), MessageId::None);
-    const Ref<Association> column = AssociationCreate(0, time, AssociationType::Column, AssociationRole::Source);
-    AssociationSetObjectReferenceName(column, "Date");
-    model.host.answer(MessageId::ManyDateCategories, {Answer::Yes});
-    model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
+    using enum DateFunction;
+    const Ref<Dimension> time = makeDateDimension(model.host, {{Year, Quarter, Month, Day}, 20221101, 20240331});
     const Ref<Category> path = RootPrimaryDrill(time->root);
-    ASSERT_EQ(DrillDateOk(path, {.yearStart = 20240101}), MessageId::None);
-    DatePattern pattern;
-    pattern.generation = {DateGeneration::All, DateGeneration::All, DateGeneration::All, DateGeneration::None,
-                          DateGeneration::All};
-    pattern.functions = {DateFunction::Year, DateFunction::Quarter, DateFunction::Month, DateFunction::None,
-                         DateFunction::Day};
-    ASSERT_EQ(DimensionDateLevels(time, column, 20221101, 20240331, pattern, path, true), MessageId::None);
 
     std::map<int, Ref<Category>> categories;  // a quarter has the code of its first day, which then gets another one
     for (Ref<Category> one : categoriesOf.of(level(time, "Day"))) categories[std::stoi(CategoryGetKeyName(one))] = one;

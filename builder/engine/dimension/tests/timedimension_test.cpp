@@ -3,8 +3,7 @@
 
 #include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/testdimension.h"
-#include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/dimension/tests/datedimension.h"
 
 namespace engine {
 namespace {
@@ -17,30 +16,9 @@ class TimeDimensionTest : public testing::Test {
     // A time dimension whose levels generate all dates.
     Ref<Dimension> make(std::initializer_list<DateFunction> functions, std::uint32_t from, std::uint32_t to,
                         const DrillDateSettings& calendar = {.yearStart = 20240101}) {
-        const Ref<Dimension> dimension = makeDimension("Time");
-        DimensionSettings settings = dimensionSettings(dimension);
-        settings.time = true;
-        EXPECT_EQ(DimensionOk(dimension, settings), MessageId::None);
-        column = AssociationCreate(0, dimension, AssociationType::Column, AssociationRole::Source);
-        AssociationSetObjectReferenceName(column, "Date");
+        const Ref<Dimension> dimension = makeDateDimension(model.host, {functions, from, to, calendar, workDays});
+        column = DimensionNextAssociation(dimension, {});
         path = RootPrimaryDrill(dimension->root);
-        DimSetWeekDays(dimension, workDays);
-        DatePattern pattern;
-        pattern.generation.fill(DateGeneration::None);
-        pattern.functions.fill(None);
-        for (const DateFunction function : functions) {
-            const DateSlot slot = function <= LunarYear       ? YearSlot
-                                  : function <= LunarQuarter  ? QuarterSlot
-                                  : function <= LunarMonth544 ? MonthSlot
-                                  : function == Week          ? WeekSlot
-                                                              : DaySlot;
-            pattern.generation[slot] = DateGeneration::All;
-            pattern.functions[slot] = function;
-        }
-        EXPECT_EQ(DrillDateOk(path, calendar), MessageId::None);
-        model.host.answer(MessageId::ManyDateCategories, {Answer::Yes});
-        model.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
-        EXPECT_EQ(DimensionDateLevels(dimension, column, from, to, pattern, path, true), MessageId::None);
         return dimension;
     }
 
