@@ -125,6 +125,9 @@ class ModelCheck {
         recordstore::forEach<ParentPart>([this](Ref<ParentPart> part) {
             expect(isA<Category>(part->category.number) && part->category->part == part, "a part without category");
         });
+        recordstore::forEach<Diagram>([this](Ref<Diagram> diagram) {
+            expect(!diagram->view || isA<View>(diagram->view.number), "a diagram of a lost view");
+        });
         for (Ref<Dimension> dimension : modelDimensions.of(session().application)) check(dimension);
         recordstore::forEach<SideRecord>([this](Ref<SideRecord> record) {
             expect(bool(UniqueObject(record->object)), "a side record of no object");
