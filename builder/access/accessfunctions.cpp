@@ -124,6 +124,7 @@ constexpr Function Functions[] = {
     {"Like", 2, false,
      [](const Arguments& a) -> Result<Value> { return like(textOf(a[1]), textOf(a[0])) ? -1.0 : 0.0; }},
     {"IsNull", 1, true, [](const Arguments& a) -> Result<Value> { return isNull(a[0]) ? -1.0 : 0.0; }},
+    {"Nz", 1, true, [](const Arguments& a) -> Result<Value> { return isNull(a[0]) ? Value(std::string()) : a[0]; }},
     {"Nz", 2, true, [](const Arguments& a) -> Result<Value> { return isNull(a[0]) ? a[1] : a[0]; }},
     {"IIf", 3, true,
      [](const Arguments& a) -> Result<Value> { return !isNull(a[0]) && numberOf(a[0]) != 0 ? a[1] : a[2]; }},

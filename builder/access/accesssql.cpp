@@ -23,7 +23,8 @@ struct Token {
 };
 
 bool isWordByte(char byte) {
-    return std::isalnum(static_cast<unsigned char>(byte)) || byte == '_' || static_cast<unsigned char>(byte) >= 0x80;
+    return std::isalnum(static_cast<unsigned char>(byte)) || byte == '_' || byte == '$' ||
+           static_cast<unsigned char>(byte) >= 0x80;
 }
 
 class Scanner {
@@ -147,6 +148,7 @@ class Translator {
     std::string call(std::string_view name) {
         while (scanner_.next().text != "(") {
         }
+        if (name.ends_with('$')) name.remove_suffix(1);  // Left$ is Left
         const bool isCommon = isOneOf(name, {"Sum", "Avg", "Min", "Max", "Count"});
         const bool sumsUp = isCommon || isOneOf(name, {"First", "Last", "Var", "VarP", "StDev", "StDevP"});
         return (isCommon ? "" : FunctionPrefix) + std::string(name) + "(" + level() + ")" +

@@ -241,6 +241,8 @@ TEST_F(TableFiles, AccessQueriesComputeDatesAndTexts) {
         {"Format(7,\"000\")", "007"},
         {"Switch([Price]>20,\"dear\",[Price]>10,\"fair\")", "fair"},
         {"Choose(2,\"a\",\"b\")", "b"},
+        {"Left$([Name],3) & Nz(Null)", "Sch"},
+        {"Nz(Null)+1", "1"},
         {"Replace([Name],\"SCHR\",\"\")", "äuble"},
     };
     for (const auto& [expression, result] : cases) {
