@@ -177,6 +177,14 @@ TEST(SqlReader, ReadsAServer) {
         EXPECT_EQ(sumOf(), 14);
     }
 
+    constexpr const char* Levels[] = {"read committed", "read uncommitted", "read committed",
+                                      "read committed", "repeatable read",  "serializable"};
+    for (int level = 0; level < 6; ++level) {
+        SourceSpec isolated = specOf(login, "select current_setting('transaction_isolation')");
+        isolated.isolationLevel = level;
+        EXPECT_THAT(valuesOf(isolated), ElementsAre(Levels[level]));
+    }
+
     SqlReader reader;
     EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
     using platform::sql::Quoted;
