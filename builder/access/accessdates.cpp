@@ -30,7 +30,7 @@ double firstOfYear(const Parts& date) {
 }
 // Weeks begin on Sunday; day 1 was one.
 double weekOf(double day) {
-    return std::floor((std::floor(day) - 1) / 7);
+    return std::floor((day - 1) / 7);
 }
 
 // The months that a period has; 0 for those of days.
@@ -55,8 +55,18 @@ double daySerial(double year, double month, double day) {
     return static_cast<double>(dayOf(first)) + day - 1;
 }
 
-Result<Value> dateAdd(std::string_view name, double count, double day) {
+Result<double> dayIn(const Value& value) {
+    if (!std::holds_alternative<std::string>(value)) return std::trunc(numberOf(value));
+    const Date date = dateIn(textOf(value));
+    if (!date.isValid) return platform::fail("\"" + textOf(value) + "\" is no date.");
+    return static_cast<double>(dayOf(date));
+}
+
+Result<Value> dateAdd(std::string_view name, double count, const Value& value) {
     const std::string period = platform::toLower(name);
+    const Result<double> known = dayIn(value);
+    if (!known) return platform::fail(known.error());
+    const double day = *known;
     if (isOfDays(period)) return day + count;
     if (period == "ww") return day + count * 7;
     const double months = monthsOf(period) * count;
@@ -67,25 +77,30 @@ Result<Value> dateAdd(std::string_view name, double count, double day) {
     return std::min(first + date.day - 1, daySerial(date.year, date.month + months + 1, 0));
 }
 
-Result<Value> dateDifference(std::string_view name, double from, double to) {
+Result<Value> dateDifference(std::string_view name, const Value& first, const Value& last) {
     const std::string period = platform::toLower(name);
-    if (period == "w") return std::trunc((std::floor(to) - std::floor(from)) / 7);
-    if (isOfDays(period)) return std::floor(to) - std::floor(from);
-    if (period == "ww") return weekOf(to) - weekOf(from);
+    const Result<double> from = dayIn(first), to = dayIn(last);
+    if (!from || !to) return platform::fail(from ? to.error() : from.error());
+    if (period == "w") return std::trunc((*to - *from) / 7);
+    if (isOfDays(period)) return *to - *from;
+    if (period == "ww") return weekOf(*to) - weekOf(*from);
     const double months = monthsOf(period);
     if (months == 0) return unknown(name);
-    return std::floor(monthOf(partsOf(to)) / months) - std::floor(monthOf(partsOf(from)) / months);
+    return std::floor(monthOf(partsOf(*to)) / months) - std::floor(monthOf(partsOf(*from)) / months);
 }
 
-Result<Value> datePart(std::string_view name, double day) {
+Result<Value> datePart(std::string_view name, const Value& value) {
     const std::string period = platform::toLower(name);
+    const Result<double> known = dayIn(value);
+    if (!known) return platform::fail(known.error());
+    const double day = *known;
     const Parts date = partsOf(day);
     if (period == "yyyy") return static_cast<double>(date.year);
     if (period == "q") return std::floor((date.month - 1) / 3.0) + 1;
     if (period == "m") return static_cast<double>(date.month);
     if (period == "d") return static_cast<double>(date.day);
-    if (period == "y") return std::floor(day) - firstOfYear(date) + 1;
-    if (period == "w") return std::floor(day) - 1 - weekOf(day) * 7 + 1;
+    if (period == "y") return day - firstOfYear(date) + 1;
+    if (period == "w") return day - weekOf(day) * 7;
     if (period == "ww") return weekOf(day) - weekOf(firstOfYear(date)) + 1;
     return unknown(name);
 }
@@ -178,7 +193,7 @@ Result<Value> formattedNumber(double number, std::string_view format) {
             return unknownFormat(format);
         }
     }
-    if (!hasDigits || !std::isfinite(number) || decimals > 15) return unknownFormat(format);
+    if (!hasDigits || !(std::fabs(number) < 1e100) || decimals > 15) return unknownFormat(format);
     const double unit = std::pow(10, decimals), rounded = std::round(std::fabs(number) * unit) / unit;
     std::array<char, 400> buffer;
     const auto end =
@@ -196,8 +211,14 @@ Result<Value> formattedNumber(double number, std::string_view format) {
 }  // namespace
 
 Result<Value> formatted(const Value& value, std::string_view format) {
-    const bool isDate = platform::toLower(format).find_first_of("ymdq") != std::string::npos;
-    return isDate ? formattedDate(numberOf(value), format) : formattedNumber(numberOf(value), format);
+    std::string run;
+    bool isText = false;
+    for (FormatScanner scanner(format); scanner.next(run, isText);) {
+        if (isText || std::string_view("ymdqw").find(run[0]) == std::string_view::npos) continue;
+        const Result<double> day = dayIn(value);
+        return day ? formattedDate(*day, format) : platform::fail(day.error());
+    }
+    return formattedNumber(numberOf(value), format);
 }
 
 }  // namespace tables

@@ -10,9 +10,11 @@ namespace tables {
 
 // Months and days outside their range reach into the neighbours: day 0 is the last one of the month before.
 double daySerial(double year, double month, double day);
-Result<Value> dateAdd(std::string_view period, double count, double day);
-Result<Value> dateDifference(std::string_view period, double from, double to);  // periods that begin between them
-Result<Value> datePart(std::string_view period, double day);
+Result<Value> dateAdd(std::string_view period, double count, const Value& date);
+Result<Value> dateDifference(std::string_view period, const Value& from, const Value& to);  // what begins between them
+Result<Value> datePart(std::string_view period, const Value& date);
+// The day that a value is, also when it is a text like 2003-12-24 or 12/24/2003.
+Result<double> dayIn(const Value& value);
 
 // "yyyy-mm" for dates, "#,##0.00" for numbers. Formats with a name are refused: they follow the user's settings.
 Result<Value> formatted(const Value& value, std::string_view format);

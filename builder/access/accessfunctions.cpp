@@ -39,9 +39,6 @@ std::string characters(const std::string& text, double from, double count) {
     }
     return found;
 }
-Value partOf(const Value& value, int divisor, int modulus) {
-    return static_cast<double>(dateOfAccess(numberOf(value)).number / divisor % modulus);
-}
 
 bool like(const std::string& text, const std::string& wildcards) {
     std::string expression;
@@ -99,10 +96,8 @@ double now() {
 }
 
 Result<Value> dateFrom(const Arguments& a) {
-    if (!std::holds_alternative<std::string>(a[0])) return std::floor(numberOf(a[0]));
-    const Date date = dateIn(textOf(a[0]));
-    if (!date.isValid) return platform::fail("\"" + textOf(a[0]) + "\" is no date.");
-    return static_cast<double>(dayOf(date));
+    const Result<double> day = dayIn(a[0]);
+    return day ? Result<Value>(*day) : platform::fail(day.error());
 }
 
 // + joins texts.
@@ -191,15 +186,13 @@ constexpr Function Functions[] = {
     {"DateValue", 1, false, dateFrom},
     {"DateSerial", 3, false,
      [](const Arguments& a) -> Result<Value> { return daySerial(numberOf(a[0]), numberOf(a[1]), numberOf(a[2])); }},
-    {"DateAdd", 3, false,
-     [](const Arguments& a) { return dateAdd(textOf(a[0]), std::trunc(numberOf(a[1])), numberOf(a[2])); }},
-    {"DateDiff", 3, false,
-     [](const Arguments& a) { return dateDifference(textOf(a[0]), numberOf(a[1]), numberOf(a[2])); }},
-    {"DatePart", 2, false, [](const Arguments& a) { return datePart(textOf(a[0]), numberOf(a[1])); }},
-    {"Weekday", 1, false, [](const Arguments& a) { return datePart("w", numberOf(a[0])); }},
-    {"Year", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 10000, 10000); }},
-    {"Month", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 100, 100); }},
-    {"Day", 1, false, [](const Arguments& a) -> Result<Value> { return partOf(a[0], 1, 100); }},
+    {"DateAdd", 3, false, [](const Arguments& a) { return dateAdd(textOf(a[0]), std::trunc(numberOf(a[1])), a[2]); }},
+    {"DateDiff", 3, false, [](const Arguments& a) { return dateDifference(textOf(a[0]), a[1], a[2]); }},
+    {"DatePart", 2, false, [](const Arguments& a) { return datePart(textOf(a[0]), a[1]); }},
+    {"Weekday", 1, false, [](const Arguments& a) { return datePart("w", a[0]); }},
+    {"Year", 1, false, [](const Arguments& a) { return datePart("yyyy", a[0]); }},
+    {"Month", 1, false, [](const Arguments& a) { return datePart("m", a[0]); }},
+    {"Day", 1, false, [](const Arguments& a) { return datePart("d", a[0]); }},
 };
 
 // What a group's rows have of a value.

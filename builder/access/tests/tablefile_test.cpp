@@ -233,6 +233,8 @@ TEST_F(TableFiles, AccessQueriesComputeDatesAndTexts) {
         {"DateDiff(\"ww\",#11/29/2003#,[Day])", "1"},  // a Sunday lies between them
         {"DatePart(\"q\",[Day])", "4"},
         {"Weekday([Day])", "2"},
+        {"Year(\"2003-12-24\")*100+Month(\"12/24/2003\")", "200312"},
+        {"Format(7,\"0 \"\"days\"\"\")", "7 days"},
         {"CDate(\"2003-12-24\")", "20031224"},
         {"Format([Day],\"yyyy-mm\")", "2003-12"},
         {"Format([Day],\"\"\"Q\"\"q yy\")", "Q4 03"},
