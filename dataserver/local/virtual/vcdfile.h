@@ -6,7 +6,8 @@
 //   children "BEST" rollup "CHAIRS" "TABLES"
 //   // a remark
 //
-// Paths are relative to the file's folder. Children of a `norollup` line don't count into their parent.
+// Paths are relative to the file's folder. Children of a `norollup` line don't count into their parent. Members may
+// stand for categories that the file adds, once a `children` line has put these into the time dimension.
 #pragma once
 
 #include <cstdint>

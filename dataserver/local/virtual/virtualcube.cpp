@@ -55,6 +55,10 @@ Result<> VirtualCube::open() {
     readAnew();
     for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
     LOCAL_TRY(members.findAbove());
+    // Totals would count a member whose period nobody can see.
+    for (std::size_t i = 0; i < members.size(); ++i)
+        if (!members[i].isWithin(cube_.dimensions.find(timeDimension())->root))
+            return VcdFile::wrong("Cannot execute command in line:\n\t", file->cubes[i].line);
     readAnew();
     cube_.main.currentPeriod = currentPeriod();
     LOCAL_TRY(categories.setCurrentPeriod(cube_.main.currentPeriod));

@@ -286,6 +286,7 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
         {"category 300 \"X\" \"X\"", Error::DefinitionFileWrong, "Cannot execute command in line"},
         {"cube \"310\" a.mdc\nchildren \"111\" rollup \"110\"", Error::DefinitionFileWrong, "Cannot execute command"},
         {"category 0 \"X\" \"X\" calc='" + std::string(261, '1') + "'", Error::PathUnusable, ""},
+        {"category 0 \"X\" \"X\"\ncube \"X\" a.mdc", Error::DefinitionFileWrong, "line:\n\tcube \"X\" a.mdc"},
         {"cube \"310\" other.mdc", Error::MemberDiffers, "other.mdc"},
         {"cube \"310\" joined.mdc", Error::MemberDiffers, "joined.mdc"},
         {"cube \"310\" parts.mdc", Error::MemberHasPartitions, "parts.mdc"},
