@@ -518,9 +518,10 @@ void readDrillPath(Reader& reader) {
     } else {
         reader.context.root = {};  // that of a sub-dimension is always told
     }
-    Ref<Level> joining;
+    Reference joiningTold;
     reader.context.drillPath = {};  // the level may lie on any other
-    if (reader.take(Keyword::JoiningLevel)) joining = reader.place<Level>(Target::Level);
+    if (reader.take(Keyword::JoiningLevel)) joiningTold = reader.reference();
+    const Ref<Level> joining = reader.find<Level>(joiningTold, Target::Level);
     if (joining && joining->dimension != reader.context.dimension) reader.refuse();
     CategoryText text;
     text.kind = CategoryKind::Drill;
@@ -536,7 +537,11 @@ void readDrillPath(Reader& reader) {
             joining && joining->fromSource && DrillCanCreate(rootInHand(reader), joining) == MessageId::None;
         const Ref<Level> checked = fits ? joining : Ref<Level>();
         path = reader.made(DrillCreate(reader.newId(subject.head), rootInHand(reader), checked, {}, true));
-        if (joining != checked) DrillSetJoiningLevel(path, joining);
+        if (joining != checked || !joining)
+            reader.bind(joiningTold, Target::Level, [path](Ref<Object> found) {
+                DrillSetJoiningLevel(path, as<Level>(found));
+                return MessageId::None;
+            });
     }
     reader.context.drillPath = path;
     reader.context.level = {};

@@ -331,7 +331,7 @@ void writeCategory(Writer& writer, StatementForm form, Ref<Category> category) {
         writeRegular(writer, form, category, parent, LevelDrill(category->level));
     } else if (category->kind == CategoryKind::Drill) {
         const Ref<Level> joining = DrillJoiningLevel(category);
-        writeDrillPath(writer, form, category, LevelDrill(joining) == category ? Ref<Level>() : joining);
+        writeDrillPath(writer, form, category, LevelDrillCount(joining) < 2 ? Ref<Level>() : joining);
     } else if (category->kind == CategoryKind::Root) {
         writeRoot(writer, form, category);
     } else {

@@ -503,6 +503,10 @@ TEST_F(StatementTest, LevelsJoinDrillPathsWhereTheyMeet) {
     for (Ref<Level> level; (level = DrillNextLevel(RootPrimaryDrill(places->root), level));)
         levels += LevelGetEffectiveName(level) + " ";
     EXPECT_EQ(levels, "Country Zone City ");
+    // The level may come later.
+    good(R"(DrillCatMake "By sea" Dimension "Places" JoiningLevel 991
+            LevelMake 991 "Port" Drill "By Places" Parent "City" UniqueCategories True Association "Port")");
+    EXPECT_EQ(LevelDrillCount(level(places, "Port")), 3u);
 }
 
 // Names in definitions: sets behind "catset", categories that come later, and what is missing and may come yet.
