@@ -157,10 +157,10 @@ MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings)
 
 namespace {
 
-void warnOfMissingColumns(Ref<Dimension> dimension) {
+void warnOfMissingColumns(Ref<Dimension> dimension, const std::string& name) {
     for (Ref<Association> column; (column = DimensionNextAssociation(dimension, column));) {
         if (columnExists(column)) continue;
-        language::Message_SetSubstitutionParameters(DimensionGetName(dimension));
+        language::Message_SetSubstitutionParameters(name);
         Message_PutMessage(MessageId::LevelLabelColumnNotFound, dimension);
     }
 }
@@ -230,7 +230,7 @@ MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& set
     if (!dimension) return MessageId::None;
     return allOrNothing([&] {
         const bool was = dimension->time;
-        warnOfMissingColumns(dimension);
+        warnOfMissingColumns(dimension, settings.name);
         if (settings.time) {
             if (const MessageId error = rankLevels(dimension); error != MessageId::None) return error;
         } else if (was) {
