@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <filesystem>
 #include <set>
 
 #include "builder/engine/session/host.h"
@@ -187,7 +188,9 @@ class IdSearch {
   private:
     void follow(std::string_view name) {
         const std::string path = pathOf(std::string(name));
-        if (!known_.insert(path).second) return;
+        // Anything may stand in a comment, also what never ends.
+        std::error_code unreadable;
+        if (!std::filesystem::is_regular_file(path, unreadable) || !known_.insert(path).second) return;
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
         if (file) read(file.get());
     }

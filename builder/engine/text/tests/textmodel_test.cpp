@@ -582,6 +582,7 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"\nMeasureUpdate \"none\" Label\n \"x\"", MessageId::ImportModelError, "line 2"},
         {"\nDimUpdate 901 NewCatsLock True", MessageId::ImportWrongObjectType, "line 2"},
         {"\nMeasureAdd \"Known\"", MessageId::ImportModelError, "different name"},
+        {"// use \"/dev/zero\"\nUse \"/dev/zero\"", MessageId::ImportTypeOrSyntaxError, "/dev/zero"},
         {"\nPopulateModel onserver", MessageId::ImportModelError, "build server failed"},
         {"\nUserClassMake \"U\" DimensionView \"Places\" 903", MessageId::ImportModelError, "line 2"},
         {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "line 2"},
