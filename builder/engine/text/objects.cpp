@@ -41,7 +41,7 @@ const PropertyTable<AssociationText>& properties() {
         Row::optionalReference(Keyword::AssociationContext, &AssociationText::context),
         Row::choice(Keyword::AssociationType, &AssociationText::kind, MessageId::KeywordsAssociationTypes),
         Row::choice(Keyword::AssociationRole, &AssociationText::role, MessageId::KeywordsAssociationRoles),
-        Row::text(Keyword::AssociationReferenced, &AssociationText::column),
+        Row::exactText(Keyword::AssociationReferenced, &AssociationText::column),
         order(Keyword::SortOrder),
         order(Keyword::SortAs),
     };

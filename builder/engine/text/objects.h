@@ -55,7 +55,7 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
 template <class S>
 Property<S> columnOf(Keyword keyword, AssociationRole role) {
     return {keyword, [role](Reader& reader, S& settings) {
-                settings.associations.push_back({.role = role, .column = reader.text()});
+                settings.associations.push_back({.role = role, .column = reader.exactText()});
             }};
 }
 

@@ -26,12 +26,12 @@ const PropertyTable<ColumnText>& columnProperties() {
         always(ColumnRow::number(Keyword::Offset, &ColumnText::offset)),
         {Keyword::Column,
          [](Reader& reader, ColumnText& column) {
-             column.name = reader.text();
+             column.name = reader.exactText();
              column.named = true;
          },
          [](Writer& writer, Keyword word, const ColumnText& column) {
              writer.word(word);
-             writer.text(column.name);
+             writer.exactText(column.name);
          }},
         ColumnRow::text(Keyword::FramewellAttribute, &ColumnText::referenceName),
         ColumnRow::choice(Keyword::Storage, &ColumnText::storage, MessageId::KeywordsColumnStorages),
@@ -45,7 +45,7 @@ const PropertyTable<ColumnText>& columnProperties() {
         ColumnRow::choice(Keyword::TimeArray, &ColumnText::timeArray, MessageId::KeywordsTimeArrays),
         ColumnRow::text(Keyword::Detail, &ColumnText::detailLevel),
         ColumnRow::number(Keyword::TimeArrayMonth, &ColumnText::timeArrayStartMonth),
-        ColumnRow::text(Keyword::TimeArrayCol, &ColumnText::timeColumn),
+        ColumnRow::exactText(Keyword::TimeArrayCol, &ColumnText::timeColumn),
         calculation<ColumnText>(),
         {Keyword::ExpMark, [](Reader& reader, ColumnText& column) { column.typed = reader.verbatim(); },
          [](Writer& writer, Keyword, const ColumnText& column) { writer.marked(column.typed); },
@@ -105,6 +105,7 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
 
 void readColumn(Reader& reader, StatementForm form) {
     Subject subject{form, reader.reference(), {}};
+    if (reader.atText()) subject.head.name += reader.exactText();
     if (reader.take(Keyword::DataSource)) reader.context.query = reader.need<Query>(reader.reference(), Target::Query);
     if (form != StatementForm::Add) subject.known = reader.find(subject.head, Target::Column);
     Ref<Column> column = subject.as<Column>();
@@ -270,7 +271,9 @@ void writeColumn(Writer& writer, StatementForm form, Ref<Column> column) {
     static const ColumnText Fresh;
     const ColumnText text = load(column);
     writer.word(ColumnKeywords.of(form));
-    writer.head(column->id, text.originalName);
+    // The name must go on to match the source's, whatever quotes it holds.
+    if (writer.withIds) writer.number(column->id);
+    writer.exactText(text.originalName);
     if (form != StatementForm::Plain) {
         writer.word(Keyword::DataSource);
         writer.reference(column->query);

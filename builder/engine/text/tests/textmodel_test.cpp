@@ -464,13 +464,16 @@ TEST_F(StatementTest, DimensionsComeBackWithTheirOrdersLinksAndViews) {
 
 // Source values must go on to match the data, whatever quotes they hold.
 TEST_F(StatementTest, ValuesKeepBothKindsOfQuotes) {
-    good(R"(DimMake "Products" LevelMake "Product" Association "Product"
+    good(R"(DataSourceMake "Sales" OrgName "Size 5' 3" '"' Origin Source Offset 0 Class Description
+            DimMake "Products" LevelMake "Product" Association "Size 5' 3" '"'
             CatMake "Boots" Levels "Product" SourceValue "Men's 5" '"' Label 'the "' "best'")");
     exported();
     ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None);
     const Ref<Category> boots = category(DimensionFindByName("Products"), "Boots");
     EXPECT_EQ(CategoryGetKeyName(boots), "Men's 5\"");
     EXPECT_EQ(CategoryGetLabel(boots), "the \"best'");
+    EXPECT_FALSE(model.host.saw(MessageId::LevelColumnNotFound));
+    EXPECT_TRUE(QueryFindColumnByOrgName(QueryGetQueryId("Sales"), "Size 5' 3\""));
 }
 
 // Words and properties that models no longer have.
