@@ -427,14 +427,16 @@ Result<> SubcubePlan::addNeededMeasures() {
 }
 
 // Whether the measure has, for some category, the value of a single period that filters hide. There the source has
-// none, and the subcube, which lacks the period, would take another one.
+// none, and the subcube, which lacks the period, would take another one. Where hidden rows deny a total, hidden periods
+// count in others, too.
 Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
     const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
     const auto dimension = std::ranges::find_if(dimensions_, [this](const Dimension& one) {
         return (cube_->dimensions[one.place].flags & qmds::FlagTimeDimension) != 0;
     });
-    if (!hasHiddenRows_ || !time || time->kind < qmds::RollupKind::FirstPeriod || dimension == dimensions_.end())
-        return false;
+    if (!hasHiddenRows_ || !time || dimension == dimensions_.end()) return false;
+    if (cube_->main.format & Format::CheckSelectedRows) return dimension->hasFiltered && !isAlikeInTime(measure);
+    if (time->kind < qmds::RollupKind::FirstPeriod) return false;
     for (const std::uint32_t id : dimension->categories) {
         auto category = cube_->categories.get(id);
         if (!category) return failed(category);

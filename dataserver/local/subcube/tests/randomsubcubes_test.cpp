@@ -138,10 +138,25 @@ class RandomSource {
                            std::to_string(static_cast<int>(kind.time)) + " ";
         }
         stored_ = measures.size();
-        for (const char* text : {R"("1101" / "1102")", R"("1103" + "1104")"}) {
+        const std::vector<RollupKind> states = {RollupKind::LikeMeasure, RollupKind::Average, RollupKind::Minimum,
+                                                RollupKind::FirstPeriod, RollupKind::LastPeriod};
+        const struct {
+            const char* text;
+            RollupKind rollup, time;
+            std::uint32_t flags;
+        } calculated[] = {
+            {R"("1101" / "1102")", RollupKind::Sum, RollupKind::LikeMeasure, qmds::FlagMissing},
+            {R"("1103" + "1104")", RollupKind::Sum, RollupKind::LikeMeasure, qmds::FlagMissing},
+            {R"("1101" - "1102")", RollupKind::Sum, oneOf(states), draw(2) ? +qmds::FlagMissing : 0u},
+            {R"("1109" + "1106")", RollupKind::Sum, oneOf(states), qmds::FlagMissing},
+            {R"("1101" * "1102")", oneOf(std::vector{RollupKind::Sum, RollupKind::Average, RollupKind::Maximum}),
+             oneOf(states), qmds::FlagMissing | qmds::FlagRollupBefore},
+        };
+        for (const auto& [text, rollup, time, flags] : calculated) {
             const QmdsId id = FirstMeasure + static_cast<QmdsId>(measures.size());
-            insert({id, qmds::FlagMissing, 0, 0, 1, static_cast<std::uint16_t>(RollupKind::LikeMeasure), 0});
+            insert({id, flags, 0, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), 0});
             build_->done(qmdsmvSetMeasureCalculation(build_->driver(), build_->connection(), id, text));
+            description += std::to_string(id) + " = " + text + "/" + std::to_string(static_cast<int>(time)) + " ";
         }
     }
     void insert(const QmdsMeasure& measure) {
