@@ -244,7 +244,11 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
         Result<Number> value = its ? *its : compute(cell, false);
         if (!value) return failed(value);
         const bool passedOver = period.ownRows || (measure.flags & MissingPeriodsDontCount);
-        if (value->state == State::Missing && passedOver && !wanted_) return {};
+        // A calculation over nothing but missing values is none of a period that only other cells have rows for.
+        const bool isNothing =
+            value->state == State::Missing ||
+            (period.ownRows && value->present() && (value->flags & qmds::ValueFromMissing) && qmds::isZero(*value));
+        if (isNothing && passedOver && !wanted_) return {};
         if (!total.isWeighted()) {
             total.add(*value, counts);
             return {};
