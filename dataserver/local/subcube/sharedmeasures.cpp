@@ -191,10 +191,14 @@ Result<> SubcubePlan::keepCurrency() {
             if (!kept.isMoney || !isCalculatedFromTotals(measure)) continue;
             auto operands = operandsOf(*cube_, measure.id);
             if (!operands) return failed(operands);
-            kept.isMoney = std::ranges::none_of(measures_, [&](const Measure& one) {
-                return !one.isMoney && one.copy == 0 &&
-                       std::ranges::find(*operands, cube_->measures[one.place].id) != operands->end();
-            });
+            for (const Measure& one : measures_) {
+                const MeasureEntry& operand = cube_->measures[one.place];
+                if (one.isMoney || one.copy != 0 || std::ranges::find(*operands, operand.id) == operands->end())
+                    continue;
+                kept.isMoney = false;
+                // Of a stored one that is never missing 0 is taken, of a calculation what it leaves missing.
+                if (!one.calculation.empty() && !(operand.flags & qmds::FlagMissing)) leftOut_.insert(measure.id);
+            }
             changed |= !kept.isMoney;
         }
     }

@@ -426,9 +426,8 @@ Result<> SubcubePlan::addNeededMeasures() {
     return {};
 }
 
-// Whether the measure has, for some category, the value of a single period that filters hide. There the source has
-// none, and the subcube, which lacks the period, would take another one. Where hidden rows deny a total, hidden periods
-// count in others, too.
+// Whether the measure looks at a period that filters hide, which the subcube lacks: at the current one, or, where
+// hidden rows deny a total, at any.
 Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
     const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
     const auto dimension = std::ranges::find_if(dimensions_, [this](const Dimension& one) {
@@ -436,17 +435,14 @@ Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
     });
     if (!hasHiddenRows_ || !time || dimension == dimensions_.end()) return false;
     if (cube_->main.format & Format::CheckSelectedRows) return dimension->hasFiltered && !isAlikeInTime(measure);
-    if (time->kind < qmds::RollupKind::FirstPeriod) return false;
+    if (time->kind != qmds::RollupKind::CurrentPeriod) return false;
     for (const std::uint32_t id : dimension->categories) {
         auto category = cube_->categories.get(id);
         if (!category) return failed(category);
-        const std::uint32_t period = time->kind == qmds::RollupKind::FirstPeriod  ? category->firstPeriod
-                                     : time->kind == qmds::RollupKind::LastPeriod ? category->lastPeriod
-                                                                                  : category->currentPeriod;
-        if (period == 0 || category->children == 0) continue;
-        auto record = cube_->categories.get(period);
-        if (!record) return failed(record);
-        if (auto hides = hiddenRows(*cube_).hides(*record); !hides || *hides) return hides;
+        if (category->currentPeriod == 0 || category->children == 0) continue;
+        auto period = cube_->categories.get(category->currentPeriod);
+        if (!period) return failed(period);
+        if (auto hides = hiddenRows(*cube_).hides(*period); !hides || *hides) return hides;
     }
     return false;
 }

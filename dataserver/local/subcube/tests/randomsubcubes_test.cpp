@@ -1,6 +1,7 @@
 // Subcubes of random cubes: whatever is visible in the subcube has the value that it has in the source.
 #include <map>
 #include <memory>
+#include <numeric>
 #include <random>
 
 #include "dataserver/local/check/tests/soundcube.h"
@@ -376,8 +377,10 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
         {.filters = true, .partitions = true, .flags = AllFlags, .files = ";MultiFile=3"},
         {.allocations = true, .classes = true, .filters = true, .partitions = true, .currencies = true},
     };
-    constexpr unsigned Seeds = 18;
-    for (unsigned seed = 0; seed < Seeds && !HasFailure(); ++seed) {
+    std::vector<unsigned> seeds(18);
+    std::iota(seeds.begin(), seeds.end(), 0u);
+    seeds.insert(seeds.end(), {334, 371, 482, 510});  // rare differences that there were
+    for (const unsigned seed : seeds) {
         const Features& features = all[seed % std::size(all)];
         const platform::SettingsFolder settings;
         if (features.setting) {
