@@ -272,7 +272,8 @@ TEST(JoinedCube, TellsWhatIsWrongWithDefinitionsAndMembers) {
         build.done(qmdsmvInsertClass(build.driver(), build.connection(), 1901, &rights));
     });
     joined.make("password.mdc", 100, 0, [](CubeBuild& build) {
-        build.done(qmdsmvSetPassword(build.driver(), build.connection(), 1, "secret"));
+        const char password[256] = "secret";  // that many bytes are read
+        build.done(qmdsmvSetPassword(build.driver(), build.connection(), 1, password));
     });
     const struct {
         std::string lines;
