@@ -43,31 +43,35 @@ namespace detail {
 
 inline constexpr unsigned SlotBits = 6, SlotsPerPage = 1u << SlotBits;
 
-enum class Slot : std::uint8_t {
-    Free,  // may be given
-    Dead,  // dropped; given again only after the store was reopened
-    Live,
-    Fresh,  // live, and made since the last savepoint or commit: undo only has to kill it
-};
-
-// Up to 64 records of one type, which follow the page in memory.
+// Up to 64 records of one type. This is what reading them needs, and small: the pages of millions of records stay in
+// the processor's cache.
 struct Page {
+    std::byte* records = nullptr;  // null where there is no page
+    std::uint64_t live = 0;        // so with the other sets of slots: a bit for each
     Lineage lineage{};
     std::uint32_t recordSize = 0;
     std::uint8_t capacity = 0;  // 1 for a long text, else 64
     std::uint8_t used = 0;      // slots below this were given
-    std::uint8_t live = 0;
-    bool changed = false;  // since the last commit
-    std::array<Slot, SlotsPerPage> slots{};
+    bool changed = false;       // since the last commit
+
+    bool isLive(unsigned slot) const { return live >> slot & 1; }
+    std::byte* record(unsigned slot) const { return records + std::size_t{slot} * recordSize; }
+};
+
+// What changing records needs besides. It lies before the records of a page.
+struct alignas(64) PageHistory {
+    std::uint64_t given = 0;  // live, or dropped: such are given again only after the store was reopened
+    std::uint64_t fresh = 0;  // live, and made since the last savepoint or commit: undo only has to kill them
     // When each record's image was last kept, as a serial number of savepoints and commits.
     std::array<std::uint32_t, SlotsPerPage> stamps{};
-
-    std::byte* record(unsigned slot) { return reinterpret_cast<std::byte*>(this + 1) + std::size_t{slot} * recordSize; }
 };
+inline PageHistory& historyOf(const Page& page) {
+    return reinterpret_cast<PageHistory*>(page.records)[-1];
+}
 
 // What an access needs of the current store.
 struct Pages {
-    Page** first = nullptr;
+    const Page* first = nullptr;
     Number count = 0;
 };
 inline Pages pages;
@@ -80,8 +84,8 @@ std::byte* locate(Number number) {
     const unsigned slot = number & (SlotsPerPage - 1);
     if (index >= pages.count) [[unlikely]]
         refuse(number, "read");
-    Page& page = *pages.first[index];
-    if (page.slots[slot] < Slot::Live || page.lineage[depth<T>()] != typeId<T>) [[unlikely]]
+    const Page& page = pages.first[index];
+    if (!page.isLive(slot) || page.lineage[depth<T>()] != typeId<T>) [[unlikely]]
         refuse(number, "read");
     return page.record(slot);
 }
@@ -114,9 +118,8 @@ template <class T>
 bool isA(Number number) {
     const Number index = number >> detail::SlotBits;
     if (index >= detail::pages.count) return false;
-    const detail::Page& page = *detail::pages.first[index];
-    return page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live &&
-           page.lineage[detail::depth<T>()] == detail::typeId<T>;
+    const detail::Page& page = detail::pages.first[index];
+    return page.isLive(number & (detail::SlotsPerPage - 1)) && page.lineage[detail::depth<T>()] == detail::typeId<T>;
 }
 // The record as the more special type T; null when it isn't one.
 template <class T, class Base>
@@ -188,10 +191,10 @@ class StoreFile;
 template <class T>
 Ref<T> nextRecord(Ref<T> previous) {
     for (Number number = previous.number + 1; number >> detail::SlotBits < detail::pages.count; ++number) {
-        const detail::Page& page = *detail::pages.first[number >> detail::SlotBits];
+        const detail::Page& page = detail::pages.first[number >> detail::SlotBits];
         if (page.lineage[detail::depth<T>()] != detail::typeId<T>)
             number |= detail::SlotsPerPage - 1;
-        else if (page.slots[number & (detail::SlotsPerPage - 1)] >= detail::Slot::Live)
+        else if (page.isLive(number & (detail::SlotsPerPage - 1)))
             return Ref<T>(number);
     }
     return {};

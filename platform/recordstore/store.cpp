@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <new>
 
@@ -6,10 +7,11 @@
 #include "platform/threads/workpool.h"
 
 namespace recordstore {
-namespace {
 
-// Stands wherever a page is missing, so that an access needs no test of its own for that.
-Page noPage;
+using detail::historyOf;
+using detail::PageHistory;
+
+namespace {
 
 std::vector<StoreData*>& openStores() {
     static std::vector<StoreData*> stores;
@@ -93,15 +95,15 @@ StoreData& StoreData::current() {
     return *openStores().back();
 }
 
-StoreData::StoreData() : pages{&noPage}, tags(0, TagHash{}, TagEqual{this}), tables(allIndexes().size()) {
+StoreData::StoreData() : pages(1), tables(allIndexes().size()) {
     openStores().push_back(this);
     ++timesUndone;
     showPages();
 }
 
 StoreData::~StoreData() {
-    for (Page* page : pages)
-        if (page != &noPage && page->capacity == 1) releasePage(*page);
+    for (Page& page : pages)
+        if (page.capacity == 1) releasePage(page);
     std::erase(openStores(), this);
     ++timesUndone;
     showPages();
@@ -110,32 +112,32 @@ StoreData::~StoreData() {
 Page& StoreData::addPage(Number index, TypeId type, std::uint32_t recordSize, unsigned capacity) {
     if (index > 0xFFFFFFFFu >> detail::SlotBits) throw std::bad_alloc();
     if (index >= pages.size()) {
-        pages.resize(index + 1, &noPage);
+        pages.resize(index + 1);
         showPages();
     }
     const std::size_t bytes = std::size_t{recordSize} * capacity;
-    Page* page = new (memory.take(sizeof(Page) + bytes)) Page;
-    std::memset(page->record(0), 0, bytes);
-    page->lineage = lineageOf(type);
-    page->recordSize = recordSize;
-    page->capacity = static_cast<std::uint8_t>(capacity);
-    return *(pages[index] = page);
+    auto* records = reinterpret_cast<std::byte*>(new (memory.take(sizeof(PageHistory) + bytes)) PageHistory + 1);
+    std::memset(records, 0, bytes);
+    return pages[index] = {.records = records,
+                           .lineage = lineageOf(type),
+                           .recordSize = recordSize,
+                           .capacity = static_cast<std::uint8_t>(capacity)};
 }
 
 void StoreData::finishReading() {
     for (Number index = 1; index < pages.size(); ++index) {
-        const Page& page = *pages[index];
-        if (&page == &noPage)
+        const Page& page = pages[index];
+        if (!page.records)
             gaps_.push_back(index);
-        else if (page.live < page.capacity)
+        else if (std::popcount(page.live) < page.capacity)
             roomy_[{typeOf(page), page.recordSize}].push_back(index);
     }
     tables.resize(allIndexes().size());
     platform::WorkPool::shared().run(tables.size() + 1, [this](std::size_t piece, unsigned) {
         if (piece > 0) return allIndexes()[piece - 1]->fill();
         for (Number index = 1; index < pages.size(); ++index) {
-            if (pages[index]->lineage[0] != TextType) continue;
-            for (Number slot = 0; slot < pages[index]->capacity; ++slot) {
+            if (pages[index].lineage[0] != TextType) continue;
+            for (Number slot = 0; slot < pages[index].capacity; ++slot) {
                 const Number number = index << detail::SlotBits | slot;
                 if (isLive(number) && text(number).uses != 0) addTag(number);
             }
@@ -146,8 +148,8 @@ void StoreData::finishReading() {
 Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capacity) {
     std::vector<Number>& roomy = roomy_[{type, recordSize}];
     while (!roomy.empty()) {
-        Page& page = *pages[roomy.back()];
-        while (page.used < page.capacity && page.slots[page.used] != Slot::Free) ++page.used;
+        Page& page = pages[roomy.back()];
+        while (page.used < page.capacity && historyOf(page).given >> page.used & 1) ++page.used;
         if (page.used < page.capacity) break;
         roomy.pop_back();
     }
@@ -161,51 +163,61 @@ Number StoreData::allocate(TypeId type, std::uint32_t recordSize, unsigned capac
         roomy.push_back(index);
     }
     const Number index = roomy.back();
-    Page& page = *pages[index];
+    Page& page = pages[index];
+    PageHistory& history = historyOf(page);
     const unsigned slot = page.used++;
-    page.slots[slot] = Slot::Fresh;
+    const std::uint64_t bit = std::uint64_t{1} << slot;
+    page.live |= bit;
+    history.given |= bit;
+    history.fresh |= bit;
     const Number number = index << detail::SlotBits | slot;
-    log_.emplace_back(Change::Made, number, page.stamps[slot]);
-    page.stamps[slot] = serial_;
-    ++page.live;
+    log_.emplace_back(Change::Made, number, history.stamps[slot]);
+    history.stamps[slot] = serial_;
     touch(index);
     return number;
 }
 
 void StoreData::touch(Number index) {
-    if (pages[index]->changed) return;
-    pages[index]->changed = true;
+    if (pages[index].changed) return;
+    pages[index].changed = true;
     changedPages.push_back(index);
 }
 
 bool StoreData::isFresh(Number number) {
-    return slotOf(number) == Slot::Fresh && pageOf(number).stamps[number & (detail::SlotsPerPage - 1)] >= threshold_;
+    const PageHistory& history = historyOf(pageOf(number));
+    return history.fresh >> slotOf(number) & 1 && history.stamps[slotOf(number)] >= threshold_;
 }
 
 void StoreData::keepImage(Number number) {
-    Page& page = pageOf(number);
-    const unsigned slot = number & (detail::SlotsPerPage - 1);
+    const Page& page = pageOf(number);
+    PageHistory& history = historyOf(page);
+    const unsigned slot = slotOf(number);
     touch(number >> detail::SlotBits);
-    if (page.stamps[slot] >= threshold_) return;
+    if (history.stamps[slot] >= threshold_) return;
     auto image = std::make_unique_for_overwrite<std::byte[]>(page.recordSize);
     std::memcpy(image.get(), page.record(slot), page.recordSize);
-    log_.emplace_back(Change::Edited, number, page.stamps[slot], image.get());
+    log_.emplace_back(Change::Edited, number, history.stamps[slot], image.get());
     image.release();
-    page.stamps[slot] = serial_;
-    page.slots[slot] = Slot::Live;
+    history.stamps[slot] = serial_;
+    history.fresh &= ~(std::uint64_t{1} << slot);
+}
+
+void StoreData::end(Number number) {
+    Page& page = pageOf(number);
+    if (page.lineage[0] == TextType && text(number).uses != 0) removeTag(number);
+    const std::uint64_t bit = std::uint64_t{1} << slotOf(number);
+    page.live &= ~bit;
+    historyOf(page).fresh &= ~bit;
 }
 
 void StoreData::kill(Number number) {
     log_.emplace_back(Change::Dropped, number, 0u);
-    if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) removeTag(number);
-    slotOf(number) = Slot::Dead;
-    --pageOf(number).live;
+    end(number);
     touch(number >> detail::SlotBits);
 }
 
 void StoreData::revive(Number number) {
-    slotOf(number) = Slot::Live;
-    ++pageOf(number).live;
+    pageOf(number).live |= std::uint64_t{1} << slotOf(number);
     if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) addTag(number);
 }
 
@@ -213,9 +225,7 @@ StoreData::Change StoreData::apply(Change change) {
     const Number number = change.number;
     switch (change.kind) {
         case Change::Made:
-            if (pageOf(number).lineage[0] == TextType && text(number).uses != 0) removeTag(number);
-            slotOf(number) = Slot::Dead;
-            --pageOf(number).live;
+            end(number);
             change.kind = Change::Dropped;
             break;
         case Change::Dropped:
@@ -223,18 +233,20 @@ StoreData::Change StoreData::apply(Change change) {
             change.kind = Change::Made;
             break;
         case Change::Edited: {
-            Page& page = pageOf(number);
-            const unsigned slot = number & (detail::SlotsPerPage - 1);
-            std::swap_ranges(change.image, change.image + page.recordSize, page.record(slot));
-            std::swap(change.stamp, page.stamps[slot]);
+            const Page& page = pageOf(number);
+            std::swap_ranges(change.image, change.image + page.recordSize, page.record(slotOf(number)));
+            std::swap(change.stamp, historyOf(page).stamps[slotOf(number)]);
             break;
         }
         case Change::IndexAdded:
-            tables[change.index].erase(change.key);
+            if (KeyEntry* entry = findKey(change.index, change.key)) tables[change.index].erase(entry);
             change.kind = Change::IndexRemoved;
             return change;
         case Change::IndexRemoved:
-            tables[change.index][change.key] = number;
+            if (KeyEntry* entry = findKey(change.index, change.key))
+                entry->number = number;
+            else
+                tables[change.index].insert({change.key, number});
             change.kind = Change::IndexAdded;
             return change;
     }
@@ -290,8 +302,8 @@ void StoreData::undoSavepoint(std::uint32_t serial) {
 void StoreData::markCommitted() {
     toCommit_.clear();
     for (Number index : changedPages) {
-        pages[index]->changed = false;
-        if (pages[index]->live == 0) dead_.push_back(index);
+        pages[index].changed = false;
+        if (pages[index].live == 0) dead_.push_back(index);
     }
     changedPages.clear();
     if (levels_.empty()) {
@@ -318,15 +330,14 @@ void StoreData::backOut() {
 }
 
 void StoreData::releasePage(Page& page) {
-    memory.giveBack(&page, sizeof(Page) + std::size_t{page.recordSize} * page.capacity);
+    memory.giveBack(&historyOf(page), sizeof(PageHistory) + std::size_t{page.recordSize} * page.capacity);
+    page = {};
 }
 
 void StoreData::releaseDeadPages() {
     for (Number index : dead_) {
-        Page& page = *pages[index];
-        if (page.live != 0 || page.used < page.capacity || &page == &noPage) continue;
-        releasePage(page);
-        pages[index] = &noPage;
+        Page& page = pages[index];
+        if (page.live == 0 && page.used == page.capacity && page.records) releasePage(page);
     }
     dead_.clear();
 }
@@ -335,30 +346,34 @@ void StoreData::logIndex(Change::Kind kind, unsigned index, Key key, Number numb
     log_.emplace_back(kind, static_cast<std::uint16_t>(index), number, key);
 }
 
+StoreData::KeyEntry* StoreData::findKey(unsigned index, Key key) {
+    if (index >= tables.size()) return nullptr;
+    return tables[index].find(hashOf(key), [key](const KeyEntry& entry) { return entry.key == key; });
+}
+
 // Entries of records that died by undo stay behind: a dead number is never given again, so they count as none.
 Number StoreData::find(unsigned index, Key key) {
-    if (index >= tables.size()) return 0;
-    const auto found = tables[index].find(key);
-    return found != tables[index].end() && isLive(found->second) ? found->second : 0;
+    const KeyEntry* found = findKey(index, key);
+    return found && isLive(found->number) ? found->number : 0;
 }
 
 bool StoreData::add(unsigned index, Key key, Number number) {
     if (index >= tables.size()) tables.resize(allIndexes().size());
-    const auto [place, added] = tables[index].try_emplace(key, number);
-    if (!added) {
-        if (place->second == number) return true;
-        if (isLive(place->second)) return false;
-        logIndex(Change::IndexRemoved, index, key, place->second);
-        place->second = number;
+    if (KeyEntry* there = findKey(index, key)) {
+        if (there->number == number) return true;
+        if (isLive(there->number)) return false;
+        logIndex(Change::IndexRemoved, index, key, there->number);
+        there->number = number;
+    } else {
+        tables[index].insert({key, number});
     }
     if (!isFresh(number)) logIndex(Change::IndexAdded, index, key, number);
     return true;
 }
 
 void StoreData::remove(unsigned index, Key key, Number number) {
-    if (index >= tables.size()) return;
-    const auto found = tables[index].find(key);
-    if (found == tables[index].end() || found->second != number) return;
+    KeyEntry* found = findKey(index, key);
+    if (!found || found->number != number) return;
     tables[index].erase(found);
     if (!isFresh(number)) logIndex(Change::IndexRemoved, index, key, number);
 }
@@ -373,7 +388,8 @@ bool detail::IndexBase::addNumber(Key key, Number number) const {
     return StoreData::current().add(ordinal_, key, number);
 }
 void detail::IndexBase::fillNumber(Key key, Number number) const {
-    StoreData::current().tables[ordinal_].try_emplace(key, number);
+    StoreData& store = StoreData::current();
+    if (!store.findKey(ordinal_, key)) store.tables[ordinal_].insert({key, number});
 }
 void detail::IndexBase::removeNumber(Key key, Number number) const {
     StoreData::current().remove(ordinal_, key, number);

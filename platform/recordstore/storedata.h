@@ -1,21 +1,17 @@
 // The inside of a store: pages, undo log, tag pool and index tables.
 #pragma once
 
-#include <sys/mman.h>
-
-#include <boost/unordered/unordered_flat_map.hpp>
-#include <boost/unordered/unordered_flat_set.hpp>
 #include <cstring>
 #include <deque>
 #include <map>
 
+#include "platform/recordstore/hashtable.h"
 #include "platform/recordstore/index.h"
 #include "platform/recordstore/recordstore.h"
 
 namespace recordstore {
 
 using detail::Page;
-using detail::Slot;
 
 // The record behind Text and Tag; the text follows it.
 struct TextBody {
@@ -28,38 +24,6 @@ struct TextBody {
 inline constexpr TypeId TextType = 1;
 // Longer bodies have a page of their own.
 inline constexpr std::uint32_t LongText = 512;
-
-// Gives large tables large pages: a look-up in a table of millions goes to a random place, and would else wait for the
-// processor to find the page first.
-template <class T>
-struct HugeAllocator {
-    using value_type = T;
-    HugeAllocator() = default;
-    template <class U>
-    HugeAllocator(const HugeAllocator<U>&) {}
-
-    T* allocate(std::size_t count) {
-        const std::size_t bytes = count * sizeof(T);
-        if (bytes < HugePage) return static_cast<T*>(::operator new(bytes));
-        const std::size_t whole = (bytes + HugePage - 1) / HugePage * HugePage;
-        void* memory = ::operator new(whole, std::align_val_t(HugePage));
-        ::madvise(memory, whole, MADV_HUGEPAGE);
-        return static_cast<T*>(memory);
-    }
-    void deallocate(T* memory, std::size_t count) {
-        if (count * sizeof(T) < HugePage)
-            ::operator delete(memory);
-        else
-            ::operator delete(memory, std::align_val_t(HugePage));
-    }
-    template <class U>
-    bool operator==(const HugeAllocator<U>&) const {
-        return true;
-    }
-
-  private:
-    static constexpr std::size_t HugePage = 2 << 20;
-};
 
 // Memory for pages of records, in chunks that get large pages too: records are read in any order. Pages of very long
 // texts have memory of their own, which must be given back.
@@ -97,10 +61,12 @@ class StoreData {
     void finishReading();
     void keepImage(Number number);
     void kill(Number number);
-    Page& pageOf(Number number) { return *pages[number >> detail::SlotBits]; }
-    std::byte* recordOf(Number number) { return pageOf(number).record(number & (detail::SlotsPerPage - 1)); }
-    Slot& slotOf(Number number) { return pageOf(number).slots[number & (detail::SlotsPerPage - 1)]; }
-    bool isLive(Number number) { return (number >> detail::SlotBits) < pages.size() && slotOf(number) >= Slot::Live; }
+    static unsigned slotOf(Number number) { return number & (detail::SlotsPerPage - 1); }
+    Page& pageOf(Number number) { return pages[number >> detail::SlotBits]; }
+    std::byte* recordOf(Number number) { return pageOf(number).record(slotOf(number)); }
+    bool isLive(Number number) {
+        return (number >> detail::SlotBits) < pages.size() && pageOf(number).isLive(slotOf(number));
+    }
 
     // Texts
     TextBody& text(Number number);
@@ -119,52 +85,34 @@ class StoreData {
     void remove(unsigned index, Key key, Number number);
 
     PageMemory memory;
-    std::vector<Page*> pages;  // the first page is empty: number 0 is no record
+    std::vector<Page> pages;  // the first is empty: number 0 is no record
     std::vector<Number> changedPages;
 
     // The interned texts. Each keeps its hash beside it, so that a growing pool touches no text.
     struct TagEntry {
-        Number number;
-        std::uint32_t hash;
+        Number number = 0;
+        std::uint32_t textHash = 0;
+        std::size_t hash() const { return textHash; }
     };
-    struct TagText {
-        std::string_view text;
-        std::uint32_t hash;
-        explicit TagText(std::string_view text);
-    };
-    struct TagHash {
-        using is_transparent = void;
-        std::size_t operator()(const TagEntry& entry) const { return entry.hash; }
-        std::size_t operator()(const TagText& text) const { return text.hash; }
-    };
-    struct TagEqual {
-        using is_transparent = void;
-        StoreData* store;
-        bool operator()(const TagEntry& a, const TagEntry& b) const { return a.number == b.number; }
-        bool operator()(const TagText& a, const TagEntry& b) const {
-            return a.hash == b.hash && a.text == store->text(b.number).view();
-        }
-        bool operator()(const TagEntry& a, const TagText& b) const { return (*this)(b, a); }
-    };
-    boost::unordered_flat_set<TagEntry, TagHash, TagEqual, HugeAllocator<TagEntry>> tags;
-    void addTag(Number number) { tags.insert({number, TagText(text(number).view()).hash}); }
-    void removeTag(Number number) { tags.erase(TagEntry{number, TagText(text(number).view()).hash}); }
+    HashTable<TagEntry> tags;
+    Number findTag(std::string_view text);
+    void addTag(Number number);
+    void removeTag(Number number);
 
     // Keys that follow each other, as the numbers of things made one after the other do, lie side by side in a table:
     // filling or reading it in their order goes through memory in order, too.
-    struct KeyHash {
-        using is_avalanching = void;
-        std::size_t operator()(Key key) const {
-            // The high bits choose the place, the low ones tell neighbours apart.
-            std::uint64_t h = (std::uint64_t{key.owner} << 32 | key.key >> NeighbourBits) * 0x9E3779B97F4A7C15u;
-            h = (h ^ h >> 32) * 0xD6E8FEB86659FD93u;
-            return h ^ (h >> 40 ^ key.key * 0x9D) % 256;
-        }
-        static constexpr unsigned NeighbourBits = 3;
+    struct KeyEntry {
+        Key key;
+        Number number = 0;
+        std::size_t hash() const { return hashOf(key); }
     };
-    using Table =
-        boost::unordered_flat_map<Key, Number, KeyHash, std::equal_to<>, HugeAllocator<std::pair<const Key, Number>>>;
-    std::vector<Table> tables;  // by the ordinals of the indexes
+    static std::size_t hashOf(Key key) {
+        const std::uint64_t h = (std::uint64_t{key.owner} << 32 | key.key >> NeighbourBits) * 0x9E3779B97F4A7C15u;
+        return (h ^ h >> 32) << NeighbourBits | key.key % (1u << NeighbourBits);
+    }
+    static constexpr unsigned NeighbourBits = 2;
+    std::vector<HashTable<KeyEntry>> tables;  // by the ordinals of the indexes
+    KeyEntry* findKey(unsigned index, Key key);
 
   private:
     // One step back. Applying it gives the step that leads forth again.
@@ -209,6 +157,7 @@ class StoreData {
     void touch(Number page);
     void updateThreshold();
     bool isFresh(Number number);
+    void end(Number number);
     void releasePage(Page& page);
     void releaseDeadPages();
 

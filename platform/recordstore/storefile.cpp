@@ -172,9 +172,7 @@ Result<void> StoreFile::read(StoreData& store) {
         const unsigned capacity = text && recordSize > LongText ? 1 : detail::SlotsPerPage;
         if (used > capacity) return refuse();
         Page& page = store.addPage(static_cast<Number>(number), text ? TextType : type->id, recordSize, capacity);
-        page.live = static_cast<std::uint8_t>(std::popcount(live));
-        for (unsigned slot = 0; slot < used; ++slot)
-            if (live >> slot & 1) page.slots[slot] = Slot::Live;
+        page.live = detail::historyOf(page).given = live;
         if (text || plan->second.same) {
             std::memcpy(page.record(0), records.data(), records.size());
         } else {
@@ -231,14 +229,12 @@ Result<void> StoreFile::write(StoreData& store) {
     std::ranges::sort(store.changedPages);
     std::vector<std::uint8_t> records;
     for (Number number : store.changedPages) {
-        Page& page = *store.pages[number];
+        const Page& page = store.pages[number];
         if (page.live == 0) {
             if (auto done = remove->bind(1, std::int64_t{number}).run(); !done) return undo(done.error());
             continue;
         }
-        std::uint64_t live = 0;
-        for (unsigned slot = 0; slot < page.capacity; ++slot)
-            if (page.slots[slot] >= Slot::Live) live |= std::uint64_t{1} << slot;
+        const std::uint64_t live = page.live;
         const auto used = static_cast<std::size_t>(64 - std::countl_zero(live));
         records.resize(used * page.recordSize);
         std::memcpy(records.data(), page.record(0), records.size());

@@ -13,15 +13,32 @@ TextBody& bodyOf(Number number) {
     const Number index = number >> detail::SlotBits;
     const unsigned slot = number & (detail::SlotsPerPage - 1);
     if (index >= detail::pages.count) detail::refuse(number, "read");
-    Page& page = *detail::pages.first[index];
-    if (page.slots[slot] < Slot::Live || page.lineage[0] != TextType) detail::refuse(number, "read");
+    const Page& page = detail::pages.first[index];
+    if (!page.isLive(slot) || page.lineage[0] != TextType) detail::refuse(number, "read");
     return *reinterpret_cast<TextBody*>(page.record(slot));
+}
+
+std::uint32_t textHashOf(std::string_view text) {
+    return static_cast<std::uint32_t>(XXH3_64bits(text.data(), text.size()));
 }
 
 }  // namespace
 
-StoreData::TagText::TagText(std::string_view text)
-    : text(text), hash(static_cast<std::uint32_t>(XXH3_64bits(text.data(), text.size()))) {}
+Number StoreData::findTag(std::string_view text) {
+    const std::uint32_t hash = textHashOf(text);
+    const TagEntry* found = tags.find(
+        hash, [&](const TagEntry& entry) { return entry.textHash == hash && this->text(entry.number).view() == text; });
+    return found ? found->number : 0;
+}
+
+void StoreData::addTag(Number number) {
+    tags.insert({number, textHashOf(text(number).view())});
+}
+
+void StoreData::removeTag(Number number) {
+    const auto same = [number](const TagEntry& entry) { return entry.number == number; };
+    if (TagEntry* found = tags.find(textHashOf(text(number).view()), same)) tags.erase(found);
+}
 
 TextBody& StoreData::text(Number number) {
     return *reinterpret_cast<TextBody*>(recordOf(number));
@@ -69,9 +86,7 @@ void setTag(Tag& field, Tag tag) {
 }
 
 Tag findTag(std::string_view text) {
-    const auto& tags = StoreData::current().tags;
-    const auto found = tags.find(StoreData::TagText(text));
-    return Tag{found == tags.end() ? 0 : found->number};
+    return Tag{StoreData::current().findTag(text)};
 }
 
 Tag internTag(std::string_view text) {
