@@ -303,6 +303,12 @@ void CategorySetHideValue(Ref<Category> category, bool hide) {
     if (category && category->flags.hideValue != hide) setHidden(category, hide);
 }
 
+void suppressCategory(Ref<Category> category) {
+    warnOfCalculations(category);
+    setInclusion(category, Inclusion::Suppress);
+    repaintCategories();
+}
+
 MessageId CategorySetSuppressed(Ref<Category> category, bool on) {
     return allOrNothing([=] {
         if (CategorySuppressed(category) == on) return MessageId::None;
@@ -315,9 +321,12 @@ MessageId CategorySetSuppressed(Ref<Category> category, bool on) {
             if (hasFilteredParent(category)) return MessageId::None;
             clip(category, false);
         }
-        if (on) warnOfCalculations(category);
-        setInclusion(category, on ? Inclusion::Suppress : Inclusion::Default);
-        repaintCategories();
+        if (on) {
+            suppressCategory(category);
+        } else {
+            setInclusion(category, Inclusion::Default);
+            repaintCategories();
+        }
         return MessageId::None;
     });
 }

@@ -335,9 +335,10 @@ void LevelSetRetention(Ref<Level> level, Inclusion retention) {
     constexpr unsigned LastUsedState = 2;
     if (suppress)
         for (Ref<Category> category : categoriesOf.of(level))
+            // The level's own partition doesn't need those without data.
             if (category->flags.generation > LastUsedState && !CategorySuppressed(category) &&
-                !CategoryClipped(category))
-                CategorySetSuppressed(category, true);
+                !CategoryClipped(category) && UniquePartition(category->id) == 0)
+                suppressCategory(category);
 }
 
 MessageId LevelSetCategoryStatus(Ref<Level> level, LevelStatus status) {

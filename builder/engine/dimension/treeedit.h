@@ -120,6 +120,7 @@ class DrillLabels {
 
 // Before a category is suppressed that a calculated one refers to.
 void warnOfCalculations(Ref<Category> category);
+void suppressCategory(Ref<Category> category);  // unchecked
 
 // ---- Deletions
 

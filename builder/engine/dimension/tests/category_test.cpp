@@ -70,6 +70,8 @@ TEST_F(CategoryTest, SingleSettingsAreCheckedToo) {
     EXPECT_EQ(SpecialOk(category(dimension, settings.code), settings), MessageId::ShareCategoryInvalid);
     edit(regions).partition = 3;
     EXPECT_EQ(CategorySetSuppressed(east, true), MessageId::SuppressedWithPartition);
+    LevelSetRetention(regions, Inclusion::Suppress);  // what the data doesn't use
+    EXPECT_TRUE(CategorySuppressed(east));
 }
 
 TEST_F(CategoryTest, RefusedSettingsChangeNothing) {
