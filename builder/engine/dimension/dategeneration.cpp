@@ -48,6 +48,32 @@ void setInclusion(Ref<Category> category, bool workDay) {
 }
 
 // Fills one level after the other, depth first.
+const std::string& codeOfNoPeriod() {
+    static const std::string code = std::to_string(calc::InvalidDate);
+    return code;
+}
+
+// Whether a period comes later than another one of its level, by their codes. Those are equally long, but for what
+// collects early dates.
+bool isLater(std::string_view code, std::string_view other) {
+    if (code == codeOfNoPeriod() || other == codeOfNoPeriod()) return code != codeOfNoPeriod();
+    return code.size() != other.size() ? code.size() > other.size() : code > other;
+}
+
+// The one before which a new period belongs. Sources tell periods in any order, but relative times and rollups along
+// time go by their places.
+Ref<Category> nextPeriod(Ref<Category> parent, Ref<Level> level, std::string_view code) {
+    Ref<Category> next;
+    if (!parent->part) return next;
+    for (Ref<CategoryLink> link = childrenOf.last(parent->part); link; link = childrenOf.previous(parent->part, link)) {
+        const Ref<Category> child = link->child;
+        if (child->level != level || child->flags.calculated) continue;
+        if (!isLater(child->sourceValue.view(), code)) break;
+        next = child;
+    }
+    return next;
+}
+
 class DateWalk {
   public:
     explicit DateWalk(Ref<Category> drillPath) : drillPath_(drillPath), calendar_(calendarSettings(drillPath)) {}
@@ -106,14 +132,15 @@ class DateWalk {
                 replaced.push_back(link);
                 break;
             }
-        if (replaced.empty()) return ParentLinkCategory(parent, category);
+        const Ref<Category> next = nextPeriod(parent, category->level, category->sourceValue.view());
+        if (replaced.empty()) return ParentLinkCategory(parent, category, next);
         for (std::size_t i = 1; i < replaced.size(); ++i) unlinkNoted(replaced[i]);
-        return moveLink(replaced.front(), parent, {});
+        return moveLink(replaced.front(), parent, next);
     }
 
     MessageId create(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& code,
                      const std::string& label, Ref<Category>& made) const {
-        made = makeCategory({parent, level}, code, code);
+        made = makeCategory({parent, level, nextPeriod(parent, level, code)}, code, code);
         if (!made) return session().error;
         Category& fields = edit(made);
         setTag(fields.label, label);
@@ -166,14 +193,20 @@ MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t fr
     return error;
 }
 
+bool isNoPeriod(Ref<Category> category) {
+    return category->level && category->level->dateFunction > DateFunction::None &&
+           category->sourceValue.view() == codeOfNoPeriod();
+}
+
 MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date) {
     const std::string code = std::to_string(date);
     if (parent->kind == CategoryKind::Leaf)
         if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     if (ParentFindKeyKid(parent, code)) return MessageId::None;
+    const Ref<Category> next = nextPeriod(parent, level, code);
     // Drill paths that meet at this level have it in common.
-    if (const Ref<Category> known = findInUniqueLevel(level, code)) return ParentLinkCategory(parent, known);
-    const Ref<Category> made = makeCategory({parent, level}, code, code);
+    if (const Ref<Category> known = findInUniqueLevel(level, code)) return ParentLinkCategory(parent, known, next);
+    const Ref<Category> made = makeCategory({parent, level, next}, code, code);
     if (!made) return session().error;
     setTag(edit(made).label, calc::FormatDate(date, {}));
     keepSorted(parentsOf.first(made));

@@ -18,6 +18,8 @@ MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t fr
 // The category that collects what is no date of the range: EarlyDate, LateDate or InvalidDate. It lies at the first
 // level of a drill path, and may have one below it at the next level, and so on.
 MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date);
+// Whether it is the one of what is no date at all. That comes before all periods: it must not be the last one.
+bool isNoPeriod(Ref<Category> category);
 
 // While dates are counted, the user sees how far they are and is asked once when there are very many.
 void DateSetCountDates(bool on);

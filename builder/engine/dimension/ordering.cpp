@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 
@@ -63,7 +64,7 @@ void refreshOrder(Ref<CategoryLink> link) {
     const Ref<DrillMembership> place = membershipOf(child->level, drillPathBelow(link->parent));
     if (!place || place->orderFrom == OrderFrom::Column) return;
     Tag order;
-    if (place->orderFrom != OrderFrom::Nothing)
+    if (place->orderFrom != OrderFrom::Nothing && !isNoPeriod(child))
         order = place->orderFrom == OrderFrom::Label && child->label ? child->label : child->sourceValue;
     if (link->order != order) setTag(edit(link).order, order);
 }

@@ -188,7 +188,7 @@ void CategoryFinder::refresh(const FedLevel& fed, RowPlace place, Ref<Category> 
     }
     for (const OrderColumn& order : fed.orders) {
         const Ref<CategoryLink> link = linkOn(category, order.drillPath);
-        if (!link) continue;
+        if (!link || isNoPeriod(category)) continue;
         // Where the order is that of a text which the category has, it follows that.
         const bool byLabel = order.text.column == fed.label.column;
         const std::string value = order.text.column == fed.source.column ? CategoryGetKeyName(category)

@@ -240,6 +240,24 @@ TEST(Build, CategoriesWithoutTheirParentsHaveTheirOwnValues) {
     EXPECT_EQ(cube.cell("Target"), "130");
 }
 
+TEST(Build, PeriodsFollowOneAnotherInWhateverOrderTheirRowsCome) {
+    const BuildModel build;
+    build.source("Stock", {"Date", "Pieces"},
+                 "Date,Pieces\n2024-05-01,5\n2023-11-01,11\nnever,99\n2024-12-01,12\n2023-02-01,2\n2024-01-01,1\n");
+    makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    MeasureSettings settings;
+    settings.timeRollup = TimeRollup::First;
+    makeMeasure("First", "Pieces", settings);
+    settings.timeRollup = TimeRollup::Last;
+    makeMeasure("Last", "Pieces", settings);
+    makeCube("Stock", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Last"), "12");
+    EXPECT_EQ(cube.cell("First", {{"Dates", "2024"}}), "1");
+    EXPECT_EQ(cube.cell("First", {{"Dates", "2023"}}), "2");
+}
+
 TEST(Build, WeighsAveragesByLargeAmounts) {
     const BuildModel build;
     build.source("Sales", {"Line", "Price", "Revenue"},

@@ -103,7 +103,7 @@ TEST_F(CategoryGeneration, NamesBlanksAndKeepsTextsUpToDate) {
 TEST_F(CategoryGeneration, FilesDatesInPeriodsAndOutsideTheRange) {
     build.source("Days", {"Date"}, "Date\n2024-02-01\n2024-01-15\nyesterday\n1999-01-01\n2050-01-01\n2024-02-03\n");
     makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
-    EXPECT_EQ(populated("Dates"), "Early Dates 2024(2024/Jan 2024/Feb) Late Dates Invalid Dates");
+    EXPECT_EQ(populated("Dates"), "Invalid Dates Early Dates 2024(2024/Jan 2024/Feb) Late Dates");
     EXPECT_EQ(CategoryGetCode(DimensionCurrentPeriod(DimensionFindByName("Dates"))), "202402");
 }
 
