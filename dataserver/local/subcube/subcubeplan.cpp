@@ -175,7 +175,7 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
                            const bool needed =
                                dimension.needs == Needs::All || (dimension.needs == Needs::AllWithRows && !empty);
                            if ((closed || empty) && (calculated || !needed)) {
-                               if (closed) dimension.closed.push_back(category.id);
+                               if (closed || cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
                                return Next::Beside;
                            }
                            if (closed) keepClasses();
@@ -420,8 +420,10 @@ Result<> SubcubePlan::addNeededMeasures() {
         need(*needed);
         auto hidden = takesHiddenPeriod(measure);
         if (!hidden) return failed(hidden);
+        auto undated = takesUndated(measure);
+        if (!undated) return failed(undated);
         const auto isLeftOut = [this](std::uint32_t id) { return leftOut_.contains(id); };
-        if (*hidden || std::ranges::any_of(*needed, isLeftOut)) leftOut_.insert(measure.id);
+        if (*hidden || *undated || std::ranges::any_of(*needed, isLeftOut)) leftOut_.insert(measure.id);
     }
     return {};
 }
@@ -443,6 +445,26 @@ Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
         auto period = cube_->categories.get(category->currentPeriod);
         if (!period) return failed(period);
         if (auto hides = hiddenRows(*cube_).hides(*period); !hides || *hides) return hides;
+    }
+    return false;
+}
+
+// Whether the measure is calculated for each period at which any rows are filed. Those above the lowest count even
+// where only cells outside the subcube have rows there.
+Result<bool> SubcubePlan::takesUndated(const MeasureEntry& measure) {
+    const auto time = qmds::timeRollup(measure.timeRollup, measure.rollup);
+    if (!isCalculatedFromTotals(measure) || !time || time->same || time->kind >= qmds::RollupKind::FirstPeriod)
+        return false;
+    for (const Dimension& dimension : dimensions_) {
+        const DimensionEntry& entry = cube_->dimensions[dimension.place];
+        if (!(entry.flags & qmds::FlagTimeDimension)) continue;
+        auto periods = cellsOf(*cube_).stored().categoriesWithRows(entry.id);
+        if (!periods) return failed(periods);
+        for (const std::uint32_t id : *periods) {
+            auto period = cube_->categories.get(id);
+            if (!period) return failed(period);
+            if (period->children > 0) return true;
+        }
     }
     return false;
 }

@@ -95,6 +95,7 @@ class SubcubePlan {
     Result<> addNeededMeasures();
     Result<std::vector<std::uint32_t>> neededBy(const MeasureEntry& measure);
     Result<bool> takesHiddenPeriod(const MeasureEntry& measure);
+    Result<bool> takesUndated(const MeasureEntry& measure);
     Result<> findLeaves(const MeasureEntry& measure);
     Result<> placeMeasures();
 

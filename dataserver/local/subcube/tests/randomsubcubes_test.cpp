@@ -79,7 +79,7 @@ class RandomSource {
         for (const QmdsId group : {110, 120, 130}) {
             add(group, Products, 100, features_.partitions && group != 130 ? 1 << 2 : 0);
             for (QmdsId one = group + 1; one < group + 5; ++one)
-                add(one, Products, group), leaves[Products].push_back(one);
+                add(one, Products, group, one % 10 == 2 ? +qmds::FlagDebit : 0u), leaves[Products].push_back(one);
         }
         for (const QmdsId region : {210, 220}) {
             add(region, Places, 200);
@@ -130,8 +130,9 @@ class RandomSource {
             const bool weighted =
                 kind.rollup == RollupKind::WeightedAverage || kind.time == RollupKind::WeightedAverage;
             const std::uint32_t flags = draw(4) ? +qmds::FlagMissing : 0u;
-            insert({id, flags | (draw(3) ? 0 : 0x8000), static_cast<std::uint16_t>(draw(3)), 0,
-                    static_cast<std::uint16_t>(kind.rollup), static_cast<std::uint16_t>(kind.time),
+            insert({id, flags | (draw(3) ? 0 : 0x8000) | (draw(3) ? 0u : +qmds::FlagDebit),
+                    static_cast<std::uint16_t>(draw(3)), 0, static_cast<std::uint16_t>(kind.rollup),
+                    static_cast<std::uint16_t>(kind.time),
                     kind.rollup == RollupKind::CategoryCount ? +Level
                     : weighted                               ? QmdsId{FirstMeasure}
                                                              : 0u});
@@ -372,14 +373,18 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
     const Features all[] = {
         {.allocations = true, .flags = AllFlags},
         {.classes = true, .currencies = true},
-        {.classes = true, .partitions = true, .setting = "DropEmptyCategoriesFromSubcube", .value = "1"},
+        {.allocations = true,
+         .classes = true,
+         .partitions = true,
+         .setting = "DropEmptyCategoriesFromSubcube",
+         .value = "1"},
         {.classes = true, .setting = "UseSmallCategoryCount", .value = "y"},
         {.filters = true, .partitions = true, .flags = AllFlags, .files = ";MultiFile=3"},
         {.allocations = true, .classes = true, .filters = true, .partitions = true, .currencies = true},
     };
     std::vector<unsigned> seeds(18);
     std::iota(seeds.begin(), seeds.end(), 0u);
-    seeds.insert(seeds.end(), {334, 371, 482, 510});  // rare differences that there were
+    seeds.insert(seeds.end(), {334, 371, 482, 510, 3032});  // rare differences that there were
     for (const unsigned seed : seeds) {
         const Features& features = all[seed % std::size(all)];
         const platform::SettingsFolder settings;
