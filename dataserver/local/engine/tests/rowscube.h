@@ -204,10 +204,13 @@ class RowsCube {
     // `atPeriod`: only rows filed at the cell's period itself.
     QmdsValue ofRows(const MeasureUnderTest& measure, const std::vector<QmdsId>& cell, bool atPeriod = false) const {
         const auto place = static_cast<std::size_t>(&measure - measures.data());
+        const std::vector<bool> belongs = categoriesIn(cell, measure.rollup == RollupKind::None);
+        const auto isIn = [&](const Row& row) {
+            return std::ranges::all_of(row.categories, [&](QmdsId id) { return belongs[id]; });
+        };
         std::vector<const Row*> selected;
         for (const Row& row : rows)
-            if (isIn(row, cell, measure.rollup == RollupKind::None) && (!atPeriod || row.categories[2] == cell.back()))
-                selected.push_back(&row);
+            if (isIn(row) && (!atPeriod || row.categories[2] == cell.back())) selected.push_back(&row);
 
         Totals totals;
         for (const Row* row : selected) {
@@ -252,18 +255,19 @@ class RowsCube {
         return QmdsValue::int32(static_cast<std::int32_t>(random() % 20001) - 10000, measure.decimals);
     }
 
-    bool isIn(const Row& row, const std::vector<QmdsId>& cell, bool itself) const {
-        for (std::size_t dimension = 0; dimension < row.categories.size(); ++dimension) {
-            const QmdsId root = static_cast<QmdsId>(dimension + 1) * 100;
-            bool named = false;
+    // By id, whether rows filed at a category belong to the cell. `itself`: not those below the cell's own categories.
+    std::vector<bool> categoriesIn(const std::vector<QmdsId>& cell, bool itself) const {
+        std::vector<bool> belongs(400);
+        for (const auto& [category, above] : parents) {
+            bool named = false, inAll = true;
             for (const QmdsId id : cell) {
-                if (id / 100 != root / 100) continue;
+                if (id / 100 != category / 100) continue;
                 named = true;
-                if (itself ? row.categories[dimension] != id : !isBelow(id, row.categories[dimension])) return false;
+                inAll = inAll && (itself ? category == id : isBelow(id, category));
             }
-            if (!named && itself) return false;  // the root has no rows of its own
+            belongs[category] = inAll && (named || !itself);  // the root has no rows of its own
         }
-        return true;
+        return belongs;
     }
 
     struct Totals {
