@@ -39,6 +39,9 @@ struct ValueColumn {
     qmds::RollupKind rollup;  // how rows of equal categories become one
 };
 
+// Flags that only measures have; the others are qmds::ObjectFlag.
+constexpr std::uint32_t NotMoney = 0x1000, MissingPeriodsDontCount = 0x8000;
+
 // Such a measure has no rows: its program runs on the totals of others. Averages and the like have, whatever their
 // program.
 bool isCalculatedFromTotals(const MeasureRecord& measure);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/util/value.h"
 #include "platform/stream/stream.h"
@@ -15,8 +16,6 @@ namespace {
 using platform::StreamStatus;
 using platform::StreamTag;
 using qmds::RollupKind;
-
-constexpr std::uint32_t NotMoney = 0x1000;  // flag of a measure
 
 struct Setting {
     QmdsId measure = 0;

@@ -20,8 +20,6 @@ using qmds::Number;
 using qmds::RollupKind;
 using qmds::State;
 
-constexpr std::uint32_t MissingPeriodsDontCount = 0x8000, NotMoney = 0x1000;  // flags of a measure
-
 // value x weight of one period, for an average.
 Number weigh(const Number& value, const Number& weight) {
     if (!value.present()) return value;

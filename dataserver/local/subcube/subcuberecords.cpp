@@ -18,7 +18,6 @@ namespace {
 using qmds::ObjectKind;
 
 // Which texts an object has; the flags come back with the texts.
-constexpr std::uint32_t NotMoney = 0x1000;  // flag of a measure
 constexpr std::uint32_t TextFlags = ((1u << qmds::TextKindCount) - 1) * qmds::FlagFirstText;
 
 }  // namespace

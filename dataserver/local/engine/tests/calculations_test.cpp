@@ -52,7 +52,6 @@ enum Id : QmdsId {
     Plan,       // sales; known for the quarter only
 };
 constexpr QmdsId Products = 1, Time = 2;
-constexpr std::uint32_t NotMoney = 0x1000;  // flag of a measure
 
 // Builds the cube, with whatever `more` adds, and reads it.
 class SalesCube {

@@ -1,6 +1,7 @@
 // Currencies, exchange rates, and the currency in which measures are shown.
 #include <gtest/gtest.h>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/read/tests/readscube.h"
 #include "platform/stream/stream.h"
 
@@ -18,7 +19,6 @@ void addMoney(CubeBuild& build) {
     build.done(qmdsmvSetDefaultCurrency(build.driver(), build.connection(), Dollar));
     for (const QmdsExchangeRate& rate : {QmdsExchangeRate{Year2025, Euro, 3}, QmdsExchangeRate{Year2024, Euro, 2}})
         build.done(qmdsmvInsertExchangeRate(build.driver(), build.connection(), &rate));
-    constexpr std::uint32_t NotMoney = 0x1000;
     build.measure(Spread, qmds::RollupKind::SampleVariance);
     build.measure(Pieces, qmds::RollupKind::Sum, 0, 0, NotMoney);
 }

@@ -17,6 +17,7 @@
 #include <string>
 #include <vector>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/build/tests/buildcube.h"
 
 namespace local::testing {
@@ -37,7 +38,6 @@ class RandomCube {
 
     static constexpr QmdsId Products = 1, Places = 2, Time = 4, Level = 50, TimeRoot = 3, Dollar = 1, Crown = 2,
                             Classes[] = {1901, 1902};
-    static constexpr std::uint32_t MissingPeriodsDontCount = 0x8000;
 
     using Measure = RandomMeasure;
     static inline const std::vector<Measure> Measures = {
