@@ -145,6 +145,18 @@ std::optional<MemberCells::ColumnPlace> MemberCells::columnOf(std::uint32_t owne
 
 // ---- One member
 
+namespace {
+
+// Several categories make a group.
+Result<Coordinate> coordinateAt(CubeConnection& cube, const std::vector<std::uint32_t>& categories) {
+    if (categories.size() == 1) return coordinateOf(cube, categories.front());
+    auto first = cube.categories.get(categories.front());
+    if (!first) return failed(first);
+    return coordinateOf(cube, cube.state<RollupGroups>().idOf({first->dimension, categories}));
+}
+
+}  // namespace
+
 template <class Use, class Deny>
 Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use, Deny deny) {
     // First without the member: many queries leave it out.
@@ -185,13 +197,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
             if (isNew) {
                 if (own && id == members_[number].head) LOCAL_TRY(findFiledAtHead(number, cube, place.ids));
-                std::uint32_t its = place.ids.front();
-                if (place.ids.size() > 1) {
-                    auto first = cube.categories.get(its);
-                    if (!first) return failed(first);
-                    its = cube.state<RollupGroups>().idOf({first->dimension, place.ids});
-                }
-                auto found = coordinateOf(cube, its);
+                auto found = coordinateAt(cube, place.ids);
                 if (!found) return failed(found);
                 coordinate->second = std::move(*found);
                 coordinate->second.ownRows = own;

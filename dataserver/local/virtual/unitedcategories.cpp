@@ -171,15 +171,10 @@ std::vector<std::uint32_t> UnitedCategories::uniteLists(
     return united;
 }
 
-KnownCategory UnitedCategories::unite(Gathered&& all) {
-    std::ranges::sort(all.parts, {}, [](const auto& part) { return part.first; });
-    KnownCategory united = all.first();
+// Members count from the last to the first, then the control cube, then what the definition file adds. Periods are
+// the control cube's own, so there it comes first.
+void UnitedCategories::uniteRelatives(const Gathered& all, KnownCategory& united) {
     CategoryRecord& record = united.record;
-    united.isOwn = all.own.has_value();
-    record.id = all.id;
-
-    // Members count from the last to the first, then the control cube, then what the definition file adds. Periods are
-    // the control cube's own, so there it comes first.
     const bool isTime = members_.isTime(record.dimension);
     for (const Direction direction : {Direction::Down, Direction::Up})
         for (const Link link : {Link::Main, Link::Alternate}) {
@@ -210,17 +205,11 @@ KnownCategory UnitedCategories::unite(Gathered&& all) {
     record.parents = count(Direction::Up, Link::Main);
     record.alternateParents = count(Direction::Up, Link::Alternate);
     record.firstChild = record.firstAlternateChild = record.firstParent = record.firstAlternateParent = 0;
+}
 
-    for (const auto& [number, part] : all.parts)
-        if (holdsOthers(record) && isSpecial(part.record)) record.linkFlags |= LinkFlag::Special;
-
-    // Partitions are each member's own matter.
-    record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
-    record.partition = record.partitionLevel = 0;
-    record.partitionList = 0;
-
-    // One member that shows a category is enough, unless the control cube hides it. Cells deny the figures of those
-    // that don't.
+// One member that shows a category is enough, unless the control cube hides it. Cells deny the figures of those
+// that don't.
+void UnitedCategories::uniteRights(const Gathered& all, KnownCategory& united) const {
     ClassSet denied = all.own ? all.own->denied : ClassSet(), filtered = all.own ? all.own->filtered : ClassSet();
     for (const ClassEntry& one : cube_.classes) {
         const auto inAll = [&](ClassSet KnownCategory::*set) {
@@ -233,11 +222,30 @@ KnownCategory UnitedCategories::unite(Gathered&& all) {
     }
     for (const auto& [number, part] : all.parts)
         if (!part.denied.empty()) united.deniedIn.emplace_back(number, part.denied);
+    CategoryRecord& record = united.record;
     record.linkFlags &= ~std::uint32_t{LinkFlag::Secure | LinkFlag::Filtered};
     if (!denied.empty()) record.linkFlags |= LinkFlag::Secure;
     if (!filtered.empty()) record.linkFlags |= LinkFlag::Filtered;
     united.denied = std::move(denied);
     united.filtered = std::move(filtered);
+}
+
+KnownCategory UnitedCategories::unite(Gathered&& all) {
+    std::ranges::sort(all.parts, {}, [](const auto& part) { return part.first; });
+    KnownCategory united = all.first();
+    CategoryRecord& record = united.record;
+    united.isOwn = all.own.has_value();
+    record.id = all.id;
+
+    uniteRelatives(all, united);
+    for (const auto& [number, part] : all.parts)
+        if (holdsOthers(record) && isSpecial(part.record)) record.linkFlags |= LinkFlag::Special;
+
+    // Partitions are each member's own matter.
+    record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
+    record.partition = record.partitionLevel = 0;
+    record.partitionList = 0;
+    uniteRights(all, united);
 
     united.members.clear();
     for (const auto& [number, part] : all.parts) {

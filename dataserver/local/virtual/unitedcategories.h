@@ -78,6 +78,8 @@ class UnitedCategories {
     Result<bool> mayHold(const Gathered& one, const Member& member) const;
     Result<> gather(Gathered& one, std::uint16_t number, CubeConnection& cube) const;
     KnownCategory unite(Gathered&& all);
+    void uniteRelatives(const Gathered& all, KnownCategory& united);
+    void uniteRights(const Gathered& all, KnownCategory& united) const;
     Result<std::uint32_t> findEnd(std::uint32_t period, bool last);
     std::vector<std::uint32_t> uniteLists(const std::vector<const std::vector<std::uint32_t>*>& lists) const;
 

@@ -23,6 +23,9 @@ constexpr std::uint32_t flagOf(TextKind kind) {
 tl::unexpected<Failure> notFound(const std::string& line) {
     return VcdFile::wrong("Category not found: ", line);
 }
+tl::unexpected<Failure> cannotExecute(const std::string& line) {
+    return VcdFile::wrong("Cannot execute command in line:\n\t", line);
+}
 
 }  // namespace
 
@@ -58,7 +61,7 @@ Result<> VirtualCube::open() {
     // Totals would count a member whose period nobody can see.
     for (std::size_t i = 0; i < members.size(); ++i)
         if (!members[i].isWithin(cube_.dimensions.find(timeDimension())->root))
-            return VcdFile::wrong("Cannot execute command in line:\n\t", file->cubes[i].line);
+            return cannotExecute(file->cubes[i].line);
     readAnew();
     cube_.main.currentPeriod = currentPeriod();
     LOCAL_TRY(categories.setCurrentPeriod(cube_.main.currentPeriod));
@@ -195,7 +198,7 @@ Result<> VirtualCube::addCategories(const VcdFile& file, bool heads) {
 
 Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line, bool isHead) {
     CubeConnection& control = members.control();
-    const auto refused = [&] { return VcdFile::wrong("Cannot execute command in line:\n\t", line.line); };
+    const auto refused = [&] { return cannotExecute(line.line); };
     CategoryRecord category;
     category.id = line.id;
     for (bool taken = true; taken;) {
@@ -233,7 +236,7 @@ Result<> VirtualCube::addCalculation(std::uint32_t id, const VcdFile::Category& 
     auto category = control.categories.get(id);
     if (!category) return failed(category);
     auto calculation = compileCategory(cube_, *category, *line.calculation);
-    if (!calculation) return VcdFile::wrong("Cannot execute command in line:\n\t", line.line);
+    if (!calculation) return cannotExecute(line.line);
     LOCAL_TRY(control.texts.insert(id, TextKind::Calculation, *line.calculation));
     LOCAL_TRY(control.texts.insert(id, TextKind::ByteCode, qmds::toHex(calculation->code)));
     category->flags |= flagOf(TextKind::Calculation) | flagOf(TextKind::ByteCode) | qmds::FlagCalculated;
@@ -262,7 +265,7 @@ Result<> VirtualCube::addChildren(const VcdFile::Children& line) {
         if (*child == 0) return notFound(line.line);
         auto loops = cube_.links.isBelow(*child, parent);
         if (!loops) return failed(loops);
-        if (*loops) return VcdFile::wrong("Cannot execute command in line:\n\t", line.line);
+        if (*loops) return cannotExecute(line.line);
         categories.link(parent, *child, line.rollup ? Link::Main : Link::Alternate);
         cube_.context.cache.discard(cube_);
     }
