@@ -23,6 +23,67 @@ std::uint32_t fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owne
     return count;
 }
 
+// Shares out the rows of some blocks among numbered categories: a row goes to the first that claims it.
+class RowShares {
+  public:
+    RowShares(std::size_t rows, std::uint32_t blockCount, std::size_t categories)
+        : numbers((rows + WordRows - 1) / WordRows * WordRows),
+          owns(categories + 1),
+          blocks(firstBlocks(blockCount)),
+          claims_(blockCount),
+          owned_(blockCount),
+          left_(blockCount) {
+        for (std::size_t block = 0; block < left_.size(); ++block)
+            left_[block] = static_cast<std::uint32_t>(
+                std::min<std::size_t>(rows - block * cubestore::BlockRows, cubestore::BlockRows));
+    }
+
+    bool isAnyLeft() const {
+        return std::ranges::any_of(left_, [](std::uint32_t rows) { return rows != 0; });
+    }
+    // `rows` must stay until settle() was called.
+    void claim(std::uint32_t number, std::size_t block, const PackedBlock& rows) {
+        claims_[block].push_back({number, &rows});
+    }
+    // False: a block is damaged.
+    bool settle();
+
+    std::vector<std::uint32_t> numbers;   // for each row that of its owner; 0: none
+    std::vector<std::atomic<bool>> owns;  // by number, whether any row is its own
+    const std::vector<std::uint16_t> blocks;
+
+  private:
+    struct Claim {
+        std::uint32_t number;
+        const PackedBlock* rows;
+    };
+    std::vector<std::vector<Claim>> claims_;
+    std::vector<RowSet> owned_;
+    std::vector<std::uint32_t> left_;  // how many rows of each block nobody owns yet
+};
+
+bool RowShares::settle() {
+    std::atomic<bool> damaged = false;
+    runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
+        BitmapBlock unpacked;
+        RowSet its;
+        for (const unsigned block : some) {
+            for (const Claim& claim : claims_[block]) {
+                if (left_[block] == 0) break;
+                if (!unpackBlock(*claim.rows, unpacked)) damaged = true;
+                readBits(unpacked, its);
+                its.subtract(owned_[block]);
+                if (its.empty()) continue;
+                left_[block] -= fill(its, claim.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
+                owned_[block].unite(its);
+                owns[claim.number] = true;
+            }
+            claims_[block].clear();
+        }
+    });
+    return !damaged;
+}
+
 }  // namespace
 
 Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted) {
@@ -34,67 +95,33 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
     // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself. The lowest
     // ones come before all others, since mostly no rows are left for these.
     std::ranges::stable_partition(*categories, [](const CategoryRecord& one) { return one.children == 0; });
-    struct Source {
-        std::uint32_t number;
-        const PackedBlock* block;
-    };
-    // All of these are about the wanted blocks.
-    const auto blocks = firstBlocks(wanted.last - wanted.first);
+    const std::uint32_t blocks = wanted.last - wanted.first;
     const std::size_t firstRow = wanted.first * std::size_t{cubestore::BlockRows};
-    const std::size_t rows = std::min<std::size_t>(piece.rows - firstRow, blocks.size() * cubestore::BlockRows);
-    std::vector<std::vector<Source>> sources(blocks.size());
+    const std::size_t rows = std::min(piece.rows - firstRow, blocks * std::size_t{cubestore::BlockRows});
+    RowShares shares(rows, blocks, categories->size());
     std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories->size()));
-    std::vector<std::uint32_t> numbers((rows + WordRows - 1) / WordRows * WordRows);
-    std::vector<RowSet> owned(blocks.size());
-    std::vector<std::uint32_t> left(blocks.size());  // rows that nobody owns yet
-    for (std::size_t block = 0; block < left.size(); ++block)
-        left[block] = static_cast<std::uint32_t>(
-            std::min<std::size_t>(rows - block * cubestore::BlockRows, cubestore::BlockRows));
-    std::vector<std::atomic<bool>> owns(categories->size() + 1);
-    std::atomic<bool> damaged = false;
-    const auto isLeft = [](std::uint32_t rows) { return rows != 0; };
-    for (std::size_t begin = 0; begin < categories->size() && std::ranges::any_of(left, isLeft);
-         begin += CategoriesAtOnce) {
+    for (std::size_t begin = 0; begin < categories->size() && shares.isAnyLeft(); begin += CategoriesAtOnce) {
         const std::size_t end = std::min(begin + CategoriesAtOnce, categories->size());
         for (std::size_t i = begin; i < end; ++i) {
             PackedRun& run = runs[i - begin];
-            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition,
-                                         static_cast<std::uint16_t>(piece.firstBlock() + wanted.first), Plane::Rows},
-                                        wanted.last - wanted.first, run));
+            const auto firstBlock = static_cast<std::uint16_t>(piece.firstBlock() + wanted.first);
+            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition, firstBlock, Plane::Rows}, blocks, run));
             for (const PackedBlock& block : run)
-                sources[block.head.block - piece.firstBlock() - wanted.first].push_back(
-                    {static_cast<std::uint32_t>(i + 1), &block});
+                shares.claim(static_cast<std::uint32_t>(i + 1), block.head.block - std::size_t{firstBlock}, block);
         }
-        runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
-            BitmapBlock unpacked;
-            RowSet its;
-            for (const unsigned block : some) {
-                for (const Source& source : sources[block]) {
-                    if (left[block] == 0) break;
-                    if (!unpackBlock(*source.block, unpacked)) damaged = true;
-                    readBits(unpacked, its);
-                    its.subtract(owned[block]);
-                    if (its.empty()) continue;
-                    left[block] -= fill(its, source.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
-                    owned[block].unite(its);
-                    owns[source.number] = true;
-                }
-                sources[block].clear();
-            }
-        });
-        if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, dimension);
+        if (!shares.settle()) return fail(Error::PackedBlockDamaged, Location::Bitmap, dimension);
     }
 
     // Only categories with rows of their own keep a number.
     RowOwners owners;
     owners.firstRow_ = firstRow;
-    std::vector<std::uint32_t> kept(owns.size());
+    std::vector<std::uint32_t> kept(shares.owns.size());
     for (std::size_t i = 0; i < categories->size(); ++i) {
-        if (!owns[i + 1]) continue;
+        if (!shares.owns[i + 1]) continue;
         kept[i + 1] = static_cast<std::uint32_t>(owners.categories_.size());
         owners.categories_.push_back((*categories)[i].id);
     }
-    owners.narrow(numbers, kept, blocks);
+    owners.narrow(shares.numbers, kept, shares.blocks);
     LOCAL_TRY(owners.findAbove(cube));
     return owners;
 }
