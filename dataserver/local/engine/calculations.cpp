@@ -10,7 +10,7 @@ namespace {
 using qmds::Number;
 using qmds::State;
 
-// As far as calculations may need one another in one go; see Dispatcher::computeAll().
+// As far as calculations may need one another in one go; see Dispatcher::compute().
 constexpr std::size_t DeepestCalculation = 200;
 
 // Names a calculated cell: what it is calculated by, its measure and its coordinates.
@@ -28,7 +28,7 @@ std::vector<std::uint32_t> keyOf(std::uint32_t object, const CellRequest& reques
 
 // Calculations may need one another without limit, such as running totals over years of days, but the stack has one.
 // So a calculation that lies too deep is computed for itself first. Then the cell is begun anew and finds its value.
-Result<Number> Dispatcher::computeAll(const CellRequest& request) {
+Result<Number> Dispatcher::compute(const CellRequest& request) {
     calculated_.clear();
     for (std::vector<Postponed> first;;) {
         postponed_.reset();

@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "dataserver/local/categories.h"
 #include "dataserver/local/errors.h"
 #include "dataserver/local/storedrecords.h"
 
@@ -23,7 +24,7 @@ struct Coordinate {
 
     std::uint32_t id() const { return category.id; }
     bool isCalculated() const;
-    bool isSpecial() const { return isGroup || (category.linkFlags & 0x30) == 0x20; }
+    bool isSpecial() const { return isGroup || local::isSpecial(category); }
     bool isLeaf() const { return ownRows || (!isGroup && category.children == 0); }
 };
 

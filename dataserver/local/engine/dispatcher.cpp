@@ -88,10 +88,6 @@ bool Dispatcher::isPlain(std::size_t place) const {
     return !timeDimension(cube_) || isAlikeInTime(measure);
 }
 
-Result<Number> Dispatcher::compute(const CellRequest& request) {
-    return computeAll(request);
-}
-
 const MeasureEntry& Dispatcher::measureOf(const CellRequest& request) const {
     return cube_.measures[request.measure];
 }
@@ -123,7 +119,7 @@ void Dispatcher::forget() {
 
 Result<> Dispatcher::collect(const CellRequest& request, std::vector<RowQuery>& wanted) {
     wanted_ = &wanted;
-    auto computed = computeAll(request);
+    auto computed = compute(request);
     wanted_ = nullptr;
     calculated_.clear();
     return computed ? Result<>() : failed(computed);

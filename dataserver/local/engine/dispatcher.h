@@ -73,7 +73,6 @@ class Dispatcher {
     const MeasureEntry& measureOf(const CellRequest& request) const;
 
     // Calculations. Operands that are missing count as 0 unless their measure may be missing.
-    Result<Number> computeAll(const CellRequest& request);
     Result<Number> calculated(const CellRequest& request);
     bool isTooDeep() const;
     tl::unexpected<Failure> postpone(const CellRequest& request);
@@ -92,7 +91,7 @@ class Dispatcher {
     enum class Use : std::uint8_t { Order, Values, Amounts };
     using SharedPeriods = std::shared_ptr<const Periods>;
     Result<SharedPeriods> periodsOf(const CellRequest& request, std::size_t time, Use use);
-    Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& all, Use use);
+    Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& asked, Use use);
     Result<bool> isLeftOut(const CategoryRecord& period);
     Result<bool> hasRows(const Coordinate& period);
     Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t periods);
