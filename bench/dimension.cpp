@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <unordered_map>
@@ -153,7 +154,6 @@ void compareWithMap(int count) {
         makeCategory({path, level}, keys.back());
         map.emplace(keys.back(), i);
     }
-    // Rows come in any order.
     std::shuffle(keys.begin(), keys.end(), std::mt19937(1));
     long found = 0;
     const auto [ours, theirs] = bench::medianSecondsOfBoth(

@@ -51,7 +51,8 @@ class SecuredOpenTest : public ApiTest {
     QmdsConnection openAs(const char* user, const char* password, const char* userClass = nullptr) {
         return qmdsOpen(client, path.c_str(), nullptr, nullptr, nullptr, user, password, userClass);
     }
-    QmdsConnection openBy(const char* user, const char* password, unsigned mode, std::string* answer = nullptr) {
+    enum Mode : unsigned { WithoutClasses = 74, WithOpenText = 76 };
+    QmdsConnection openBy(const char* user, const char* password, Mode mode, std::string* answer = nullptr) {
         platform::StreamWriter request(7, 1);
         request.putToken(10);
         request.putString(path);
@@ -197,13 +198,12 @@ TEST_F(SecuredOpenTest, TakesDatabaseSignOnsFromTheDirectory) {
         const std::string secret = platform::directoryCipher().encipher("opensesame").value();
         space.signOns = {{1, "reader", "", 5, "reader", secret, false, {1}, {}}};
     }));
-    constexpr unsigned withOpenText = 76;
     std::string answer;
-    auto cube = openBy("ann", "anns", withOpenText, &answer);
+    auto cube = openBy("ann", "anns", WithOpenText, &answer);
     EXPECT_NE(cube, 0) << explain(0);
     EXPECT_NE(answer.find("\treader\topensesame\tManagers\tClerks"), answer.npos) << answer;
     qmdsClose(cube);
-    EXPECT_EQ(openBy("bob", "bobs", withOpenText), 0);
+    EXPECT_EQ(openBy("bob", "bobs", WithOpenText), 0);
     EXPECT_EQ(refusal, Error::DirectoryFailed) << "he has no sign-on";
     EXPECT_EQ(trace().find("opensesame"), std::string::npos);
     const auto directory = platform::readFile(settings.file("directory.json"));
@@ -217,7 +217,7 @@ TEST_F(SecuredOpenTest, FollowsWhatTheDriverTells) {
     start();
     path = "Testcubes;demo";
     std::string answer;
-    const auto cube = openBy("ann", "anns", 76, &answer);
+    const auto cube = openBy("ann", "anns", WithOpenText, &answer);
     EXPECT_NE(cube, 0) << explain(0);
     EXPECT_NE(answer.find("\treader\t"), answer.npos) << answer;
     qmdsClose(cube);
@@ -239,13 +239,12 @@ TEST_F(SecuredOpenTest, FollowsTheDirectorysEntryOfACube) {
     EXPECT_EQ(openAs("bob", "bobs"), 0);
     EXPECT_EQ(error(0), Error::DirectoryNotPermitted);
     // Whoever does without user classes still has to be somebody.
-    constexpr unsigned withoutClasses = 74;
     qmdsAuthenticateLogout(client);
-    EXPECT_EQ(openBy(nullptr, nullptr, withoutClasses), 0);
+    EXPECT_EQ(openBy(nullptr, nullptr, WithoutClasses), 0);
     EXPECT_EQ(refusal, Error::SignOnRefused);
-    EXPECT_EQ(openBy("bob", "bobs", withoutClasses), 0);
+    EXPECT_EQ(openBy("bob", "bobs", WithoutClasses), 0);
     EXPECT_EQ(refusal, Error::DirectoryNotPermitted);
-    auto cube = openBy("ann", "anns", withoutClasses);
+    auto cube = openBy("ann", "anns", WithoutClasses);
     EXPECT_NE(cube, 0) << explain(0);
     EXPECT_TRUE(seesCosts(cube));
     qmdsClose(cube);

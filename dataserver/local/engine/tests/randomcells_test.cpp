@@ -13,6 +13,7 @@
 #include <numeric>
 #include <random>
 #include <set>
+#include <span>
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
@@ -52,7 +53,6 @@ constexpr QmdsId OnlyMember = 170;
 constexpr QmdsId Class = 61, HiddenProduct = 112, HiddenMonth = 312;
 constexpr std::uint16_t Decimals = 4;
 constexpr QmdsId Dollar = 1, Crown = 2;
-constexpr std::uint32_t NotMoney = 0x1000;
 
 struct Value {
     State state = State::Missing;
@@ -472,6 +472,27 @@ std::vector<QmdsId> idsOf(const Cell& cell) {
     return ids;
 }
 
+// All measures at random coordinates; `choices` are the categories of each dimension.
+std::vector<Cell> drawCells(Model& model, std::span<const std::vector<QmdsId>, 3> choices, bool converts) {
+    std::vector<Cell> cells;
+    const auto one = [&](const std::vector<QmdsId>& ids) { return ids[model.draw(static_cast<unsigned>(ids.size()))]; };
+    // Now and then a second category of a dimension, which has something in common with the first.
+    const auto other = [&](QmdsId first, const std::vector<QmdsId>& ids) {
+        const QmdsId second = one(ids);
+        const bool related = model.isIn(first, second) || model.isIn(second, first);
+        return model.draw(4) || related || first % 100 == Less || second % 100 == Less ? 0 : second;
+    };
+    for (int i = 0; i < 150; ++i) {
+        Cell cell{0, one(choices[0]), one(choices[1]), one(choices[2])};
+        cell.converted = converts;
+        cell.otherProduct = other(cell.product, choices[0]);
+        cell.otherTime = other(cell.time, choices[2]);
+        const bool single = cell.otherProduct + cell.otherTime == 0;
+        for (cell.measure = Amount; cell.measure <= (single ? LastMeasure : Odd); ++cell.measure) cells.push_back(cell);
+    }
+    return cells;
+}
+
 }  // namespace
 
 TEST(RandomCells, AreWhatTheModelSays) {
@@ -508,28 +529,9 @@ TEST(RandomCells, AreWhatTheModelSays) {
                     ASSERT_EQ(qmdsmvSetDisplayCurrency(&cube->context, cube->number, measure, Crown), 0) << measure;
                 }
 
+        const std::vector<Cell> asked = drawCells(model, choices, converts);
         ManyCells cells(*many);
-        std::vector<Cell> asked;
-        for (int i = 0; i < 150; ++i) {
-            const auto one = [&](const std::vector<QmdsId>& ids) {
-                return ids[model.draw(static_cast<unsigned>(ids.size()))];
-            };
-            Cell cell{0, one(choices[0]), one(choices[1]), one(choices[2])};
-            cell.converted = converts;
-            // Now and then a second category of a dimension, which has something in common with the first.
-            const auto other = [&](QmdsId first, const std::vector<QmdsId>& ids) {
-                const QmdsId second = one(ids);
-                const bool related = model.isIn(first, second) || model.isIn(second, first);
-                return model.draw(4) || related || first % 100 == Less || second % 100 == Less ? 0 : second;
-            };
-            cell.otherProduct = other(cell.product, choices[0]);
-            cell.otherTime = other(cell.time, choices[2]);
-            const bool single = cell.otherProduct + cell.otherTime == 0;
-            for (cell.measure = Amount; cell.measure <= (single ? LastMeasure : Odd); ++cell.measure) {
-                cells.add(idsOf(cell));
-                asked.push_back(cell);
-            }
-        }
+        for (const Cell& cell : asked) cells.add(idsOf(cell));
         std::vector<QmdsValue> values(cells.size());
         ASSERT_DONE(cells.compute(values));
         unsigned wrong = 0;
