@@ -37,6 +37,9 @@ void forEachRow(AccessFile& file, const std::string& table, const std::array<con
     }
 }
 
+// Kinds of objects in the database's catalog.
+enum CatalogObject { ServerTable = 4, StoredQuery = 5, FileTable = 6 };
+
 // Tables that the database only shows: they lie in other databases, desktop files or spreadsheets.
 struct LinkedTable {
     std::string name;

@@ -25,9 +25,6 @@ namespace {
 using Arguments = std::vector<Value>;
 const Value Null;
 
-bool isNull(const Value& value) {
-    return std::holds_alternative<std::monostate>(value);
-}
 // Some characters of a text, counted from 0.
 std::string characters(const std::string& text, double from, double count) {
     std::string found;

@@ -9,8 +9,6 @@
 namespace tables {
 namespace {
 
-enum ObjectKind { OnServer = 4, InFile = 6 };
-
 struct Product {
     std::string_view name;
     TableFormat format;
@@ -39,12 +37,13 @@ std::string found(const std::string& file, const std::string& databasePath) {
 
 std::vector<LinkedTable> linkedTables(AccessFile& file) {
     std::vector<LinkedTable> links;
-    forEachRow(file, "MSysObjects", std::array{"Name", "Type", "Database", "Connect", "ForeignName"},
-               [&links](const std::array<Value, 5>& row) {
-                   const auto kind = static_cast<int>(numberOf(row[1]));
-                   if (kind != OnServer && kind != InFile) return;
-                   links.push_back({textOf(row[0]), textOf(row[3]), textOf(row[2]), textOf(row[4]), kind == OnServer});
-               });
+    forEachRow(
+        file, "MSysObjects", std::array{"Name", "Type", "Database", "Connect", "ForeignName"},
+        [&links](const std::array<Value, 5>& row) {
+            const auto kind = static_cast<int>(numberOf(row[1]));
+            if (kind != ServerTable && kind != FileTable) return;
+            links.push_back({textOf(row[0]), textOf(row[3]), textOf(row[2]), textOf(row[4]), kind == ServerTable});
+        });
     return links;
 }
 

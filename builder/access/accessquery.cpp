@@ -17,13 +17,7 @@ namespace {
 
 const std::string DateType = "date", TextColumn = std::string("COLLATE ") + TextOrder;
 
-bool isNull(const Value& value) {
-    return std::holds_alternative<std::monostate>(value);
-}
-
 // ---- The catalog
-
-constexpr double QueryObject = 5;
 
 struct KeptQuery {
     std::string name;
@@ -34,7 +28,8 @@ std::vector<KeptQuery> keptQueries(AccessFile& file) {
     std::vector<KeptQuery> queries;
     forEachRow(file, "MSysObjects", std::array{"Id", "Name", "Type"}, [&queries](const std::array<Value, 3>& row) {
         const std::string name = textOf(row[1]);
-        if (numberOf(row[2]) == QueryObject && !name.starts_with('~')) queries.push_back({name, numberOf(row[0])});
+        if (static_cast<int>(numberOf(row[2])) == StoredQuery && !name.starts_with('~'))
+            queries.push_back({name, numberOf(row[0])});
     });
     return queries;
 }

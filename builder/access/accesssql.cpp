@@ -356,10 +356,9 @@ class StatementBuilder {
         const auto values = valuesOf_(headings);
         if (!values) return platform::fail(values.error());
         for (const Value& of : *values) {
-            const bool isNull = std::holds_alternative<std::monostate>(of);
             const std::string filter = " FILTER (WHERE (" + by + ") IS " + literal(of) + ")";
             spread_.push_back({"CASE WHEN Count(*)" + filter + " THEN " + translate(value.expression, filter) +
-                                   " END AS " + named(isNull ? "<>" : textOf(of)),
+                                   " END AS " + named(isNull(of) ? "<>" : textOf(of)),
                                termsOf(value.expression)});
         }
         return true;
@@ -367,7 +366,7 @@ class StatementBuilder {
     static std::string literal(const Value& value) {
         if (const auto* text = std::get_if<std::string>(&value)) return quoted(*text);
         if (const auto* date = std::get_if<Date>(&value)) return std::to_string(dayOf(*date));
-        if (std::holds_alternative<std::monostate>(value)) return "NULL";
+        if (isNull(value)) return "NULL";
         char text[32];
         return {text, std::to_chars(std::begin(text), std::end(text), numberOf(value)).ptr};
     }
@@ -400,55 +399,68 @@ class StatementBuilder {
         return statement;
     }
 
+    struct Source {
+        std::string name, text;
+        bool isUsed = false;
+    };
+    std::vector<Source> sources() const {
+        std::vector<Source> sources;
+        for (const QueryRow& row : rows_) {
+            if (row.part != SourcePart) continue;
+            const std::string table = row.expression.empty() ? named(row.name1) : "(" + translate(row.expression) + ")";
+            if (row.name2.empty())
+                sources.push_back({row.name1, table});
+            else
+                sources.push_back({row.name2, table + " AS " + named(row.name2)});
+        }
+        return sources;
+    }
+    static Source* find(std::vector<Source>& sources, const std::string& name) {
+        const auto source = std::ranges::find_if(
+            sources, [&name](const Source& one) { return platform::equalIgnoringCase(one.name, name); });
+        return source == sources.end() ? nullptr : &*source;
+    }
+
+    // One that goes on from what is joined already, else the first; with all conditions between the same two tables.
+    static QueryRow takeJoin(std::vector<const QueryRow*>& joins, std::vector<Source>& sources) {
+        const auto isUsed = [&sources](const std::string& name) {
+            const Source* const source = find(sources, name);
+            return source && source->isUsed;
+        };
+        auto next = std::ranges::find_if(
+            joins, [&isUsed](const QueryRow* join) { return isUsed(join->name1) || isUsed(join->name2); });
+        if (next == joins.end()) next = joins.begin();
+        QueryRow join = **next;
+        join.expression.clear();
+        std::erase_if(joins, [&join](const QueryRow* other) {
+            const bool same = other->name1 == join.name1 && other->name2 == join.name2;
+            if (same)
+                join.expression += (join.expression.empty() ? "(" : " AND (") + translate(other->expression) + ")";
+            return same;
+        });
+        return join;
+    }
+
     // Tables are joined one after the other; those that no join names stand beside them.
     std::string from() const {
-        struct Source {
-            std::string name, text;
-            bool isUsed = false;
-        };
-        std::vector<Source> sources;
-        for (const QueryRow& row : rows_)
-            if (row.part == SourcePart) {
-                const std::string& name = row.name2.empty() ? row.name1 : row.name2;
-                const std::string table =
-                    row.expression.empty() ? named(row.name1) : "(" + translate(row.expression) + ")";
-                sources.push_back({name, row.name2.empty() ? table : table + " AS " + named(row.name2)});
-            }
-        const auto find = [&sources](const std::string& name) -> Source* {
-            const auto source = std::ranges::find_if(
-                sources, [&name](const Source& one) { return platform::equalIgnoringCase(one.name, name); });
-            return source == sources.end() ? nullptr : &*source;
-        };
-
+        enum JoinKind { Inner = 1, Left, Right };
+        constexpr const char* Kinds[] = {"", " INNER JOIN ", " LEFT JOIN ", " RIGHT JOIN "};
+        std::vector<Source> sources = this->sources();
         std::vector<const QueryRow*> joins;
         for (const QueryRow& row : rows_)
             if (row.part == JoinPart) joins.push_back(&row);
         std::string text;
         while (!joins.empty()) {
-            // One that goes on from what is joined already, else the first.
-            auto next = std::ranges::find_if(joins, [&](const QueryRow* join) {
-                return (find(join->name1) && find(join->name1)->isUsed) ||
-                       (find(join->name2) && find(join->name2)->isUsed);
-            });
-            if (next == joins.end()) next = joins.begin();
-            const QueryRow join = **next;
-            // Further conditions between the same two.
-            std::string condition;
-            std::erase_if(joins, [&](const QueryRow* other) {
-                const bool same = other->name1 == join.name1 && other->name2 == join.name2;
-                if (same) condition += (condition.empty() ? "(" : " AND (") + translate(other->expression) + ")";
-                return same;
-            });
-            Source *left = find(join.name1), *right = find(join.name2);
+            const QueryRow join = takeJoin(joins, sources);
+            Source *left = find(sources, join.name1), *right = find(sources, join.name2);
             if (!left || !right) continue;
-            constexpr const char* Kinds[] = {" INNER JOIN ", " LEFT JOIN ", " RIGHT JOIN "};
-            int kind = std::clamp(join.flag, 1, 3) - 1;
+            int kind = std::clamp<int>(join.flag, Inner, Right);
             if (right->isUsed && !left->isUsed) {
                 std::swap(left, right);
-                kind = kind == 0 ? 0 : 3 - kind;
+                if (kind != Inner) kind = kind == Left ? Right : Left;
             }
             if (!left->isUsed) text += (text.empty() ? "" : ", ") + left->text;
-            text += Kinds[kind] + right->text + " ON " + condition;
+            text += Kinds[kind] + right->text + " ON " + join.expression;
             left->isUsed = right->isUsed = true;
         }
         for (const Source& source : sources)

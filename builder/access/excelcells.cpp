@@ -1,17 +1,14 @@
 // The cells of an Excel workbook.
 //
 //   SHEET      place of its records u32, 2 bytes, the name's length u8, the name
-//   TEXTS      2 counts u32, then the texts that cells share: length u16, flags u8 (1 two bytes for each character, 4
-//   and 8
-//              more follows it), the characters. They go on in CONTINUE records; one that is cut has its flags again
-//              there
+//   TEXTS      2 counts u32, then the texts that cells share: length u16, flags u8 (1 two bytes for each character,
+//              4 and 8 more follows it), the characters. They go on in CONTINUE records; one that is cut has its flags
+//              again there
 //   cells      row u16, column u16, style u16, then what they hold. A FORMULA has its result in 8 bytes: a number, or
-//   the
-//              last two are FF FF, and the first one says 0 a text, in the next STRING record; 1 truth, in the third
-//              byte; 2 an error; 3 nothing
+//              the last two are FF FF, and the first one says 0 a text, in the next STRING record; 1 truth, in the
+//              third byte; 2 an error; 3 nothing
 //   RK         a number in 4 bytes: bit 0 a hundredth of it, bit 1 a whole number in the other 30, else the first 30
-//   bits
-//              of a double
+//              bits of a double
 #include <cmath>
 #include <cstdio>
 #include <map>
@@ -21,8 +18,6 @@
 
 namespace tables {
 namespace {
-
-constexpr std::int64_t DayOf1970 = 25569, DaysFrom1900To1904 = 1462, DayThatNeverWas = 60;
 
 std::string utf8Of(std::string_view wide) {
     static const auto page = platform::CodePage::open("utf-16le");
@@ -257,12 +252,8 @@ class WorkbookReader {
         const Shows shows = own == formats_.end() ? shownByBuiltIn(format) : own->second;
         if (shows == Shows::Number || !(std::fabs(number) < 1e7)) return number;
         if (shows == Shows::Time) return timeOf(number);
-        auto day = static_cast<std::int64_t>(std::floor(number));
-        if (isFrom1904_)
-            day += DaysFrom1900To1904;
-        else if (day < DayThatNeverWas)
-            ++day;
-        return dateOfDay(day - DayOf1970);
+        constexpr std::int64_t DaysTo1904 = 1462;
+        return dateOfCell(static_cast<std::int64_t>(std::floor(number)) + (isFrom1904_ ? DaysTo1904 : 0));
     }
 
     std::string_view stream_;

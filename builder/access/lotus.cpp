@@ -31,7 +31,6 @@ enum class Wk3 : std::uint16_t {
 };
 constexpr std::uint16_t Begin = 0, End = 1;
 constexpr std::uint16_t FirstWk3 = 0x1000;
-constexpr std::int64_t DayOf1970 = 25569;
 
 // Special formats (type 7 in bits 4 to 6) that show a number as a date.
 bool isDateFormat(std::uint8_t format) {
@@ -43,9 +42,7 @@ bool isDateFormat(std::uint8_t format) {
 Value dated(const Value& value, std::uint8_t format) {
     const double* number = std::get_if<double>(&value);
     if (!number || !isDateFormat(format) || !(std::fabs(*number) < 1e7)) return value;
-    // Day 60 is 29 February 1900, which never was.
-    const auto day = static_cast<std::int64_t>(std::floor(*number));
-    return dateOfDay(day - DayOf1970 + (day < 60 ? 1 : 0));
+    return dateOfCell(static_cast<std::int64_t>(std::floor(*number)));
 }
 
 // What is no number is an error or a text that follows.

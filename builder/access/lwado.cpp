@@ -151,7 +151,7 @@ std::int32_t GetRecordsetFieldAsciiValue(LwAdoDriver* driver, char* buffer, std:
     if (size <= 0) return Failed;
     if (copy(textOf(value), buffer, static_cast<std::size_t>(size)) && std::holds_alternative<std::string>(value))
         *truncated = 1;
-    return std::holds_alternative<std::monostate>(value) ? Failed : Ok;
+    return isNull(value) ? Failed : Ok;
 }
 std::int32_t GetRecordsetFieldIntegerValue(LwAdoDriver* driver, char* text, std::int32_t field, std::int32_t* status,
                                            std::int32_t* isText) {

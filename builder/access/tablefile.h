@@ -30,6 +30,9 @@ struct Date {
 inline constexpr Date NoDate{99999999, false};  // as a text it is no date either
 // Dates carry no time of day; truth is -1 or 0.
 using Value = std::variant<std::monostate, std::int64_t, double, Date, std::string>;
+inline bool isNull(const Value& value) {
+    return std::holds_alternative<std::monostate>(value);
+}
 
 Date dateOf(int year, int month, int day);
 Date dateOfDay(std::int64_t daysSince1970);

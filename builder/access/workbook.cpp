@@ -9,13 +9,18 @@
 
 namespace tables {
 
+Date dateOfCell(std::int64_t day) {
+    constexpr std::int64_t DayOf1970 = 25569, DayThatNeverWas = 60;  // 29 February 1900
+    return dateOfDay(day - DayOf1970 + (day < DayThatNeverWas ? 1 : 0));
+}
+
 const Value& Sheet::cell(std::uint32_t row, std::uint32_t column) const {
     static const Value Nothing;
     return row < rows_.size() && column < rows_[row].size() ? rows_[row][column] : Nothing;
 }
 
 void Sheet::set(std::uint32_t row, std::uint32_t column, Value value) {
-    if (row >= MostRows || column >= MostColumns || std::holds_alternative<std::monostate>(value)) return;
+    if (row >= MostRows || column >= MostColumns || isNull(value)) return;
     if (row >= rows_.size()) rows_.resize(row + 1);
     if (column >= rows_[row].size()) rows_[row].resize(column + 1);
     rows_[row][column] = std::move(value);

@@ -1,12 +1,15 @@
 // A spreadsheet in memory: cells of its sheets and named ranges. Each format fills one; it is read as tables.
 //
 // A table is a named range, a sheet ("Sheet$", "A:") or a part of one ("Sheet$A1:C9", "A:A1..C9"). A column with cells
-// of several kinds has texts.
+// of several kinds keeps each as it is.
 #pragma once
 
 #include "builder/access/tablefile.h"
 
 namespace tables {
+
+// Cells have dates as numbers of days; 1 is 1 January 1900.
+Date dateOfCell(std::int64_t day);
 
 struct Range {
     std::string name;

@@ -55,11 +55,12 @@ inline constexpr std::int64_t NoDate = 99999999;
 
 struct Value {
     bool isNull = true;
-    // Of texts (cut at the longest one that was asked for) and of Decimal, with "."; and what a column of
-    // whole numbers or intervals has that is none.
+    // Of texts (cut at the longest one that was asked for) and of Decimal, with "."; and what a column of whole numbers
+    // or intervals has that is none.
     std::string_view text{};
-    std::int64_t integer = 0;  // of whole numbers; YYYYMMDD of dates and timestamps, NoDate for what is none, HHMMSSmmm
-                               // of times, milliseconds of intervals
+    // Of whole numbers; YYYYMMDD of dates and timestamps, NoDate for what is none; HHMMSSmmm of times; milliseconds of
+    // intervals.
+    std::int64_t integer = 0;
     double real = 0;
 };
 

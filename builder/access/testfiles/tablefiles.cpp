@@ -23,9 +23,6 @@ double numberIn(const Value& value) {
     const auto* const date = dateIn(value);
     return date ? static_cast<double>(dayOf(*date)) : std::strtod(textOf(value).c_str(), nullptr);
 }
-bool isNull(const Value& value) {
-    return std::holds_alternative<std::monostate>(value);
-}
 
 }  // namespace
 

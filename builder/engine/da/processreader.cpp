@@ -76,7 +76,7 @@ pid_t spawn(const std::string& program, const TwoPipes& pipes) {
 
 // Whether no row of a database can have more text than packed rows hold.
 bool fitsPipe(const std::vector<FieldDescription>& fields) {
-    constexpr std::uint32_t LongestCharacter = 4, LongestNumber = 400;
+    constexpr std::uint32_t LongestNumber = 400;
     std::size_t bytes = 0;
     for (const FieldDescription& field : fields) {
         const bool isText = fieldKind(field.sqlType) == FieldKind::Text;

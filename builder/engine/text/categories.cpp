@@ -581,13 +581,11 @@ Ref<Category> makeSpecial(Reader& reader, ObjectId id, Ref<Category> parent) {
 
 Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const CategoryText& text, bool hasParents) {
     if (!place.parent) place.parent = drillPathInHand(reader);
-    if (!place.level) place.level = place.parent->level ? place.parent->level->next : DrillFirstLevel(place.parent);
+    if (!place.level) place.level = levelBelow(place.parent);
     if (!place.level || place.parent->kind == CategoryKind::Special || place.parent->kind == CategoryKind::Root ||
         place.level->dimension != place.parent->dimension)
         reader.refuse();
-    Ref<Level> below = place.parent->level ? place.parent->level->next : DrillFirstLevel(place.parent);
-    while (below && below != place.level) below = below->next;
-    if (!below) reader.refuse();
+    if (!isFrom(levelBelow(place.parent), place.level)) reader.refuse();
     if (place.parent->kind == CategoryKind::Leaf) reader.check(changeKind(place.parent, CategoryKind::Parent));
     const bool known = !text.sourceValueTold && place.level->unique && !text.expression.told;
     const std::string_view value = known ? text.code : text.sourceValue;

@@ -13,11 +13,6 @@ namespace engine {
 
 namespace {
 
-bool hasLevelBelow(Ref<Category> parent, Ref<Level> level) {
-    Ref<Level> below = parent->level ? parent->level->next : DrillFirstLevel(parent);
-    while (below && below != level) below = below->next;
-    return bool(below);
-}
 bool hasParentBeside(Ref<Category> category, Ref<Category> parent) {
     if (!parent->level) return bool(linkOn(category, parent));
     for (Ref<DrillMembership> place : membershipsOf.of(parent->level))
@@ -32,7 +27,8 @@ MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
     if (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category))
         return fail(MessageId::SilentCancel);
     if (category->level && CategoryPrimary(parent)) {
-        if (!hasLevelBelow(parent, category->level)) return fail(MessageId::SilentCancel);
+        const Ref<Level> below = parent->level ? parent->level->next : DrillFirstLevel(parent);
+        if (!isFrom(below, category->level)) return fail(MessageId::SilentCancel);
         // Two parents on one way down would count it twice.
         if (hasParentBeside(category, parent)) return CategoryMoveWithinLevel(category, parent);
     }

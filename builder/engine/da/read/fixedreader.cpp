@@ -7,8 +7,6 @@
 namespace engine {
 namespace {
 
-constexpr std::size_t LongestCharacter = 4;
-
 void addRow(std::string_view text, RowBlock& block) {
     *block.room(1) = Field::of(text);
     block.endRow(1);

@@ -23,7 +23,8 @@ namespace engine {
 
 using language::MessageId;
 
-inline constexpr std::uint32_t LongestText = 4000;  // with the zero that ends it
+inline constexpr std::uint32_t LongestText = 4000;    // with the zero that ends it
+inline constexpr std::uint32_t LongestCharacter = 4;  // of a character in UTF-8
 inline constexpr std::uint32_t LongestHeading = 256;
 inline constexpr std::uint32_t LongestRow = 65535;
 inline constexpr std::size_t RowsOfBlock = 4096;

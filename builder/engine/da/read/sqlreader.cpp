@@ -9,8 +9,6 @@ namespace {
 
 namespace sql = platform::sql;
 
-constexpr std::size_t LongestCharacter = 4;
-
 struct TypeRow {
     sql::Type type;
     SqlType code;

@@ -53,9 +53,8 @@ struct Days {
 
     std::vector<int> members(year_month_day today, const RelativeTimeSettings& time, const Unit& context,
                              const Unit& toDate) const {
-        year_month_day wanted = today;
         const year_month moved = year_month{today.year(), today.month()} + months(context.months * time.contextOffset);
-        wanted = moved / std::min(today.day(), (moved / last).day());
+        const year_month_day wanted = moved / std::min(today.day(), (moved / last).day());
         if (periodOf(wanted, context) > periodOf(days.back().date, context)) return {};
         // The last day that there is, up to the wanted one, in its context.
         auto at = std::ranges::upper_bound(days, wanted, {}, &One::date) - days.begin() - 1;
