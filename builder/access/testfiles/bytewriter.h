@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <string>
 
@@ -38,7 +39,9 @@ class ByteWriter {
     std::string bytes_;
 };
 
+// A file that is emptied and written again goes to the disk at once, which takes long; a new one doesn't.
 inline void writeFile(const std::string& path, const std::string& bytes) {
+    std::filesystem::remove(path);
     std::ofstream(path, std::ios::binary) << bytes;
 }
 

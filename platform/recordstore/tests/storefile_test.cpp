@@ -5,6 +5,7 @@
 
 #include <array>
 #include <csignal>
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -147,7 +148,8 @@ TEST_F(StoreFileTest, DamageIsFoundOrHarmless) {
         else
             for (unsigned n = 1 + random() % 8; n > 0; --n)
                 bytes[random() % bytes.size()] = static_cast<char>(random());
-        std::ofstream(path, std::ios::binary | std::ios::trunc) << bytes;
+        std::filesystem::remove(path);  // one that is emptied and written again waits for the disk
+        std::ofstream(path, std::ios::binary) << bytes;
         const auto store = Store::open(path, OpenMode::Read);
         if (!store) {
             ++refused;

@@ -17,6 +17,7 @@ class SourceFiles {
 
     std::string write(const std::string& name, std::string_view text) const {
         const std::string path = folder_ / name;
+        std::filesystem::remove(path);  // one that is emptied and written again waits for the disk
         std::ofstream(path, std::ios::binary) << text;
         return path;
     }
