@@ -468,12 +468,13 @@ MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& setting
             if (const MessageId error = updateInclusion(category, settings.inclusion); error != MessageId::None)
                 return error;
             CategorySetSign(category, settings.reverseSign);
-            CategorySetHideValue(category, settings.hideValue);
             if (settings.partition != CategoryPartition(category)) UniqueSetPartition(category->id, settings.partition);
             CategorySetTag(category, settings.shortName);
             if (settings.share != ObjectUniqueId(CategoryShare(category)))
                 if (const MessageId error = setShare(category, settings.share); error != MessageId::None) return error;
         }
+        // What hides the parents, too, which may outlive the category.
+        CategorySetHideValue(category, settings.hideValue);
         noteChanged(category);
         repaintCategories();
         return MessageId::None;

@@ -218,8 +218,13 @@ Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below) {
     return madeOrNothing<Category>([=](Ref<Category>& made) {
         made = DrillCreate(0, CategoryParent(LevelDrill(level)), below);
         if (!made) return session().error;
+        {
+            SuppressUpdates quiet;
+            const MessageId error = below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
+            if (error != MessageId::None) return error;
+        }
         ObjectNoteUpdate(level, UpdateAction::LevelNewDrill);
-        return below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
+        return MessageId::None;
     });
 }
 

@@ -279,6 +279,7 @@ MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> b
     DiagramObserver::categoryAdded(link);
     noteChanged(parent);
     noteChanged(link->child);
+    ObjectNoteUpdate(link->child, UpdateAction::CategoryMoveVertical);
     repaintCategories();
     return MessageId::None;
 }

@@ -55,11 +55,11 @@ std::uint8_t updateKind(Ref<Object> object) {
     }
 }
 
-// Steps below the root: what is above is made first.
-std::uint32_t distanceOf(Ref<Object> object, std::uint32_t otherwise) {
+// Steps below the root: what is above is made first. All others go by their ids.
+std::uint32_t distanceOf(Ref<Object> object) {
     if (const auto level = as<Level>(object)) return level->distance;
     auto category = as<Category>(object);
-    if (!category || (category->kind != CategoryKind::Leaf && category->kind != CategoryKind::Parent)) return otherwise;
+    if (!category) return 0;
     std::uint32_t distance = 0;
     for (; category->parents; category = parentsOf.first(category)->parent) ++distance;
     return distance;
@@ -119,10 +119,8 @@ void ApplicationSortUpdates() {
         Ref<Update> update;
     };
     std::vector<Entry> entries;
-    std::uint32_t distance = 0;
     for (Ref<Update> update : modelUpdates.of(root())) {
-        const Ref<Object> object = UniqueObject(update->object);
-        if (object) distance = distanceOf(object, distance);
+        const std::uint32_t distance = distanceOf(UniqueObject(update->object));
         entries.push_back({{update->kind, update->action, distance, update->object}, update});
     }
     std::ranges::stable_sort(entries, {}, &Entry::order);

@@ -152,6 +152,7 @@ void UserAddSubUser(Ref<UserClass> parent, Ref<UserClass> child) {
     subClassesOf.addLast(parent, child);
     edit(child).parent = parent;
     edit(child).removed = false;
+    ObjectNoteUpdate(child, UpdateAction::UserClassList);
     // An import brings the views itself.
     if (!session().batchSpecifications) recomputeEffectiveViews(child);
 }

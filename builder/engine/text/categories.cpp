@@ -23,9 +23,9 @@ struct OrderValue {
 
 struct CategoryText : CategorySettings {
     CategoryKind kind = CategoryKind::Leaf;
-    bool dated = false;            // it lies on a date level
-    bool inLevel = false;          // as roots of sub-dimensions do, too
-    bool sourceValueTold = false;  // also an empty one
+    bool dated = false;                               // it lies on a date level
+    bool inLevel = false;                             // as roots of sub-dimensions do, too
+    bool sourceValueTold = false, labelTold = false;  // also empty ones
     Reference shared, dateDrill;
     std::uint32_t lastUse = 0, date = 0;  // YYYYMMDD
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
@@ -144,6 +144,19 @@ Property<CategoryText> sourceValue() {
     return row;
 }
 
+// A drill path that isn't told any gets one, so one without has to say so.
+Property<CategoryText> label() {
+    auto row = Row::exactText(Keyword::Label, &CategoryText::label);
+    row.read = [read = row.read](Reader& reader, CategoryText& category) {
+        read(reader, category);
+        category.labelTold = true;
+    };
+    row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
+        return category.label.empty() && !category.labelTold;
+    };
+    return row;
+}
+
 void readOrder(Reader& reader, CategoryText& category) {
     OrderValue order;
     if (reader.take(Keyword::Drill)) order.drillPath = reader.reference();
@@ -155,7 +168,7 @@ void readOrder(Reader& reader, CategoryText& category) {
 const PropertyTable<CategoryText>& properties() {
     static const PropertyTable<CategoryText> table = [] {
         PropertyTable<CategoryText> rows{
-            Row::exactText(Keyword::Label, &CategoryText::label),
+            label(),
             Row::exactText(Keyword::ShortName, &CategoryText::shortName),
             inclusion(),
             Row::optionalReference(Keyword::Share, &CategoryText::shared),
@@ -260,6 +273,7 @@ CategoryText load(Ref<Category> category) {
     text.dated = LevelSpecialFunction(category->level) != DateFunction::None;
     text.code = category->name.str();
     text.label = category->label.str();
+    text.labelTold = isDrillPath(text);
     text.sourceValue = category->sourceValue.str();
     text.sourceValueTold = category->level && category->level->unique && !category->flags.calculated;
     text.inclusion = static_cast<Inclusion>(category->flags.inclusion);
@@ -436,7 +450,8 @@ void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, S
         CategorySetHideValue(category, text.hideValue);
         applyMembers(reader, category, text);
     } else {
-        if (text.kind == CategoryKind::Drill && text.label.empty()) text.label = category->label.str();
+        if (text.kind == CategoryKind::Drill && text.label.empty() && !text.labelTold)
+            text.label = category->label.str();
         reader.check(CategoryUpdate(category, text));
         if (!text.description.empty() || category->flags.hasSideData) setDescription(category, text.description);
     }

@@ -171,7 +171,10 @@ bool isThere(Ref<Category> category) {
 MessageId moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
     if (!isThere(category)) return MessageId::None;
     if (!parent || !isThere(parent)) parent = CategoryParent(category);
-    return CategoryMoveWithinLevel(category, parent, isThere(sibling) ? sibling : Ref<Category>());
+    if (!isThere(sibling)) sibling = {};
+    // A level's order decides first, the place that is told among equals.
+    return category->level || !findLink(parent, category) ? ParentMoveKid(parent, category, sibling, true)
+                                                          : CategoryMoveWithinLevel(category, parent, sibling);
 }
 // Its place on the map stays.
 MessageId moveAmongSiblings(Ref<Category> drillPath, Ref<Category> sibling) {
@@ -268,9 +271,13 @@ void moveLevelAfter(Reader& reader) {
     if (!target) reader.refuse();
     reader.check(drillPath ? LevelMoveAfterInDrill(level, target, drillPath) : LevelMoveAfter(level, target));
 }
+// A drill path that is told was made before.
 void moveLevelToNewDrill(Reader& reader) {
-    const LevelMove move = readLevelMove(reader);
-    reader.made(LevelMovetoNewDrill(move.level, move.target));
+    const auto [level, target, drillPath] = readLevelMove(reader);
+    if (!drillPath)
+        reader.made(LevelMovetoNewDrill(level, target));
+    else if (!LevelOnDrill(level, drillPath))
+        reader.check(target ? LevelMoveBeforeInDrill(level, target, drillPath) : LevelInsert(level, drillPath));
 }
 
 // ---- What views show

@@ -57,11 +57,12 @@ Ref<DrillMembership> orderOf(Ref<Level> level, Ref<Object> drillPath) {
 }
 
 AssociationText textOf(Ref<Association> association) {
+    // A level that left the drill path of its order keeps the order.
     AssociationText text{.head = association,
                          .kind = association->kind,
                          .role = association->role,
                          .column = association->reference.str(),
-                         .context = AssociationContext(association)};
+                         .context = AssociationCorrectOrderByContext(association, AssociationContext(association))};
     const Ref<DrillMembership> order = association->role == AssociationRole::OrderBy
                                            ? orderOf(as<Level>(AssociationOwner(association)), text.context.object)
                                            : Ref<DrillMembership>();

@@ -7,6 +7,10 @@
 #include <ctime>
 #include <limits>
 #include <optional>
+#include <unordered_map>
+#include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
@@ -85,11 +89,6 @@ void writeWith(Writer& writer, Keyword keyword, Ref<Object> object,
     writer.endStatement();
 }
 
-Ref<Category> siblingBehind(Ref<Category> category) {
-    const Ref<CategoryLink> link = parentsOf.first(category);
-    return link ? KidRefCategory(ParentNextKidRef(link->parent, link)) : Ref<Category>();
-}
-
 void writeUpdate(Writer& writer, Ref<Update> update) {
     const Ref<Application> model = session().application;
     const Ref<Object> object = UniqueObject(update->object);
@@ -124,16 +123,6 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
         case UpdateAction::CategoryJoin:
             if (!category) return;
             return writeWith(writer, Keyword::CatJoin, category, {{Keyword::Parent, CategoryParent(category)}});
-        case UpdateAction::CategoryMoveVertical:
-            if (!category) return;
-            return writeWith(
-                writer, Keyword::CatMoveVertical, category,
-                {{Keyword::Parent, CategoryParent(category)}, {Keyword::Sibling, siblingBehind(category)}});
-        case UpdateAction::CategoryMoveLevel:
-            if (!category) return;
-            return writeWith(
-                writer, Keyword::CatMoveLevel, category,
-                {{Keyword::Sibling, siblingBehind(category)}, {Keyword::Drill, LevelDrill(category->level)}});
         case UpdateAction::LevelMoveBefore:
             if (!level || !level->next) return;
             return writeWith(writer, Keyword::LevelMoveBefore, level,
@@ -144,7 +133,8 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
             return;
         case UpdateAction::LevelNewDrill:
             if (!level) return;
-            return writeWith(writer, Keyword::LevelNewDrill, level, {{Keyword::Child, level->next}});
+            return writeWith(writer, Keyword::LevelNewDrill, level,
+                             {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
         case UpdateAction::ViewList:
             if (const Ref<View> view = as<View>(object))
                 writeList(writer, Keyword::ViewListUpdate, viewsOf, view->dimension, Keyword::Dimension);
@@ -173,8 +163,85 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
         case UpdateAction::None:
         case UpdateAction::Cycle:
         case UpdateAction::ChildrenSorted:
+        case UpdateAction::CategoryMoveVertical:  // CategoryPlaces
+        case UpdateAction::CategoryMoveLevel:     // isOnlyTellableWhole
             return;
     }
+}
+
+// ---- Where categories lie. Their parents and siblings may be new, too, so their moves are told after all others.
+
+class CategoryPlaces {
+  public:
+    void note(Ref<Update> update) {
+        const Ref<Category> category = as<Category>(UniqueObject(update->object));
+        if (!category) return;
+        if (update->action == UpdateAction::ChildrenSorted) {
+            for (Ref<CategoryLink> link : childrenOf.of(category->part)) changed_[link->child.number] = true;
+            return addParent(category);
+        }
+        bool& moved = changed_[category.number];
+        if (update->action == UpdateAction::CategoryMoveVertical && !std::exchange(moved, true))
+            moved_.push_back(category);
+        for (Ref<CategoryLink> link : parentsOf.of(category)) addParent(link->parent);
+    }
+    void write(Writer& writer) const {
+        for (const Ref<Category> parent : parents_) writeChildren(writer, parent);
+        // What a parent passes on to those below it holds at the new place.
+        for (const Ref<Category> category : moved_) writeObject(writer, Form, category);
+    }
+
+  private:
+    void addParent(Ref<Category> parent) {
+        if (known_.insert(parent.number).second) parents_.push_back(parent);
+    }
+
+    // From the last to the first, each before its sibling. New ones are made in the order of their ids, behind the
+    // others, so most lie where they belong.
+    void writeChildren(Writer& writer, Ref<Category> parent) const {
+        Ref<Category> next;
+        bool nextMoves = false;
+        const Ref<ParentPart> part = parent->part;
+        for (Ref<CategoryLink> link = childrenOf.last(part); link; link = childrenOf.previous(part, link)) {
+            const Ref<Category> child = link->child;
+            const auto change = changed_.find(child.number);
+            const bool moves =
+                change != changed_.end() && (change->second || nextMoves || (next && child->id > next->id));
+            if (moves)
+                writeWith(writer, Keyword::CatMoveVertical, child,
+                          {{Keyword::Parent, parent}, {Keyword::Sibling, next}});
+            next = child;
+            nextMoves = moves;
+        }
+    }
+
+    std::unordered_map<recordstore::Number, bool> changed_;  // categories, and whether they were moved
+    std::unordered_set<recordstore::Number> known_;
+    std::vector<Ref<Category>> parents_, moved_;
+};
+
+// The statements tell how things are now. After more than one step in the levels or drill paths, or one to where paths
+// meet, the way there can't be told any more, and a category's new level has no statement at all: then the model is
+// sent anew.
+bool isOnlyTellableWhole(const std::vector<Ref<Update>>& updates) {
+    constexpr std::uint8_t RootKind = 6, PathKind = 7, LevelKind = 8;
+    std::unordered_set<ObjectId> paths, levels;
+    int steps = 0;
+    bool newPath = false;
+    for (const Ref<Update> update : updates) {
+        const UpdateAction action = update->action;
+        if (action == UpdateAction::CategoryMoveLevel || update->kind == RootKind) return true;
+        if (update->kind == PathKind) paths.insert(update->object);
+        if (update->kind != LevelKind) continue;
+        levels.insert(update->object);
+        if (action == UpdateAction::Make) continue;
+        ++steps;
+        newPath = action == UpdateAction::LevelNewDrill;
+        const bool moved = action == UpdateAction::LevelMoveBefore || action == UpdateAction::LevelMoveAfter;
+        if (moved && LevelDrillCount(as<Level>(UniqueObject(update->object))) > 1) return true;
+    }
+    if (steps == 0 && paths.empty()) return false;
+    return steps > 1 || paths.size() > 1 || levels.size() > 1 || (steps == 1 && !paths.empty() && !newPath);
 }
 
 // ---- One run
@@ -246,8 +313,19 @@ MessageId SyncUpdateList() {
     const std::uint32_t lowest = MdlLowestCubeCycle(), last = model->synchronizedCycle, now = ApplicationCycle();
     const MessageId error = send("sync2.mdl", [&](Writer& writer) {
         ApplicationSortUpdates();
+        std::vector<Ref<Update>> updates;
         for (Ref<Update> update : modelUpdates.of(model))
-            if (last < update->cycle && update->cycle < now) writeUpdate(writer, update);
+            if (last < update->cycle && update->cycle < now) updates.push_back(update);
+        if (isOnlyTellableWhole(updates)) return MdlWriteVerbModel(writer);
+        CategoryPlaces places;
+        // A category that was a leaf when it was noted is made after those that were parents then.
+        std::ranges::stable_partition(updates,
+                                      [](Ref<Update> update) { return update->action != UpdateAction::CategoryKind; });
+        for (const Ref<Update> update : updates) {
+            writeUpdate(writer, update);
+            places.note(update);
+        }
+        places.write(writer);
     });
     if (error != MessageId::None) return error;
     // The server has all that came before this cycle. What every cube has taken, too, isn't needed any more.

@@ -1,0 +1,239 @@
+// Random changes, sent to a copy of the model as the build server has one: afterwards both must be equal. Other rows:
+// --gtest_shuffle --gtest_random_seed=<number>.
+#include "builder/engine/text/synchronisation.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tests/modelcheck.h"
+#include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/text/textmodel.h"
+#include "builder/engine/text/writer.h"
+
+namespace engine {
+namespace {
+
+struct Lines : LineSink {
+    std::string text;
+    MessageId line(std::string_view line) override {
+        text.append(line) += '\n';
+        return MessageId::None;
+    }
+    MessageId flush() override { return MessageId::None; }
+};
+
+class Synchronisation : public testing::Test {
+  protected:
+    Synchronisation() {
+        const MessageId error = ApplicationImportModelBuffer(R"(DimAdd "Places"
+LevelAdd "Region" Association "Region" LevelAdd "City" Association "City"
+LevelAdd "Shop" UniqueCategories True Association "Shop"
+CatAdd "East" CatAdd "Boston" Parent "East" CatAdd "B1" Parent "Boston" CatAdd "B2" Parent "Boston"
+CatAdd "Albany" Parent "East" CatAdd "A1" Parent "Albany" CatAdd "West" CatAdd "Dallas" Parent "West"
+CatAdd "D1" Parent "Dallas" CatAdd "D2" Parent "Dallas" CatAdd "D3" Parent "Dallas"
+DimAdd "Products" LevelAdd "Line" Association "Line" LevelAdd "Product" Association "Product" Order "Rank"
+CatAdd "Tents" CatAdd "Dome" Parent "Tents" CatAdd "Tunnel" Parent "Tents" CatAdd "Bags")");
+        EXPECT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        const Ref<Dimension> places = DimensionFindByName("Places");
+        EXPECT_TRUE(DrillCreate(0, places->root, level(places, "Shop")));
+    }
+    ~Synchronisation() override { setBuildServer(nullptr); }
+
+    unsigned below(unsigned limit) { return static_cast<unsigned>(random()) % limit; }
+    template <class T>
+    Ref<T> any() {
+        std::vector<Ref<T>> all;
+        recordstore::forEach<T>([&all](Ref<T> record) { all.push_back(record); });
+        return all.empty() ? Ref<T>() : all[below(static_cast<unsigned>(all.size()))];
+    }
+    Ref<Category> anyOf(CategoryKind kind) {
+        for (int tries = 0; tries < 50; ++tries)
+            if (const Ref<Category> category = any<Category>(); CategoryType(category) == kind) return category;
+        return {};
+    }
+    Ref<Category> sibling(Ref<Category> parent) {
+        return below(2) == 0 ? Ref<Category>() : ParentGetKidByIndex(parent, static_cast<int>(below(4)));
+    }
+
+    struct Operation {
+        const char* name;
+        void (*run)(Synchronisation&);
+    };
+    static const std::vector<Operation> Operations;
+
+    // The open model with all that it says, but what it knows of the build server.
+    static std::string everything() {
+        Application& fields = edit(session().application);
+        fields.serverStamp = fields.synchronizedCycle = fields.updateCycle = 0;
+        char* text = nullptr;
+        std::size_t size = 0;
+        std::FILE* file = open_memstream(&text, &size);
+        Writer writer(file);
+        writer.withIds = true;
+        MdlWriteVerbModel(writer);
+        writer.finish();
+        std::fclose(file);
+        const std::string result(text, size);
+        std::free(text);
+        return result;
+    }
+
+    TestModel model;
+    std::mt19937 random;
+};
+
+const std::vector<Synchronisation::Operation> Synchronisation::Operations{
+    {"CategoryCreate",
+     [](Synchronisation& t) {
+         const Ref<Category> parent = t.any<Category>();
+         const std::string code = "New " + std::to_string(t.random());
+         CategoryCreate({.code = code, .parent = parent, .level = {}, .sibling = t.sibling(parent)});
+     }},
+    {"CategoryDelete", [](Synchronisation& t) { CategoryDelete(t.any<Category>()); }},
+    {"CategorySetCode",
+     [](Synchronisation& t) { CategorySetCode(t.any<Category>(), "Code " + std::to_string(t.random())); }},
+    {"CategoryMoveWithinLevel",
+     [](Synchronisation& t) {
+         const Ref<Category> parent = t.any<Category>();
+         CategoryMoveWithinLevel(t.any<Category>(), parent, t.sibling(parent));
+     }},
+    {"ParentMoveKid",
+     [](Synchronisation& t) {
+         const Ref<Category> parent = t.any<Category>();
+         ParentMoveKid(parent, t.any<Category>(), t.sibling(parent), false);
+     }},
+    {"CategoryChangeLevel",
+     [](Synchronisation& t) {
+         MessageId error{};
+         CategoryChangeLevel(t.any<Category>(), t.any<Level>(), error);
+     }},
+    {"SpecialCreate", [](Synchronisation& t) { SpecialCreate(0, t.any<Category>()); }},
+    {"SpecialLinkPrimary",
+     [](Synchronisation& t) { SpecialLinkPrimary(t.anyOf(CategoryKind::Special), t.any<Category>()); }},
+    {"DrillCreate",
+     [](Synchronisation& t) {
+         const Ref<Level> level = t.any<Level>();
+         const Ref<Category> root = CategoryRoot(LevelDrill(level));
+         DrillCreate(0, root, level, t.sibling(root));
+     }},
+    {"DrillDelete",
+     [](Synchronisation& t) {
+         const Ref<Category> path = t.anyOf(CategoryKind::Drill);
+         if (RootDrillCount(CategoryParent(path)) > 1) DrillDelete(path);
+     }},
+    {"DrillSetPrimary", [](Synchronisation& t) { DrillSetPrimary(t.anyOf(CategoryKind::Drill)); }},
+    {"LevelCreateBefore", [](Synchronisation& t) { LevelCreateBefore(0, t.any<Level>()); }},
+    {"LevelCreateAfter", [](Synchronisation& t) { LevelCreateAfter(0, t.any<Level>()); }},
+    {"LevelCreateBeforeInDrill", [](Synchronisation& t) { LevelCreateBeforeInDrill(0, t.anyOf(CategoryKind::Drill)); }},
+    {"LevelDelete", [](Synchronisation& t) { LevelDelete(t.any<Level>()); }},
+    {"LevelMoveBefore", [](Synchronisation& t) { LevelMoveBefore(t.any<Level>(), t.any<Level>()); }},
+    {"LevelMoveAfter", [](Synchronisation& t) { LevelMoveAfter(t.any<Level>(), t.any<Level>()); }},
+    {"LevelMovetoNewDrill", [](Synchronisation& t) { LevelMovetoNewDrill(t.any<Level>(), t.any<Level>()); }},
+    {"CategorySetClipped", [](Synchronisation& t) { CategorySetClipped(t.any<Category>(), t.below(2) == 0); }},
+    {"CategoryChangeToRoot",
+     [](Synchronisation& t) {
+         if (t.below(4) == 0) CategoryChangeToRoot(t.any<Category>());
+     }},
+    {"ParentRemoveKid",
+     [](Synchronisation& t) {
+         const Ref<CategoryLink> link = t.any<CategoryLink>();
+         if (link->child->kind != CategoryKind::Drill) ParentRemoveKid(link->parent, link);
+     }},
+    {"ParentSortKids", [](Synchronisation& t) { ParentSortKids(t.any<Category>()); }},
+    {"SpecialDelete",
+     [](Synchronisation& t) {
+         if (const Ref<Category> special = t.anyOf(CategoryKind::Special)) SpecialDelete(special);
+     }},
+    {"ParentDeleteParent", [](Synchronisation& t) { ParentDeleteParent(t.any<Category>()); }},
+    {"LevelSetSortFlag",
+     [](Synchronisation& t) {
+         const Ref<Level> level = t.any<Level>();
+         LevelSetSortFlag(level, LevelDrill(level), static_cast<SortDirection>(t.below(3)));
+     }},
+    {"ViewCreate",
+     [](Synchronisation& t) {
+         const Ref<View> view = ViewCreate(0, t.any<Dimension>(), ViewKind::Custom);
+         ViewSetName(view, "View " + std::to_string(t.random()));
+         ViewListLink(view);
+     }},
+    {"ViewSummarizeCategory", [](Synchronisation& t) { ViewSummarizeCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewClipCategory", [](Synchronisation& t) { ViewClipCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewDelete", [](Synchronisation& t) { ViewDelete(t.any<View>()); }},
+    {"CategoryOk",
+     [](Synchronisation& t) {
+         const Ref<Category> category = t.any<Category>(), share = t.anyOf(CategoryKind::Special);
+         CategorySettings settings = categorySettings(category);
+         settings.sourceValue = "Value " + std::to_string(t.random());
+         settings.label = t.below(2) ? "Label " + std::to_string(t.random()) : "";
+         settings.inclusion = static_cast<Inclusion>(1 + t.below(5));
+         settings.reverseSign = t.below(2) == 0;
+         settings.hideValue = t.below(2) == 0;
+         if (t.below(3) == 0) settings.share = share ? share->id : 0;
+         CategoryOk(category, settings);
+     }},
+    {"LevelOk",
+     [](Synchronisation& t) {
+         const Ref<Level> level = t.any<Level>();
+         LevelSettings settings = levelSettings(level);
+         settings.name = "Level " + std::to_string(t.random());
+         settings.retention = t.below(4) ? Inclusion::Default : Inclusion::Suppress;
+         settings.unique = t.below(2) == 0;
+         LevelOk(level, settings);
+     }},
+    {"LevelSetCategoryStatus",
+     [](Synchronisation& t) { LevelSetCategoryStatus(t.any<Level>(), static_cast<LevelStatus>(1 + t.below(3))); }},
+    {"DimensionOk",
+     [](Synchronisation& t) {
+         const Ref<Dimension> dimension = t.any<Dimension>();
+         DimensionSettings settings = dimensionSettings(dimension);
+         settings.name = "Dimension " + std::to_string(t.random());
+         settings.newCategoriesLocked = t.below(2) == 0;
+         DimensionOk(dimension, settings);
+     }},
+    {"ViewSuppressCategory", [](Synchronisation& t) { ViewSuppressCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewSetApex", [](Synchronisation& t) { ViewSetApex(t.any<View>(), t.any<Category>()); }},
+    {"UserSetEffectiveView",
+     [](Synchronisation& t) {
+         UserSetEffectiveView(t.any<Dimension>(), {}, t.any<UserClass>(), ViewKind::Custom, t.below(2) == 0);
+     }},
+    {"UserCreate",
+     [](Synchronisation& t) {
+         const Ref<UserClass> user = UserCreate();
+         UserSetUserName(user, "User " + std::to_string(t.random()));
+         UserListLink(user);
+         if (t.below(2)) UserAddSubUser(t.any<UserClass>(), user);
+     }},
+    {"LevelSetUnique", [](Synchronisation& t) { LevelSetUnique(t.any<Level>(), t.below(2) == 0); }},
+};
+
+TEST_F(Synchronisation, GivesTheBuildServerAnEqualModel) {
+    random.seed(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    const std::string before = model.file("before.mdl");
+    ASSERT_EQ(PromptForSavedQMDIL(before), MessageId::None);
+    for (int list = 0; list < 100; ++list) {
+        ASSERT_EQ(ModelFileOpenIL(before), MessageId::None);
+        edit(session().application).serverStamp = 5;
+        std::string row;
+        for (unsigned changes = 1 + below(6); changes > 0; --changes) {
+            const Operation& operation = Operations[below(static_cast<unsigned>(Operations.size()))];
+            operation.run(*this);
+            row += std::string(operation.name) + '\n';
+        }
+        MdlAdvanceCycle();
+        Lines sent;
+        setBuildServer(&sent);
+        ASSERT_EQ(SyncUpdateList(), MessageId::None);
+        const std::string expected = everything();
+
+        ASSERT_EQ(ModelFileOpenIL(before), MessageId::None);
+        const MessageId error = ApplicationImportModelBuffer(sent.text);
+        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text << row << sent.text;
+        ASSERT_EQ(everything(), expected) << "after list " << list << ":\n" << row << sent.text;
+    }
+}
+
+}  // namespace
+}  // namespace engine
