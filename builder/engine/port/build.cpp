@@ -10,8 +10,8 @@
 #include "builder/engine/port/modelcheck.h"
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
-#include "builder/language/preferences.h"
 
 namespace engine {
 namespace {
@@ -102,8 +102,7 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
 // A place for a set of records: "0D", "1P" ...
 WorkRoom Build::roomFor(const char* letter) {
     const std::size_t share = recordMemory() / std::max<std::size_t>(1, state_.cubes.size());
-    return {&directories_, std::to_string(sets_++) + letter,
-            std::min<std::size_t>(share, language::GetPrefStructPtr()->workFileMaxSize)};
+    return {&directories_, std::to_string(sets_++) + letter, std::min<std::size_t>(share, workFileMemoryLimit())};
 }
 
 // ---- From sources to categories and records

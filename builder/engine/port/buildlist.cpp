@@ -133,6 +133,43 @@ void BuildListSetPath(Ref<CubeDefinition> cube, std::string path) {
     if (Entry* const entry = find(cube)) entry->path = std::move(path);
 }
 
+namespace {
+
+MessageId inUse(const std::string& path, MessageId message) {
+    language::Message_SetSubstitutionParameters(path);
+    return fail(message);
+}
+
+// Somebody has the cube: it gets another name, unless the user can free the file.
+MessageId reserveOtherName(Entry& entry, const std::string& path) {
+    const Ref<CubeDefinition> cube = entry.cube;
+    if (CubyUseAltFileName(cube) && reserve(entry, cubeAlternateOutputName(cube))) return MessageId::None;
+    constexpr int MostTries = 99;
+    int tries = 0;
+    for (bool retry = true; retry && tries < MostTries; ++tries) {
+        inUse(path, MessageId::CubeLockedRetry);
+        const Answer answer = Message_PutMessage(MessageId::CubeLockedRetry, cube, Answer::No);
+        if (answer == Answer::Cancel) return fail(MessageId::Cancelled);
+        retry = answer == Answer::Yes;
+        if (retry && reserve(entry, path)) return MessageId::None;
+    }
+    for (int number = 1; tries < MostTries; ++number, ++tries) {
+        std::string name = temporaryName(path, number);
+        if (session().interactive && host().cubeAlternateName) {
+            BuildListSetPath(cube, name);
+            name = host().cubeAlternateName(cube);
+            BuildListSetPath(cube, {});
+        }
+        if (name.empty() || !reserve(entry, name)) continue;
+        language::Message_SetSubstitutionParameters(CubyGetName(cube), name);
+        Message_PutMessage(MessageId::CubeUsesTemporaryName, cube);
+        return MessageId::None;
+    }
+    return inUse(path, MessageId::CubeLocked);
+}
+
+}  // namespace
+
 MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     const Ref<Cube> member = as<Cube>(cube);
     if (list.empty() || (member && member->group && !find(member->group) && !find(cube))) return MessageId::None;
@@ -152,41 +189,15 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     if (reserve(entry, path)) return MessageId::None;
     if (session().error != MessageId::None) return session().error;
 
-    const auto inUse = [&path](MessageId message) {
-        language::Message_SetSubstitutionParameters(path);
-        return fail(message);
-    };
     const bool keepsName = force || isUpdatedInPlace(cube) || (member && member->group && CubyPartOfVC(cube));
     if (keepsName && exists(path) && ::access(path.c_str(), W_OK) != 0)
         return fail(refuse(MessageId::CannotOpenFile, path, Message_errno_Text(errno)));
     if (keepsName) {
-        inUse(MessageId::CubeLocked);
+        inUse(path, MessageId::CubeLocked);
         const Answer answer = Message_PutMessage(MessageId::CubeLocked, cube, Answer::Ok);
-        return answer == Answer::Cancel ? fail(MessageId::Cancelled) : inUse(MessageId::CubeLocked);
+        return answer == Answer::Cancel ? fail(MessageId::Cancelled) : inUse(path, MessageId::CubeLocked);
     }
-    if (CubyUseAltFileName(cube) && reserve(entry, cubeAlternateOutputName(cube))) return MessageId::None;
-    constexpr int MostTries = 99;
-    int tries = 0;
-    for (bool retry = true; retry && tries < MostTries; ++tries) {
-        inUse(MessageId::CubeLockedRetry);
-        const Answer answer = Message_PutMessage(MessageId::CubeLockedRetry, cube, Answer::No);
-        if (answer == Answer::Cancel) return fail(MessageId::Cancelled);
-        retry = answer == Answer::Yes;
-        if (retry && reserve(entry, path)) return MessageId::None;
-    }
-    for (int number = 1; tries < MostTries; ++number, ++tries) {
-        std::string name = temporaryName(path, number);
-        if (session().interactive && host().cubeAlternateName) {
-            BuildListSetPath(cube, name);
-            name = host().cubeAlternateName(cube);
-            BuildListSetPath(cube, {});
-        }
-        if (name.empty() || !reserve(entry, name)) continue;
-        language::Message_SetSubstitutionParameters(CubyGetName(cube), name);
-        Message_PutMessage(MessageId::CubeUsesTemporaryName, cube);
-        return MessageId::None;
-    }
-    return inUse(MessageId::CubeLocked);
+    return reserveOtherName(entry, path);
 }
 
 void ReleaseCubeOutputFile(Ref<CubeDefinition> cube) {

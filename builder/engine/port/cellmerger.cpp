@@ -22,6 +22,38 @@ double wrapped(double sum, double limit) {
     return sum - range * std::floor((sum + limit) / range);
 }
 
+// Takes another value of a group in, but for averages. True when a whole number became too large.
+bool fold(double& value, double other, const MeasureRule& rule, MergeStep step) {
+    const MergeWay way = rule.ways[static_cast<std::size_t>(step)];
+    const bool passesMissing = step != MergeStep::Periods || rule.ignoreMissing;
+    switch (way) {
+        case MergeWay::Average:
+            return false;
+        case MergeWay::First:
+            if (std::isnan(value) && passesMissing) value = other;
+            return false;
+        case MergeWay::Last:
+            if (!std::isnan(other) || !passesMissing) value = other;
+            return false;
+        default:
+            break;
+    }
+    if (std::isnan(other)) return false;
+    if (std::isnan(value)) {
+        value = other;
+    } else if (way == MergeWay::Minimum) {
+        value = std::min(value, other);
+    } else if (way == MergeWay::Maximum) {
+        value = std::max(value, other);
+    } else {
+        value += other;
+        const bool isTooLarge = rule.limit != 0 && (value >= rule.limit || value < -rule.limit);
+        if (isTooLarge) value = wrapped(value, rule.limit);
+        return isTooLarge;
+    }
+    return false;
+}
+
 }  // namespace
 
 CellMerger::CellMerger(const RecordLayout& layout, const MergeRules& rules)
@@ -77,37 +109,8 @@ void CellMerger::join(Group& group, MergeStep step, const std::byte* next) {
         into.value(i) = (std::isnan(into.value(i)) ? 0 : into.value(i)) + from.value(i) * weight;
         group.weights[i] += weight;
     }
-    for (std::size_t i = 0; i < rules_.measures.size(); ++i) {
-        const MeasureRule& rule = rules_.measures[i];
-        double& value = into.value(i);
-        const double other = from.value(i);
-        const bool passesMissing = step != MergeStep::Periods || rule.ignoreMissing;
-        switch (rule.ways[way]) {
-            case MergeWay::Average:
-                break;
-            case MergeWay::First:
-                if (std::isnan(value) && passesMissing) value = other;
-                break;
-            case MergeWay::Last:
-                if (!std::isnan(other) || !passesMissing) value = other;
-                break;
-            default:
-                if (std::isnan(other)) break;
-                if (std::isnan(value)) {
-                    value = other;
-                } else if (rule.ways[way] == MergeWay::Minimum) {
-                    value = std::min(value, other);
-                } else if (rule.ways[way] == MergeWay::Maximum) {
-                    value = std::max(value, other);
-                } else {
-                    value += other;
-                    if (rule.limit != 0 && (value >= rule.limit || value < -rule.limit)) {
-                        value = wrapped(value, rule.limit);
-                        ++overflows_[i];
-                    }
-                }
-        }
-    }
+    for (std::size_t i = 0; i < rules_.measures.size(); ++i)
+        if (fold(into.value(i), from.value(i), rules_.measures[i], step)) ++overflows_[i];
 }
 
 // Divides the averages of a group.

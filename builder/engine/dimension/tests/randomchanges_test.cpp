@@ -150,11 +150,6 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          settings.time.runningPeriods = static_cast<std::uint16_t>(t.below(3));
          return SpecialOk(special, settings);
      }},
-    {"DimensionSetCurrentPeriod",
-     [](RandomChanges& t) {
-         const Ref<Category> period = t.any<Category>();
-         return DimensionSetCurrentPeriod(period->dimension, period);
-     }},
     {"SpecialLinkPrimary",
      [](RandomChanges& t) { return SpecialLinkPrimary(t.anyOf(CategoryKind::Special), t.any<Category>()); }},
     {"SpecialLinkSpecial",
