@@ -101,6 +101,24 @@ CategoryNumbers& BuildCategories::of(Ref<Dimension> dimension) {
 }
 
 CubePlace CubePlan::DimensionPlan::placeOf(Ref<Category> category) const {
+    const CubePlace place = ownPlaceOf(category);
+    return place == CubePlace::WithParent && countsBeside(category) ? CubePlace::Unseen : place;
+}
+
+bool CubePlan::DimensionPlan::countsBeside(Ref<Category> category) const {
+    const Ref<Category> first = CategoryMom(category);
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        for (Ref<Category> at = link->parent; at && at != first && at->kind != CategoryKind::Root;
+             at = CategoryMom(at)) {
+            if (at->kind == CategoryKind::Special) break;
+            const CubePlace place = placeOf(at);
+            if (place == CubePlace::Out) break;
+            if (place != CubePlace::WithParent) return true;
+        }
+    return false;
+}
+
+CubePlace CubePlan::DimensionPlan::ownPlaceOf(Ref<Category> category) const {
     if (CategoryClipped(category)) return CubePlace::Out;
     if (member.category && category->level && !CategoryIsDescendentOf(member.category, category)) {
         const bool own = CategoryIsDescendentOf(category, member.category);
@@ -352,7 +370,7 @@ CategoryNumber CubePlan::findPlace(DimensionPlan& dimension, CategoryNumber numb
             if (category->kind == CategoryKind::Drill) continue;
             const CubePlace found = dimension.placeOf(category);
             if (found == CubePlace::Out) return DroppedRow;
-            if (found == CubePlace::Written) break;
+            if (found != CubePlace::WithParent) break;
         }
         return categories.numberOf(category ? category : dimension.root);
     }();

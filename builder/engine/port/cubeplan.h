@@ -30,6 +30,7 @@ class BuildCategories {
 enum class CubePlace : std::uint8_t {
     Written,     // when it is in use
     WithParent,  // its data stays with the parent
+    Unseen,      // left out like that, but drill paths meet here: written as a hidden leaf, so that each has its rows
     Out,         // with its data
 };
 // Whether its values are whole numbers of a limited size. Averages never are.
@@ -60,6 +61,11 @@ class CubePlan {
         std::vector<CategoryNumber> places{};
 
         CubePlace placeOf(Ref<Category> category) const;
+        // Whether its rows also count in the cube on another drill path than its first.
+        bool countsBeside(Ref<Category> category) const;
+
+      private:
+        CubePlace ownPlaceOf(Ref<Category> category) const;
     };
     struct MeasurePlan {
         Ref<Measure> measure;

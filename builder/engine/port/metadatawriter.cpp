@@ -185,7 +185,12 @@ void MetadataWriter::collect(const CubePlan::DimensionPlan& plan, Ref<Category> 
         }
         const CubePlace place = plan.placeOf(category);
         if (place == CubePlace::Out) continue;
-        if (place == CubePlace::WithParent) {
+        if (place == CubePlace::WithParent || place == CubePlace::Unseen) {
+            const bool hasRows = isInUse(category) || plan_.isGroup() || file_.hasCategory(category->id);
+            if (place == CubePlace::Unseen && hasRows) {
+                add(category, parent, alternate);
+                members_[places_.at(category.number)].unseen = true;
+            }
             collect(plan, category, parent, alternate);
             continue;
         }
@@ -221,7 +226,8 @@ bool MetadataWriter::writeCategory(const Member& member) {
     const QmdsId related = hasShare ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
     const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, related, 0, 0, 0, 0};
     if (addsNew_ && (!replaceOld(file_, category) || !file_.put(record))) return false;
-    if (addsNew_ && !calculated && CategoryHideValue(category) && category->kind != CategoryKind::Leaf) {
+    const bool hidesValue = !calculated && CategoryHideValue(category) && category->kind != CategoryKind::Leaf;
+    if (addsNew_ && (hidesValue || member.unseen)) {
         hidden_.push_back(record);
         hidden_.back().flags |= qmds::FlagHidden;
     }

@@ -39,6 +39,7 @@ class MetadataWriter {
     struct Member {
         Ref<Category> category;
         std::vector<CubeFile::Link> parents;
+        bool unseen = false;  // only holds rows for the drill paths that meet in it
     };
     struct Class {  // of users, with its view of the dimension in hand
         Ref<UserClass> user;

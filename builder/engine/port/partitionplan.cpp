@@ -73,7 +73,8 @@ Heads headsOf(CubePlan::DimensionPlan& dimension, const IsHead& isHead) {
         for (Ref<Category> at = categories[number]; at && at != dimension.root; at = CategoryMom(at)) {
             if (at->kind == CategoryKind::Drill || above.contains(at.number)) break;
             if (dimension.placeOf(at) == CubePlace::Written) head = at;
-            if (isHead(at)) break;
+            // Further up, a head would take the rows away from other drill paths.
+            if (isHead(at) || dimension.countsBeside(at)) break;
         }
         heads[number] = categories.numberOf(head);
     }

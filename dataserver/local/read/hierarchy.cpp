@@ -16,13 +16,13 @@ namespace local {
 namespace {
 
 Result<> keep(CubeConnection& cube, std::vector<std::uint32_t>& categories, std::uint32_t classMask) {
-    if (classMask == 0 && classesInForce(cube).empty()) return {};
+    if (cube.isUpdatable() && classMask == 0) return {};
     auto kept = categories.begin();
     for (const std::uint32_t id : categories) {
         auto category = cube.categories.get(id);
         if (!category) return failed(category);
         if (classMask != 0 && (classBits(*category) & classMask) == 0) continue;
-        auto visible = isVisible(cube, *category);
+        auto visible = isShown(cube, *category);
         if (!visible) return failed(visible);
         if (*visible) *kept++ = id;
     }
@@ -77,7 +77,7 @@ Result<std::vector<MetLevel>> levelsAround(CubeConnection& cube, const QmdsId* c
         if (!level || !level->visible) return Next::Further;
         const auto known = std::ranges::find(levels, category.level, &MetLevel::id);
         if (known != levels.end() && known->depth >= depth) return Next::Further;
-        auto visible = isVisible(cube, category);
+        auto visible = isShown(cube, category);
         if (!visible) return failed(visible);
         if (!*visible) return Next::Further;
         if (known == levels.end())

@@ -15,7 +15,7 @@ namespace local {
 Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id) {
     auto category = cube.categories.get(id);
     if (!category) return category;
-    auto visible = isVisible(cube, *category);
+    auto visible = isShown(cube, *category);
     if (!visible) return failed(visible);
     if (!*visible) return fail(Error::NotVisible, Location::Category, id);
     return category;

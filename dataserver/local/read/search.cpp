@@ -23,7 +23,7 @@ Result<bool> Search::isMatch(const CategoryRecord& category) {
     const std::uint32_t classes = cube_->categoryClasses;
     if (classes != 0 && (classBits(category) & classes) == 0) return false;
     if (!(wanted_ & (isSpecial(category) ? Special : Ordinary))) return false;
-    auto visible = isVisible(*cube_, category);
+    auto visible = isShown(*cube_, category);
     if (!visible || !*visible) return visible;
     // Members of a special category are found where they hang in their dimension's tree.
     const CategoryRecord& start = path_.front().category;

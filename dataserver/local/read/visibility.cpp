@@ -148,6 +148,13 @@ Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category) {
     return isOpen(cube, classes, category);
 }
 
+Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category) {
+    const bool isHidden = (category.flags & qmds::FlagHidden) && !(category.flags & qmds::FlagMeasure);
+    const bool onlyHoldsRows = isHidden && category.children == 0 && category.parents + category.alternateParents > 1;
+    if (onlyHoldsRows && !cube.isUpdatable()) return false;
+    return isVisible(cube, category);
+}
+
 Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id) {
     if (classesInForce(cube).empty()) return true;
     if (const auto* dimension = cube.dimensions.find(id)) return dimension->visible;

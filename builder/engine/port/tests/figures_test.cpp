@@ -3,6 +3,8 @@
 #include <map>
 #include <random>
 
+#include "builder/engine/dimension/drillpath.h"
+#include "builder/engine/dimension/level.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/port/tests/buildmodel.h"
@@ -199,6 +201,65 @@ TEST_P(Figures, AreThoseOfAPlainCalculation) {
                 << measure.name << ' ' << time << ' ' << product << ' ' << store << ": " << found << ", not " << wanted;
         }
     }
+}
+
+// ---- Drill paths
+
+// Products lie in lines and, on a second path, in sizes. Both have all rows, whatever the cube leaves out below them.
+TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Size", "Product", "Colour", "Revenue"},
+                 "Line,Size,Product,Colour,Revenue\nTents,Large,Dome,Red,1\nTents,Small,Tunnel,Blue,2\n"
+                 "Lamps,Large,Gas,Grey,4\nLamps,Small,Torch,Black,8\nTents,Large,Dome,Green,16\n");
+    build.source("Repairs", {"Product", "Hours"}, "Product,Hours\nDome,3\nTorch,4\n");
+    const Ref<Dimension> dimension = makeDimension("Products", {"Line", "Product", "Colour"});
+    const Ref<Level> lines = level(dimension, "Line"), products = level(dimension, "Product");
+    ASSERT_EQ(LevelSetUnique(products, true), MessageId::None);
+    const Ref<Category> sizes = DrillCreate(0, dimension->root, products);
+    ASSERT_TRUE(sizes);
+    const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, products);
+    AssociationSetObjectReferenceName(AssociationCreate(0, size, AssociationType::Column, AssociationRole::Source),
+                                      "Size");
+    ASSERT_TRUE(makeMeasure("Revenue", "Revenue"));
+    ASSERT_TRUE(makeMeasure("Hours", "Hours"));
+    const auto expectTotals = [](const std::string& path) {
+        local::testing::expectSound(path);
+        BuiltCube cube(path);
+        const auto totals = [&cube](const char* category) {
+            return cube.cell("Revenue", {{"Products", category}}) + " " + cube.cell("Hours", {{"Products", category}});
+        };
+        EXPECT_EQ(totals("Tents"), "19 3");
+        EXPECT_EQ(totals("Lamps"), "12 4");
+        EXPECT_EQ(totals("Large"), "21 3");
+        EXPECT_EQ(totals("Small"), "10 4");
+        EXPECT_EQ(cube.cell("Revenue") + " " + cube.cell("Hours"), "31 7");
+    };
+    const Ref<Cube> cube = makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ActPopulateAll(), MessageId::None);
+    using Change = MessageId (*)(Ref<View>, Ref<Level>);
+    for (const auto& [change, of] : {std::pair<Change, Ref<Level>>{ViewSummarizeLevel, lines},
+                                     {ViewCloakLevel, products},
+                                     {ViewSuppressLevel, products}})
+        for (const int partitionSize : {0, 1}) {
+            const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
+            ViewListLink(view);
+            ASSERT_EQ(change(view, of), MessageId::None);
+            SubsetSetView(CubeScope(cube), view);
+            const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
+            ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+            expectTotals(build.cubePath());
+        }
+    const Ref<CubeGroup> group = BorgCreate();
+    CubeGroupSettings settings = cubeGroupSettings(group);
+    settings.name = "Lines";
+    settings.specifiedFileName = build.model.file("lines");
+    settings.groupLevel = lines;
+    settings.mainDimension = dimension;
+    ASSERT_EQ(BorgOk(group, settings), MessageId::None);
+    BorgListLink(group);
+    edit(group).detailLevel = edit(group).summaryLevel = lines;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+    expectTotals(CubeGetOutputName(BorgNextCube(group, {})));
 }
 
 // ---- Rollups along time

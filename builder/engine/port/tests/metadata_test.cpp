@@ -127,6 +127,8 @@ TEST_F(Metadata, FollowsTheViewsOfTheCube) {
     EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Tents"}}), "60");
     QmdsCategory dome;
     EXPECT_NE(qmdsGetCategory(suppressed.connection(), 413, &dome), 0);
+    EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Red"}}), "80");
+    EXPECT_EQ(suppressed.cell("Revenue", {{"Products", "Favourites"}}), "80");
     EXPECT_EQ(built("DimensionView 401 443").cell("Revenue"), "100");
     QmdsDimension products;
     EXPECT_NE(qmdsGetDimension(cube->connection(), 401, &products), 0);
