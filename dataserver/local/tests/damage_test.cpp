@@ -179,7 +179,8 @@ TEST(DamagedRecords, NeverCrashOrHang) {
     for (unsigned round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
         std::mt19937 random(round);
-        std::filesystem::copy_file(*sound, *damaged, std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::remove(*damaged);  // a file that is written over waits for the disk
+        std::filesystem::copy_file(*sound, *damaged);
         {
             auto file = cubestore::CubeFile::open(*damaged, cubestore::CubeMode::Update);
             ASSERT_TRUE(file);
