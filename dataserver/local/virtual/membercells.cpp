@@ -157,33 +157,37 @@ Result<Coordinate> coordinateAt(CubeConnection& cube, const std::vector<std::uin
 
 }  // namespace
 
-template <class Use, class Deny>
-Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use, Deny deny) {
-    // First without the member: many queries leave it out.
-    std::unordered_map<std::uint32_t, Place> places[2];  // [1]: of rows filed at the category itself
-    std::vector<std::size_t> asked;
+MemberCells::Located MemberCells::locate(std::size_t member, std::span<const RowQuery> queries) const {
+    Located found;
     for (std::size_t i = 0; i < queries.size(); ++i) {
         bool anywhere = true;
         for (const std::uint32_t id : queries[i].categories) {
             const bool own = wantsOwnRows(queries[i], id);
-            const auto [place, isNew] = places[own].try_emplace(id);
-            if (isNew) place->second = placeOf(id, number, own);
+            const auto [place, isNew] = found.places[own].try_emplace(id);
+            if (isNew) place->second = placeOf(id, member, own);
             anywhere = anywhere && (place->second.everywhere || !place->second.ids.empty());
         }
         if (!anywhere) continue;
-        if (std::ranges::any_of(queries[i].categories, [&](std::uint32_t id) { return isClosed(id, number); }))
-            deny(i);
-        else
-            asked.push_back(i);
+        const bool closed =
+            std::ranges::any_of(queries[i].categories, [&](std::uint32_t id) { return isClosed(id, member); });
+        (closed ? found.denied : found.asked).push_back(i);
     }
-    if (asked.empty()) return {};
+    return found;
+}
+
+template <class Use, class Deny>
+Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> queries, Use use, Deny deny) {
+    // First without the member: many queries leave it out.
+    Located located = locate(number, queries);
+    for (const std::size_t i : located.denied) deny(i);
+    if (located.asked.empty()) return {};
     auto opened = members_.open(number);
     if (!opened) return failed(opened);
     CubeConnection& cube = **opened;
     Dispatcher& dispatcher = cellsOf(cube).dispatcher();
 
     std::unordered_map<std::uint32_t, Coordinate> coordinates[2];
-    for (const std::size_t i : asked) {
+    for (const std::size_t i : located.asked) {
         const RowQuery& query = queries[i];
         const auto column = columnOf(query.column);
         if (!column) return fail(Error::NotFound, Location::Measure, query.column);
@@ -192,7 +196,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
         if (request.measure == cube.measures.size()) continue;
         for (const std::uint32_t id : query.categories) {
             const bool own = wantsOwnRows(query, id);
-            Place& place = places[own].at(id);
+            Place& place = located.places[own].at(id);
             if (place.everywhere) continue;
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
             if (isNew) {

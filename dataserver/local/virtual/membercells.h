@@ -57,6 +57,11 @@ class MemberCells {
         bool everywhere = false;
         std::vector<std::uint32_t> ids;  // none: nowhere
     };
+    // Where many queries have rows in one member.
+    struct Located {
+        std::unordered_map<std::uint32_t, Place> places[2];  // by category; [1]: of rows filed at itself
+        std::vector<std::size_t> asked, denied;              // queries that may have rows, and those it may not answer
+    };
     // Which column of a measure holds the values.
     struct ColumnPlace {
         std::size_t measure, column;
@@ -67,6 +72,7 @@ class MemberCells {
     bool findItself(const Meaning& meaning, std::size_t member, bool ownRows, Place& found) const;
     Place placeOf(std::uint32_t id, std::size_t member, bool ownRows) const;
     bool isClosed(std::uint32_t id, std::size_t member) const;
+    Located locate(std::size_t member, std::span<const RowQuery> queries) const;
     Result<> findFiledAtHead(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
