@@ -1,7 +1,8 @@
 // What a subcube takes over of its source: for each dimension a new root with what is kept below it, the measures that
 // were chosen, and those that their calculations need, hidden.
 //
-// Only what the user classes in force may see becomes part of a subcube; a dimension that they don't see is left out.
+// A subcube only shows what the user classes in force may see; a dimension that they don't see is left out. What the
+// shown figures need besides is kept hidden, and stays closed to the same classes.
 #pragma once
 
 #include <cstddef>
