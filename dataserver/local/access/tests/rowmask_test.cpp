@@ -31,9 +31,7 @@ TEST(RowMask, ClassesSeeWhatTheirFiltersLeave) {
         const auto all = source.rows;
         ReadCube cube(*path);
         for (const auto& classes : unions) {
-            std::vector<QmdsId> ids = classes;
-            const QmdsClassUnion inForce{static_cast<std::uint16_t>(ids.size()), ids.data(), nullptr};
-            ASSERT_EQ(qmdsmvSetUserClassUnion(&(*cube).context, (*cube).number, &inForce), 0);
+            useClasses(*cube, classes);
             const auto leavesOut = [&](QmdsId one, const RowsCube::Row& row) {
                 return std::ranges::any_of(Filters.at(one), [&](QmdsId filtered) {
                     return std::ranges::any_of(row.categories, [&](QmdsId id) { return source.isBelow(filtered, id); });

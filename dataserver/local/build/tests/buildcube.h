@@ -126,4 +126,10 @@ class ReadCube {
     QmdsConnection connection_;
 };
 
+// Puts user classes into force; none: all is open.
+inline void useClasses(CubeConnection& cube, const std::vector<QmdsId>& classes) {
+    const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
+    EXPECT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
+}
+
 }  // namespace local::testing

@@ -140,8 +140,7 @@ TEST(ChildrenData, IsWhatSingleQueriesTell) {
         ReadCube whole(*wholePath), joined(*path);
         for (const Ids& classes : {Ids{}, Ids{1901}, Ids{1902}, Ids{1901, 1902}})
             for (CubeConnection* cube : {&*whole, &*joined}) {
-                const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-                ASSERT_EQ(qmdsmvSetUserClassUnion(&cube->context, cube->number, &inForce), 0);
+                useClasses(*cube, classes);
                 const QmdsId product = source.drawFrom({100, 110, 120, 140}),
                              period = source.drawFrom({3, 31, 32, 311});
                 if (!cube->categories.get(period) || !*isObjectVisible(*cube, period)) continue;

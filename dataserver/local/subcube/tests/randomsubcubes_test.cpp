@@ -4,6 +4,7 @@
 #include <numeric>
 #include <random>
 
+#include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/check/tests/soundcube.h"
 #include "dataserver/local/subcube/tests/subcubes.h"
 #include "dataserver/util/summary.h"
@@ -130,7 +131,7 @@ class RandomSource {
             const bool weighted =
                 kind.rollup == RollupKind::WeightedAverage || kind.time == RollupKind::WeightedAverage;
             const std::uint32_t flags = draw(4) ? +qmds::FlagMissing : 0u;
-            insert({id, flags | (draw(3) ? 0 : 0x8000) | (draw(3) ? 0u : +qmds::FlagDebit),
+            insert({id, flags | (draw(3) ? 0 : MissingPeriodsDontCount) | (draw(3) ? 0u : +qmds::FlagDebit),
                     static_cast<std::uint16_t>(draw(3)), 0, static_cast<std::uint16_t>(kind.rollup),
                     static_cast<std::uint16_t>(kind.time),
                     kind.rollup == RollupKind::CategoryCount ? +Level
@@ -263,7 +264,7 @@ class Comparison {
     Comparison(unsigned seed, const Features& features)
         : features_(features), source_(seed, features), whole_(*source_) {
         classes_ = source_.draw(2) ? Ids{Narrow} : Ids{Narrow, Wide};
-        useClasses(*whole_);
+        enterClasses(*whole_);
         Ids chosen;
         for (const QmdsId dimension : {Products, Places, Time}) {
             const bool special = dimension == Products && !features_.partitions && !source_.draw(3);
@@ -282,7 +283,7 @@ class Comparison {
         if (::testing::Test::HasFailure()) return;
         expectSound(*path_);
         part_ = std::make_unique<ReadCube>(*path_);
-        useClasses(**part_);
+        enterClasses(**part_);
     }
 
     // Takes a part of the subcube in its place.
@@ -304,7 +305,7 @@ class Comparison {
             << what_ << static_cast<int>((**part_).context.error.number);
         expectSound(*path);
         part_ = std::make_unique<ReadCube>(*path);
-        useClasses(**part_);
+        enterClasses(**part_);
     }
 
     void compareCells(int count) {
@@ -325,10 +326,9 @@ class Comparison {
     }
 
   private:
-    void useClasses(CubeConnection& cube) {
-        if (cube.classes.empty()) return;
-        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes_.size()), classes_.data(), nullptr};
-        EXPECT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
+    // Cubes without classes refuse all.
+    void enterClasses(CubeConnection& cube) {
+        if (!cube.classes.empty()) useClasses(cube, classes_);
     }
 
     QmdsId drawCategory(QmdsId dimension) {
@@ -349,12 +349,6 @@ class Comparison {
         if (features_.filters && part.currencies.table().size() == 0) return false;
         EXPECT_EQ(status, expected) << measure << " " << what_;
         return true;
-    }
-
-    static bool isSame(const QmdsValue& one, const QmdsValue& other) {
-        if (!qmds::isPresent(one.state) || !qmds::isPresent(other.state)) return one.state == other.state;
-        const double a = qmds::unpack(one).toDouble(), b = qmds::unpack(other).toDouble();
-        return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
     }
 
     const Features features_;
@@ -384,7 +378,7 @@ TEST(RandomSubcubes, HaveTheValuesOfTheirSource) {
     };
     std::vector<unsigned> seeds(18);
     std::iota(seeds.begin(), seeds.end(), 0u);
-    seeds.insert(seeds.end(), {334, 371, 482, 510, 3032});  // rare differences that there were
+    seeds.insert(seeds.end(), {334, 371, 482, 510, 3032});  // cubes in which rare features meet
     for (const unsigned seed : seeds) {
         const Features& features = all[seed % std::size(all)];
         const platform::SettingsFolder settings;

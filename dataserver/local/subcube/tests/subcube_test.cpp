@@ -175,16 +175,12 @@ TEST(Subcube, TakesAlongWhatCalculationsAndAllocationsNeed) {
 TEST(Subcube, HoldsNothingThatItsMakerMayNotSee) {
     const BudgetCube source;
     ReadCube whole(*source);
-    const auto use = [&](Ids classes) {
-        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-        EXPECT_EQ(qmdsmvSetUserClassUnion(&(*whole).context, (*whole).number, &inForce), 0);
-    };
     const struct {
         Ids classes;
         double sales;
     } cases[] = {{{BudgetCube::NoAle}, 40}, {{BudgetCube::NoAle, BudgetCube::NoBread}, 120}};
     for (const auto& [classes, sales] : cases) {
-        use(classes);
+        useClasses(*whole, classes);
         NewPath path;
         ASSERT_EQ(extract(*whole, {110}, *path), 0) << static_cast<int>((*whole).context.error.number);
         expectSound(*path);
@@ -241,13 +237,11 @@ void addNarrowClasses(CubeBuild& build, bool isControl) {
 
 TEST(Subcube, OfAVirtualCubeHoldsNothingThatItsMakerMayNotSee) {
     const SplitCube split(false, 3000, addNarrowClasses);
-    const QmdsId narrow = Narrow, oneYear = OneYear;
-    const QmdsClassUnion inForce{1, &narrow, nullptr}, withoutAMember{1, &oneYear, nullptr};
     for (const Ids& chosen : {Ids{201, 310}, Ids{201}}) {
         std::vector<QmdsValue> values[2];
         for (const bool joined : {false, true}) {
             ReadCube source(joined ? split.path() : split.wholePath());
-            ASSERT_EQ(qmdsmvSetUserClassUnion(&(*source).context, (*source).number, &inForce), 0);
+            useClasses(*source, {Narrow});
             NewPath path;
             ASSERT_EQ(extract(*source, chosen, *path), 0) << static_cast<int>((*source).context.error.number);
             ReadCube part(*path);
@@ -264,7 +258,7 @@ TEST(Subcube, OfAVirtualCubeHoldsNothingThatItsMakerMayNotSee) {
             expectSame(values[1][i], values[0][i], words(chosen) + std::to_string(i));
     }
     ReadCube source(split.path());
-    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*source).context, (*source).number, &withoutAMember), 0);
+    useClasses(*source, {OneYear});
     NewPath path;
     EXPECT_EQ(extract(*source, {201}, *path), 3) << "a cube that can't be opened is none";
     EXPECT_EQ((*source).context.error.number, Error::NotVisible);
@@ -287,13 +281,11 @@ TEST(Subcube, TakesWhatASpecialCategoryHangsOn) {
 TEST(Subcube, KeepsNeededMeasuresClosed) {
     const BudgetCube source;
     ReadCube whole(*source);
-    const QmdsId onlyPrice = BudgetCube::OnlyPrice;
-    const QmdsClassUnion inForce{1, &onlyPrice, nullptr};
-    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*whole).context, (*whole).number, &inForce), 0);
+    useClasses(*whole, {BudgetCube::OnlyPrice});
     NewPath path;
     ASSERT_EQ(extract(*whole, {110}, *path), 0) << static_cast<int>((*whole).context.error.number);
     ReadCube part(*path);
-    ASSERT_EQ(qmdsmvSetUserClassUnion(&(*part).context, (*part).number, &inForce), 0);
+    useClasses(*part, {BudgetCube::OnlyPrice});
     EXPECT_EQ(qmds::unpack(cellOf(*part, {BudgetCube::Price})).toDouble(), 120.0 / 16);
     EXPECT_FALSE(qmds::isPresent(cellOf(*part, {BudgetCube::Sales}).state));
     EXPECT_FALSE((*part).categories.get(190)) << "without 112 its totals would be wrong";

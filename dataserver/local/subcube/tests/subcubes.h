@@ -1,6 +1,8 @@
 // Taking subcubes and asking for their cells.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <string>
 #include <vector>
 
@@ -21,6 +23,13 @@ inline QmdsValue cellOf(CubeConnection& cube, Ids ids) {
     EXPECT_EQ(qmdsmvQuery(&cube.context, cube.number, ids.data(), &value), 0)
         << static_cast<int>(cube.context.error.number) << " for " << ids[0];
     return value;
+}
+
+// But for what the order of additions does to fractions.
+inline bool isSame(const QmdsValue& one, const QmdsValue& other) {
+    if (!qmds::isPresent(one.state) || !qmds::isPresent(other.state)) return one.state == other.state;
+    const double a = qmds::unpack(one).toDouble(), b = qmds::unpack(other).toDouble();
+    return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
 }
 
 inline std::string words(const Ids& ids) {

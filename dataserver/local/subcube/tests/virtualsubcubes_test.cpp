@@ -9,18 +9,6 @@
 namespace local::testing {
 namespace {
 
-void useClasses(CubeConnection& cube, const Ids& classes) {
-    if (cube.classes.empty()) return;
-    const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-    EXPECT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
-}
-
-bool isSame(const QmdsValue& one, const QmdsValue& other) {
-    if (!qmds::isPresent(one.state) || !qmds::isPresent(other.state)) return one.state == other.state;
-    const double a = qmds::unpack(one).toDouble(), b = qmds::unpack(other).toDouble();
-    return std::abs(a - b) <= 1e-9 * std::max({std::abs(a), std::abs(b), 1.0});
-}
-
 void compare(unsigned seed) {
     RandomCube source(seed);
     const NewPath wholePath, path, partPath;
@@ -47,7 +35,7 @@ void compare(unsigned seed) {
         if (file.path().extension() == ".mdc" && file.path() != *partPath) expectSound(file.path());
 
     ReadCube part(*partPath);
-    useClasses(*part, classes);
+    if (!(*part).classes.empty()) useClasses(*part, classes);
     for (int i = 0; i < 100 && !::testing::Test::HasFailure(); ++i) {
         Ids cell{RandomCube::Measures[source.draw(RandomCube::Measures.size())].id};
         const MeasureEntry* measure = (*part).measures.find(cell[0]);

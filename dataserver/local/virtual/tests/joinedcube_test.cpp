@@ -246,8 +246,7 @@ TEST(JoinedCube, ShowsClassesWhatEachCubeLetsThemSee) {
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", most));
         ReadCube cube(joined.file("joined.mdc"));
         for (const auto& [classes, all, of112, of112In320, ofSingleRows] : cases) {
-            const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-            ASSERT_EQ(qmdsmvSetUserClassUnion(&(*cube).context, (*cube).number, &inForce), 0);
+            useClasses(*cube, classes);
             const auto value = [&](const Ids& cell) {
                 auto found = cellsOf(*cube).value(cell);
                 EXPECT_TRUE(found);

@@ -224,11 +224,6 @@ Asked askAnything(RandomCube& source) {
     }
 }
 
-void useClasses(CubeConnection& cube, const Ids& classes) {
-    const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-    ASSERT_EQ(qmdsmvSetUserClassUnion(&cube.context, cube.number, &inForce), 0);
-}
-
 TEST(RandomCubes, AnswerAlikeWhenTheyAreSplit) {
     const platform::SettingsFolder settings;
     for (const unsigned seed : {4, 22, 34, 204}) {

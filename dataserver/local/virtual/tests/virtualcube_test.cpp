@@ -179,9 +179,7 @@ TEST(VirtualCube, ShowsClassesWhatOneCubeShows) {
     const SplitCube split(false, 3000, addClasses);
     ReadCube whole(split.wholePath()), joined(split.path());
     for (const Ids& classes : {Ids{NoFirstMonths}, Ids{NoGroup}, Ids{NoFirstMonths, NoGroup}, Ids{}, Ids{NoGroup}}) {
-        const QmdsClassUnion inForce{static_cast<std::uint16_t>(classes.size()), classes.data(), nullptr};
-        for (CubeConnection* cube : {&*whole, &*joined})
-            ASSERT_EQ(qmdsmvSetUserClassUnion(&cube->context, cube->number, &inForce), 0);
+        for (CubeConnection* cube : {&*whole, &*joined}) useClasses(*cube, classes);
         EXPECT_EQ(structureOf(*joined), structureOf(*whole));
         std::mt19937 random(3);
         for (int i = 0; i < 40; ++i) {
