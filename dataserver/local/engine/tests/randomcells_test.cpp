@@ -394,9 +394,7 @@ class Model {
     std::mt19937 random_;
 };
 
-void build(CubeBuild& build, const Model& model) {
-    void* const driver = build.driver();
-    const QmdsConnection cube = build.connection();
+void addCategories(CubeBuild& build, const Model& model) {
     build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
     for (const QmdsId dimension : {Products, Places, Time})
         build.dimension(dimension, dimension * 100, dimension == Time ? std::uint32_t{qmds::FlagTimeDimension} : 0);
@@ -409,14 +407,18 @@ void build(CubeBuild& build, const Model& model) {
         {OnlyMember, {111}}, {190, {110, 131}}, {290, {211, 221}}, {390, {312, 320}}};
     for (const auto& [special, members] : specials) {
         build.category(special, special / 100, 0);
-        build.done(qmdsmvInsertDrill(driver, cube, special / 100 * 100, special, 1));
-        for (const QmdsId member : members) build.done(qmdsmvInsertDrill(driver, cube, special, member, 0));
+        build.done(qmdsmvInsertDrill(build.driver(), build.connection(), special / 100 * 100, special, 1));
+        for (const QmdsId member : members)
+            build.done(qmdsmvInsertDrill(build.driver(), build.connection(), special, member, 0));
     }
+}
+
+void addMeasures(CubeBuild& build, const Model& model) {
     const auto measure = [&](QmdsId id, RollupKind time = RollupKind::LikeMeasure, RollupKind rollup = RollupKind::Sum,
                              std::uint32_t flags = qmds::FlagMissing) {
         const QmdsMeasure record{
             id, flags, Decimals, 0, static_cast<std::uint16_t>(rollup), static_cast<std::uint16_t>(time), 0};
-        build.done(qmdsmvInsertMeasure(driver, cube, &record));
+        build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
     };
     measure(Amount);
     measure(Pieces, RollupKind::LikeMeasure, RollupKind::Sum, NotMoney);
@@ -435,7 +437,14 @@ void build(CubeBuild& build, const Model& model) {
                                    {Turnover, R"("1101" * "1102")"},
                                    {Mixed, R"("1103" + "1105")"},
                                    {Rest, R"("1101" - "1102")"}})
-        build.done(qmdsmvSetMeasureCalculation(driver, cube, id, text));
+        build.done(qmdsmvSetMeasureCalculation(build.driver(), build.connection(), id, text));
+}
+
+void build(CubeBuild& build, const Model& model) {
+    void* const driver = build.driver();
+    const QmdsConnection cube = build.connection();
+    addCategories(build, model);
+    addMeasures(build, model);
     for (const auto& [id, text] :
          {std::pair{180u, R"("110" - "120")"}, {280, R"("210" - "220")"}, {380, R"("310" - "320")"}}) {
         build.category(id, id / 100, 0);
