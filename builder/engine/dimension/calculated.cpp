@@ -164,8 +164,7 @@ bool canEvaluate(Ref<Dimension>, Ref<Category> category) {
 }
 
 MessageId CategoryCanChangeCalculated(Ref<Category> category) {
-    if (CategoryKidCount(category) != 0)
-        return fail(MessageId::ParentToCalculated);
+    if (CategoryKidCount(category) != 0) return fail(MessageId::ParentToCalculated);
     const Ref<CalculationBlock> block = blockOf(category);
     return block && block->references ? fail(MessageId::CategoryNamedInDefinition) : MessageId::None;
 }

@@ -47,7 +47,7 @@ void setInclusion(Ref<Category> category, bool workDay) {
     edit(category).flags.inclusion = static_cast<std::uint32_t>(inclusion);
 }
 
-// Fills one level after the other, depth first.
+// The category of what is no date has this code.
 const std::string& codeOfNoPeriod() {
     static const std::string code = std::to_string(calc::InvalidDate);
     return code;
@@ -74,6 +74,7 @@ Ref<Category> nextPeriod(Ref<Category> parent, Ref<Level> level, std::string_vie
     return next;
 }
 
+// Fills one level after the other, depth first.
 class DateWalk {
   public:
     explicit DateWalk(Ref<Category> drillPath) : drillPath_(drillPath), calendar_(calendarSettings(drillPath)) {}

@@ -254,6 +254,23 @@ MessageId reattachBelowPaths(Ref<Level> level) {
     return MessageId::None;
 }
 
+// Those that are taken as they are.
+void store(Ref<Level> level, const LevelSettings& settings) {
+    Level& fields = edit(level);
+    fields.uniqueMove = settings.uniqueMove;
+    fields.newCategoriesLocked = settings.newCategoriesLocked;
+    fields.dateFunction = settings.dateFunction;
+    fields.dateGeneration = settings.dateGeneration;
+    fields.partition = settings.partition;
+    fields.refreshLabels = settings.refreshLabels;
+    fields.refreshShortNames = settings.refreshShortNames;
+    fields.refreshDescriptions = settings.refreshDescriptions;
+    TagUpdate(fields.blankSubstitute, settings.blankSubstitute.empty()
+                                          ? language::LoadStringT(MessageId::BlankSubstitute)
+                                          : settings.blankSubstitute);
+    TagUpdate(fields.text, settings.text);
+}
+
 }  // namespace
 
 MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
@@ -278,19 +295,7 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
         if (NormalizeName(settings.name) != level->name.view()) LevelSetName(level, settings.name);
         const bool generatesAll =
             settings.dateGeneration == DateGeneration::All && level->dateGeneration != DateGeneration::All;
-        Level& fields = edit(level);
-        fields.uniqueMove = settings.uniqueMove;
-        fields.newCategoriesLocked = settings.newCategoriesLocked;
-        fields.dateFunction = settings.dateFunction;
-        fields.dateGeneration = settings.dateGeneration;
-        fields.partition = settings.partition;
-        fields.refreshLabels = settings.refreshLabels;
-        fields.refreshShortNames = settings.refreshShortNames;
-        fields.refreshDescriptions = settings.refreshDescriptions;
-        TagUpdate(fields.blankSubstitute, settings.blankSubstitute.empty()
-                                              ? language::LoadStringT(MessageId::BlankSubstitute)
-                                              : settings.blankSubstitute);
-        TagUpdate(fields.text, settings.text);
+        store(level, settings);
         refreshTexts(level);
         if (settings.dateFunction != DateFunction::None) {
             const std::string format = settings.dateFormat.empty()
