@@ -149,6 +149,13 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
     return MessageId::None;
 }
 
+// What is hidden below the primary path hides the root's value, too: it could be worked out from it.
+void makePrimary(Ref<Category> drillPath) {
+    edit(drillPart(drillPath)).primary = true;
+    if (drillPath->flags.hideValue) CategorySetHideValue(CategoryParent(drillPath), true);
+    noteChanged(drillPath);
+}
+
 }  // namespace
 
 Ref<Category> DrillCreate(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> position, bool keepNames) {
@@ -207,8 +214,7 @@ MessageId DrillSetPrimary(Ref<Category> drillPath) {
             edit(other).primary = false;
             noteChanged(old);
         }
-        edit(drillPart(drillPath)).primary = true;
-        noteChanged(drillPath);
+        makePrimary(drillPath);
         for (const VisualKind kind : {VisualKind::CategorySheet, VisualKind::Diagram, VisualKind::DimensionMap})
             ChangeScope::repaint(kind, Paint::StructureChanged);
         return MessageId::None;
@@ -228,7 +234,7 @@ MessageId DrillDelete(Ref<Category> drillPath) {
             Ref<Category> next = RootNextMapDrill(root, drillPath);
             if (!next) next = RootNextMapDrill(root, {});
             edit(drillPart(drillPath)).primary = false;
-            if (next != drillPath) edit(drillPart(next)).primary = true;
+            if (next != drillPath) makePrimary(next);
         }
         std::vector<Ref<Category>> specials;
         for (Ref<RelativeTime> time : relativeTimesOf.of(dimension))

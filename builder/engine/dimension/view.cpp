@@ -98,6 +98,7 @@ MessageId ViewListLink(Ref<View> view, unsigned position) {
         viewsOf.addAfter(dimension, after, view);
     else
         viewsOf.addFirst(dimension, view);
+    ObjectNoteUpdate(view, UpdateAction::ViewList);
     repaintViews({VisualKind::CubeSheet, VisualKind::ViewList}, Paint::StructureChanged);
     return MessageId::None;
 }
@@ -107,7 +108,6 @@ MessageId ViewListMove(Ref<View> view, unsigned position) {
     if (position < 2 || view->kind != ViewKind::Custom) return fail(MessageId::CannotMovePredefinedView);
     viewsOf.remove(view->dimension, view);
     ViewListLink(view, position);
-    ObjectNoteUpdate(view, UpdateAction::ViewList);
     return MessageId::None;
 }
 

@@ -20,6 +20,7 @@
 #include "builder/engine/session/paths.h"
 #include "builder/engine/text/objects.h"
 #include "builder/engine/text/textmodel.h"
+#include "builder/engine/text/trees.h"
 
 namespace engine {
 namespace {
@@ -204,6 +205,7 @@ class CategoryPlaces {
         const Ref<ParentPart> part = parent->part;
         for (Ref<CategoryLink> link = childrenOf.last(part); link; link = childrenOf.previous(part, link)) {
             const Ref<Category> child = link->child;
+            if (child->kind == CategoryKind::Drill) continue;
             const auto change = changed_.find(child.number);
             const bool moves =
                 change != changed_.end() && (change->second || nextMoves || (next && child->id > next->id));
@@ -213,6 +215,7 @@ class CategoryPlaces {
             next = child;
             nextMoves = moves;
         }
+        if (parent->kind == CategoryKind::Root) writePathOrder(writer, Form, parent);
     }
 
     std::unordered_map<recordstore::Number, bool> changed_;  // categories, and whether they were moved

@@ -259,9 +259,24 @@ void writeMove(Writer& writer, Keyword keyword, Ref<Category> category, Keyword 
     writer.endStatement();
 }
 
+// Those behind the first that is out of place move to the end, one after the other.
+void writeChildOrder(Writer& writer, Ref<Category> parent, const OrderFinder& order) {
+    std::vector<Ref<Category>> children;
+    for (Ref<CategoryLink> link : childrenOf.of(parent->part))
+        if (order.told.contains(link->child.number)) children.push_back(link->child);
+    const auto moved =
+        std::ranges::is_sorted_until(children, {}, [&](Ref<Category> child) { return order.told.at(child.number); });
+    const Ref<Category> path = drillPathBelow(parent);
+    if (moved == children.end() || CategoryCanMove(*moved, children.front(), path) != MessageId::None) return;
+    for (const Ref<Category> child : std::span(moved, children.end()))
+        writeMove(writer, Keyword::CatMoveLevel, child, Keyword::Drill, path);
+}
+
+}  // namespace
+
 // Drill paths have two orders: the one on the map and the one below their root, in which cubes show them and the
 // specials beside them.
-void writeRootOrder(Writer& writer, StatementForm form, Ref<Category> root) {
+void writePathOrder(Writer& writer, StatementForm form, Ref<Category> root) {
     std::vector<Ref<Category>> read = pathsOf(root), specials, children;
     for (Ref<CategoryLink> link : childrenOf.of(root->part)) {
         children.push_back(link->child);
@@ -284,21 +299,6 @@ void writeRootOrder(Writer& writer, StatementForm form, Ref<Category> root) {
         writeMove(writer, Keyword::CatMoveLevel, child, Keyword::Drill, {});
 }
 
-// Those behind the first that is out of place move to the end, one after the other.
-void writeChildOrder(Writer& writer, Ref<Category> parent, const OrderFinder& order) {
-    std::vector<Ref<Category>> children;
-    for (Ref<CategoryLink> link : childrenOf.of(parent->part))
-        if (order.told.contains(link->child.number)) children.push_back(link->child);
-    const auto moved =
-        std::ranges::is_sorted_until(children, {}, [&](Ref<Category> child) { return order.told.at(child.number); });
-    const Ref<Category> path = drillPathBelow(parent);
-    if (moved == children.end() || CategoryCanMove(*moved, children.front(), path) != MessageId::None) return;
-    for (const Ref<Category> child : std::span(moved, children.end()))
-        writeMove(writer, Keyword::CatMoveLevel, child, Keyword::Drill, path);
-}
-
-}  // namespace
-
 void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
     if (!dimension->root) return;
     writeRoot(writer, form, dimension->root);
@@ -314,8 +314,8 @@ void writeOrders(Writer& writer, StatementForm form, Ref<Dimension> dimension) {
     TreeTour(order).goBelow(dimension->root);
     for (const auto& [special, parent] : order.joined)
         writeMove(writer, Keyword::CatJoin, special, Keyword::Parent, parent);
-    writeRootOrder(writer, form, dimension->root);
-    for (const Ref<Category> root : order.roots) writeRootOrder(writer, form, root);
+    writePathOrder(writer, form, dimension->root);
+    for (const Ref<Category> root : order.roots) writePathOrder(writer, form, root);
     std::unordered_set<recordstore::Number> done;
     for (const Ref<Category> parent : order.furtherParents)
         if (done.insert(parent.number).second) writeChildOrder(writer, parent, order);

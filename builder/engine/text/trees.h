@@ -21,5 +21,7 @@ void writeTree(Writer& writer, StatementForm form, Ref<Dimension> dimension);
 // Statements for what the order of the tree's statements doesn't tell: how drill paths, and the children of categories
 // on further paths, follow each other. Nothing for most dimensions.
 void writeOrders(Writer& writer, StatementForm form, Ref<Dimension> dimension);
+// The same for the drill paths of one root.
+void writePathOrder(Writer& writer, StatementForm form, Ref<Category> root);
 
 }  // namespace engine

@@ -132,6 +132,7 @@ void readView(Reader& reader, StatementForm form) {
     if (!view && text.kind != ViewKind::Custom)
         for (Ref<View> other : viewsOf.of(dimension))
             if (other->kind == text.kind) view = other;
+    const bool renewed = view && form == StatementForm::Make && view->kind == ViewKind::Custom;
     if (!view) {
         view = reader.made(ViewCreate(reader.newId(head), dimension, text.kind));
         reader.check(ViewListLink(view));
@@ -143,6 +144,9 @@ void readView(Reader& reader, StatementForm form) {
     });
     if (form != StatementForm::Update || !text.description.empty()) setDescription(view, text.description);
     if (view->kind != ViewKind::Custom) return;
+    // It shows again what the statement leaves out.
+    for (Ref<View> other : viewsOf.of(dimension))
+        if (renewed && other->kind == ViewKind::AllCategories) ViewCopyAll(other, view);
     if (text.apex)
         reader.bind(text.apex, Target::Category,
                     [view](Ref<Object> apex) { return ViewSetApex(view, as<Category>(apex)); });

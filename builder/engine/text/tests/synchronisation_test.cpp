@@ -232,6 +232,8 @@ TEST_F(Synchronisation, GivesTheBuildServerAnEqualModel) {
         const MessageId error = ApplicationImportModelBuffer(sent.text);
         ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text << row << sent.text;
         ASSERT_EQ(everything(), expected) << "after list " << list << ":\n" << row << sent.text;
+        // The next list changes what this one left.
+        ASSERT_EQ(PromptForSavedQMDIL(before), MessageId::None);
     }
 }
 
