@@ -393,7 +393,9 @@ MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status
 }
 
 MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
-    if (!view || CategoryClipped(apex) || CategorySuppressed(apex)) return MessageId::None;
+    if (!view) return MessageId::None;
+    // One that was left out of the dimension later stays the apex, also when the model is read again.
+    if (!session().batchSpecifications && (CategoryClipped(apex) || CategorySuppressed(apex))) return MessageId::None;
     if (apex && !CategoryPrimary(apex)) return fail(MessageId::SpecialAsApex);
     return allOrNothing([=] { return setApex(view, apex); });
 }

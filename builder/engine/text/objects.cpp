@@ -139,14 +139,14 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
         AssociationSetObjectReferenceName(association, text.column);
         changeName(association, &Association::label, text.head.name == text.column ? "" : text.head.name);
         if (!context) continue;
-        reader.bind(context, Target::DrillPath, [association, text](Ref<Object> drillPath) {
+        reader.bind(context, Target::DrillPath, [association, text, form](Ref<Object> drillPath) {
             AssociationSetContext(association, drillPath);
             const Ref<Level> level = as<Level>(AssociationOwner(association));
             if (!level || text.role != AssociationRole::OrderBy) return MessageId::None;
             const Ref<Category> path = as<Category>(AssociationContext(association));
             if (text.storage != 0) LevelSetStoreType(level, path, text.storage);
-            return text.direction == 0 ? MessageId::None
-                                       : LevelSetSortFlag(level, path, static_cast<SortDirection>(text.direction));
+            const bool kept = text.direction == 0 && form != StatementForm::Make;
+            return kept ? MessageId::None : LevelSetSortFlag(level, path, static_cast<SortDirection>(text.direction));
         });
     }
     // An update leaves the other roles as they are.

@@ -84,7 +84,8 @@ const PropertyTable<ViewText>& properties() {
     return table;
 }
 
-// Categories that are left out of the whole dimension keep what the view does to them for the day they come back.
+// Categories that are filtered or suppressed in the whole dimension keep what the view does to them for the day they
+// come back.
 MessageId changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
     if (const MessageId error = words.changeLevel(view, level); error != MessageId::None) return error;
     for (Ref<Category> category : categoriesOf.of(level))
@@ -93,7 +94,8 @@ MessageId changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) 
     return MessageId::None;
 }
 MessageId changeOne(Ref<View> view, Ref<Category> category, const StatusWords& words, bool given) {
-    if (!CategoryClipped(category)) return words.change(view, category);
+    const bool suppressed = given && words.status == ViewStatus::Suppressed && CategorySuppressed(category);
+    if (!CategoryClipped(category) && !suppressed) return words.change(view, category);
     CategoryViewSetStatus(category, view->index, given ? words.status : ViewStatus::Shown);
     return MessageId::None;
 }
