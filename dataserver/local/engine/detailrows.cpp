@@ -57,7 +57,8 @@ Result<> forEachPieceOfMembers(CubeConnection& cube, std::span<const DetailQuery
             DetailPiece::Joint joint;
             for (std::size_t i = 0; i < dimensions.size(); ++i)
                 if (members.isTime(dimensions[i]))
-                    joint = {i, members[number].anchor, members[number].head, members[number].above};
+                    joint = {i, members[number].anchor, members[number].head, members.topOfTime(),
+                             members[number].above};
             return forEachPiece(member, mine, dimensions, [&](const DetailPiece& piece) {
                 DetailPiece joined = piece;
                 joined.joint = joint;

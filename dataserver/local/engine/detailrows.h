@@ -71,30 +71,38 @@ struct DetailPiece {
     std::size_t member = 0;  // of a virtual cube, where the rows lie
 
     // In a member of a virtual cube the time dimension goes on above the member's own top. What the member files above
-    // its top, or beside it, counts as filed at the head.
+    // its top counts there alone, and what lies beside it at the root.
     struct Joint {
         std::size_t dimension = SIZE_MAX;
         std::uint32_t top = 0, head = 0;       // one category, in the member and in the virtual cube
+        std::uint32_t root = 0;                // of the virtual cube's time dimension
         std::span<const std::uint32_t> above;  // the head and what it counts into
     } joint;
 
     // The category of an owner, and all that have its rows.
     std::uint32_t category(std::size_t dimension, std::size_t owner) const {
-        return isAtHead(dimension, owner) ? joint.head : owners[dimension]->category(owner);
+        const std::uint32_t mine = owners[dimension]->category(owner);
+        if (dimension != joint.dimension) return mine;
+        if (mine == joint.top) return joint.head;
+        if (mine == 0) return mine;  // outside of the tree
+        return isBelowTop(owner) || std::ranges::binary_search(joint.above, mine) ? mine : joint.root;
     }
     std::vector<std::uint32_t> above(std::size_t dimension, std::size_t owner) const {
-        std::vector<std::uint32_t> all;
-        if (!isAtHead(dimension, owner)) {
-            const auto mine = owners[dimension]->above(owner);
-            all.assign(mine.begin(), mine.end());
+        const auto mine = owners[dimension]->above(owner);
+        std::vector<std::uint32_t> all(mine.begin(), mine.end());
+        if (dimension != joint.dimension) return all;
+        if (isBelowTop(owner)) {
+            if (category(dimension, owner) == joint.head) all.clear();
+            all.insert(all.end(), joint.above.begin(), joint.above.end());
+        } else {
+            std::erase_if(all, [this](std::uint32_t id) { return !std::ranges::binary_search(joint.above, id); });
+            if (std::ranges::find(all, joint.root) == all.end()) all.push_back(joint.root);
         }
-        if (dimension == joint.dimension) all.insert(all.end(), joint.above.begin(), joint.above.end());
         return all;
     }
-    bool isAtHead(std::size_t dimension, std::size_t owner) const {
-        if (dimension != joint.dimension) return false;
-        const auto mine = owners[dimension]->above(owner);
-        return !mine.empty() && (mine.front() == joint.top || std::ranges::find(mine, joint.top) == mine.end());
+    bool isBelowTop(std::size_t owner) const {
+        const auto mine = owners[joint.dimension]->above(owner);
+        return std::ranges::find(mine, joint.top) != mine.end();
     }
     std::size_t ownerOf(std::size_t dimension, unsigned block, unsigned word, unsigned bit) const {
         return owners[dimension]->owner(block * std::size_t{cubestore::BlockRows} + word * WordRows + bit);

@@ -145,7 +145,8 @@ Result<std::optional<Ids>> VirtualExtraction::chosenIn(std::size_t number, std::
     return its;
 }
 
-// A cube of its own has the chosen period for its root, if the member knows it, and not the member's head below.
+// Each part has the chosen period for its root, if the member knows it, and not the member's head below: the member may
+// file rows at the period itself.
 Result<> VirtualExtraction::keepPeriod(Part& part, std::span<const QmdsId> categories) {
     auto member = members_.open(part.member);
     if (!member) return failed(member);
@@ -227,10 +228,10 @@ Result<> VirtualExtraction::run(std::span<const QmdsId> categories) {
         if (*chosen) parts_.push_back({number, std::move(**chosen), pathFor(number)});
     }
     if (parts_.empty()) return fail(Error::SubcubeCategories, Location::Subcube);
+    for (Part& part : parts_) LOCAL_TRY(keepPeriod(part, *seen));
     isPlain_ = inTime == 1;
     if (isPlain_) {
         parts_.front().path = target_.path;
-        LOCAL_TRY(keepPeriod(parts_.front(), *seen));
         return extractMember(parts_.front());
     }
     // The definition names each member's head, so the new control cube must have it.

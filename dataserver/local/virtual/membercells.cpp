@@ -78,10 +78,11 @@ bool wantsOwnRows(const RowQuery& query, std::uint32_t category) {
 bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ownRows, Place& found) const {
     const Member& member = members_[number];
     if (meaning.isTime && member.isWithin(meaning.id)) {
-        if (!ownRows)
+        const bool isHead = meaning.id == member.head;
+        if (!ownRows && (!isHead || member.isWhole))
             found.everywhere = true;
-        else if (meaning.id == member.head)
-            found.ids.push_back(member.anchor);
+        else if (isHead || !member.isWhole)
+            found.ids.push_back(isHead ? member.anchor : meaning.id);
         return true;
     }
     if (meaning.isRoot && !ownRows) {
@@ -117,9 +118,17 @@ Result<> MemberCells::learnAll(std::span<const RowQuery> queries) {
     return {};
 }
 
-// What a member files above its part of the time dimension, or beside it, counts as filed at its head.
-Result<> MemberCells::findFiledAtHead(std::size_t number, CubeConnection& cube, std::vector<std::uint32_t>& places) {
-    const Member& member = members_[number];
+// Where rows count that a member files above its part of the time dimension; what lies beside it counts at the top.
+std::uint32_t MemberCells::filedAbove(const Member& member, std::uint32_t category) const {
+    return member.isWithin(category) ? category : members_.topOfTime();
+}
+
+// Puts those categories of the member that have such rows in the place of what the virtual cube has above its head.
+Result<> MemberCells::findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places) {
+    const auto isAbove = [&member](std::uint32_t id) { return id != member.anchor && member.isWithin(id); };
+    if (std::ranges::none_of(places, isAbove)) return {};
+    const std::vector<std::uint32_t> wanted = places;
+    std::erase_if(places, isAbove);
     auto anchor = cube.categories.get(member.anchor);
     if (!anchor) return failed(anchor);
     auto filed = cellsOf(cube).stored().categoriesWithRows(anchor->dimension);
@@ -127,7 +136,7 @@ Result<> MemberCells::findFiledAtHead(std::size_t number, CubeConnection& cube, 
     for (const std::uint32_t id : *filed) {
         auto below = cube.links.isBelow(member.anchor, id);
         if (!below) return failed(below);
-        if (!*below) places.push_back(id);
+        if (!*below && std::ranges::count(wanted, filedAbove(member, id)) != 0) places.push_back(id);
     }
     return {};
 }
@@ -194,13 +203,16 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
         CellRequest request;
         request.measure = cube.measures.indexOf(cube_.measures[column->measure].id);
         if (request.measure == cube.measures.size()) continue;
+        bool anywhere = true;
         for (const std::uint32_t id : query.categories) {
             const bool own = wantsOwnRows(query, id);
             Place& place = located.places[own].at(id);
             if (place.everywhere) continue;
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
+            if (isNew && own) LOCAL_TRY(findFiledAbove(members_[number], cube, place.ids));
+            anywhere = anywhere && !place.ids.empty();
+            if (!anywhere) break;
             if (isNew) {
-                if (own && id == members_[number].head) LOCAL_TRY(findFiledAtHead(number, cube, place.ids));
                 auto found = coordinateAt(cube, place.ids);
                 if (!found) return failed(found);
                 coordinate->second = std::move(*found);
@@ -208,6 +220,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             }
             request.coordinates.push_back(coordinate->second);
         }
+        if (!anywhere) continue;
         auto mine = dispatcher.rowsOf(request);
         if (!mine) continue;
         const auto& columns = dispatcher.columnsOf(request.measure);
@@ -309,7 +322,6 @@ Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& quer
     return all;
 }
 
-// What a member files above or beside its part of the time dimension counts as filed at its head.
 Result<std::vector<std::uint32_t>> MemberCells::categoriesWithRows(std::uint32_t dimension) {
     std::vector<std::uint32_t> all;
     for (const std::size_t number : members_.inOrderOfUse()) {
@@ -321,7 +333,7 @@ Result<std::vector<std::uint32_t>> MemberCells::categoriesWithRows(std::uint32_t
         for (const std::uint32_t id : *filed) {
             auto below = members_.isTime(dimension) ? (**cube).links.isBelow(member.anchor, id) : true;
             if (!below) return failed(below);
-            all.push_back(*below && id != member.anchor ? id : member.head);
+            all.push_back(!*below ? filedAbove(member, id) : id == member.anchor ? member.head : id);
         }
     }
     std::ranges::sort(all);

@@ -73,7 +73,8 @@ class MemberCells {
     Place placeOf(std::uint32_t id, std::size_t member, bool ownRows) const;
     bool isClosed(std::uint32_t id, std::size_t member) const;
     Located locate(std::size_t member, std::span<const RowQuery> queries) const;
-    Result<> findFiledAtHead(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
+    std::uint32_t filedAbove(const Member& member, std::uint32_t category) const;
+    Result<> findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
     // Calls use(connection, query in the member's terms, number of the query, whether the columns agree), and

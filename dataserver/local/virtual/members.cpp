@@ -123,6 +123,7 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
     }
     if (!anchor) return failed(anchor);
     if (!isTime(anchor->dimension)) return differs(member);
+    member.isWhole = member.anchor == cube.dimensions.find(time_)->root;
     if (anchor->children != 0) member.currentPeriod = anchor->currentPeriod;
     member.hasAllocations = cube.main.storedAllocations != 0;
     member.hasExchangeRates = cube.main.storedExchangeRates != 0;
@@ -179,6 +180,10 @@ Result<> Members::inspect(std::vector<Member> members) {
         LOCAL_TRY(look(members_[number], **cube, measuresSeen));
     }
     return {};
+}
+
+std::uint32_t Members::topOfTime() const {
+    return cube_.dimensions.find(time_)->root;
 }
 
 Result<> Members::findAbove() {

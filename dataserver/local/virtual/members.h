@@ -26,6 +26,7 @@ struct Member {
     std::string source;
     std::uint32_t head = 0;
     std::uint32_t anchor = 0;          // the head in the member: the same category, or the root of its time dimension
+    bool isWhole = false;              // the anchor is that root, so nothing is filed above it
     std::vector<std::uint32_t> above;  // the head and all that it counts into, ascending
     std::vector<std::uint32_t> roots;  // for each dimension of the control cube
     std::uint32_t currentPeriod = 0;   // 0: not in this member
@@ -52,6 +53,7 @@ class Members {
     Result<> close();
 
     std::size_t size() const { return members_.size(); }
+    std::uint32_t topOfTime() const;
     const Member& operator[](std::size_t member) const { return members_[member]; }
     CubeConnection& control() const { return *control_; }
     // Good until another member is opened.

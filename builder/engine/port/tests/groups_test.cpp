@@ -139,6 +139,23 @@ TEST_F(Groups, APartitionedOneHasRowsAboveItsPartsOnce) {
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
 }
 
+// A value for a year lies in the file of one of its months, but isn't that month's.
+TEST_F(Groups, APartitionedOneAnswersLikeAWholeCube) {
+    build.source("Plan", {"Year", "Target"}, "Year,Target\n2023-01-01,100\n2024-01-01,30\n");
+    const Ref<Level> years = level(DimensionFindByName("Dates"), "Year");
+    AssociationSetObjectReferenceName(AssociationCreate(0, years, AssociationType::Column, AssociationRole::Source),
+                                      "Year");
+    makeMeasure("Target", "Target");
+    makeCube("Whole", build.cubePath());
+    const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Month"), true);
+    make();
+    BuiltCube whole(build.cubePath()), parts(CubeGetOutputName(group));
+    for (const char* measure : {"Revenue", "Target"})
+        for (const char* period : {"2023", "2024", "202301", "202302", "202401", "202403"})
+            EXPECT_EQ(parts.cell(measure, {{"Dates", period}}), whole.cell(measure, {{"Dates", period}}))
+                << measure << ' ' << period;
+}
+
 TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
     build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Lamps,Gas,5\n");

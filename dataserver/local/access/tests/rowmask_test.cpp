@@ -67,11 +67,7 @@ TEST(RowMask, DeniesCellsThatHaveHiddenRows) {
     for (const bool partitioned : {false, true}) {
         NewPath path;
         const RowsCube source(*path, partitioned, 400, {1101, 1105, 1108, 1114, 1117, 1118, 1121}, addClasses,
-                              {.categories = {},
-                               .rows = {},
-                               .flags = qmds::CreatePropagateInaccessible,
-                               .onlyMonths = false,
-                               .yearsAtTop = false});
+                              {.categories = {}, .rows = {}, .flags = qmds::CreatePropagateInaccessible});
         ReadCube cube(*path);
         ASSERT_EQ(qmdsmvSetUserClass(&(*cube).context, (*cube).number, "", NoFirstMonths), 0);
         for (const std::vector<QmdsId>& cell :

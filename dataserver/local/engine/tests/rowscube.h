@@ -71,9 +71,6 @@ class RowsCube {
         std::function<bool(QmdsId)> categories;  // none: all; so with rows
         std::function<bool(const Row&)> rows;
         std::uint32_t flags;  // of the cube
-        bool onlyMonths;      // all rows are filed at months
-        // Some of what belongs to a year as a whole is filed at the top, as if there were no other year.
-        bool yearsAtTop;
 
         bool has(QmdsId category) const { return !categories || categories(category); }
         bool has(const Row& row) const { return !rows || rows(row); }
@@ -135,15 +132,11 @@ class RowsCube {
             const auto draw = [&](QmdsId first, unsigned many) { return first + static_cast<QmdsId>(random() % many); };
             // In partitions rows filed at a head can't be told from those that sum up others.
             const bool atGroup = !partitioned && random() % 50 == 0;
-            const bool atYear = !share.onlyMonths && random() % 50 == 0;
+            const bool atYear = random() % 50 == 0;
             row.categories = {atGroup ? QmdsId{110} : draw(random() % 2 ? 111 : 121, 7), draw(201, 6),
                               atYear ? QmdsId{310} : draw(random() % 2 ? 311 : 321, 4)};
             for (const MeasureUnderTest& measure : measures) row.values.push_back(valueFor(measure, random));
-            if (share.has(row)) {
-                auto categories = row.categories;
-                if (share.yearsAtTop && atYear && categories[1] % 2 == 0) categories[2] = 300;
-                build.row(categories, row.values);
-            }
+            if (share.has(row)) build.row(row.categories, row.values);
             rows.push_back(std::move(row));
         }
         if (more) more(build);

@@ -16,20 +16,23 @@ class SplitCube {
     using More = std::function<void(CubeBuild&, bool isControl)>;
     explicit SplitCube(
         bool byMonths, std::size_t rows = 8000, const More& more = [](CubeBuild&, bool) {})
-        : whole(*wholePath_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, false); },
-                {nullptr, nullptr, 0, byMonths, false}),
+        : whole(*wholePath_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, false); }, {nullptr, nullptr, 0}),
           heads_(byMonths ? months() : std::vector<QmdsId>{310, 320}) {
         const auto isInControl = [&](QmdsId id) {
             return id / 100 == 3 && (byMonths || id % 10 == 0) && id != RowsCube::Special;
         };
         RowsCube(*path_, byMonths, rows, {}, [&](CubeBuild& build) { more(build, true); },
-                 {isInControl, [](const auto&) { return false; }, qmds::CreateVirtualControl, byMonths, false});
+                 {isInControl, [](const auto&) { return false; }, qmds::CreateVirtualControl});
         std::ofstream definition(path().substr(0, path().size() - 3) + "vcd");
         for (const QmdsId head : heads_) {
             const auto name = std::to_string(head) + ".mdc";
-            const auto isMine = [&](const RowsCube::Row& row) { return whole.isBelow(head, row.categories[2]); };
+            // What belongs to a year as a whole lies in the first of its months.
+            const auto isMine = [&](const RowsCube::Row& row) {
+                const QmdsId period = row.categories[2];
+                return whole.isBelow(head, period) || (byMonths && period == 310 && head == 311);
+            };
             RowsCube(platform::joinPath(folder(), name), byMonths, rows, {},
-                     [&](CubeBuild& build) { more(build, false); }, {nullptr, isMine, 0, byMonths, true});
+                     [&](CubeBuild& build) { more(build, false); }, {nullptr, isMine, 0});
             definition << "cube \"" << head << "\" ./" << name << '\n';
         }
     }
