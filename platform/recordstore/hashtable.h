@@ -23,7 +23,7 @@ struct HugeAllocator {
 
     T* allocate(std::size_t count) {
         const std::size_t bytes = count * sizeof(T);
-        if (bytes < HugePage) return static_cast<T*>(::operator new(bytes));
+        if (bytes < HugePage) return static_cast<T*>(::operator new(bytes, std::align_val_t(Line)));
         const std::size_t whole = (bytes + HugePage - 1) / HugePage * HugePage;
         void* memory = ::operator new(whole, std::align_val_t(HugePage));
         ::madvise(memory, whole, MADV_HUGEPAGE);
@@ -31,7 +31,7 @@ struct HugeAllocator {
     }
     void deallocate(T* memory, std::size_t count) {
         if (count * sizeof(T) < HugePage)
-            ::operator delete(memory);
+            ::operator delete(memory, std::align_val_t(Line));
         else
             ::operator delete(memory, std::align_val_t(HugePage));
     }
@@ -41,7 +41,7 @@ struct HugeAllocator {
     }
 
   private:
-    static constexpr std::size_t HugePage = 2 << 20;
+    static constexpr std::size_t HugePage = 2 << 20, Line = 64;  // of the processor's cache
 };
 
 template <class Entry>

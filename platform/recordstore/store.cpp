@@ -65,7 +65,7 @@ PageMemory::~PageMemory() {
 }
 
 void* PageMemory::take(std::size_t bytes) {
-    if (bytes > VeryLong) return ::operator new(bytes);
+    if (bytes > VeryLong) return ::operator new(bytes, std::align_val_t(Line));
     bytes = rounded(bytes);
     if (const auto known = free_.find(bytes); known != free_.end() && !known->second.empty()) {
         void* memory = known->second.back();
@@ -85,7 +85,7 @@ void* PageMemory::take(std::size_t bytes) {
 
 void PageMemory::giveBack(void* memory, std::size_t bytes) {
     if (bytes > VeryLong)
-        ::operator delete(memory);
+        ::operator delete(memory, std::align_val_t(Line));
     else
         free_[rounded(bytes)].push_back(memory);
 }

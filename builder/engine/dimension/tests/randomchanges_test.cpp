@@ -1,5 +1,5 @@
 // Long rows of random operations. After each one the model must agree with itself, and one that was refused or taken
-// back must have changed nothing. Other rows: --gtest_shuffle --gtest_random_seed=<number>.
+// back must have changed nothing. Other rows: --gtest_random_seed=<number>.
 #include <gtest/gtest.h>
 
 #include <random>
@@ -360,7 +360,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
 };
 
 TEST_F(RandomChanges, LeaveAModelThatAgreesWithItself) {
-    random.seed(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    random.seed(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     std::string row;  // the last operations
     for (int step = 0; step < 400; ++step) {
         const Operation& operation = Operations[below(static_cast<unsigned>(Operations.size()))];

@@ -1,5 +1,5 @@
 // Random changes, sent to a copy of the model as the build server has one: afterwards both must be equal. Other rows:
-// --gtest_shuffle --gtest_random_seed=<number>.
+// --gtest_random_seed=<number>.
 #include "builder/engine/text/synchronisation.h"
 
 #include <gtest/gtest.h>
@@ -210,7 +210,7 @@ const std::vector<Synchronisation::Operation> Synchronisation::Operations{
 };
 
 TEST_F(Synchronisation, GivesTheBuildServerAnEqualModel) {
-    random.seed(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    random.seed(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     const std::string before = model.file("before.mdl");
     ASSERT_EQ(PromptForSavedQMDIL(before), MessageId::None);
     for (int list = 0; list < 100; ++list) {
