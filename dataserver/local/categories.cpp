@@ -12,6 +12,10 @@ bool isSpecial(const CategoryRecord& category) {
     return (category.linkFlags & LinkFlag::ClassBits) == LinkFlag::Special;
 }
 
+bool onlyHoldsRows(const CategoryRecord& category) {
+    return (category.flags & qmds::FlagHidden) && category.related == category.id;
+}
+
 std::uint32_t classBits(const CategoryRecord& category) {
     constexpr std::uint32_t Others = 4;
     if (category.flags & qmds::FlagCalculated) return category.firstPeriod;

@@ -17,6 +17,9 @@ class CubeConnection;
 std::uint32_t classBits(const CategoryRecord& category);
 // It only holds others, and shows their rows together. Known after a commit.
 bool isSpecial(const CategoryRecord& category);
+// Readers don't find it: it is there for the totals of what it hangs below. Such categories are hidden copies of
+// themselves.
+bool onlyHoldsRows(const CategoryRecord& category);
 
 class Categories {
   public:

@@ -23,7 +23,8 @@ enum : std::uint32_t {
     OwnRowPlanes = 0x40,      // plane 65: rows filed at a category itself
     CategoryCountIds = 0x80,  // rows of category counts hold ids
     CalculatedCategories = 0x100,
-    BeingUpdated = 0x800,  // a build has begun and isn't committed
+    RowHolders = 0x200,     // some category only holds rows: see onlyHoldsRows
+    BeingUpdated = 0x800,   // a build has begun and isn't committed
     MadeFromCube = 0x1000,  // a subcube
     SkipHiddenLinks = 0x4000,
     TextsOfCube = 0x3fff0000,  // bit 16 + n: object 1 has a text of kind n

@@ -223,7 +223,11 @@ bool MetadataWriter::writeCategory(const Member& member) {
     }
     const Ref<Category> share = CategoryShare(category);
     const bool hasShare = share && places_.contains(share.number);
-    const QmdsId related = hasShare ? share->id : member.parents.empty() ? 0 : member.parents.front().id;
+    // Readers don't find hidden copies of themselves.
+    const QmdsId related = member.unseen            ? id
+                           : hasShare               ? share->id
+                           : member.parents.empty() ? 0
+                                                    : member.parents.front().id;
     const QmdsCategory record{id, ObjectUniqueId(category->level), dimension->id, flags, related, 0, 0, 0, 0};
     if (addsNew_ && (!replaceOld(file_, category) || !file_.put(record))) return false;
     const bool hidesValue = !calculated && CategoryHideValue(category) && category->kind != CategoryKind::Leaf;

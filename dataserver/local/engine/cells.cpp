@@ -18,7 +18,7 @@ using qmds::State;
 
 // A group shows what its members hold, so all of them count.
 Result<bool> mayBeSeen(CubeConnection& cube, const Coordinate& coordinate) {
-    if (!coordinate.isGroup) return isVisible(cube, coordinate.category);
+    if (!coordinate.isGroup) return isShown(cube, coordinate.category);
     for (const std::uint32_t member : cube.state<RollupGroups>().find(coordinate.id())->members)
         if (auto visible = isObjectVisible(cube, member); !visible || !*visible) return visible;
     return true;

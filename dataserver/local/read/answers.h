@@ -42,6 +42,8 @@ Result<> keepVisible(CubeConnection& cube, std::vector<std::uint32_t>& categorie
 Result<std::vector<std::uint32_t>> shownRelatives(CubeConnection& cube, const CategoryRecord& category,
                                                   Direction direction, Link link);
 
+// The record as readers get it: what only holds rows doesn't count as a child. Its links are those of the stored one.
+Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category);
 // Records that the user classes in force may see; others give NotVisible.
 Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id);
 Result<QmdsDimension> visibleDimension(CubeConnection& cube, std::uint32_t id);

@@ -38,7 +38,9 @@ Result<Found> descendants(CubeConnection& cube, std::uint32_t start, std::uint32
         LOCAL_TRY(askToGoOn(cancel));
         auto category = path.empty() ? visibleCategory(cube, id) : existing(cube.categories.get(id));
         if (!category) return failed(category);
-        const bool isTarget = level == 0 ? category->children == 0 : category->level == level;
+        auto shown = asShown(cube, *category);
+        if (!shown) return failed(shown);
+        const bool isTarget = level == 0 ? shown->children == 0 : category->level == level;
         if (isTarget || collect == Collect::All) {
             found.ids.push_back(id);
             found.parents.push_back(path.empty() ? 0 : path.back().id);

@@ -24,7 +24,9 @@ Result<std::vector<QmdsExchangeRate>> ratesByPeriod(CubeConnection& cube, std::u
     std::vector<QmdsExchangeRate> rates;
     const auto collect = [&](const CategoryRecord& period, std::uint32_t) -> Result<Next> {
         if (period.flags & qmds::FlagHidden) return Next::Beside;
-        if (period.children > 0) return Next::Further;
+        auto shown = asShown(cube, period);
+        if (!shown) return failed(shown);
+        if (shown->children > 0) return Next::Further;
         auto visible = isVisible(cube, period);
         if (!visible) return failed(visible);
         if (!*visible) return Next::Further;

@@ -16,7 +16,8 @@ namespace local {
 namespace {
 
 Result<> keep(CubeConnection& cube, std::vector<std::uint32_t>& categories, std::uint32_t classMask) {
-    if (cube.isUpdatable() && classMask == 0) return {};
+    const bool allAreShown = cube.isUpdatable() || !(cube.main.content & Content::RowHolders);
+    if (classMask == 0 && allAreShown && classesInForce(cube).empty()) return {};
     auto kept = categories.begin();
     for (const std::uint32_t id : categories) {
         auto category = cube.categories.get(id);

@@ -1,5 +1,8 @@
 // Reads of single objects and of their texts, and the lists of a cube's dimensions, levels and measures.
+#include <algorithm>
+#include <limits>
 #include <string>
+#include <utility>
 
 #include "dataserver/local/operation.h"
 #include "dataserver/local/read/answers.h"
@@ -11,6 +14,25 @@
 #include "dataserver/api/driverexports.h"
 
 namespace local {
+
+Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category) {
+    if (cube.isUpdatable() || !(cube.main.content & Content::RowHolders)) return category;
+    const CategoryRecord stored = category;
+    for (const auto& [link, count] :
+         {std::pair(Link::Main, &category.children), {Link::Alternate, &category.alternateChildren}}) {
+        if (*count == 0) continue;
+        auto children = cube.links.children(stored, link);
+        if (!children) return failed(children);
+        std::size_t shown = 0;
+        for (const std::uint32_t id : *children) {
+            auto child = cube.categories.get(id);
+            if (!child) return child;
+            shown += !onlyHoldsRows(*child);
+        }
+        *count = static_cast<std::uint16_t>(std::min<std::size_t>(shown, std::numeric_limits<std::uint16_t>::max()));
+    }
+    return category;
+}
 
 Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id) {
     auto category = cube.categories.get(id);
@@ -62,6 +84,11 @@ Result<> answer(Result<Record>&& record, Answer* to) {
     if (!to) return fail(Error::InvalidArgument, Location::Object);
     *to = startOf<Answer>(*record);
     return {};
+}
+
+Result<> answerCategory(CubeConnection& cube, Result<CategoryRecord>&& record, QmdsCategory* to) {
+    if (record) record = asShown(cube, *record);
+    return answer(std::move(record), to);
 }
 
 template <class Entry>
@@ -146,7 +173,7 @@ QmdsStatus qmdsmvGetLevel(void* driver, QmdsConnection connection, QmdsId id, Qm
 
 QmdsStatus qmdsmvGetCategory(void* driver, QmdsConnection connection, QmdsId id, QmdsCategory* record) {
     return operation(driver, connection, Location::Category,
-                     [&](CubeConnection& cube) { return answer(visibleCategory(cube, id), record); });
+                     [&](CubeConnection& cube) { return answerCategory(cube, visibleCategory(cube, id), record); });
 }
 
 QmdsStatus qmdsmvGetMeasure(void* driver, QmdsConnection connection, QmdsId id, QmdsMeasure* record) {
@@ -167,7 +194,7 @@ QmdsStatus qmdsmvFindDimension(void* driver, QmdsConnection connection, const ch
 QmdsStatus qmdsmvFindCategory(void* driver, QmdsConnection connection, QmdsId dimension, const char* code,
                               QmdsCategory* record) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) {
-        return answer(findCategory(cube, dimension, code ? code : ""), record);
+        return answerCategory(cube, findCategory(cube, dimension, code ? code : ""), record);
     });
 }
 
@@ -188,8 +215,9 @@ QmdsStatus qmdsmvGetDefaultCategory(void* driver, QmdsConnection connection, Qmd
         auto code = cube.texts.get(dimension, TextKind::Calculation);  // of a dimension: its default category
         if (!code && !code.error().notFound()) return failed(code);
         if (code)
-            if (auto named = findCategory(cube, dimension, *code)) return answer(std::move(named), record);
-        return answer(visibleCategory(cube, found->rootCategory), record);
+            if (auto named = findCategory(cube, dimension, *code))
+                return answerCategory(cube, std::move(named), record);
+        return answerCategory(cube, visibleCategory(cube, found->rootCategory), record);
     });
 }
 

@@ -149,9 +149,7 @@ Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category) {
 }
 
 Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category) {
-    const bool isHidden = (category.flags & qmds::FlagHidden) && !(category.flags & qmds::FlagMeasure);
-    const bool onlyHoldsRows = isHidden && category.children == 0 && category.parents + category.alternateParents > 1;
-    if (onlyHoldsRows && !cube.isUpdatable()) return false;
+    if (onlyHoldsRows(category) && !cube.isUpdatable()) return false;
     return isVisible(cube, category);
 }
 

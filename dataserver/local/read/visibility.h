@@ -20,7 +20,7 @@ class CubeConnection;
 struct DimensionEntry;
 
 Result<bool> isVisible(CubeConnection& cube, const CategoryRecord& category);
-// Whether readers find it: a hidden leaf below several categories only holds rows for their totals.
+// Whether readers find it; they don't find what only holds rows.
 Result<bool> isShown(CubeConnection& cube, const CategoryRecord& category);
 // Of any object with an id. Those that have no access records are visible.
 Result<bool> isObjectVisible(CubeConnection& cube, std::uint32_t id);

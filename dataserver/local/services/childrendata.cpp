@@ -93,9 +93,10 @@ class ChildrenData {
 
     struct Listed {
         std::uint32_t id;
-        std::unordered_map<std::uint32_t, std::size_t> children;  // that may be seen, with their places in the list
-        std::unordered_set<std::uint32_t> below;                  // all that can be reached over such, itself included
-        std::set<std::pair<std::size_t, std::uint32_t>> closed;   // members of a virtual cube, and what they hide of it
+        std::unordered_map<std::uint32_t, std::size_t> children;   // that may be seen, with their places in the list
+        std::unordered_set<std::uint32_t> below;                   // all that can be reached over such, itself included
+        std::unordered_map<std::uint32_t, std::uint32_t> shownAs;  // for what only holds rows: what it hangs below
+        std::set<std::pair<std::size_t, std::uint32_t>> closed;  // members of a virtual cube, and what they hide of it
     };
     // Numbers combinations in the order in which they come.
     class Combinations {
@@ -149,22 +150,28 @@ Result<> ChildrenData::begin(std::span<const QmdsId> categories, std::span<const
         auto children = cube_.links.children(*category, Link::Main);
         if (!children) return failed(children);
         LOCAL_TRY(keepVisible(cube_, *children));
-        Listed listed{id, {}, {}, {}};
+        Listed listed{id, {}, {}, {}, {}};
         for (const std::uint32_t child : *children) listed.children.emplace(child, listed.children.size());
-        LOCAL_TRY(walkTree(cube_, id, Direction::Down, {Link::Main},
-                           [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
-                               auto open = isVisible(cube_, one);
-                               if (!open) return failed(open);
-                               if (*open) listed.below.insert(one.id);
-                               if (*open && cube_.virtualCube) {
-                                   UnitedCategories& all = cube_.virtualCube->categories;
-                                   auto known = all.find(one.id);
-                                   if (!known) return failed(known);
-                                   for (const auto member : all.closedIn(**known))
-                                       listed.closed.emplace(member, one.id);
-                               }
-                               return *open ? Next::Further : Next::Beside;
-                           }));
+        LOCAL_TRY(walkTree(
+            cube_, id, Direction::Down, {Link::Main}, [&](const CategoryRecord& one, std::uint32_t) -> Result<Next> {
+                auto open = isVisible(cube_, one);
+                if (!open) return failed(open);
+                if (*open) listed.below.insert(one.id);
+                if (*open && onlyHoldsRows(one)) {
+                    auto above = cube_.links.parents(one, Link::Main);
+                    if (!above) return failed(above);
+                    const auto isBelow = [&](std::uint32_t parent) { return listed.below.contains(parent); };
+                    if (const auto shown = std::ranges::find_if(*above, isBelow); shown != above->end())
+                        listed.shownAs.emplace(one.id, *shown);
+                }
+                if (*open && cube_.virtualCube) {
+                    UnitedCategories& all = cube_.virtualCube->categories;
+                    auto known = all.find(one.id);
+                    if (!known) return failed(known);
+                    for (const auto member : all.closedIn(**known)) listed.closed.emplace(member, one.id);
+                }
+                return *open ? Next::Further : Next::Beside;
+            }));
         listed_.push_back(std::move(listed));
     }
     if (!rollupGroup.empty()) {
@@ -222,8 +229,10 @@ std::vector<std::uint32_t> ChildrenData::leavesOf(const DetailPiece& piece, std:
         });
     };
     for (std::size_t owner = 1; owner < shown.size(); ++owner)
-        if (const std::uint32_t id = piece.category(number, owner); listed.below.contains(id) && !isClosed(owner))
-            shown[owner] = id;
+        if (const std::uint32_t id = piece.category(number, owner); listed.below.contains(id) && !isClosed(owner)) {
+            const auto holder = listed.shownAs.find(id);
+            shown[owner] = holder == listed.shownAs.end() ? id : holder->second;
+        }
     return shown;
 }
 

@@ -95,7 +95,7 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         // What hangs nowhere has no values.
         if (category->parents + category->alternateParents == 0 && id != cube_->dimensions[place].root)
             return fail(Error::SubcubeCategories, Location::Subcube, id);
-        auto visible = isVisible(*cube_, *category);
+        auto visible = isShown(*cube_, *category);
         if (!visible) return failed(visible);
         auto shutOut = hiddenRows(*cube_).hides(*category);
         if (!shutOut) return failed(shutOut);

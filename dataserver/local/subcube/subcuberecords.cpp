@@ -26,7 +26,8 @@ Result<> SubcubeWriter::writeRecords(const std::string& path, const std::string&
     constexpr std::uint32_t OfTheSource =
         Format::HasStatus | Format::Dynamic | Format::Control;  // the subcube has none of it
     target_.main.format = (source_.main.format & ~OfTheSource) | qmds::CreateSubcube | Format::Always;
-    target_.main.content |= (source_.main.content & Content::SkipHiddenLinks) | Content::MadeFromCube;
+    target_.main.content |=
+        (source_.main.content & (Content::SkipHiddenLinks | Content::RowHolders)) | Content::MadeFromCube;
     LOCAL_TRY(writeClasses());
     LOCAL_TRY(writeDimensions());
     LOCAL_TRY(writeMeasures());

@@ -132,7 +132,7 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
     // A class that filters rows of one member filters those of the whole.
     for (ClassEntry& one : cube_.classes)
         if (const ClassEntry* same = cube.classes.find(one.id)) one.rights |= same->rights & qmds::RightFilter;
-    cube_.main.content |= cube.main.content & Content::CalculatedCategories;
+    cube_.main.content |= cube.main.content & (Content::CalculatedCategories | Content::RowHolders);
     cube_.main.storedAllocations += cube.main.storedAllocations;
     cube_.main.storedExchangeRates += cube.main.storedExchangeRates;
     for (const LevelEntry& level : cube.levels)

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <map>
 #include <random>
+#include <set>
 
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/level.h"
@@ -205,6 +206,52 @@ TEST_P(Figures, AreThoseOfAPlainCalculation) {
 
 // ---- Drill paths
 
+using Categories = std::vector<QmdsId>;
+
+Categories childrenIn(QmdsConnection cube, QmdsId category) {
+    Categories ids(100);
+    std::uint16_t count = 0;
+    EXPECT_EQ(qmdsGetChildren(cube, category, ids.data(), 100, 1, &count), 0);
+    ids.resize(count);
+    return ids;
+}
+
+// What the view leaves out holds rows, but readers find it nowhere; nor in a subcube with one of the paths.
+void expectNoChildren(const std::string& path, const char* code, const char* total) {
+    const std::string part = path.substr(0, path.size() - 4) + "-part.mdc";
+    QmdsDimension dimension;
+    QmdsCategory category;
+    {
+        BuiltCube cube(path);
+        ASSERT_EQ(qmdsFindDimension(cube.connection(), "Products", &dimension), 0);
+        ASSERT_EQ(qmdsFindCategory(cube.connection(), dimension.id, code, &category), 0);
+        EXPECT_EQ(category.children, 0) << "it looks like a leaf";
+        EXPECT_EQ(childrenIn(cube.connection(), category.id), Categories());
+        QmdsMeasure revenue;
+        ASSERT_EQ(qmdsFindMeasure(cube.connection(), "Revenue", &revenue), 0);
+        const QmdsId below[] = {category.id, 0}, measures[] = {revenue.id, 0};
+        Categories ids(100);
+        std::vector<QmdsValue> values(100);
+        QmdsChildrenData rows{100, ids.data(), values.data(), 0, 1, 1};
+        std::set<QmdsId> told;
+        const auto tell = [](void* to, QmdsChildrenData* batch) -> std::uint8_t {
+            static_cast<std::set<QmdsId>*>(to)->insert(batch->ids, batch->ids + batch->rows);
+            return 0;
+        };
+        constexpr std::uint16_t DetailRows = 1;
+        ASSERT_EQ(qmdsGetChildrenData(cube.connection(), below, nullptr, measures, DetailRows, &rows, nullptr, nullptr,
+                                      tell, &told),
+                  0);
+        EXPECT_EQ(told, std::set{category.id});
+        std::remove(part.c_str());
+        ASSERT_EQ(qmdsExtractSubcube(cube.connection(), below, part.c_str()), 0);
+    }
+    local::testing::expectSound(part);
+    BuiltCube cube(part);
+    EXPECT_EQ(childrenIn(cube.connection(), category.id), Categories());
+    EXPECT_EQ(cube.cell("Revenue"), total);
+}
+
 // Products lie in lines and, on a second path, in sizes. Both have all rows, whatever the cube leaves out below them.
 TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
     const BuildModel build;
@@ -248,6 +295,7 @@ TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
             const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
             ASSERT_EQ(ILActBuildCubes(), MessageId::None);
             expectTotals(build.cubePath());
+            if (change == ViewCloakLevel) expectNoChildren(build.cubePath(), "Tents", "19");
         }
     const Ref<CubeGroup> group = BorgCreate();
     CubeGroupSettings settings = cubeGroupSettings(group);

@@ -41,6 +41,7 @@ Result<> setCurrentPeriod(CubeConnection& cube, std::uint32_t id) {
 Result<> insert(CubeConnection& cube, const CategoryRecord& category) {
     LOCAL_TRY(checkLevel(cube, category.level, category.dimension));
     LOCAL_TRY(cube.categories.insert(category));
+    if (onlyHoldsRows(category)) cube.main.content |= Content::RowHolders;
     ++cube.main.categories;
     treeChanged(cube, category.dimension);
     return {};
@@ -94,6 +95,7 @@ QmdsStatus qmdsmvUpdateCategory(void* driver, QmdsConnection connection, const Q
         category->flags = (category->flags & ~mask) | (record->flags & mask);
         if (!isProperty) category->related = record->related;
         LOCAL_TRY(cube.categories.update(*category));
+        if (onlyHoldsRows(*category)) cube.main.content |= Content::RowHolders;
         treeChanged(cube, category->dimension);
         if (category->flags & qmds::FlagCurrentPeriod) return setCurrentPeriod(cube, category->id);
         if (cube.main.currentPeriod == category->id) cube.main.currentPeriod = 0;
