@@ -88,7 +88,14 @@ bool MetadataWriter::writeClasses() {
     return std::ranges::all_of(classes_, [this](const Class& one) { return file_.putClass(one.user->id); });
 }
 
-bool MetadataWriter::writeCategoryAccess(Ref<Category> category) {
+bool MetadataWriter::writeCategoryAccess(const Member& member) {
+    const Ref<Category> category = member.category;
+    // The cube may leave out some of what is above it in the model.
+    const auto isAbove = [&member](Ref<Category> at) {
+        return std::ranges::find(member.parents, at->id, &CubeFile::Link::id) != member.parents.end();
+    };
+    Ref<Category> parent = CategoryParent(category);
+    while (parent && !isAbove(parent)) parent = CategoryParent(parent);
     for (Class& one : classes_) {
         if (one.viewIndex == 0) continue;
         const ViewStatus status = CategoryViewStatus(category, one.viewIndex);
@@ -103,7 +110,6 @@ bool MetadataWriter::writeCategoryAccess(Ref<Category> category) {
             return (of == ViewStatus::Excluded || of == ViewStatus::Filtered) &&
                    !(one.apex && CategoryIsDescendentOf(one.apex, at));
         };
-        const Ref<Category> parent = CategoryParent(category);
         if (leftOut(category) && !(parent && leftOut(parent))) one.excluded.push_back(category->id);
     }
     return true;
@@ -246,7 +252,7 @@ bool MetadataWriter::writeCategory(const Member& member) {
         return false;
     const bool byLevel = category->level && sideRecordOf<AllocationBlock>(category->level->id);
     if (sideRecordOf<AllocationBlock>(id) || byLevel || member.parents.empty()) allocated_.push_back(category);
-    return writeCategoryAccess(category);
+    return writeCategoryAccess(member);
 }
 
 // The leaves that the cube has of its calendar.

@@ -57,7 +57,7 @@ class MetadataWriter {
     void findPeriods();
     bool writeLinks();
     bool writeAllocations();
-    bool writeCategoryAccess(Ref<Category> category);
+    bool writeCategoryAccess(const Member& member);
     bool writeMeasureDimension();
     bool writeMeasure(const CubePlan::MeasurePlan& plan);
     bool writeMeasureCalculation(const CubePlan::MeasurePlan& plan);

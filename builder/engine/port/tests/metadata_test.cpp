@@ -47,6 +47,7 @@ ViewName 443 "Omit Dimension" Type Omit
 ViewName 445 "Only tents" Type Custom Apex 411
 ViewName 446 "No domes" Type Custom Suppressed 413
 ViewName 447 "No lamps" Type Custom Filter 415
+ViewName 449 "Lamps without name" Type Custom Suppressed 415
 ViewName 448 "Sellers" Type Custom Filter 415 ViewUserClass 701
 Measure 501 "Revenue" Association "Revenue"
 Measure 503 "Cost" Association "Cost" Parent 507
@@ -156,6 +157,14 @@ TEST_F(Metadata, ShowsUserClassesTheirPart) {
     EXPECT_NE(qmdsGetMeasure(shop.connection(), 503, &stock), 0);
     QmdsCategory lamps;
     EXPECT_NE(qmdsGetCategory(shop.connection(), 415, &lamps), 0);
+}
+
+// A class is denied lamps; the cube has none of that name, but the products.
+TEST_F(Metadata, HidesWhatLiesBelowDeniedCategoriesThatTheCubeLeavesOut) {
+    BuiltCube& shop = built("DimensionView 401 449 DimvaultUserList 701 EndList");
+    EXPECT_EQ(shop.cell("Revenue"), "100");
+    ASSERT_EQ(qmdsSetUserClass(shop.connection(), nullptr, 701), 0);
+    EXPECT_EQ(shop.cell("Revenue"), "60");
 }
 
 }  // namespace
