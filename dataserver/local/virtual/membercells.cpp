@@ -1,6 +1,7 @@
 #include "dataserver/local/virtual/membercells.h"
 
 #include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 #include "dataserver/local/context.h"
@@ -79,8 +80,10 @@ bool MemberCells::findItself(const Meaning& meaning, std::size_t number, bool ow
     const Member& member = members_[number];
     if (meaning.isTime && member.isWithin(meaning.id)) {
         const bool isHead = meaning.id == member.head;
-        if (!ownRows && (!isHead || member.isWhole))
+        if (!ownRows && (member.isWhole || meaning.id == members_.topOfTime()))
             found.everywhere = true;
+        else if (!ownRows && !isHead)
+            found.periods.push_back(meaning.id);
         else if (isHead || !member.isWhole)
             found.ids.push_back(isHead ? member.anchor : meaning.id);
         return true;
@@ -99,7 +102,7 @@ MemberCells::Place MemberCells::placeOf(std::uint32_t id, std::size_t member, bo
     Place found;
     const Meaning& meaning = meanings_.at(id);
     const bool isThere = findItself(meaning, member, ownRows, found);
-    const bool isWhole = isThere && (found.everywhere || !meaning.isAddedTo);
+    const bool isWhole = isThere && (found.everywhere || !found.periods.empty() || !meaning.isAddedTo);
     if (isWhole || (ownRows && meaning.id != 0)) return found;
     for (const std::uint32_t part : meaning.parts) findItself(meanings_.at(part), member, ownRows, found);
     return found;
@@ -123,12 +126,8 @@ std::uint32_t MemberCells::filedAbove(const Member& member, std::uint32_t catego
     return member.isWithin(category) ? category : members_.topOfTime();
 }
 
-// Puts those categories of the member that have such rows in the place of what the virtual cube has above its head.
-Result<> MemberCells::findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places) {
-    const auto isAbove = [&member](std::uint32_t id) { return id != member.anchor && member.isWithin(id); };
-    if (std::ranges::none_of(places, isAbove)) return {};
-    const std::vector<std::uint32_t> wanted = places;
-    std::erase_if(places, isAbove);
+Result<std::vector<std::uint32_t>> MemberCells::allFiledAbove(const Member& member, CubeConnection& cube) const {
+    std::vector<std::uint32_t> above;
     auto anchor = cube.categories.get(member.anchor);
     if (!anchor) return failed(anchor);
     auto filed = cellsOf(cube).stored().categoriesWithRows(anchor->dimension);
@@ -136,8 +135,49 @@ Result<> MemberCells::findFiledAbove(const Member& member, CubeConnection& cube,
     for (const std::uint32_t id : *filed) {
         auto below = cube.links.isBelow(member.anchor, id);
         if (!below) return failed(below);
-        if (!*below && std::ranges::count(wanted, filedAbove(member, id)) != 0) places.push_back(id);
+        if (!*below) above.push_back(id);
     }
+    return above;
+}
+
+// All of the member counts in its periods, but for what it files above or beside them.
+Result<> MemberCells::findPeriods(const Member& member, CubeConnection& cube, Place& place) {
+    if (place.everywhere || place.periods.empty()) return {};
+    auto filed = allFiledAbove(member, cube);
+    if (!filed) return failed(filed);
+    std::vector<std::uint32_t> within = {member.anchor};
+    for (const std::uint32_t id : *filed)
+        for (const std::uint32_t period : place.periods) {
+            auto below = cube_.links.isBelow(period, filedAbove(member, id));
+            if (!below) return failed(below);
+            if (!*below) continue;
+            within.push_back(id);
+            break;
+        }
+    place.everywhere = within.size() == filed->size() + 1;
+    // Each row once: what lies below another of them comes with it.
+    for (const std::uint32_t id : within) {
+        bool isCovered = std::ranges::find(place.ids, id) != place.ids.end();
+        for (const std::uint32_t other : within) {
+            auto below = cube.links.isBelow(other, id);
+            if (!below) return failed(below);
+            isCovered |= *below && other != id;
+        }
+        if (!isCovered) place.ids.push_back(id);
+    }
+    return {};
+}
+
+// Puts those categories of the member that have such rows in the place of what the virtual cube has above its head.
+Result<> MemberCells::findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places) {
+    const auto isAbove = [&member](std::uint32_t id) { return id != member.anchor && member.isWithin(id); };
+    if (std::ranges::none_of(places, isAbove)) return {};
+    const std::vector<std::uint32_t> wanted = places;
+    std::erase_if(places, isAbove);
+    auto filed = allFiledAbove(member, cube);
+    if (!filed) return failed(filed);
+    std::ranges::copy_if(*filed, std::back_inserter(places),
+                         [&](std::uint32_t id) { return std::ranges::count(wanted, filedAbove(member, id)) != 0; });
     return {};
 }
 
@@ -174,7 +214,7 @@ MemberCells::Located MemberCells::locate(std::size_t member, std::span<const Row
             const bool own = wantsOwnRows(queries[i], id);
             const auto [place, isNew] = found.places[own].try_emplace(id);
             if (isNew) place->second = placeOf(id, member, own);
-            anywhere = anywhere && (place->second.everywhere || !place->second.ids.empty());
+            anywhere = anywhere && !place->second.isNowhere();
         }
         if (!anywhere) continue;
         const bool closed =
@@ -209,6 +249,8 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             Place& place = located.places[own].at(id);
             if (place.everywhere) continue;
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
+            if (isNew) LOCAL_TRY(findPeriods(members_[number], cube, place));
+            if (place.everywhere) continue;
             if (isNew && own) LOCAL_TRY(findFiledAbove(members_[number], cube, place.ids));
             anywhere = anywhere && !place.ids.empty();
             if (!anywhere) break;

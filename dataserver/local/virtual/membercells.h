@@ -55,7 +55,10 @@ class MemberCells {
     // Where that is in one member.
     struct Place {
         bool everywhere = false;
-        std::vector<std::uint32_t> ids;  // none: nowhere
+        std::vector<std::uint32_t> ids;
+        std::vector<std::uint32_t> periods;  // above the member's head; rows filed further up don't count there
+
+        bool isNowhere() const { return !everywhere && ids.empty() && periods.empty(); }
     };
     // Where many queries have rows in one member.
     struct Located {
@@ -74,6 +77,8 @@ class MemberCells {
     bool isClosed(std::uint32_t id, std::size_t member) const;
     Located locate(std::size_t member, std::span<const RowQuery> queries) const;
     std::uint32_t filedAbove(const Member& member, std::uint32_t category) const;
+    Result<std::vector<std::uint32_t>> allFiledAbove(const Member& member, CubeConnection& cube) const;
+    Result<> findPeriods(const Member& member, CubeConnection& cube, Place& place);
     Result<> findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 

@@ -16,7 +16,8 @@ class Groups : public testing::Test {
         build.source("Sales", {"Date", "Line", "Product", "Revenue"},
                      "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Tents,Tunnel,20\n"
                      "2024-01-10,Lamps,Gas,5\n2024-03-10,Tents,Dome,7\n");
-        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+        makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Quarter, DateFunction::Month}, 20230101,
+                  20241231);
         makeDimension("Products", {"Line", "Product"});
         makeMeasure("Revenue", "Revenue");
     }
@@ -139,7 +140,7 @@ TEST_F(Groups, APartitionedOneHasRowsAboveItsPartsOnce) {
     EXPECT_EQ(BuiltCube(CubeGetOutputName(group)).cell("Target"), "130");
 }
 
-// A value for a year lies in the file of one of its months, but isn't that month's.
+// A value for a year lies in the file of one of its months, but isn't that month's, nor that quarter's.
 TEST_F(Groups, APartitionedOneAnswersLikeAWholeCube) {
     build.source("Plan", {"Year", "Target"}, "Year,Target\n2023-01-01,100\n2024-01-01,30\n");
     const Ref<Level> years = level(DimensionFindByName("Dates"), "Year");
@@ -151,7 +152,7 @@ TEST_F(Groups, APartitionedOneAnswersLikeAWholeCube) {
     make();
     BuiltCube whole(build.cubePath()), parts(CubeGetOutputName(group));
     for (const char* measure : {"Revenue", "Target"})
-        for (const char* period : {"2023", "2024", "202301", "202302", "202401", "202403"})
+        for (const char* period : {"2023", "2024", "20230101", "20240101", "202301", "202302", "202401", "202403"})
             EXPECT_EQ(parts.cell(measure, {{"Dates", period}}), whole.cell(measure, {{"Dates", period}}))
                 << measure << ' ' << period;
 }
