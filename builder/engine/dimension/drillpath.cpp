@@ -124,7 +124,9 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
     if (!parent || parent->kind != CategoryKind::Root) return MessageId::DimensionExpected;
     const Ref<Dimension> dimension = parent->dimension;
     if (level && CategoryParent(LevelDrill(level)) != parent) return MessageId::OnlyWithinDimension;
-    if (const MessageId error = DrillCanCreate(parent, level); error != MessageId::None) return error;
+    // A model that is read may have got its other paths later.
+    if (!session().batchSpecifications)
+        if (const MessageId error = DrillCanCreate(parent, level); error != MessageId::None) return error;
     if (level)
         if (const MessageId error = checkConvergence(level); error != MessageId::None) return error;
 
@@ -152,6 +154,7 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
 // What is hidden below the primary path hides the root's value, too: it could be worked out from it.
 void makePrimary(Ref<Category> drillPath) {
     edit(drillPart(drillPath)).primary = true;
+    for (Ref<CategoryLink> link : childrenOf.of(drillPath->part)) hideParent(link);
     if (drillPath->flags.hideValue) CategorySetHideValue(CategoryParent(drillPath), true);
     noteChanged(drillPath);
 }

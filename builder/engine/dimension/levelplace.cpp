@@ -334,7 +334,8 @@ MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
         const DeletionProgress progress(level->categoryCount);
         while (const Ref<Category> category = categoriesOf.last(level)) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
-            const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent;
+            // A sub-dimension goes with its root: its drill paths can't lie anywhere else.
+            const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent && category->kind != CategoryKind::Root;
             if (keep && category->part && category->part->children)
                 if (const MessageId error = ungroup(category); error != MessageId::None) return error;
             if (const MessageId error = erase(category); error != MessageId::None) return error;

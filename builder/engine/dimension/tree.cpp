@@ -275,6 +275,7 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
         addParent(place, parent);
         if (const MessageId error = enterKeys(place); error != MessageId::None) return error;
         inheritViews(other);
+        hideParent(place);
         refreshOrder(place);
         keepSorted(place);
         DiagramObserver::categoryAdded(place);

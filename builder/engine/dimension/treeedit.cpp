@@ -208,6 +208,12 @@ void addParent(Ref<CategoryLink> link, Ref<Category> parent) {
         parentsOf.addFirst(child, link);
 }
 
+void hideParent(Ref<CategoryLink> link) {
+    const Ref<Category> child = link->child;
+    if (child->flags.hideValue && !child->flags.calculated && child->kind != CategoryKind::Drill)
+        CategorySetHideValue(link->parent, true);
+}
+
 Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before) {
     const Ref<CategoryLink> made = make<CategoryLink>();
     edit(made).child = child;
@@ -232,6 +238,7 @@ void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) 
         childrenOf.addFirst(part, link);
     ++edit(part).childCount;
     if (place) ++orderChanges;
+    hideParent(link);
     refreshOrder(link);
 }
 

@@ -38,6 +38,8 @@ void forget(Ref<Category> category);  // one without children: its links, keys, 
 Ref<CategoryLink> link(Ref<Category> parent, Ref<Category> child, Ref<Category> before = {});
 void addParent(Ref<CategoryLink> link, Ref<Category> parent);  // to those of its child; the link lies in no list yet
 void unlink(Ref<CategoryLink> link);                           // leaves its keys first
+// What a new child hides could be worked out from its parent's value, too. relink() does this.
+void hideParent(Ref<CategoryLink> link);
 // Puts a child below another parent with the same record.
 void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before = {});
 MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before);  // with its keys, noted

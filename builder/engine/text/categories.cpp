@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "builder/engine/dimension/calculated.h"
+#include "builder/engine/dimension/relativetime.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
@@ -26,6 +27,7 @@ struct CategoryText : CategorySettings {
     bool dated = false;                               // it lies on a date level
     bool inLevel = false;                             // as roots of sub-dimensions do, too
     bool sourceValueTold = false, labelTold = false;  // also empty ones
+    bool valueShown = false;                          // told so, not just told nothing
     Reference shared, dateDrill;
     std::uint32_t lastUse = 0, date = 0;  // YYYYMMDD
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
@@ -144,6 +146,17 @@ Property<CategoryText> sourceValue() {
     return row;
 }
 
+Property<CategoryText> hideValue() {
+    auto row = when(
+        +[](const CategoryText& category) { return isNoRoot(category) || category.hideValue; },
+        Row::flag(Keyword::HideValue, &CategoryText::hideValue));
+    row.read = [read = row.read](Reader& reader, CategoryText& category) {
+        read(reader, category);
+        category.valueShown = !category.hideValue;
+    };
+    return row;
+}
+
 // A drill path that isn't told any gets one, so one without has to say so.
 Property<CategoryText> label() {
     auto row = Row::exactText(Keyword::Label, &CategoryText::label);
@@ -207,9 +220,7 @@ const PropertyTable<CategoryText>& properties() {
             when(
                 +[](const CategoryText& category) { return isNoRoot(category) || category.reverseSign; },
                 Row::flag(Keyword::Sign, &CategoryText::reverseSign)),
-            when(
-                +[](const CategoryText& category) { return isNoRoot(category) || category.hideValue; },
-                Row::flag(Keyword::HideValue, &CategoryText::hideValue)),
+            hideValue(),
             when(isInLevel, Row::flag(Keyword::IsKeyOrphanage, &CategoryText::keyOrphanage)),
             when(isInLevel, Row::flag(Keyword::IsTruncated, &CategoryText::truncated)),
             when(isInLevel, Row::flag(Keyword::Blanks, &CategoryText::blanks)),
@@ -394,8 +405,15 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
                 });
 }
 
-void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text) {
-    reader.bindAll(text.members, Target::Category, [special](const std::vector<Ref<Object>>& members) {
+// One that is told again keeps no members but these and those that relative time finds.
+void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text, StatementForm form) {
+    const bool onlyThese = form == StatementForm::Make && !relativeTimeOf(special);
+    reader.bindAll(text.members, Target::Category, [special, onlyThese](const std::vector<Ref<Object>>& members) {
+        std::vector<Ref<Category>> left;
+        for (Ref<CategoryLink> link : childrenOf.of(special->part))
+            if (onlyThese && CategoryPrimary(link->child) && std::ranges::find(members, link->child) == members.end())
+                left.push_back(link->child);
+        for (const Ref<Category> category : left) SpecialRemovePrimary(special, category);
         for (const Ref<Object> member : members) {
             const Ref<Category> category = as<Category>(member);
             if (!category || category->dimension != special->dimension) return MessageId::SilentCancel;
@@ -407,14 +425,26 @@ void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& tex
 }
 
 void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text) {
-    // Only with the root of its sub-dimension.
-    if (text.inclusion == Inclusion::Filtered && CategoryClipped(CategoryParent(path)))
-        edit(path).flags.inclusion = static_cast<std::uint32_t>(text.inclusion);
+    // Nobody filters a path alone, but the root of its sub-dimension, or a special that it is a member of. That one
+    // may have left what lies below the path since, which tells itself how it is.
+    if (text.inclusion == Inclusion::Filtered)
+        reader.later([path] {
+            if (isA<Category>(path.number))
+                edit(path).flags.inclusion = static_cast<std::uint32_t>(Inclusion::Filtered);
+            return MessageId::None;
+        });
     DrillSetWeekSpan(path, text.partialWeek);
     DrillSetWeekAdd(path, text.extraWeek);
     DrillSetWeekStart(path, static_cast<std::uint8_t>(text.weekBegins - 1));
     if (text.yearBegins != 0) DrillSetYearStartDay(path, text.yearBegins);
     if (text.primaryDrill) reader.check(DrillSetPrimary(path));
+    // The user may show the value of a further path although something below it is hidden.
+    if (text.valueShown)
+        reader.later([path] {
+            if (isA<Category>(path.number) && path->flags.hideValue && !DrillPrimary(path))
+                edit(path).flags.hideValue = 0;
+            return MessageId::None;
+        });
 }
 
 // The same period of the one before: so many periods back, or in the last period of a higher level.
@@ -448,7 +478,7 @@ void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, S
         reader.check(SpecialOk(category, special));
         CategorySetTag(category, text.shortName);
         CategorySetHideValue(category, text.hideValue);
-        applyMembers(reader, category, text);
+        applyMembers(reader, category, text, form);
     } else {
         if (text.kind == CategoryKind::Drill && text.label.empty() && !text.labelTold)
             text.label = category->label.str();
@@ -633,6 +663,17 @@ MessageId joinParents(Ref<Category> category, const std::vector<Ref<Object>>& pa
     return MessageId::None;
 }
 
+// One that is told again leaves the parents that aren't told, unless it has yet to move to where it was told.
+void leaveOtherParents(Ref<Category> category, Ref<Category> parent, const std::vector<Ref<Object>>& further) {
+    if (!findLink(parent, category)) return;
+    std::vector<Ref<Category>> left;
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (link->parent != parent && CategoryPrimary(link->parent) &&
+            std::ranges::find(further, link->parent) == further.end())
+            left.push_back(link->parent);
+    for (const Ref<Category> other : left) CategoryUnlinkParent(category, other);
+}
+
 void readRegular(Reader& reader, StatementForm form, const Reference& head, Place place) {
     Ref<Category> category =
         form == StatementForm::Add ? Ref<Category>() : reader.find<Category>(head, Target::Category);
@@ -649,7 +690,12 @@ void readRegular(Reader& reader, StatementForm form, const Reference& head, Plac
     reader.context.category = category;
     if (hasParents)
         reader.bindAll(parents, Target::Category,
-                       [category](const std::vector<Ref<Object>>& found) { return joinParents(category, found); });
+                       [category, form, parent = place.parent](const std::vector<Ref<Object>>& found) {
+                           const MessageId error = joinParents(category, found);
+                           if (error == MessageId::None && form == StatementForm::Make)
+                               leaveOtherParents(category, parent, found);
+                           return error;
+                       });
     applyCategory(reader, category, text, form);
 }
 

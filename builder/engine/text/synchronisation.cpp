@@ -126,11 +126,14 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
             return writeWith(writer, Keyword::CatJoin, category, {{Keyword::Parent, CategoryParent(category)}});
         case UpdateAction::LevelMoveBefore:
             if (!level || !level->next) return;
-            return writeWith(writer, Keyword::LevelMoveBefore, level,
-                             {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
+            writeWith(writer, Keyword::LevelMoveBefore, level,
+                      {{Keyword::Drill, LevelDrill(level)}, {Keyword::Child, level->next}});
+            return writeObject(writer, Form, level);  // a move ends its sorting
         case UpdateAction::LevelMoveAfter:
-            if (const Ref<Level> above = level ? LevelPreviousLevel(level) : Ref<Level>())
+            if (const Ref<Level> above = level ? LevelPreviousLevel(level) : Ref<Level>()) {
                 writeWith(writer, Keyword::LevelMoveAfter, level, {{Keyword::Child, above}});
+                writeObject(writer, Form, level);
+            }
             return;
         case UpdateAction::LevelNewDrill:
             if (!level) return;

@@ -1,4 +1,6 @@
 // Views: what cubes and user classes see of a dimension.
+#include <algorithm>
+
 #include "builder/engine/dimension/level.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
@@ -85,17 +87,29 @@ const PropertyTable<ViewText>& properties() {
 }
 
 // Categories that are filtered or suppressed in the whole dimension keep what the view does to them for the day they
-// come back.
+// come back. So do those that became the root of a sub-dimension after a view suppressed them; nothing else follows.
+bool isSuppressedRoot(Ref<Category> category, const StatusWords& words) {
+    return words.status == ViewStatus::Suppressed && category->kind == CategoryKind::Root && category->level;
+}
 MessageId changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
-    if (const MessageId error = words.changeLevel(view, level); error != MessageId::None) return error;
+    bool withRoot = false;
+    for (Ref<Category> category : categoriesOf.of(level)) withRoot = withRoot || isSuppressedRoot(category, words);
+    if (withRoot)
+        LevelViewSetLevelStatus(level, view->index, words.status);
+    else if (const MessageId error = words.changeLevel(view, level); error != MessageId::None)
+        return error;
     for (Ref<Category> category : categoriesOf.of(level))
-        if (CategoryClipped(category) && statusIn(category->statuses, view->index) == ViewStatus::Shown)
+        if ((withRoot || CategoryClipped(category)) && statusIn(category->statuses, view->index) == ViewStatus::Shown)
             CategoryViewSetStatus(category, view->index, words.status);
     return MessageId::None;
 }
 MessageId changeOne(Ref<View> view, Ref<Category> category, const StatusWords& words, bool given) {
-    const bool suppressed = given && words.status == ViewStatus::Suppressed && CategorySuppressed(category);
-    if (!CategoryClipped(category) && !suppressed) return words.change(view, category);
+    // Nobody suppresses in the view of a class, but it may begin as one that does.
+    const ViewStatus before = statusIn(category->statuses, view->index);
+    const bool ofClass = view->user && (before == ViewStatus::Shown || before == ViewStatus::Suppressed);
+    const bool suppressed = words.status == ViewStatus::Suppressed && (ofClass || CategorySuppressed(category));
+    if (!CategoryClipped(category) && !suppressed && !isSuppressedRoot(category, words))
+        return words.change(view, category);
     CategoryViewSetStatus(category, view->index, given ? words.status : ViewStatus::Shown);
     return MessageId::None;
 }
@@ -110,9 +124,15 @@ void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change)
             return there ? MessageId::None : changeAll(view, level, *change.words);
         });
     else
-        reader.bind(change.object, Target::Category, [view, change](Ref<Object> found) {
+        reader.bind(change.object, Target::Category, [&reader, view, change](Ref<Object> found) {
             const Ref<Category> category = as<Category>(found);
             if (!category || category->dimension != view->dimension) return MessageId::SilentCancel;
+            // What an apex has beside follows from the view of the class above, which may not be known yet.
+            if (statusIn(category->statuses, view->index) == ViewStatus::Apex)
+                reader.later([view, category] {
+                    const bool stay = isA<View>(view.number) && isA<Category>(category.number);
+                    return stay ? ViewInheritCategoryStatus(view, category) : MessageId::None;
+                });
             const bool there = statusIn(category->statuses, view->index) == change.words->status;
             return there == change.given ? MessageId::None : changeOne(view, category, *change.words, change.given);
         });
@@ -162,7 +182,10 @@ void writeStatuses(Writer& writer, Ref<View> view) {
             if (words.status == status) return &words;
         return nullptr;
     };
-    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+    std::vector<Ref<Level>> levels;
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) levels.push_back(level);
+    std::ranges::sort(levels, {}, [](Ref<Level> level) { return level->id; });
+    for (const Ref<Level> level : levels)
         if (const StatusWords* words = wordsFor(ViewLevelStatus(view, level))) {
             writer.word(words->ofLevel);
             writer.word(Keyword::Dimension);

@@ -194,6 +194,7 @@ const std::vector<Synchronisation::Operation> Synchronisation::Operations{
          DimensionOk(dimension, settings);
      }},
     {"ViewSuppressCategory", [](Synchronisation& t) { ViewSuppressCategory(t.any<View>(), t.any<Category>()); }},
+    {"ViewSuppressLevel", [](Synchronisation& t) { ViewSuppressLevel(t.any<View>(), t.any<Level>()); }},
     {"ViewSetApex", [](Synchronisation& t) { ViewSetApex(t.any<View>(), t.any<Category>()); }},
     {"UserSetEffectiveView",
      [](Synchronisation& t) {
