@@ -22,6 +22,27 @@ void noteMove(Ref<Category> category, UpdateAction action) {
     ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
 }
 
+// What a category gives up when it comes below `parent`: its places on all paths where the parent lies.
+std::vector<Ref<CategoryLink>> placesFor(Ref<Category> parent, Ref<Category> category) {
+    std::vector<Ref<CategoryLink>> places;
+    const auto add = [&](Ref<CategoryLink> link) {
+        if (link && std::ranges::find(places, link) == places.end()) places.push_back(link);
+    };
+    add(findLink(parent, category));
+    if (parent->kind == CategoryKind::Drill) add(linkOn(category, parent));
+    if (!parent->level) return places;
+    for (Ref<DrillMembership> place : membershipsOf.of(parent->level))
+        if (linkOn(parent, place->drillPath)) add(linkOn(category, place->drillPath));
+    return places;
+}
+
+MessageId takePlace(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+    const std::vector<Ref<CategoryLink>> places = placesFor(parent, category);
+    const MessageId error = moveLink(places.front(), parent, before);
+    for (std::size_t i = 1; i < places.size() && error == MessageId::None; ++i) unlinkNoted(places[i]);
+    return error;
+}
+
 }  // namespace
 
 void inheritViews(Ref<Category> category) {
@@ -68,9 +89,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
         }
         if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
         if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
-        const Ref<Category> drillPath = drillPathBelow(parent);
-        const Ref<CategoryLink> old = drillPath ? linkOn(category, drillPath) : parentsOf.first(category);
-        if (!old || !category->level) return MessageId::CannotMoveOutsideDrillPath;
+        if (!category->level || placesFor(parent, category).empty()) return MessageId::CannotMoveOutsideDrillPath;
         if (CategoryDistance(parent) >= CategoryDistance(category) || CategoryIsDescendentOf(parent, category))
             return MessageId::CannotConnectWithinLevel;
         if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
@@ -79,7 +98,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
             if (parent->kind == CategoryKind::Leaf)
                 if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
                     return error;
-            if (const MessageId error = moveLink(old, parent, sibling); error != MessageId::None) return error;
+            if (const MessageId error = takePlace(parent, category, sibling); error != MessageId::None) return error;
             if (CategoryClipped(parent))
                 if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
@@ -242,14 +261,14 @@ MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Catego
         if (!category->level || !drillPath) return CategoryMoveWithinLevel(category, parent, before);
         if (!forced && placedByOrder(category, drillPath)) return MessageId::PositionSetByOrderValue;
         const bool comesFromOther = !LevelOnDrill(category->level, drillPath);
-        const Ref<CategoryLink> old = linkOn(category, drillPath);
         MessageId error = MessageId::None;
         if (comesFromOther)
             error = moveToPath(parent, category, before);
         else if (!isFrom(levelBelow(parent), category->level))
             error = MessageId::MoveOnlyWithinLevel;
         else
-            error = old ? moveLink(old, parent, before) : ParentLinkCategory(parent, category, before);
+            error = placesFor(parent, category).empty() ? ParentLinkCategory(parent, category, before)
+                                                        : takePlace(parent, category, before);
         return error == MessageId::None ? periodsChanged(category->dimension) : error;
     });
 }
