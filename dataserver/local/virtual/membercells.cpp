@@ -126,7 +126,10 @@ std::uint32_t MemberCells::filedAbove(const Member& member, std::uint32_t catego
     return member.isWithin(category) ? category : members_.topOfTime();
 }
 
-Result<std::vector<std::uint32_t>> MemberCells::allFiledAbove(const Member& member, CubeConnection& cube) const {
+// Those categories of a member that have rows and don't lie in its part of the time dimension.
+Result<const std::vector<std::uint32_t>*> MemberCells::allFiledAbove(std::size_t number, CubeConnection& cube) {
+    if (const auto known = filedAbove_.find(number); known != filedAbove_.end()) return &known->second;
+    const Member& member = members_[number];
     std::vector<std::uint32_t> above;
     auto anchor = cube.categories.get(member.anchor);
     if (!anchor) return failed(anchor);
@@ -137,16 +140,17 @@ Result<std::vector<std::uint32_t>> MemberCells::allFiledAbove(const Member& memb
         if (!below) return failed(below);
         if (!*below) above.push_back(id);
     }
-    return above;
+    return &filedAbove_.insert_or_assign(number, std::move(above)).first->second;
 }
 
 // All of the member counts in its periods, but for what it files above or beside them.
-Result<> MemberCells::findPeriods(const Member& member, CubeConnection& cube, Place& place) {
+Result<> MemberCells::findPeriods(std::size_t number, CubeConnection& cube, Place& place) {
     if (place.everywhere || place.periods.empty()) return {};
-    auto filed = allFiledAbove(member, cube);
+    const Member& member = members_[number];
+    auto filed = allFiledAbove(number, cube);
     if (!filed) return failed(filed);
     std::vector<std::uint32_t> within = {member.anchor};
-    for (const std::uint32_t id : *filed)
+    for (const std::uint32_t id : **filed)
         for (const std::uint32_t period : place.periods) {
             auto below = cube_.links.isBelow(period, filedAbove(member, id));
             if (!below) return failed(below);
@@ -154,7 +158,7 @@ Result<> MemberCells::findPeriods(const Member& member, CubeConnection& cube, Pl
             within.push_back(id);
             break;
         }
-    place.everywhere = within.size() == filed->size() + 1;
+    place.everywhere = within.size() == (*filed)->size() + 1;
     // Each row once: what lies below another of them comes with it.
     for (const std::uint32_t id : within) {
         bool isCovered = std::ranges::find(place.ids, id) != place.ids.end();
@@ -169,14 +173,15 @@ Result<> MemberCells::findPeriods(const Member& member, CubeConnection& cube, Pl
 }
 
 // Puts those categories of the member that have such rows in the place of what the virtual cube has above its head.
-Result<> MemberCells::findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places) {
+Result<> MemberCells::findFiledAbove(std::size_t number, CubeConnection& cube, std::vector<std::uint32_t>& places) {
+    const Member& member = members_[number];
     const auto isAbove = [&member](std::uint32_t id) { return id != member.anchor && member.isWithin(id); };
     if (std::ranges::none_of(places, isAbove)) return {};
     const std::vector<std::uint32_t> wanted = places;
     std::erase_if(places, isAbove);
-    auto filed = allFiledAbove(member, cube);
+    auto filed = allFiledAbove(number, cube);
     if (!filed) return failed(filed);
-    std::ranges::copy_if(*filed, std::back_inserter(places),
+    std::ranges::copy_if(**filed, std::back_inserter(places),
                          [&](std::uint32_t id) { return std::ranges::count(wanted, filedAbove(member, id)) != 0; });
     return {};
 }
@@ -249,9 +254,9 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             Place& place = located.places[own].at(id);
             if (place.everywhere) continue;
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
-            if (isNew) LOCAL_TRY(findPeriods(members_[number], cube, place));
+            if (isNew) LOCAL_TRY(findPeriods(number, cube, place));
             if (place.everywhere) continue;
-            if (isNew && own) LOCAL_TRY(findFiledAbove(members_[number], cube, place.ids));
+            if (isNew && own) LOCAL_TRY(findFiledAbove(number, cube, place.ids));
             anywhere = anywhere && !place.ids.empty();
             if (!anywhere) break;
             if (isNew) {

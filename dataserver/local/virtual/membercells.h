@@ -38,6 +38,7 @@ class MemberCells {
     void forget() {
         meanings_.clear();
         columns_.clear();
+        filedAbove_.clear();
     }
 
   private:
@@ -77,9 +78,9 @@ class MemberCells {
     bool isClosed(std::uint32_t id, std::size_t member) const;
     Located locate(std::size_t member, std::span<const RowQuery> queries) const;
     std::uint32_t filedAbove(const Member& member, std::uint32_t category) const;
-    Result<std::vector<std::uint32_t>> allFiledAbove(const Member& member, CubeConnection& cube) const;
-    Result<> findPeriods(const Member& member, CubeConnection& cube, Place& place);
-    Result<> findFiledAbove(const Member& member, CubeConnection& cube, std::vector<std::uint32_t>& places);
+    Result<const std::vector<std::uint32_t>*> allFiledAbove(std::size_t member, CubeConnection& cube);
+    Result<> findPeriods(std::size_t member, CubeConnection& cube, Place& place);
+    Result<> findFiledAbove(std::size_t member, CubeConnection& cube, std::vector<std::uint32_t>& places);
     std::optional<ColumnPlace> columnOf(std::uint32_t owner);
 
     // Calls use(connection, query in the member's terms, number of the query, whether the columns agree), and
@@ -93,6 +94,7 @@ class MemberCells {
     UnitedCategories& categories_;
     std::unordered_map<std::uint32_t, Meaning> meanings_;
     std::unordered_map<std::uint32_t, ColumnPlace> columns_;
+    std::unordered_map<std::size_t, std::vector<std::uint32_t>> filedAbove_;  // by member
 };
 
 }  // namespace local
