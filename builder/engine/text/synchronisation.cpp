@@ -228,14 +228,16 @@ class CategoryPlaces {
 
 // The statements tell how things are now. After more than one step in the levels or drill paths, or one to where paths
 // meet, the way there can't be told any more, and a category's new level has no statement at all: then the model is
-// sent anew.
+// sent anew. So it is when a parent was deleted and a category moved: what left that parent would be deleted with it.
 bool isOnlyTellableWhole(const std::vector<Ref<Update>>& updates) {
-    constexpr std::uint8_t RootKind = 6, PathKind = 7, LevelKind = 8;
+    constexpr std::uint8_t RootKind = 6, PathKind = 7, LevelKind = 8, ParentKind = 10;
     std::unordered_set<ObjectId> paths, levels;
     int steps = 0;
-    bool newPath = false;
+    bool newPath = false, parentDeleted = false, moved = false;
     for (const Ref<Update> update : updates) {
         const UpdateAction action = update->action;
+        parentDeleted = parentDeleted || (update->kind == ParentKind && action == UpdateAction::Delete);
+        moved = moved || action == UpdateAction::CategoryMoveVertical;
         if (action == UpdateAction::CategoryMoveLevel || update->kind == RootKind) return true;
         if (update->kind == PathKind) paths.insert(update->object);
         if (update->kind != LevelKind) continue;
@@ -243,9 +245,10 @@ bool isOnlyTellableWhole(const std::vector<Ref<Update>>& updates) {
         if (action == UpdateAction::Make) continue;
         ++steps;
         newPath = action == UpdateAction::LevelNewDrill;
-        const bool moved = action == UpdateAction::LevelMoveBefore || action == UpdateAction::LevelMoveAfter;
-        if (moved && LevelDrillCount(as<Level>(UniqueObject(update->object))) > 1) return true;
+        const bool levelMoved = action == UpdateAction::LevelMoveBefore || action == UpdateAction::LevelMoveAfter;
+        if (levelMoved && LevelDrillCount(as<Level>(UniqueObject(update->object))) > 1) return true;
     }
+    if (parentDeleted && moved) return true;
     if (steps == 0 && paths.empty()) return false;
     return steps > 1 || paths.size() > 1 || levels.size() > 1 || (steps == 1 && !paths.empty() && !newPath);
 }
