@@ -86,6 +86,21 @@ void divide(CubeWork& group, CubeWork& member) {
     if (!hasOwn && std::filesystem::exists(CubeGetOutputName(cube))) member.records->clear();
 }
 
+// Readers look for a row in the parts of its period. A period whose parent no source tells lies in none of them.
+bool hasOrphanedPeriods(CubeWork& group, Ref<Dimension> time) {
+    const auto& dimensions = group.plan.dimensions();
+    std::size_t word = 0;
+    while (word < dimensions.size() && dimensions[word].categories->dimension() != time) ++word;
+    if (word >= group.plan.layout().cell) return false;
+    const CategoryNumbers& periods = *dimensions[word].categories;
+    bool found = false;
+    group.records->forEach([&](const RecordView& record) {
+        const CategoryNumber period = record.word(word);
+        found = found || (period != NoCategory && periods[period]->flags.belowKeyOrphanage);
+    });
+    return found;
+}
+
 // Relative to the directory of the definition when it lies there or below.
 std::string pathFrom(const std::string& definition, const std::string& member) {
     const std::string folder = std::filesystem::path(definition).parent_path().string() + "/";
@@ -97,6 +112,12 @@ std::string pathFrom(const std::string& definition, const std::string& member) {
 // Each member gets the records of its category, and of others what the group sums up.
 MessageId Build::makeGroup(CubeWork& work) {
     const Ref<CubeGroup> group = as<CubeGroup>(work.plan.cube());
+    if (BorgVirtualCube(group) && hasOrphanedPeriods(work, group->mainDimension)) {
+        ++incomplete_;
+        language::Message_SetSubstitutionParameters(CubyGetName(group));
+        Message_PutMessage(MessageId::GroupUsesKeyOrphanages, group);
+        return MessageId::None;
+    }
     for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));) {
         constexpr std::uint8_t KeepsFile = 2;
         if (CubyMakeCube(cube) == MakeCube::Off || cube->updateLock == KeepsFile) continue;

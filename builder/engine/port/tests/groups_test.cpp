@@ -157,6 +157,24 @@ TEST_F(Groups, APartitionedOneAnswersLikeAWholeCube) {
                 << measure << ' ' << period;
 }
 
+// No part has the rows of a quarter whose year isn't told: the totals would lack them.
+TEST_F(Groups, APartitionedOneIsNotMadeWithOrphanedPeriods) {
+    build.source("Plan", {"Quarter", "Target"}, "Quarter,Target\n2023-04-01,100\n");
+    const Ref<Level> quarters = level(DimensionFindByName("Dates"), "Quarter");
+    AssociationSetObjectReferenceName(AssociationCreate(0, quarters, AssociationType::Column, AssociationRole::Source),
+                                      "Quarter");
+    makeMeasure("Target", "Target");
+    for (const char* parts : {"Month", "Year"}) {
+        const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), parts), true);
+        EXPECT_EQ(ILActBuildCubes(group), MessageId::None);
+        EXPECT_FALSE(std::filesystem::exists(CubeGetOutputName(group))) << parts;
+        const auto isTold = [](const TestHost::Shown& shown) { return shown.text.find("LW0137") != std::string::npos; };
+        EXPECT_TRUE(std::ranges::any_of(build.model.host.shown, isTold)) << parts;
+        build.model.host.shown.clear();
+        BorgDelete(group);
+    }
+}
+
 TEST_F(Groups, APartitionedOneGrowsByItsNewPeriods) {
     const Ref<CubeGroup> group = makeGroup(level(DimensionFindByName("Dates"), "Year"), true);
     build.write("Sales.csv", "Date,Line,Product,Revenue\n2023-01-10,Tents,Dome,10\n2023-02-10,Lamps,Gas,5\n");
