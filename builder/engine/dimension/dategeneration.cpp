@@ -206,7 +206,8 @@ MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t dat
     if (ParentFindKeyKid(parent, code)) return MessageId::None;
     const Ref<Category> next = nextPeriod(parent, level, code);
     // Drill paths that meet at this level have it in common.
-    if (const Ref<Category> known = findInUniqueLevel(level, code)) return ParentLinkCategory(parent, known, next);
+    if (const Ref<Category> known = findInUniqueLevel(level, code))
+        return linkOn(known, drillPathBelow(parent)) ? MessageId::None : ParentLinkCategory(parent, known, next);
     const Ref<Category> made = makeCategory({parent, level, next}, code, code);
     if (!made) return session().error;
     setTag(edit(made).label, calc::FormatDate(date, {}));
