@@ -36,6 +36,25 @@ std::vector<Ref<CategoryLink>> placesFor(Ref<Category> parent, Ref<Category> cat
     return places;
 }
 
+// Whether a category or one below it has two parents on a drill path, where its values would count twice.
+bool countsTwice(Ref<Category> category) {
+    TreeWalk walk(category);
+    for (Ref<Category> below = category; below; below = walk.next()) {
+        if (!CategoryPrimary(below) || !below->level || LevelDrillCount(below->level) < 2) continue;
+        for (Ref<DrillMembership> place : membershipsOf.of(below->level)) {
+            const auto liesOnPath = [path = place->drillPath](Ref<CategoryLink> link) {
+                const Ref<Category> parent = link->parent;
+                return parent == path ||
+                       (CategoryPrimary(parent) && parent->level && LevelOnDrill(parent->level, path));
+            };
+            int parents = 0;
+            for (Ref<CategoryLink> link : parentsOf.of(below)) parents += liesOnPath(link);
+            if (parents > 1) return true;
+        }
+    }
+    return false;
+}
+
 MessageId takePlace(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
     const std::vector<Ref<CategoryLink>> places = placesFor(parent, category);
     const MessageId error = moveLink(places.front(), parent, before);
@@ -99,6 +118,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
                 if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
                     return error;
             if (const MessageId error = takePlace(parent, category, sibling); error != MessageId::None) return error;
+            if (countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
             if (CategoryClipped(parent))
                 if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
@@ -269,6 +289,7 @@ MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Catego
         else
             error = placesFor(parent, category).empty() ? ParentLinkCategory(parent, category, before)
                                                         : takePlace(parent, category, before);
+        if (error == MessageId::None && countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
         return error == MessageId::None ? periodsChanged(category->dimension) : error;
     });
 }
