@@ -42,21 +42,15 @@ bool countsTwice(Ref<Category> category) {
     for (Ref<Category> below = category; below; below = walk.next()) {
         if (!CategoryPrimary(below) || !below->level || LevelDrillCount(below->level) < 2) continue;
         for (Ref<DrillMembership> place : membershipsOf.of(below->level)) {
-            const auto liesOnPath = [path = place->drillPath](Ref<CategoryLink> link) {
-                const Ref<Category> parent = link->parent;
-                return parent == path ||
-                       (CategoryPrimary(parent) && parent->level && LevelOnDrill(parent->level, path));
-            };
             int parents = 0;
-            for (Ref<CategoryLink> link : parentsOf.of(below)) parents += liesOnPath(link);
+            for (Ref<CategoryLink> link : parentsOf.of(below)) parents += liesOn(link, place->drillPath);
             if (parents > 1) return true;
         }
     }
     return false;
 }
 
-MessageId takePlace(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
-    const std::vector<Ref<CategoryLink>> places = placesFor(parent, category);
+MessageId takePlace(const std::vector<Ref<CategoryLink>>& places, Ref<Category> parent, Ref<Category> before) {
     const MessageId error = moveLink(places.front(), parent, before);
     for (std::size_t i = 1; i < places.size() && error == MessageId::None; ++i) unlinkNoted(places[i]);
     return error;
@@ -108,7 +102,8 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
         }
         if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
         if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
-        if (!category->level || placesFor(parent, category).empty()) return MessageId::CannotMoveOutsideDrillPath;
+        const std::vector<Ref<CategoryLink>> places = placesFor(parent, category);
+        if (!category->level || places.empty()) return MessageId::CannotMoveOutsideDrillPath;
         if (CategoryDistance(parent) >= CategoryDistance(category) || CategoryIsDescendentOf(parent, category))
             return MessageId::CannotConnectWithinLevel;
         if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
@@ -117,7 +112,7 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
             if (parent->kind == CategoryKind::Leaf)
                 if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
                     return error;
-            if (const MessageId error = takePlace(parent, category, sibling); error != MessageId::None) return error;
+            if (const MessageId error = takePlace(places, parent, sibling); error != MessageId::None) return error;
             if (countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
             if (CategoryClipped(parent))
                 if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
@@ -286,9 +281,10 @@ MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Catego
             error = moveToPath(parent, category, before);
         else if (!isFrom(levelBelow(parent), category->level))
             error = MessageId::MoveOnlyWithinLevel;
+        else if (const std::vector<Ref<CategoryLink>> places = placesFor(parent, category); places.empty())
+            error = ParentLinkCategory(parent, category, before);
         else
-            error = placesFor(parent, category).empty() ? ParentLinkCategory(parent, category, before)
-                                                        : takePlace(parent, category, before);
+            error = takePlace(places, parent, before);
         if (error == MessageId::None && countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
         return error == MessageId::None ? periodsChanged(category->dimension) : error;
     });

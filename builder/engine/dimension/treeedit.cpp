@@ -299,11 +299,14 @@ Ref<CategoryLink> findLink(Ref<Category> parent, Ref<Category> child) {
     return {};
 }
 
+bool liesOn(Ref<CategoryLink> link, Ref<Category> drillPath) {
+    const Ref<Category> parent = link->parent;
+    return parent == drillPath || (parent->level && LevelOnDrill(parent->level, drillPath));
+}
+
 Ref<CategoryLink> linkOn(Ref<Category> category, Ref<Category> drillPath) {
-    for (Ref<CategoryLink> link : parentsOf.of(category)) {
-        const Ref<Category> parent = link->parent;
-        if (parent == drillPath || (parent->level && LevelOnDrill(parent->level, drillPath))) return link;
-    }
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        if (liesOn(link, drillPath)) return link;
     return {};
 }
 

@@ -45,6 +45,7 @@ void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before =
 MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before);  // with its keys, noted
 void unlinkNoted(Ref<CategoryLink> link);
 Ref<CategoryLink> findLink(Ref<Category> parent, Ref<Category> child);
+bool liesOn(Ref<CategoryLink> link, Ref<Category> drillPath);
 Ref<CategoryLink> linkOn(Ref<Category> category, Ref<Category> drillPath);  // to its parent on this drill path
 std::uint64_t childOrderChanges();  // grows whenever a child's place in its parent's list changes
 void repaintCategories();

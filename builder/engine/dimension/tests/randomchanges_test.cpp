@@ -2,11 +2,10 @@
 // back must have changed nothing. Other rows: --gtest_random_seed=<number>.
 #include <gtest/gtest.h>
 
-#include <random>
-
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/modelcheck.h"
+#include "builder/engine/dimension/tests/randompicks.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/session/changescope.h"
@@ -14,7 +13,7 @@
 namespace engine {
 namespace {
 
-class RandomChanges : public testing::Test {
+class RandomChanges : public testing::Test, protected RandomPicks {
   protected:
     RandomChanges() {
         makeDimension("Places", {"Region", "City", "Shop"});
@@ -28,23 +27,8 @@ class RandomChanges : public testing::Test {
         UserAddSubUser(UserFindByUserName("Parent"), UserFindByUserName("Child"));
     }
 
-    unsigned below(unsigned limit) { return static_cast<unsigned>(random()) % limit; }
     std::string value() { return std::to_string(below(12)); }
 
-    template <class T>
-    Ref<T> any() {
-        std::vector<Ref<T>> all;
-        recordstore::forEach<T>([&all](Ref<T> record) { all.push_back(record); });
-        return all.empty() ? Ref<T>() : all[below(static_cast<unsigned>(all.size()))];
-    }
-    Ref<Category> anyOf(CategoryKind kind) {
-        for (int tries = 0; tries < 50; ++tries)
-            if (const Ref<Category> category = any<Category>(); CategoryType(category) == kind) return category;
-        return {};
-    }
-    Ref<Category> sibling(Ref<Category> parent) {
-        return below(2) == 0 ? Ref<Category>() : ParentGetKidByIndex(parent, static_cast<int>(below(4)));
-    }
     // Where a new category may go.
     Ref<Category> place() {
         const Ref<Category> parent = any<Category>();
@@ -60,7 +44,6 @@ class RandomChanges : public testing::Test {
     static const std::vector<Operation> Operations;
 
     TestModel model;
-    std::mt19937 random;
 };
 
 const std::vector<RandomChanges::Operation> RandomChanges::Operations{

@@ -4,14 +4,12 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
-
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/modelcheck.h"
+#include "builder/engine/dimension/tests/randompicks.h"
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/text/tests/modeltext.h"
 #include "builder/engine/text/textmodel.h"
-#include "builder/engine/text/writer.h"
 
 namespace engine {
 namespace {
@@ -25,7 +23,7 @@ struct Lines : LineSink {
     MessageId flush() override { return MessageId::None; }
 };
 
-class Synchronisation : public testing::Test {
+class Synchronisation : public testing::Test, protected RandomPicks {
   protected:
     Synchronisation() {
         const MessageId error = ApplicationImportModelBuffer(R"(DimAdd "Places"
@@ -42,22 +40,6 @@ CatAdd "Tents" CatAdd "Dome" Parent "Tents" CatAdd "Tunnel" Parent "Tents" CatAd
     }
     ~Synchronisation() override { setBuildServer(nullptr); }
 
-    unsigned below(unsigned limit) { return static_cast<unsigned>(random()) % limit; }
-    template <class T>
-    Ref<T> any() {
-        std::vector<Ref<T>> all;
-        recordstore::forEach<T>([&all](Ref<T> record) { all.push_back(record); });
-        return all.empty() ? Ref<T>() : all[below(static_cast<unsigned>(all.size()))];
-    }
-    Ref<Category> anyOf(CategoryKind kind) {
-        for (int tries = 0; tries < 50; ++tries)
-            if (const Ref<Category> category = any<Category>(); CategoryType(category) == kind) return category;
-        return {};
-    }
-    Ref<Category> sibling(Ref<Category> parent) {
-        return below(2) == 0 ? Ref<Category>() : ParentGetKidByIndex(parent, static_cast<int>(below(4)));
-    }
-
     struct Operation {
         const char* name;
         void (*run)(Synchronisation&);
@@ -68,21 +50,10 @@ CatAdd "Tents" CatAdd "Dome" Parent "Tents" CatAdd "Tunnel" Parent "Tents" CatAd
     static std::string everything() {
         Application& fields = edit(session().application);
         fields.serverStamp = fields.synchronizedCycle = fields.updateCycle = 0;
-        char* text = nullptr;
-        std::size_t size = 0;
-        std::FILE* file = open_memstream(&text, &size);
-        Writer writer(file);
-        writer.withIds = true;
-        MdlWriteVerbModel(writer);
-        writer.finish();
-        std::fclose(file);
-        const std::string result(text, size);
-        std::free(text);
-        return result;
+        return modelText(true);
     }
 
     TestModel model;
-    std::mt19937 random;
 };
 
 const std::vector<Synchronisation::Operation> Synchronisation::Operations{

@@ -1,4 +1,5 @@
 #include "builder/engine/text/textmodel.h"
+#include "builder/engine/text/tests/modeltext.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -64,20 +65,6 @@ class TextModelTest : public testing::Test {
         if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
         return ApplicationImportModel(file.get(), path);
-    }
-    // The statements that make the open model.
-    std::string statements(bool ids) {
-        char* text = nullptr;
-        std::size_t size = 0;
-        std::FILE* file = open_memstream(&text, &size);
-        Writer writer(file);
-        writer.withIds = ids;
-        MdlWriteVerbModel(writer);
-        writer.finish();
-        std::fclose(file);
-        const std::string result(text, size);
-        std::free(text);
-        return result;
     }
     std::string error(MessageId error) { return language::Message_SubstituteParameters(error).text; }
 
@@ -226,9 +213,9 @@ TEST_F(TextModelTest, EveryPropertyComesBack) {
     EXPECT_TRUE(CategorySign(as<Category>(UniqueObject(403))));
 
     for (const bool ids : {true, false}) {
-        const std::string made = statements(ids);
+        const std::string made = modelText(ids);
         ASSERT_EQ(ApplicationImportModelBuffer(made), MessageId::None) << error(session().error);
-        EXPECT_EQ(difference(statements(ids), made), "");
+        EXPECT_EQ(difference(modelText(ids), made), "");
         if (ids) {
             EXPECT_EQ(difference(exported("remade.mdl"), first), "");
         }
@@ -245,14 +232,14 @@ TEST_F(TextModelTest, AnotherProcessExportsTheSame) {
         for (const bool ids : {true, false}) {
             const std::string file = folder + (ids ? "ids.mdl" : "names.mdl");
             ASSERT_EQ(ApplicationImportModelBuffer(read(file)), MessageId::None) << error(session().error);
-            write(file + ".again.mdl", statements(ids));
+            write(file + ".again.mdl", modelText(ids));
         }
         return;
     }
     ASSERT_EQ(import(Everything), MessageId::None) << error(session().error);
     exported("plain.mdl");
-    write(model.file("ids.mdl"), statements(true));
-    write(model.file("names.mdl"), statements(false));
+    write(model.file("ids.mdl"), modelText(true));
+    write(model.file("names.mdl"), modelText(false));
     const std::string program = std::filesystem::read_symlink("/proc/self/exe").string();
     const std::string command = std::string(Folder) + "='" + model.file("") + "' '" + program +
                                 "' --gtest_filter=TextModelTest.AnotherProcessExportsTheSame";
@@ -267,7 +254,7 @@ TEST_F(TextModelTest, DamagedFilesDoNoHarm) {
     const auto below = [&random](std::size_t limit) { return random() % limit; };
     const std::string sound = read(Everything);
     ASSERT_EQ(ApplicationImportModelBuffer(sound), MessageId::None);
-    const std::string made = statements(true);
+    const std::string made = modelText(true);
     constexpr int Rounds = 250;
     int refused = 0;
     for (int round = 0; round < Rounds; ++round) {
