@@ -1,0 +1,11 @@
+#include "client/cube/cubehost.h"
+
+#include "platform/cipher/cipher.h"
+
+namespace cube {
+
+SignOn::~SignOn() {
+    for (std::string* secret : {&password, &directoryPassword}) platform::wipe(*secret);
+}
+
+}  // namespace cube

@@ -1,0 +1,50 @@
+// What a cube asks of the program round it, or tells it. Each function has a body that answers for a run without a
+// user: nobody can be asked, nothing is shown, and nothing waits.
+#pragma once
+
+#include <string>
+
+namespace cube {
+
+// What an open needs when the cube, or the directory of users, is protected. The texts are wiped with the object.
+struct SignOn {
+    std::string user, password;
+    std::string directoryUser, directoryPassword, directoryClass;
+
+    SignOn() = default;
+    SignOn(const SignOn&) = default;
+    SignOn(SignOn&&) = default;
+    SignOn& operator=(const SignOn&) = default;
+    SignOn& operator=(SignOn&&) = default;
+    ~SignOn();
+};
+
+// Why a cube must be chosen, so that the dialog can begin there.
+struct CubeChoice {
+    std::string missing;  // what couldn't be found, without passwords; empty: none was named
+    bool isRemote = false;
+    bool serverFailed = false;  // the server didn't answer, so its other cubes aren't there either
+};
+
+class CubeHost {
+  public:
+    enum class Answer { Nobody, No, Yes };
+
+    virtual ~CubeHost() = default;
+
+    virtual Answer ask(const std::string& /*question*/) { return Answer::Nobody; }
+    virtual void tell(const std::string& /*message*/) {}
+    // A path or connection string; empty when the user chose none.
+    virtual std::string chooseCube(const CubeChoice&) { return {}; }
+    // Saved texts for a cube: `key` is a file's name or a remote cube's, then "*" for all cubes. Empty: none.
+    virtual SignOn signOn(const std::string& /*key*/) { return {}; }
+
+    // Long work begins, with a text to show; an empty one tells its end.
+    virtual void busy(const std::string& /*text*/) {}
+    // Whether the user pressed Escape. Asked again and again while a query runs.
+    virtual bool cancelled() { return false; }
+    // The server went away, and with it all that this cube can answer. Told once.
+    virtual void connectionLost(const std::string& /*message*/) {}
+};
+
+}  // namespace cube

@@ -1,0 +1,39 @@
+// What an open cube consists of. Only the files of this folder see it.
+#pragma once
+
+#include <optional>
+
+#include "client/cube/categorycache.h"
+#include "client/cube/connection.h"
+#include "client/cube/cube.h"
+#include "client/cube/opening.h"
+
+namespace cube {
+
+struct Cube::State {
+    State(Opened opened, CubeHost& host);
+
+    std::string_view text(QmdsId id, Text kind);
+    const QmdsDimension& record(const Dimension& dimension) const;
+    const QmdsLevel& record(const Level& level) const;
+    const QmdsMeasure& record(const Measure& measure) const;
+    bool showsShortNames(QmdsId dimension) const;
+    // The context of all cells, as the data server takes it.
+    const std::vector<QmdsId>& context();
+
+    const Opened opened;
+    const Connection connection;
+    CategoryCache cache;
+
+    std::vector<Dimension> dimensions;
+    std::vector<Level> levels;
+    std::vector<Measure> measures;
+    std::string title, fingerprint;
+    std::vector<QmdsId> shortNames;  // dimensions whose categories show these
+    std::optional<DimensionLine> line;
+
+  private:
+    std::vector<QmdsId> context_;
+};
+
+}  // namespace cube

@@ -1,0 +1,38 @@
+// The sales cube of dataserver/api/tests/salescube.h as the client opens it, and a host that follows a script.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "client/cube/cube.h"
+#include "client/support/setquery.h"
+#include "dataserver/api/tests/salescube.h"
+#include "platform/tests/settingsfolder.h"
+
+namespace cube {
+
+class CubeTest : public testing::Test {
+  protected:
+    using Ids = std::vector<QmdsId>;
+
+    // Builds the cube, and opens it when `cube` is asked for it.
+    void SetUp() override { salescube::build(server.client(), path); }
+    Cube& sales() {
+        if (!cube_) cube_.emplace(server, OpenRequest{.source = path});
+        return *cube_;
+    }
+    static Ids ids(const Categories& categories) { return {categories.ids().begin(), categories.ids().end()}; }
+
+    platform::SettingsFolder settings;
+    DataServer server;
+    std::string path = settings.file("sales.mdc");
+
+  private:
+    std::optional<Cube> cube_;
+};
+
+}  // namespace cube
