@@ -1,7 +1,6 @@
 #include "client/support/setquery.h"
 
-#include <algorithm>
-
+#include "client/support/bytes.h"
 #include "platform/pattern/pattern.h"
 
 namespace support {
@@ -29,13 +28,8 @@ constexpr std::uint8_t linkOperand(Link link) {
     return link == Link::Main ? 1 : 0;
 }
 
-template <class Number>
-void put(std::vector<std::uint8_t>& bytes, const Number& number) {
-    const auto* first = reinterpret_cast<const std::uint8_t*>(&number);
-    bytes.insert(bytes.end(), first, first + sizeof number);
-}
 // A text ends at its first zero byte: nothing behind it may be taken for instructions.
-void put(std::vector<std::uint8_t>& bytes, std::string_view text) {
+void append(std::vector<std::uint8_t>& bytes, std::string_view text) {
     text = text.substr(0, text.find('\0'));
     bytes.insert(bytes.end(), text.begin(), text.end());
     bytes.push_back(0);
@@ -48,7 +42,7 @@ void put(std::vector<std::uint8_t>& bytes, std::string_view text) {
 template <class... Operands>
 SetQuery& SetQuery::write(Opcode opcode, const Operands&... operands) {
     bytes_.push_back(static_cast<std::uint8_t>(opcode));
-    (put(bytes_, operands), ...);
+    (append(bytes_, operands), ...);
     return *this;
 }
 template <class... Operands>
