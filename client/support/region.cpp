@@ -17,8 +17,9 @@ std::optional<Region> Region::find(std::uint32_t identifier) {
     return locale ? std::optional(Region(std::move(*locale), false)) : std::nullopt;
 }
 
-std::string Region::value(std::string_view key) const {
-    return (hasOwnSettings_ ? platform::localeValue(key) : locale_.value(key)).value_or("");
+std::string Region::value(std::string_view key, std::string_view plain) const {
+    if (!locale_) return std::string(plain);
+    return (hasOwnSettings_ ? platform::localeValue(key) : locale_->value(key)).value_or("");
 }
 
 }  // namespace support

@@ -18,17 +18,20 @@ class Region {
     static Region user();
     static std::optional<Region> find(std::string_view name);     // "de-DE"
     static std::optional<Region> find(std::uint32_t identifier);  // 0x0407
+    // Nowhere: values are written in the plain way that each formatter tells.
+    static Region none() { return {std::nullopt, false}; }
 
-    // A setting by a name that platform::localeValue knows; empty when there is none. Ask once before a loop.
-    std::string value(std::string_view key) const;
-
-    const platform::Locale& locale() const { return locale_; }
+    // A setting by a name that platform::localeValue knows; empty when there is none. `plain`: what is used nowhere.
+    // Ask once before a loop.
+    std::string value(std::string_view key, std::string_view plain = {}) const;
+    // "de-de"; empty nowhere.
+    std::string name() const { return locale_ ? locale_->name() : std::string(); }
 
   private:
-    Region(platform::Locale locale, bool hasOwnSettings)
+    Region(std::optional<platform::Locale> locale, bool hasOwnSettings)
         : locale_(std::move(locale)), hasOwnSettings_(hasOwnSettings) {}
 
-    platform::Locale locale_;
+    std::optional<platform::Locale> locale_;
     bool hasOwnSettings_;
 };
 

@@ -19,8 +19,9 @@ TEST(Region, OfAUserHasHisOwnSettingsAndOfALocaleNone) {
     ASSERT_TRUE(german);
     EXPECT_EQ(german->value("sThousand"), ".");
     EXPECT_EQ(german->value("no such key"), "");
-    EXPECT_EQ(Region::find(0x0407)->locale().name(), german->locale().name());
+    EXPECT_EQ(Region::find(0x0407)->name(), "de-de");
     EXPECT_FALSE(Region::find("xx-YY"));
+    EXPECT_EQ(Region::none().value("sThousand", ","), ",");
 }
 
 // These files come from installations that other programs wrote, too.
