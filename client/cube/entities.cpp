@@ -65,6 +65,19 @@ bool Category::hasParents(Link link) const {
     return (link == Link::Main ? own.parents : own.alternateParents) != 0;
 }
 
+std::vector<Level> Category::levels() const {
+    std::vector<Level> found;
+    if (id_ == 0) return found;
+    std::vector<QmdsId> ids(cube_->levels().size());
+    std::uint16_t count = 0;
+    if (ids.empty() || !cube_->state_->connection.ask(qmdsGetChildLevels, &id_, std::uint16_t{1}, ids.data(),
+                                                      static_cast<std::uint16_t>(ids.size()), &count))
+        return found;
+    ids.resize(std::min<std::size_t>(ids.size(), count));
+    for (const QmdsId id : ids) found.emplace_back(*cube_, id);
+    return found;
+}
+
 bool Category::isRoot() const {
     const QmdsCategory own = record();
     return own.id != 0 && own.isRoot();
@@ -92,17 +105,7 @@ Category Dimension::defaultCategory() const {
 }
 
 std::vector<Level> Dimension::levels() const {
-    std::vector<Level> found;
-    if (id_ == 0) return found;
-    std::vector<QmdsId> ids(cube_->levels().size());
-    const QmdsId top = root().id();
-    std::uint16_t count = 0;
-    if (ids.empty() || !cube_->state_->connection.ask(qmdsGetChildLevels, &top, std::uint16_t{1}, ids.data(),
-                                                      static_cast<std::uint16_t>(ids.size()), &count))
-        return found;
-    ids.resize(std::min<std::size_t>(ids.size(), count));
-    for (const QmdsId id : ids) found.emplace_back(*cube_, id);
-    return found;
+    return root().levels();
 }
 
 bool Dimension::isTime() const {

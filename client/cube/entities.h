@@ -79,6 +79,7 @@ class Category : public Object {
     Categories allParents() const;
     bool hasChildren(Link link = Link::Main) const;
     bool hasParents(Link link = Link::Main) const;
+    std::vector<Level> levels() const;  // those of what lies below it, from the top
 
     bool isRoot() const;
     bool isMeasure() const { return has(qmds::FlagMeasure); }

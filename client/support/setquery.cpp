@@ -13,6 +13,8 @@ using qmds::TextKind;
 
 // Where a ranking finds how many members it shall keep.
 constexpr std::uint8_t AmountRegister = 1;
+// Where a set waits that is needed more than once.
+constexpr std::uint8_t WaitingSet = 255;
 
 constexpr std::uint8_t WholeText = platform::PatternAtStart | platform::PatternAtEnd;
 
@@ -121,6 +123,20 @@ SetQuery SetQuery::depthBelowAll(std::uint8_t depth, std::uint8_t from) const {
 }
 SetQuery SetQuery::depthOrEndBelowAll(std::uint8_t depth, std::uint8_t from) const {
     return refined(Opcode::ProgenyOfSetPlusLeaves, depth, from);
+}
+// The set is worked out once and waits under a number for each level.
+SetQuery SetQuery::withAncestors(Ids levels, QmdsId root) const {
+    if (levels.empty() || empty()) return *this;
+    SetQuery result = refined(Opcode::StoreSet, WaitingSet);
+    bool isFirst = true;
+    for (const QmdsId level : levels) {
+        result.write(Opcode::Descendants, root, level).write(Opcode::LoadSet, WaitingSet);
+        result.write(Opcode::AncestorsOfSet, level).write(Opcode::Intersection);
+        if (!std::exchange(isFirst, false)) result.write(Opcode::Union);
+    }
+    result.write(Opcode::LoadSet, WaitingSet).write(Opcode::Union);
+    // An empty one is forgotten.
+    return std::move(result.write(Opcode::NamedSet, WaitingSet).write(Opcode::NamedSetEnd));
 }
 SetQuery SetQuery::range(std::uint32_t first, std::uint32_t last) const {
     return refined(Opcode::ExtractMembers, first, last);

@@ -67,6 +67,8 @@ class SetQuery {
     // What lies `depth` steps below each member, going by what lies `from` steps below; `from` is less than `depth`.
     SetQuery depthBelowAll(std::uint8_t depth, std::uint8_t from = 0) const;
     SetQuery depthOrEndBelowAll(std::uint8_t depth, std::uint8_t from = 0) const;
+    // The members, and before them, level by level, what lies above one of them and below `root`.
+    SetQuery withAncestors(Ids levels, QmdsId root) const;
 
     // ---- Members that stay
     SetQuery range(std::uint32_t first, std::uint32_t last) const;  // by place, from 0

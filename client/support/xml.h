@@ -5,6 +5,7 @@
 #include <concepts>
 #include <cstdint>
 #include <limits>
+#include <optional>
 #include <stdexcept>
 
 #include <pugixml.hpp>
@@ -24,6 +25,10 @@ Number readNumber(pugi::xml_node element, const char* attribute, Number missing)
     using Limits = std::numeric_limits<Number>;
     return static_cast<Number>(readNumber(element, attribute, missing, Limits::min(), Limits::max()));
 }
+
+// Reals keep each bit, whatever the process's locale is. Nothing when the element has no such attribute.
+std::optional<double> readReal(pugi::xml_node element, const char* attribute);
+void writeReal(pugi::xml_node element, const char* attribute, double value);
 
 // One of an enum's values, which count from its first to its last.
 template <class Enum>

@@ -22,5 +22,18 @@ TEST(Xml, TakesNumbersWithinTheirLimitsOnly) {
     }
 }
 
+TEST(Xml, KeepsEachBitOfAReal) {
+    pugi::xml_document document;
+    pugi::xml_node filter = document.append_child("ValueFilter");
+    for (const double value : {0.1, -1.0 / 3, 5e-324, 1.7976931348623157e308}) {
+        support::writeReal(filter, "Value", value);
+        EXPECT_EQ(readReal(filter, "Value"), value);
+        filter.remove_attribute("Value");
+    }
+    EXPECT_EQ(readReal(filter, "Value"), std::nullopt);
+    filter.append_attribute("Value") = "inf";
+    EXPECT_THROW(readReal(filter, "Value"), ReadError);
+}
+
 }  // namespace
 }  // namespace support

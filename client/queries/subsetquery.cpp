@@ -1,0 +1,150 @@
+// How an advanced subset becomes a question to the data server, and where its categories are shown.
+#include <algorithm>
+#include <unordered_map>
+
+#include "client/queries/advancedsubset.h"
+#include "client/queries/queries.h"
+
+namespace queries {
+
+using support::SetQuery;
+using Choice = AdvancedSubset::Choice;
+using Choices = std::vector<Choice>;
+
+namespace {
+
+// Special categories hold what lies below them over alternate links.
+SetQuery withBelow(const cube::Category& category) {
+    return category.hasChildren(cube::Link::Alternate) ? SetQuery::subtree(category.id())
+                                                       : SetQuery::withDescendants(category.id());
+}
+
+SetQuery categoriesOn(const std::vector<cube::Level>& levels, QmdsId scope) {
+    SetQuery all;
+    for (const cube::Level& level : levels) all |= SetQuery::descendants(scope, level.id());
+    return all;
+}
+
+// What of the set is or lies below an included category, for each drill path that has any. `above`: levels on which
+// what lies above an included category stays, too.
+SetQuery keepIncluded(SetQuery set, const Choices& included, const std::vector<cube::Level>& above,
+                      const cube::Cube& cube) {
+    std::vector<QmdsId> paths;
+    for (const Choice& choice : included)
+        if (std::ranges::find(paths, choice.drillPath) == paths.end()) paths.push_back(choice.drillPath);
+    for (const QmdsId path : paths) {
+        SetQuery kept;
+        for (const Choice& choice : included) {
+            if (choice.drillPath != path) continue;
+            const cube::Category category = cube.category(choice.category);
+            kept |= withBelow(category);
+            for (const cube::Level& level : above) {
+                if (level == category.level()) break;
+                kept |= SetQuery::ancestors(category.id(), level.id());
+            }
+        }
+        set &= kept;
+    }
+    return set;
+}
+
+SetQuery dropExcluded(SetQuery set, const Choices& excluded, const cube::Cube& cube) {
+    for (const Choice& choice : excluded) set -= withBelow(cube.category(choice.category));
+    return set;
+}
+
+// Whether categories were chosen on another drill path than that of the levels.
+bool choosesElsewhere(const AdvancedSubset& subset) {
+    const QmdsId path = subset.drillPath.id;
+    return subset.otherPath.id != path ||
+           std::ranges::any_of(subset.included, [&](const Choice& choice) { return choice.drillPath != path; });
+}
+
+}  // namespace
+
+SetQuery levelCategories(const AdvancedSubset& subset, const cube::Cube& cube) {
+    const std::vector<cube::Level> levels = levelsOf(subset, cube);
+    return levels.empty() ? SetQuery() : SetQuery::descendants(scopeOf(subset), levels.back().id());
+}
+
+SetQuery query(const AdvancedSubset& subset, const Queries& queries) {
+    const cube::Cube& cube = queries.cube();
+    std::vector<cube::Level> levels = levelsOf(subset, cube);
+    const QmdsId scope = scopeOf(subset);
+    const ValueFilter* filter = queries.valueFilter(subset.valueFilter);
+    if (filter != nullptr && !isSet(*filter)) filter = nullptr;
+    const bool chooses = !subset.included.empty() || !subset.excluded.empty();
+    const bool isNarrowed = filter != nullptr || !subset.findQueries.empty() || (chooses && choosesElsewhere(subset));
+    if (!isNarrowed)
+        return dropExcluded(keepIncluded(categoriesOn(levels, scope), subset.included, levels, cube), subset.excluded,
+                            cube);
+
+    SetQuery set = levelCategories(subset, cube);
+    for (const Key key : subset.findQueries)
+        if (const SavedQuery* find = queries.find(key)) set = among(set, std::get<FindQuery>(find->definition));
+    set = dropExcluded(keepIncluded(std::move(set), subset.included, {}, cube), subset.excluded, cube);
+    if (filter != nullptr) set = restricted(set, *filter);
+    std::vector<QmdsId> above;
+    for (const cube::Level& level : levels) above.push_back(level.id());
+    if (!above.empty()) above.pop_back();
+    return set.withAncestors(above, scope);
+}
+
+// ---- The category above
+
+namespace {
+
+class NearestAbove {
+  public:
+    NearestAbove(const cube::Cube& cube, QmdsId scope, const std::vector<cube::Level>& levels)
+        : cube_(cube), scope_(scope), levels_(levels) {
+        answers_[scope] = {scope, 0};
+    }
+
+    QmdsId of(QmdsId category) { return category == scope_ ? 0 : above(category).category; }
+
+  private:
+    struct Answer {
+        QmdsId category = 0;  // 0: the scope isn't above
+        unsigned steps = 0;
+    };
+
+    Answer above(QmdsId category) {
+        Answer nearest;
+        for (const QmdsId parent : cube_.parents(category).ids()) {
+            const Answer answer = from(parent);
+            if (answer.category != 0 && (nearest.category == 0 || answer.steps < nearest.steps)) nearest = answer;
+        }
+        ++nearest.steps;
+        return nearest;
+    }
+
+    // What the children of a category get over it; worked out once.
+    Answer from(QmdsId parent) {
+        const auto [place, isNew] = answers_.try_emplace(parent);
+        if (!isNew) return place->second;
+        Answer answer = above(parent);
+        if (answer.category != 0 && std::ranges::find(levels_, cube_.category(parent).level()) != levels_.end())
+            answer = {parent, 0};
+        return answers_[parent] = answer;
+    }
+
+    const cube::Cube& cube_;
+    QmdsId scope_;
+    const std::vector<cube::Level>& levels_;
+    std::unordered_map<QmdsId, Answer> answers_;
+};
+
+}  // namespace
+
+std::vector<QmdsId> parentsOf(const std::vector<QmdsId>& found, const AdvancedSubset& subset, const cube::Cube& cube) {
+    const std::vector<cube::Level> levels = levelsOf(subset, cube);
+    if (levels.size() < 2) return {};
+    NearestAbove nearest(cube, scopeOf(subset), levels);
+    std::vector<QmdsId> parents;
+    parents.reserve(found.size());
+    for (const QmdsId category : found) parents.push_back(nearest.of(category));
+    return parents;
+}
+
+}  // namespace queries
