@@ -110,7 +110,7 @@ void build(QmdsClient client, const std::string& path) {
 
 std::string name(QmdsConnection cube, QmdsId category) {
     char text[256] = "";
-    check(qmdsGetText(cube, category, static_cast<std::uint16_t>(qmds::TextKind::Code), text, sizeof text) ==
+    check(qmdsGetText(cube, category, static_cast<std::uint16_t>(qmds::TextKind::Code), text, sizeof text - 1) ==
               qmds::StatusOk,
           cube);
     return text;

@@ -20,7 +20,7 @@ void check(bool done, QmdsConnection cube = 0) {
 
 std::string label(QmdsConnection cube, QmdsId id) {
     char text[256] = "";
-    check(qmdsGetText(cube, id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text) == 0, cube);
+    check(qmdsGetText(cube, id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text - 1) == 0, cube);
     return text;
 }
 

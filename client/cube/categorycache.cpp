@@ -68,12 +68,25 @@ std::vector<QmdsId> CategoryCache::readRelatives(QmdsId id, Direction direction,
     }
     const auto query =
         direction == Direction::Down ? support::SetQuery::children(id, link) : support::SetQuery::parents(id, link);
-    QmdsCategorySet set{};
-    connection_.query(qmdsGetCategorySet, query.program().data(), std::uint32_t{0}, QmdsCancelCallback{nullptr}, &set);
-    ids.assign(set.members, set.members + set.count);
-    constexpr std::uint16_t categorySet = 1;
-    qmdsDestroyAllocatedObject(connection_.number(), categorySet, &set);
+    Allocated<QmdsCategorySet> set(connection_);
+    connection_.query(qmdsGetCategorySet, query.program().data(), std::uint32_t{0}, QmdsCancelCallback{nullptr},
+                      &set.value);
+    ids.assign(set.value.members, set.value.members + set.value.count);
     return ids;
+}
+
+// Leaves the text in the buffer and gives its length.
+std::uint16_t CategoryCache::readText(QmdsId id, std::uint16_t kind) {
+    constexpr std::uint16_t usual = 256;
+    buffer_.resize(usual);
+    if (!connection_.ask(qmdsGetText, id, kind, buffer_.data(), usual)) return 0;
+    auto length = static_cast<std::uint16_t>(strnlen(buffer_.data(), usual));
+    if (length < usual) return length;
+    // It fills the buffer, so it may be longer.
+    connection_.call(qmdsGetTextLength, id, kind, &length);
+    buffer_.resize(length);
+    connection_.call(qmdsGetText, id, kind, buffer_.data(), length);
+    return length;
 }
 
 std::string_view CategoryCache::text(QmdsId id, qmds::TextKind kind) {
@@ -86,19 +99,7 @@ std::string_view CategoryCache::text(QmdsId id, qmds::TextKind kind) {
         if (texts[at] == wanted) return std::string_view(texts).substr(at + head, length);
         at += head + length;
     }
-    // Most texts fit the buffer. One that fills it may be longer.
-    constexpr std::uint16_t usual = 256;
-    const auto number = static_cast<std::uint16_t>(kind);
-    buffer_.resize(usual);
-    std::uint16_t length = 0;
-    if (connection_.ask(qmdsGetText, id, number, buffer_.data(), usual)) {
-        length = static_cast<std::uint16_t>(strnlen(buffer_.data(), usual));
-        if (length == usual) {
-            connection_.call(qmdsGetTextLength, id, number, &length);
-            buffer_.resize(length);
-            connection_.call(qmdsGetText, id, number, buffer_.data(), length);
-        }
-    }
+    const std::uint16_t length = readText(id, static_cast<std::uint16_t>(kind));
     texts += wanted;
     texts.append(reinterpret_cast<const char*>(&length), sizeof length);
     texts.append(buffer_, 0, length);

@@ -49,6 +49,8 @@ class CategoryCache {
     static void take(Place& place, QmdsId id);
     std::vector<QmdsId> readRelatives(QmdsId id, Direction direction, Link link, std::uint16_t count) const;
 
+    std::uint16_t readText(QmdsId id, std::uint16_t kind);
+
     const Connection& connection_;
     std::vector<Place> places_ = std::vector<Place>(PlaceCount);
     std::string buffer_;

@@ -79,4 +79,28 @@ class Connection {
     static const Connection* asking;  // the data server's callback has no argument for its owner
 };
 
+// A result whose blocks the data server allocates, and which gives them back.
+template <class Record>
+inline constexpr std::uint16_t allocatedKind = 0;
+template <>
+inline constexpr std::uint16_t allocatedKind<QmdsCategorySet> = 1;
+template <>
+inline constexpr std::uint16_t allocatedKind<QmdsQueryExResult> = 2;
+template <>
+inline constexpr std::uint16_t allocatedKind<QmdsOpenInfo> = 3;
+template <>
+inline constexpr std::uint16_t allocatedKind<QmdsFilterResult> = 4;
+
+template <class Record>
+struct Allocated {
+    explicit Allocated(QmdsConnection connection) : connection(connection) {}
+    explicit Allocated(const Connection& connection) : Allocated(connection.number()) {}
+    ~Allocated() { qmdsDestroyAllocatedObject(connection, allocatedKind<Record>, &value); }
+    Allocated(const Allocated&) = delete;
+    Allocated& operator=(const Allocated&) = delete;
+
+    Record value{};
+    QmdsConnection connection;
+};
+
 }  // namespace cube

@@ -124,6 +124,11 @@ Cube::Cube(const DataServer& server, const OpenRequest& request) {
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
     for (const QmdsMeasure& each : state.opened.measures) state.measures.emplace_back(*this, each.id);
+    // Countries that share a currency have a record each.
+    for (const QmdsCurrency& each : state.opened.currencies)
+        if (const Currency currency(*this, each.id);
+            std::ranges::find(state.currencies, currency) == state.currencies.end())
+            state.currencies.push_back(currency);
     constexpr QmdsId cubeItself = 1;
     state.title = state.cache.text(cubeItself, qmds::TextKind::Label);
     if (state.title.empty()) state.title = state.opened.source.key();
@@ -157,6 +162,9 @@ const std::vector<Level>& Cube::levels() const {
 }
 const std::vector<Measure>& Cube::measures() const {
     return state_->measures;
+}
+const std::vector<Currency>& Cube::currencies() const {
+    return state_->currencies;
 }
 
 Dimension Cube::dimension(std::string_view name) const {
@@ -243,51 +251,94 @@ Found Cube::run(const support::SetQuery& query, Parents parents) const {
     const bool withParents = parents == Parents::Wanted;
     const std::uint32_t options = qmds::SetReturnAllTies | (withParents ? qmds::SetReturnParents : 0u);
     constexpr QmdsId noContext[] = {0};
-    QmdsQueryExResult result{};
-    const auto program = query.program();
-    state_->connection.query(qmdsQueryEx, noContext, program.data(), options, nullptr, &result);
+    Allocated<QmdsQueryExResult> owner(state_->connection);
+    const QmdsQueryExResult& result = owner.value;
+    state_->connection.query(qmdsQueryEx, noContext, query.program().data(), options, nullptr, &owner.value);
     found.ids.assign(result.members, result.members + result.count);
     if (withParents) {
-        const auto* given = static_cast<const QmdsId*>(result.extras[0]);
-        found.parents.assign(given, given + result.count);
+        const auto* parents_ = static_cast<const QmdsId*>(result.extras[0]);
+        found.parents.assign(parents_, parents_ + result.count);
     }
-    constexpr std::uint16_t queryResult = 2;
-    qmdsDestroyAllocatedObject(state_->connection.number(), queryResult, &result);
     return found;
 }
 
-// ---- Cells
+// ---- Categories that a client adds
 
-const std::vector<QmdsId>& Cube::State::context() {
-    context_ = line->context();
-    context_.push_back(0);
-    return context_;
-}
+namespace {
 
-std::vector<QmdsValue> Cube::values(const Lists& lists) const {
-    std::size_t count = 1;
-    std::vector<std::vector<QmdsId>> ended;
-    std::vector<const QmdsId*> pointers;
-    for (const auto& list : lists) {
-        count *= list.size();
-        ended.emplace_back(list.begin(), list.end()).push_back(0);
+// The members as the data server takes them. The query's program must outlive it.
+struct Members {
+    explicit Members(const std::variant<std::vector<QmdsId>, support::SetQuery>& members) {
+        if (const auto* query = std::get_if<support::SetQuery>(&members); query != nullptr && !query->empty()) {
+            program = query->program();
+            set = {program.data(), 1};
+            return;
+        }
+        if (const auto* list = std::get_if<std::vector<QmdsId>>(&members)) ids = *list;
+        ids.push_back(0);
+        set = {ids.data(), 0};
     }
-    for (const auto& list : ended) pointers.push_back(list.data());
-    pointers.push_back(nullptr);
-    std::vector<QmdsValue> values(count);
-    if (count == 0) return values;
-    state_->connection.call(qmdsSetQueryContext, state_->context().data());
-    state_->connection.query(qmdsVQuery, pointers.data(), values.data());
-    return values;
+    std::vector<std::uint8_t> program;
+    std::vector<QmdsId> ids;
+    QmdsMemberSet set;
+};
+
+}  // namespace
+
+bool Cube::takesCategories() const {
+    std::uint8_t answer = 0;
+    return state_->connection.ask(qmdsIsCustomSubsetSupported, &answer) && answer != 0;
 }
 
-std::vector<QmdsValue> Cube::values(std::span<const std::uint8_t> programs, std::uint32_t count) const {
-    std::vector<QmdsValue> values(count);
-    if (count == 0) return values;
-    constexpr std::uint16_t asTheyAre = 0;
-    state_->connection.query(qmdsXQuery, state_->context().data(), programs.data(), count, asTheyAre, values.data(),
-                             nullptr, nullptr, QmdsCancelCallback{nullptr});
-    return values;
+void Cube::setAdded(QmdsId& id, QmdsId dimension, const AddedCategory& category) {
+    constexpr std::uint32_t noFlags = 0;
+    constexpr std::uint16_t endOfTexts = 14;
+    const QmdsKindText texts[] = {{category.name.c_str(), static_cast<std::uint16_t>(qmds::TextKind::Label)},
+                                  {category.name.c_str(), static_cast<std::uint16_t>(qmds::TextKind::Tag)},
+                                  {category.code.c_str(), static_cast<std::uint16_t>(qmds::TextKind::Code)},
+                                  {nullptr, endOfTexts}};
+    const bool isNew = id == 0;
+    std::optional<Members> members;
+    if (category.members) members.emplace(*category.members);
+    state_->connection.query(qmdsSetDynamicAlternateHierarchy, &id, dimension, isNew ? &noFlags : nullptr,
+                             isNew || !category.name.empty() ? texts : nullptr, members ? &members->set : nullptr);
+    forgetCategories();
+}
+
+Category Cube::add(const Dimension& dimension, const AddedCategory& category) {
+    QmdsId id = 0;
+    setAdded(id, dimension.id(), category);
+    return this->category(id);
+}
+
+void Cube::change(QmdsId added, const AddedCategory& category) {
+    setAdded(added, this->category(added).dimension().id(), category);
+}
+
+void Cube::remove(QmdsId added) {
+    state_->connection.call(qmdsSetDynamicAlternateHierarchy, &added, QmdsId{0}, nullptr, nullptr, nullptr);
+    forgetCategories();
+}
+
+// ---- Currencies
+
+DisplayCurrency Cube::displayCurrency(QmdsId measure) const {
+    DisplayCurrency shown;
+    state_->connection.call(qmdsGetDisplayCurrency2, measure, &shown.currency, &shown.decimals);
+    return shown;
+}
+
+void Cube::setDisplayCurrency(QmdsId measure, DisplayCurrency shown) {
+    constexpr std::uint8_t grammar = 19;
+    constexpr unsigned measureFollows = 11, decimalsFollow = 12;
+    platform::StreamWriter message(grammar, 1);
+    message.putToken(measureFollows);
+    message.putUnsigned(measure);
+    message.putUnsigned(shown.currency);
+    message.putToken(decimalsFollow);
+    message.putUnsigned(shown.decimals);
+    message.close();
+    state_->connection.call(qmdsSetDisplayCurrencyEx, message.bytes().data(), nullptr);
 }
 
 }  // namespace cube

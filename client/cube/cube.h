@@ -11,25 +11,28 @@
 // thread and stays where it is: its objects (entities.h) point to it.
 #pragma once
 
-#include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "client/cube/cubeerror.h"
 #include "client/cube/cubehost.h"
+#include "client/cube/currency.h"
 #include "client/cube/dimensionline.h"
+#include "client/cube/drillthrough.h"
 #include "client/cube/entities.h"
 #include "client/cube/source.h"
+#include "client/support/setquery.h"
 #include "dataserver/util/value.h"
 
-namespace support {
-class SetQuery;
-}
-
 namespace cube {
+
+struct CellFilter;
+struct FilterMasks;
 
 // The data server of this process. Several may live at once.
 class DataServer {
@@ -101,6 +104,23 @@ struct Resolved {
     std::vector<QmdsId> dimensions, codes;  // 0 for what the cube lacks
 };
 
+// How the first of two categories lies to the second, over links of any kind.
+enum class Relation : std::uint16_t { None = 0, Same = 1, Above = 2, Below = 4, Unrelated = 8 };
+
+// A category that a client adds for as long as the cube is open. In a change, what is left out stays as it was.
+struct AddedCategory {
+    std::string code, name;
+    std::optional<std::variant<std::vector<QmdsId>, support::SetQuery>> members;
+};
+
+// The currency in which a measure is shown, and the decimals of its format.
+struct DisplayCurrency {
+    QmdsId currency = 0;
+    std::uint16_t decimals = 0;
+
+    bool operator==(const DisplayCurrency&) const = default;
+};
+
 class Cube {
   public:
     Cube(const DataServer& server, const OpenRequest& request);
@@ -120,6 +140,7 @@ class Cube {
     const std::vector<Dimension>& dimensions() const;
     const std::vector<Level>& levels() const;
     const std::vector<Measure>& measures() const;
+    const std::vector<Currency>& currencies() const;
     // By name; empty when there is none.
     Dimension dimension(std::string_view name) const;
     Dimension measureDimension() const;
@@ -143,12 +164,45 @@ class Cube {
     enum class Parents : bool { Unasked, Wanted };
     Found run(const support::SetQuery& query, Parents parents = Parents::Unasked) const;
 
+    // ---- How categories lie in the tree, as the data server walks it
+    Relation relation(QmdsId first, QmdsId second) const;
+    // From the parent up to the target, 0 for the root; main links before alternate ones. Empty when none leads there.
+    std::vector<QmdsId> path(QmdsId category, QmdsId target = 0) const;
+    std::size_t depth(QmdsId category) const { return path(category).size(); }  // 0 for a root
+    // So many steps up to a category above it; 0 when that isn't above it.
+    std::size_t distance(QmdsId category, QmdsId above) const { return path(category, above).size(); }
+    // Itself or the first one below it, for folders of measures; empty when there is none.
+    Category firstMeasure(QmdsId category) const;
+
+    // ---- Categories that the client adds. They hang below the root by an alternate link.
+    bool takesCategories() const;
+    Category add(const Dimension& dimension, const AddedCategory& category);
+    void change(QmdsId added, const AddedCategory& category);
+    void remove(QmdsId added);
+
     // ---- Cells, in the context of the dimension line
     // One value for each combination of an id from each list, the last list varying fastest.
     using Lists = std::vector<std::span<const QmdsId>>;
     std::vector<QmdsValue> values(const Lists& lists) const;
     // One value for each of `count` programs (dataserver/util/opcodes.h), which follow one another.
     std::vector<QmdsValue> values(std::span<const std::uint8_t> programs, std::uint32_t count) const;
+    // Which rows and columns could go: see cellfilter.h.
+    FilterMasks filter(const CellFilter& filter) const;
+    // The object whose Text::Format tells how the cell is written; 0 when none does.
+    QmdsId formatOf(std::span<const QmdsId> cell) const;
+
+    DisplayCurrency displayCurrency(QmdsId measure) const;
+    void setDisplayCurrency(QmdsId measure, DisplayCurrency shown);
+
+    // ---- Behind and beyond the cells
+    std::vector<DrillTarget> drillTargets(QmdsId measure, std::span<const QmdsId> cell) const;
+    DrillLink drillLink(QmdsId measure, std::span<const QmdsId> cell, const DrillTarget& target) const;
+    // Categories as a text that another program, or a new build of the cube, finds again. Decoded, 0 stands for what
+    // the cube lacks.
+    std::string encodeContext(std::span<const QmdsId> categories) const;
+    std::vector<QmdsId> decodeContext(const std::string& context) const;
+    // The part of the cube at these categories, at most one of each dimension, as a cube of its own.
+    void extract(std::span<const QmdsId> categories, const std::string& path) const;
 
   private:
     friend class Object;
@@ -156,6 +210,9 @@ class Cube {
     friend class Dimension;
     friend class Level;
     friend class Measure;
+    friend class Currency;
+
+    void setAdded(QmdsId& id, QmdsId dimension, const AddedCategory& category);
 
     struct State;
     std::unique_ptr<State> state_;

@@ -65,22 +65,14 @@ bool Category::hasParents(Link link) const {
     return (link == Link::Main ? own.parents : own.alternateParents) != 0;
 }
 
-std::vector<Level> Category::levels() const {
-    std::vector<Level> found;
-    if (id_ == 0) return found;
-    std::vector<QmdsId> ids(cube_->levels().size());
-    std::uint16_t count = 0;
-    if (ids.empty() || !cube_->state_->connection.ask(qmdsGetChildLevels, &id_, std::uint16_t{1}, ids.data(),
-                                                      static_cast<std::uint16_t>(ids.size()), &count))
-        return found;
-    ids.resize(std::min<std::size_t>(ids.size(), count));
-    for (const QmdsId id : ids) found.emplace_back(*cube_, id);
-    return found;
-}
-
 bool Category::isRoot() const {
     const QmdsCategory own = record();
     return own.id != 0 && own.isRoot();
+}
+
+bool Category::isSpecial() const {
+    const QmdsCategory own = record();
+    return own.parents == 0 && own.alternateParents != 0;
 }
 
 Categories::Categories(const Cube& cube, std::vector<QmdsId> ids) : cube_(&cube) {
@@ -102,10 +94,6 @@ Category Dimension::defaultCategory() const {
     QmdsCategory record{};
     const bool has = cube_->state_->connection.ask(qmdsGetDefaultCategory, id_, &record);
     return has && record.id != 0 ? cube_->category(record.id) : root();
-}
-
-std::vector<Level> Dimension::levels() const {
-    return root().levels();
 }
 
 bool Dimension::isTime() const {
@@ -138,6 +126,11 @@ Category Measure::category() const {
 
 bool Measure::isCalculated() const {
     return (record().flags & qmds::FlagCalculated) != 0;
+}
+
+bool Measure::canBeConverted() const {
+    constexpr std::uint32_t notMoney = qmds::FlagUnique;  // the bit has this meaning for measures
+    return id_ != 0 && (record().flags & notMoney) == 0;
 }
 
 }  // namespace cube

@@ -79,9 +79,16 @@ class Category : public Object {
     Categories allParents() const;
     bool hasChildren(Link link = Link::Main) const;
     bool hasParents(Link link = Link::Main) const;
-    std::vector<Level> levels() const;  // those of what lies below it, from the top
+
+    // Those of the categories below it, from the top; and of those above it.
+    std::vector<Level> levels() const;
+    std::vector<Level> levelsAbove() const;
+    // All ways from the top, by long names: "/All products/Drinks". None for a root.
+    std::vector<std::string> paths() const;
 
     bool isRoot() const;
+    // It hangs by alternate links only, beside the tree: relative periods, groups and added categories.
+    bool isSpecial() const;
     bool isMeasure() const { return has(qmds::FlagMeasure); }
     bool isCalculated() const { return has(qmds::FlagCalculated); }
     bool isHidden() const { return has(qmds::FlagHidden); }
@@ -100,8 +107,7 @@ class Dimension : public Object {
 
     Category root() const;
     Category defaultCategory() const;  // the root where the cube has no other
-    // Those of the categories below its root, from the top.
-    std::vector<Level> levels() const;
+    std::vector<Level> levels() const { return root().levels(); }
     bool isTime() const;
     bool isMeasures() const;
 

@@ -29,15 +29,12 @@ CubeError notOpened(const Source& source) {
 Opened open(const DataServer& server, const OpenRequest& request, CubeHost&) {
     Opened opened;
     opened.source = Source(request.source);
-    QmdsOpenInfo info{};
+    Allocated<QmdsOpenInfo> owner(QmdsConnection{0});
+    QmdsOpenInfo& info = owner.value;
     opened.connection = qmdsOpenEx(server.client(), opened.source.format().c_str(), nullptr, nullptr, nullptr, nullptr,
                                    nullptr, nullptr, nullptr, &opened.info, &info);
     if (opened.connection == 0) throw notOpened(opened.source);
-    const auto release = [&](QmdsOpenInfo* contents) {
-        constexpr std::uint16_t openInfo = 3;
-        qmdsDestroyAllocatedObject(opened.connection, openInfo, contents);
-    };
-    const std::unique_ptr<QmdsOpenInfo, decltype(release)> owner(&info, release);
+    owner.connection = opened.connection;
 
     opened.dimensions.assign(info.dimensions, info.dimensions + opened.info.dimensions);
     opened.levels.assign(info.levels, info.levels + opened.info.levels);

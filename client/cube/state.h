@@ -28,6 +28,7 @@ struct Cube::State {
     std::vector<Dimension> dimensions;
     std::vector<Level> levels;
     std::vector<Measure> measures;
+    std::vector<Currency> currencies;
     std::string title, fingerprint;
     std::vector<QmdsId> shortNames;  // dimensions whose categories show these
     std::optional<DimensionLine> line;

@@ -214,7 +214,7 @@ void CallTrace::row(CubeCall call, const QmdsId* categories, const QmdsValue* va
 void CallTrace::dataRow(QmdsConnection cube, const QmdsId* categories, const QmdsValue* values, std::size_t measures) {
     for (; *categories != 0; ++categories) {
         char name[256] = "";
-        qmdsGetText(cube, *categories, static_cast<std::uint16_t>(qmds::TextKind::Code), name, sizeof name);
+        qmdsGetText(cube, *categories, static_cast<std::uint16_t>(qmds::TextKind::Code), name, sizeof name - 1);
         std::fprintf(data_, "\"%s\"  ", name);
     }
     for (std::size_t i = 0; i < measures; ++i) {

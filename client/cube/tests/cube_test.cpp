@@ -1,4 +1,5 @@
 #include "client/cube/tests/cubefixture.h"
+#include "platform/text/text.h"
 
 namespace cube {
 namespace {
@@ -37,15 +38,101 @@ TEST_F(OpenCube, AnswersQueriesAndCells) {
     EXPECT_TRUE(cube.run(SetQuery()).ids.empty());
 
     const Ids products = {Tea, Ale}, years = {Year2024, Year2025};
-    const auto numbers = [](const std::vector<QmdsValue>& values) {
-        std::vector<double> result;
-        for (const QmdsValue& value : values) result.push_back(qmds::unpack(value).toDouble());
-        return result;
-    };
     EXPECT_THAT(numbers(cube.values({products, years})), ElementsAre(2, 20, 4, 40));
     ASSERT_TRUE(sales().line().choose(2, cube.category(Costs)));
     ASSERT_TRUE(sales().line().choose(1, cube.category(Year2025)));
     EXPECT_THAT(numbers(cube.values({products})), ElementsAre(10, 20));
+}
+
+TEST_F(OpenCube, ResolvesNamesTogetherAndFindsContextsAgain) {
+    const Cube& cube = sales();
+    const Resolved found =
+        cube.resolve({{"Years", "Nothing", "Products"}, {{0, "2025"}, {0, "2099"}, {1, "Tea"}, {2, "Tea"}}});
+    EXPECT_THAT(found.dimensions, ElementsAre(Years, 0, Products));
+    EXPECT_THAT(found.codes, ElementsAre(Year2025, 0, 0, Tea));
+
+    const std::string context = cube.encodeContext(Ids{Tea, Year2025});
+    EXPECT_THAT(cube.decodeContext(context), ElementsAre(Tea, Year2025));
+    std::string changed = context;
+    changed.replace(changed.find("Tea"), 3, "Mat");
+    EXPECT_THAT(cube.decodeContext(changed), ElementsAre(0, Year2025));
+}
+
+TEST_F(OpenCube, TakesCategoriesOfItsClient) {
+    Cube& cube = sales();
+    cube.line().choose(2, cube.category(Costs));
+    const Dimension products = cube.dimension("Products");
+    ASSERT_TRUE(cube.takesCategories());
+    EXPECT_TRUE(products.root().children(Link::Alternate).empty());
+    const Category own = cube.add(products, {"c1", "My own", Ids{Tea, Bread}});
+    EXPECT_EQ(own.label(), "My own");
+    EXPECT_EQ(cube.find(products, "c1"), own);
+    EXPECT_TRUE(own.isSpecial());
+    EXPECT_THAT(ids(products.root().children(Link::Alternate)), ElementsAre(own.id()));
+    EXPECT_THAT(numbers(cube.values({Ids{own.id()}})), ElementsAre(44));
+
+    cube.change(own.id(), {"", "", SetQuery::children(Drinks)});
+    EXPECT_EQ(own.label(), "My own");
+    EXPECT_THAT(ids(own.children()), ElementsAre(Tea, Ale));
+    EXPECT_THROW(cube.change(own.id(), {"", "", Ids{Year2024}}), CubeError);
+    cube.remove(own.id());
+    EXPECT_FALSE(cube.find(products, "c1"));
+}
+
+TEST_F(OpenCube, ShowsAMeasureInAnotherCurrency) {
+    constexpr QmdsId dollar = 500, euro = 501;
+    alter([](QmdsConnection cube) {
+        const QmdsCurrency currencies[] = {{"USA", dollar, 0, 0, 2, "Dollar"},
+                                           {"DEU", euro, 0, 0, 2, "Euro"},
+                                           {"FRA", euro, 0, 0, 2, "Euro in France"}};
+        for (const QmdsCurrency& each : currencies) EXPECT_EQ(qmdsInsertCurrency(cube, &each), qmds::StatusOk);
+        EXPECT_EQ(qmdsSetDefaultCurrency(cube, dollar), qmds::StatusOk);
+        for (const QmdsId year : {Year2024, Year2025}) {
+            const QmdsExchangeRate rate{year, euro, 4};
+            EXPECT_EQ(qmdsInsertExchangeRate(cube, &rate), qmds::StatusOk);
+        }
+    });
+    Cube& cube = sales();
+    ASSERT_EQ(cube.currencies().size(), 2u);
+    EXPECT_TRUE(cube.currencies()[0].isDefault());
+    EXPECT_EQ(cube.currencies()[1].country(), platform::findCountry("DEU")->name);
+    EXPECT_EQ(cube.currencies()[1].symbol(), "€");
+
+    const auto values = [&] { return numbers(cube.values({Ids{Tea}, Ids{Year2024}, Ids{Sales, Costs}})); };
+    EXPECT_THAT(values(), ElementsAre(2, 1));
+    const DisplayCurrency before = cube.displayCurrency(Sales);
+    cube.setDisplayCurrency(Sales, {euro, 1});
+    EXPECT_EQ(cube.displayCurrency(Sales), (DisplayCurrency{euro, 1}));
+    EXPECT_THAT(values(), ElementsAre(8, 1));
+    cube.setDisplayCurrency(Sales, before);
+    EXPECT_THAT(values(), ElementsAre(2, 1));
+}
+
+TEST_F(OpenCube, LeadsToTheDetailBehindACell) {
+    alter([](QmdsConnection cube) {
+        const auto query = static_cast<std::uint16_t>(qmds::TextKind::Query);
+        qmdsInsertText(cube, static_cast<std::uint16_t>(qmds::ObjectKind::Measure), Sales, query,
+                       "\"detail.qmx\",\"Each sale\",5");
+    });
+    const Cube& cube = sales();
+    const auto targets = cube.drillTargets(Sales, Ids{Tea});
+    ASSERT_EQ(targets.size(), 1u);
+    EXPECT_EQ(targets[0].type, DrillTarget::Report);
+    EXPECT_TRUE(targets[0].ofOneMeasure);
+    EXPECT_EQ(targets[0].description, "Each sale");
+    EXPECT_EQ(targets[0].options[0], std::pair(std::string("Name"), std::string("detail")));
+    const DrillLink link = cube.drillLink(Sales, Ids{Tea, Year2024}, targets[0]);
+    EXPECT_EQ(link.file, "detail.qmx");
+    EXPECT_THAT(cube.decodeContext(link.filter), ElementsAre(Tea, Year2024));
+}
+
+TEST_F(OpenCube, GivesAPartAwayAsACube) {
+    const std::string part = settings.file("part.mdc");
+    sales().extract(Ids{Drinks, Year2025}, part);
+    const Cube drinks(server, {.source = part});
+    EXPECT_EQ(drinks.dimension("Products").root().id(), QmdsId{Drinks});
+    EXPECT_THAT(numbers(drinks.values({Ids{Drinks}, Ids{Costs}})), ElementsAre(30));
+    EXPECT_THROW(sales().extract(Ids{Drinks}, "/nowhere/part.mdc"), CubeError);
 }
 
 }  // namespace

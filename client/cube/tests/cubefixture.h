@@ -19,11 +19,25 @@ class CubeTest : public testing::Test {
   protected:
     using Ids = std::vector<QmdsId>;
 
-    // Builds the cube, and opens it when `cube` is asked for it.
     void SetUp() override { salescube::build(server.client(), path); }
     Cube& sales() {
         if (!cube_) cube_.emplace(server, OpenRequest{.source = path});
         return *cube_;
+    }
+    // Changes the cube before it is opened.
+    template <class Change>
+    void alter(Change&& change) const {
+        const QmdsConnection cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr,
+                                              nullptr, nullptr, nullptr, nullptr, nullptr);
+        ASSERT_NE(cube, 0);
+        change(cube);
+        ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+        ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+    }
+    static std::vector<double> numbers(const std::vector<QmdsValue>& values) {
+        std::vector<double> result;
+        for (const QmdsValue& value : values) result.push_back(qmds::unpack(value).toDouble());
+        return result;
     }
     static Ids ids(const Categories& categories) { return {categories.ids().begin(), categories.ids().end()}; }
 

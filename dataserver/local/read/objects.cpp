@@ -138,7 +138,8 @@ QmdsStatus qmdsmvGetText(void* driver, QmdsConnection connection, QmdsId object,
     return operation(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
         auto text = visibleText(cube, object, kind);
         if (!text) return failed(text);
-        if (buffer && size > 0) buffer[text->copy(buffer, size - 1u)] = 0;
+        // One that fills the buffer has no ending zero, so that readers know when to ask for more.
+        if (buffer && text->copy(buffer, size) < size) buffer[text->size()] = 0;
         return {};
     });
 }

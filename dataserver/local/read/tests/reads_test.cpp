@@ -91,6 +91,15 @@ TEST(Reads, NameLevelsBelowAllThatLieAboveThem) {
     EXPECT_EQ(levels[3], Item);
 }
 
+TEST(Reads, EndTextsOnlyWhereTheBufferHasRoom) {
+    ReadsCube cube;
+    for (const auto& [size, expected] : {std::pair{2, "Te??"}, {3, "Tea?"}, {4, "Tea"}}) {
+        char text[] = "????";
+        EXPECT_EQ(qmdsmvGetText(cube.driver(), cube.number(), Tea, 0, text, static_cast<std::uint16_t>(size)), 0);
+        EXPECT_STREQ(text, expected);
+    }
+}
+
 TEST(Reads, TellWhatIsNotThere) {
     ReadsCube cube;
     constexpr QmdsId Nowhere = 999;
