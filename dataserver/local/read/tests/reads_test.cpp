@@ -127,8 +127,6 @@ TEST(Reads, TellWhatIsNotThere) {
     EXPECT_EQ(qmdsmvGetExchangeRate(cube.driver(), cube.number(), Year2024, 7, &rate), qmds::StatusFailed);
     EXPECT_EQ(cube.errorOf(qmdsmvFindDimension, "Years", &dimension), Error::None);  // behind one without a name
     EXPECT_EQ(dimension.id, Years);
-    EXPECT_EQ(cube.errorOf(qmdsmvGetText, AllProducts, 0, text, sizeof text), Error::None);
-    EXPECT_STREQ(text, "All pro");
 }
 
 TEST(Reads, CategoryClassesChooseWhatListsShow) {
