@@ -13,8 +13,8 @@
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/model/recordtypes.h"
 #include "builder/engine/session/changescope.h"
-#include "builder/engine/session/recordtypes.h"
 
 using namespace engine;
 

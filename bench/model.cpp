@@ -7,11 +7,11 @@
 #include <sys/resource.h>
 
 #include "bench/measure.h"
+#include "builder/engine/build/actions.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/tests/testsource.h"
-#include "builder/engine/port/actions.h"
 #include "builder/engine/session/engine.h"
 #include "dataserver/util/value.h"
 

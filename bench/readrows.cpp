@@ -7,7 +7,7 @@
 
 #include "bench/measure.h"
 #include "bench/rows/rows.h"
-#include "builder/engine/da/read/sourcesession.h"
+#include "builder/engine/sources/read/sourcesession.h"
 
 using namespace engine;
 

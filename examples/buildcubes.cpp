@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <filesystem>
 
-#include "builder/engine/port/actions.h"
+#include "builder/engine/build/actions.h"
 #include "builder/engine/session/host.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/preferences.h"

@@ -8,8 +8,8 @@
 #include <cstring>
 #include <filesystem>
 
-#include "builder/engine/da/querydefinition.h"
-#include "builder/engine/da/read/sourcesession.h"
+#include "builder/engine/sources/querydefinition.h"
+#include "builder/engine/sources/read/sourcesession.h"
 
 using namespace engine;
 

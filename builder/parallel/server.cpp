@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "builder/engine/da/read/columnlist.h"
-#include "builder/engine/da/read/fixedreader.h"
-#include "builder/engine/da/read/packedrows.h"
 #include "builder/engine/expr/calc/dates.h"
+#include "builder/engine/sources/read/columnlist.h"
+#include "builder/engine/sources/read/fixedreader.h"
+#include "builder/engine/sources/read/packedrows.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 

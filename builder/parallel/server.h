@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "builder/engine/da/read/pipe.h"
-#include "builder/engine/da/read/sourcesession.h"
+#include "builder/engine/sources/read/pipe.h"
+#include "builder/engine/sources/read/sourcesession.h"
 #include "builder/parallel/messages.h"
 
 namespace parallel {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "builder/engine/dimension/category.h"
-#include "builder/engine/dimension/datekinds.h"
+#include "builder/engine/expr/calc/datekinds.h"
 
 namespace engine {
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "builder/engine/dimension/category.h"
-#include "builder/engine/dimension/datekinds.h"
+#include "builder/engine/expr/calc/datekinds.h"
 
 namespace engine {
 

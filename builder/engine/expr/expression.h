@@ -1,8 +1,8 @@
 // Calculations: the token lists of expressions, and the items that bind tokens to objects of the model.
 #pragma once
 
+#include "builder/engine/expr/calc/sourcekinds.h"
 #include "builder/engine/expr/walk.h"
-#include "builder/engine/model/sourcekinds.h"
 
 namespace engine {
 

@@ -1,8 +1,8 @@
 // Data sources: queries with their columns and filters, package sources with the queries made from them, and folders.
 #pragma once
 
+#include "builder/engine/expr/calc/sourcekinds.h"
 #include "builder/engine/model/object.h"
-#include "builder/engine/model/sourcekinds.h"
 
 namespace engine {
 

@@ -2,10 +2,10 @@
 
 #include <cstdio>
 
+#include "builder/engine/model/recordtypes.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/modelfiles.h"
-#include "builder/engine/session/recordtypes.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 

@@ -12,6 +12,7 @@
 
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/recordtypes.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
@@ -19,7 +20,6 @@
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
-#include "builder/engine/session/recordtypes.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/language/strings.h"

@@ -1,15 +1,15 @@
 // Statements that start something: builds, populations, saves, and the making of dates.
 #include <algorithm>
 
-#include "builder/engine/da/datasource.h"
-#include "builder/engine/da/sourcecolumns.h"
+#include "builder/engine/build/actions.h"
+#include "builder/engine/build/metadatawriter.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
-#include "builder/engine/model/autodesign.h"
 #include "builder/engine/model/services.h"
-#include "builder/engine/port/actions.h"
-#include "builder/engine/port/metadatawriter.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/engine/sources/autodesign.h"
+#include "builder/engine/sources/datasource.h"
+#include "builder/engine/sources/sourcecolumns.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/trees.h"
 

@@ -1,5 +1,5 @@
 // Sources that others are made from: packages and package managers; and the filters of queries.
-#include "builder/engine/da/packages.h"
+#include "builder/engine/sources/packages.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/text/objects.h"
 

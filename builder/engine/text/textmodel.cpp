@@ -2,13 +2,13 @@
 
 #include <filesystem>
 
-#include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/currency.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/progress.h"
+#include "builder/engine/sources/packages.h"
 #include "builder/engine/text/expressions.h"
 #include "builder/engine/text/trees.h"
 #include "builder/language/preferences.h"

@@ -6,7 +6,7 @@
 #include <random>
 #include <thread>
 
-#include "builder/engine/da/read/tests/sourcefiles.h"
+#include "builder/engine/sources/read/tests/sourcefiles.h"
 #include "builder/parallel/commandline.h"
 #include "platform/paths/paths.h"
 

@@ -12,7 +12,7 @@
 #include "dataserver/local/engine/column.h"
 #include "dataserver/local/engine/selection.h"
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

@@ -4,9 +4,9 @@
 #include <cstring>
 #include <memory>
 
-#include "dataserver/local/bitmappacker.h"
 #include "dataserver/local/build/blockwriter.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/records/bitmappacker.h"
 #include "platform/threads/workpool.h"
 
 namespace local {

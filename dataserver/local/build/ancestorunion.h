@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

@@ -7,7 +7,7 @@
 #include <memory>
 #include <numeric>
 
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 #include "platform/threads/workpool.h"
 
 namespace local {

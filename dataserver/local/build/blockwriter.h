@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "dataserver/cubestore/bitmaphead.h"
-#include "dataserver/local/bitmaps.h"
 #include "dataserver/local/build/rowbuffer.h"
+#include "dataserver/local/records/bitmaps.h"
 
 namespace local {
 

@@ -10,8 +10,8 @@
 #include "dataserver/local/build/updates/allocations.h"
 #include "dataserver/local/build/updates/calculations.h"
 #include "dataserver/local/build/updates/objects.h"
-#include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/context.h"
+#include "dataserver/local/records/calculationcheck.h"
 #include "dataserver/local/session/cubes.h"
 
 namespace local {

@@ -16,7 +16,7 @@
 #include <vector>
 
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 #include "dataserver/util/value.h"
 
 namespace local {

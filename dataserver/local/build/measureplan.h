@@ -21,7 +21,7 @@
 
 #include "dataserver/local/build/rowbuffer.h"
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 #include "dataserver/util/program.h"
 
 namespace local {

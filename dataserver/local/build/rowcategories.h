@@ -10,7 +10,7 @@
 
 #include "dataserver/api/records.h"
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

@@ -1,6 +1,6 @@
 #include "dataserver/local/check/blockcheck.h"
 
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

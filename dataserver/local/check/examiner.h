@@ -9,7 +9,7 @@
 #include "dataserver/local/check/blockcheck.h"
 #include "dataserver/local/check/report.h"
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

@@ -7,9 +7,9 @@
 #include <span>
 #include <vector>
 
-#include "dataserver/local/categories.h"
 #include "dataserver/local/errors.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/categories.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 

@@ -10,8 +10,8 @@
 #include <span>
 #include <vector>
 
-#include "dataserver/local/bitmaps.h"
 #include "dataserver/local/engine/kernels.h"
+#include "dataserver/local/records/bitmaps.h"
 #include "dataserver/util/value.h"
 
 namespace local {

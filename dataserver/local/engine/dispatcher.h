@@ -30,7 +30,7 @@
 #include "dataserver/local/build/measureplan.h"
 #include "dataserver/local/engine/cellrequest.h"
 #include "dataserver/local/engine/storedcells.h"
-#include "dataserver/local/table.h"
+#include "dataserver/local/records/table.h"
 #include "dataserver/util/program.h"
 
 namespace local {

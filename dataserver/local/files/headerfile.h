@@ -7,8 +7,8 @@
 #include <memory>
 #include <string>
 
+#include "dataserver/local/records/textrecord.h"
 #include "dataserver/local/session/storage.h"
-#include "dataserver/local/textrecord.h"
 
 namespace local {
 

@@ -10,7 +10,7 @@
 #include <algorithm>
 
 #include "dataserver/local/build/measureplan.h"
-#include "dataserver/local/calculationcheck.h"
+#include "dataserver/local/records/calculationcheck.h"
 #include "dataserver/local/subcube/subcubeplan.h"
 #include "dataserver/local/virtual/virtualcube.h"
 

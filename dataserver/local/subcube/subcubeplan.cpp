@@ -6,9 +6,9 @@
 
 #include "dataserver/local/access/rowmask.h"
 #include "dataserver/local/build/measureplan.h"
-#include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/read/tree.h"
 #include "dataserver/local/read/visibility.h"
+#include "dataserver/local/records/calculationcheck.h"
 #include "dataserver/local/subcube/lanes.h"
 #include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"

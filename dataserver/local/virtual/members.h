@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "dataserver/local/errors.h"
-#include "dataserver/local/rights.h"
+#include "dataserver/local/records/rights.h"
 #include "dataserver/local/session/storage.h"
 #include "dataserver/local/virtual/memberpool.h"
 

@@ -5,7 +5,7 @@
 
 #include "dataserver/local/context.h"
 #include "dataserver/local/read/visibility.h"
-#include "dataserver/local/textrecord.h"
+#include "dataserver/local/records/textrecord.h"
 #include "dataserver/local/virtual/ordermerge.h"
 #include "dataserver/util/configuration.h"
 

@@ -17,10 +17,10 @@
 #include <utility>
 #include <vector>
 
-#include "dataserver/local/links.h"
 #include "dataserver/local/read/tree.h"
-#include "dataserver/local/rights.h"
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/links.h"
+#include "dataserver/local/records/rights.h"
+#include "dataserver/local/records/storedrecords.h"
 #include "dataserver/local/virtual/members.h"
 
 namespace local {

@@ -5,9 +5,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/dimension/timedimension.h"
+#include "builder/engine/testhost/modelcheck.h"
 
 namespace engine {
 namespace {

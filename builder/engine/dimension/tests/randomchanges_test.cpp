@@ -4,11 +4,11 @@
 
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/randompicks.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/session/changescope.h"
+#include "builder/engine/testhost/modelcheck.h"
 
 namespace engine {
 namespace {

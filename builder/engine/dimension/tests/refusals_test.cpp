@@ -2,11 +2,11 @@
 #include <gtest/gtest.h>
 
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/cube.h"
 #include "builder/engine/model/currency.h"
+#include "builder/engine/testhost/modelcheck.h"
 
 namespace engine {
 namespace {

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "builder/engine/dimension/datekinds.h"
+#include "builder/engine/expr/calc/datekinds.h"
 #include "builder/language/messageid.h"
 
 namespace calc {

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "builder/engine/model/sourcekinds.h"
+#include "builder/engine/expr/calc/sourcekinds.h"
 #include "builder/language/messageid.h"
 
 namespace calc {

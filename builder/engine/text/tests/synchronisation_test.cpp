@@ -5,9 +5,9 @@
 #include <gtest/gtest.h>
 
 #include "builder/engine/dimension/special.h"
-#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/randompicks.h"
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/testhost/modelcheck.h"
 #include "builder/engine/text/tests/modeltext.h"
 #include "builder/engine/text/textmodel.h"
 

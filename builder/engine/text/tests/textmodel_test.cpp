@@ -15,13 +15,13 @@
 #include <set>
 #include <sstream>
 
-#include "builder/engine/da/packages.h"
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/relativetime.h"
-#include "builder/engine/dimension/tests/modelcheck.h"
 #include "builder/engine/dimension/tests/testdimension.h"
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/sources/packages.h"
+#include "builder/engine/testhost/modelcheck.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/writer.h"
 

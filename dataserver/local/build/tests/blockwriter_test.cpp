@@ -8,7 +8,7 @@
 #include <map>
 #include <random>
 
-#include "dataserver/local/storedrecords.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 namespace {

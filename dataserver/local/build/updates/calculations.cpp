@@ -9,8 +9,8 @@
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/build/updates/measures.h"
 #include "dataserver/local/build/updates/objects.h"
-#include "dataserver/local/calculationcheck.h"
 #include "dataserver/local/operation.h"
+#include "dataserver/local/records/calculationcheck.h"
 #include "dataserver/util/hex.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv

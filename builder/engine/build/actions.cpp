@@ -1,0 +1,250 @@
+#include "builder/engine/build/actions.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "builder/engine/build/build.h"
+#include "builder/engine/build/buildlist.h"
+#include "builder/engine/build/buildserver.h"
+#include "builder/engine/build/cubewriter.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/expr/calc/dates.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/session/buildlog.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/paths.h"
+#include "builder/engine/session/progress.h"
+#include "builder/engine/sources/packages.h"
+#include "builder/engine/sources/sourcelists.h"
+
+namespace engine {
+namespace {
+
+long lastSeconds = 0;
+
+// Runs an action of a host. The model is saved before and afterwards; an action that failed after it had changed the
+// model leaves it as it was.
+MessageId withCheckpoints(std::string_view event, const std::function<MessageId()>& action) {
+    if (!ActCheckPendingProcess()) ActSetCurrentEvent(event);
+    if (Checkpoint() != MessageId::None) return fail(MessageId::CannotWriteTemporaryModel);
+    session().backOut = false;
+    MessageId error = guarded(action);
+    if (error != MessageId::None && session().backOut) {
+        session().backOut = false;
+        if (host().backOut)
+            host().backOut();
+        else if (DoBackout() != MessageId::None)
+            error = fail(MessageId::CheckpointCorrupted);
+    }
+    ActCleanPendingProcess();
+    if (Checkpoint() != MessageId::None && error == MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
+    return error;
+}
+
+MessageId checkModel() {
+    CheckCount count;
+    if (const MessageId error = CheckModelSources(CheckMode::Build, count); error != MessageId::None) return error;
+    return CheckModelStructure(CheckMode::Build, count);
+}
+
+void reportOutcome(const Build& build) {
+    if (build.conversionErrors() != 0) {
+        language::Message_SetSubstitutionParameters(std::int64_t{build.conversionErrors()});
+        Message_PutMessage(MessageId::InputConversionErrors);
+    }
+    if (build.incompleteCubes() == 0) return;
+    const bool logged = GetBatchLogFilePtr() != nullptr;
+    language::Message_SetSubstitutionParameters(std::int64_t{build.incompleteCubes()}, GetBatchLogFileName());
+    Message_PutMessage(logged ? MessageId::CubesNotCompletedSeeLog : MessageId::CubesNotCompletedEnableLog);
+}
+
+MessageId compressBuilt() {
+    while (const Ref<CubeDefinition> cube = BuildListFirst()) {
+        const std::string path = BuildListGetPath(cube);
+        BuildListRemove(cube);
+        if (path.empty() || !hasFile(cube)) continue;
+        const MessageId error = ActCompressCube(cube, path);
+        if (error != MessageId::None && error != MessageId::NoCompressionWithOptimizer) return error;
+    }
+    return MessageId::None;
+}
+
+std::uint16_t dayOf(std::uint32_t date) {
+    std::tm day{};
+    day.tm_year = static_cast<int>(date / 10000) - 1900;
+    day.tm_mon = static_cast<int>(date / 100 % 100) - 1;
+    day.tm_mday = static_cast<int>(date % 100);
+    return dayNumber(day);
+}
+
+// The last build of a cube that is updated with new rows: what it used must stay.
+std::uint16_t lastIncrementalBuild() {
+    std::uint32_t stamp = 0;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        if (CubeGetIncrUpdate(cube)) stamp = std::max(stamp, CubeCreationStamp(cube));
+    if (stamp == 0) return 0;
+    const std::time_t time = stamp;
+    std::tm day{};
+    localtime_r(&time, &day);
+    return dayNumber(day);
+}
+
+MessageId cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
+    std::vector<Ref<Category>> children;
+    if (parent->part)
+        for (Ref<CategoryLink> link : childrenOf.of(parent->part)) children.push_back(link->child);
+    for (const Ref<Category> category : children) {
+        if (!isA<Category>(category.number)) continue;
+        if (const MessageId error = cleanBelow(category, threshold); error != MessageId::None) return error;
+        if (category->kind == CategoryKind::Drill || category->kind == CategoryKind::Root) continue;
+        if (category->lastUse >= threshold) continue;
+        if (const MessageId error = CategoryDelete(category); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+// Until one fails.
+MessageId forEachCube(MessageId (*action)(Ref<Cube>)) {
+    if (!session().application) return MessageId::None;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
+        if (const MessageId error = action(cube); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+// "partition, level, head category, rows": a line for each.
+MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
+    const QmdsConnection open = OpenQmds(cube, path);
+    if (open == 0) return dataServerFailure(0, path);
+    QmdsCubeInfo info{};
+    MessageId error = qmdsGetInfo(open, &info) == 0 ? MessageId::None : dataServerFailure(open, path);
+    for (std::uint16_t partition = 0; partition < info.partitions && error == MessageId::None; ++partition) {
+        std::uint16_t level = 0;
+        QmdsId head = 0;
+        std::uint32_t rows = 0;
+        if (qmdsGetPartitionInfo(open, partition, &level, &head, &rows) != 0) {
+            error = dataServerFailure(open, path);
+            break;
+        }
+        const Ref<Category> category = as<Category>(UniqueObject(head));
+        const std::string line = CubyGetName(cube) + ": " + std::to_string(partition) + ", " + std::to_string(level) +
+                                 ", " + CategoryGetLabelOrCode(category) + ", " + std::to_string(rows);
+        language::Message_SetSubstitutionParameters(line);
+        BatchLogFile_LogMessage(line, 0, cube);
+    }
+    qmdsClose(open);
+    return error;
+}
+
+}  // namespace
+
+MessageId ILActBuildCubes(Ref<CubeDefinition> cube) {
+    return withCheckpoints("CREATEFILES", [cube] {
+        const MessageId refused = LoadPasswordsForCreate();
+        return refused == MessageId::None ? ActBuildCubes(GetDataWorkDefaultPath(), BuildPlace::Here, cube) : refused;
+    });
+}
+MessageId ILActPopulateAll() {
+    return withCheckpoints("POPULATEMODEL", [] {
+        const MessageId refused = LoadQueryPasswords();
+        return refused == MessageId::None ? ActPopulateAll() : refused;
+    });
+}
+MessageId ILActPopulateFromQuery(Ref<Query> query) {
+    if (!query) return MessageId::None;
+    ActCleanPendingProcess();
+    return withCheckpoints("POPULATEFROMQUERIES", [query] {
+        const MessageId refused = LoadQueryPasswords(query);
+        return refused == MessageId::None ? ActPopulateFromQuery(query) : refused;
+    });
+}
+
+MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
+    if (place == BuildPlace::BuildServer) return noBuildServer();
+    if (const MessageId error = refreshPackageQueries(); error != MessageId::None) return error;
+    AnimateSetGauge(2, false);
+    const MessageId refused = checkModel();
+    AnimateRedraw();
+    if (refused != MessageId::None) return refused;
+    logLine(MessageId::LogCubeUpdateStart);
+    const StepTimer timer;
+    setPendingWorkPath(workPath);
+    Build build;
+    MessageId error = build.makeCubes(cube);
+    if (error == MessageId::None && Checkpoint() != MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
+    if (error == MessageId::None) {
+        reportOutcome(build);
+        if (build.incompleteCubes() == 0) error = compressBuilt();
+    }
+    lastSeconds = timer.seconds();
+    logLine(MessageId::LogCubeUpdateEnd);
+    timer.log(MessageId::TimingTotal);
+    return error;
+}
+
+MessageId ActPopulateAll() {
+    return Build().populate({});
+}
+MessageId ActPopulateFromQuery(Ref<Query> query) {
+    return Build().populate(query);
+}
+
+MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata) {
+    const Ref<Cube> member = as<Cube>(cube);
+    if (member && member->group) return fail(MessageId::CannotUpdateChildCubeAlone);
+    return withCheckpoints("UPDATECUBE", [&] {
+        Build build;
+        MessageId error = MessageId::None;
+        if (!onlyMetadata && parts.structure) error = build.populate({});
+        PGrssStepName(MessageId::UpdatingDimvaults);
+        if (error == MessageId::None) error = build.update(cube, parts);
+        PGrssStepName(MessageId::CompressingDimvaults);
+        return error == MessageId::None ? compressBuilt() : error;
+    });
+}
+
+MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
+    constexpr std::uint32_t FirstYear = 1990;
+    const unsigned month = date / 100 % 100;
+    if (date / 10000 < FirstYear || month < 1 || month > 12 || date % 100 < 1 || date % 100 > calc::daysInMonth(date))
+        return fail(MessageId::DateInvalid);
+    if (!dimension) return MessageId::None;
+    const std::uint16_t threshold = std::max(dayOf(date), lastIncrementalBuild());
+    const CategoryDeletions together;
+    if (const MessageId error = cleanBelow(DimensionRoot(dimension), threshold); error != MessageId::None) return error;
+    return DimensionRemoveCalcDefAll(dimension);
+}
+
+MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path, Compression compression) {
+    const Ref<Cube> single = as<Cube>(cube);
+    if (compression == Compression::AsCubeSays && !(single ? CubeCompress(single) : CubyCompress(cube)))
+        return MessageId::None;
+    if (GetPrefEnablePCOptimizer() != 0) return fail(MessageId::NoCompressionWithOptimizer);
+    const std::string file = path.empty() ? CubeGetOutputName(cube) : std::string(path);
+    return qmdsPackMDC(file.c_str()) == 0 ? MessageId::None : dataServerFailure(0, file);
+}
+
+MessageId ActMDCCheck() {
+    return forEachCube(checkCubeFile);
+}
+MessageId ActMDCClean() {
+    return forEachCube(cleanCubeFile);
+}
+MessageId ActMDCAdopt(Ref<CubeDefinition> cube) {
+    return cube ? adoptCubeFile(cube) : MessageId::None;
+}
+
+MessageId ReportCubePartitionStatus(std::string_view cubeName) {
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) {
+        const std::string path = CubeGetOutputName(cube);
+        if (CubyGetName(cube) != cubeName || !std::filesystem::exists(path)) continue;
+        return reportPartitions(cube, path);
+    }
+    return fail(MessageId::NoPartitionStatus);
+}
+
+long buildSeconds() {
+    return lastSeconds;
+}
+
+}  // namespace engine

@@ -1,0 +1,54 @@
+// What hosts and the text model start: builds, populations, and the housekeeping around them.
+//
+// The functions that begin with IL serve hosts: they take checkpoints, and back the model out when an action failed
+// after it had changed it. Those that begin with Act are the actions themselves, as statements of a text model call
+// them.
+#pragma once
+
+#include <string_view>
+
+#include "builder/engine/build/modelcheck.h"
+#include "builder/engine/model/cube.h"
+#include "builder/engine/model/pendingprocess.h"
+
+namespace engine {
+
+// Every cube of the model for null, or one.
+MessageId ILActBuildCubes(Ref<CubeDefinition> cube = {});
+MessageId ILActPopulateAll();
+MessageId ILActPopulateFromQuery(Ref<Query> query);
+
+enum class BuildPlace : std::uint8_t { Here, BuildServer };
+// An empty work path means that of the preferences.
+MessageId ActBuildCubes(std::string_view workPath = {}, BuildPlace place = BuildPlace::Here,
+                        Ref<CubeDefinition> cube = {});
+MessageId ActPopulateAll();
+MessageId ActPopulateFromQuery(Ref<Query> query);
+
+// Writes the model's changes into a built cube, without rows: what `parts` says. With `onlyMetadata` the categories are
+// taken as they are; else the sources are read for new ones first.
+struct MetadataParts;
+MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata);
+
+// Deletes the categories of a dimension that no build has used since a date (YYYYMMDD).
+MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date);
+
+enum class Compression : std::uint8_t { AsCubeSays, Always };
+// Packs a built file: the cube's own, or the one that was reserved for it.
+MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path = {},
+                          Compression compression = Compression::AsCubeSays);
+
+// Whether the built files of all cubes are still those that the model knows: their status tells afterwards.
+MessageId ActMDCCheck();
+// The same, and cubes without a good file are new again.
+MessageId ActMDCClean();
+// Takes the file that is there for the cube's own.
+MessageId ActMDCAdopt(Ref<CubeDefinition> cube);
+
+// Which rows lie in which partition, as lines of the log.
+MessageId ReportCubePartitionStatus(std::string_view cubeName);
+
+// How long the last build took.
+long buildSeconds();
+
+}  // namespace engine

@@ -1,0 +1,226 @@
+#include "builder/engine/build/buildlist.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <vector>
+
+#include "builder/engine/build/cubewriter.h"
+#include "builder/engine/model/pendingprocess.h"
+#include "builder/engine/model/services.h"
+#include "builder/engine/session/engine.h"
+#include "builder/engine/session/filelock.h"
+#include "builder/engine/session/message.h"
+
+namespace engine {
+namespace {
+
+struct Entry {
+    Ref<CubeDefinition> cube;
+    std::string path;
+    FileLock lock;        // keeps other builds out, as long as this process lives
+    bool locked = false;  // the cube itself, for all who would open it
+};
+std::vector<Entry> list;
+
+Entry* find(Ref<CubeDefinition> cube) {
+    const auto found = std::ranges::find(list, cube, &Entry::cube);
+    return found == list.end() ? nullptr : &*found;
+}
+
+bool exists(const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::exists(path, ignored);
+}
+
+// Whether the last lock failed because somebody has the cube; else its file can't be written at all.
+bool isInUse() {
+    constexpr std::uint32_t BeingUpdated = 7, Locked = 2110;  // errors of the data server
+    const std::uint32_t error = qmdsGetError(0);
+    return error == BeingUpdated || error == Locked;
+}
+
+bool setLock(const std::string& path, bool lock) {
+    return qmdsLockCube(dataServerClient(), path.c_str(), ("local;" + path).c_str(), "", "", ".", 0, lock, nullptr) ==
+           0;
+}
+
+// Takes the file when nobody else has it.
+bool reserve(Entry& entry, const std::string& path) {
+    FileLock lock = FileLock::beside(path + ".lock");
+    if (!lock) return false;
+    CubeReplacement::finishInterrupted(path);
+    if (exists(path)) {
+        // One that is replaced stays open to its readers until the new file takes its place: unlocking it only tests
+        // whether it can be had. Nothing is written, so that no kill can leave a cube of several files half changed.
+        const bool inPlace = isUpdatedInPlace(entry.cube) && !CubeReplacement::hasSeveralFiles(path);
+        if (!setLock(path, inPlace)) {
+            if (!isInUse()) dataServerFailure(0, path);
+            return false;
+        }
+        entry.locked = inPlace;
+    }
+    entry.lock = std::move(lock);
+    entry.path = path;
+    return true;
+}
+
+// "sales_1.mdc"
+std::string temporaryName(const std::string& path, int number) {
+    const std::filesystem::path name(path);
+    constexpr std::size_t LongestExtension = 4;
+    const std::string extension = name.extension().string();
+    const std::string end = extension.size() <= LongestExtension ? extension : "";
+    return path.substr(0, path.size() - end.size()) + "_" + std::to_string(number) + end;
+}
+
+const bool registered = [] {
+    cubeServices().memberMade = [](Ref<Cube> cube) {
+        if (find(cube->group)) BuildListAdd(cube);
+        return MessageId::None;
+    };
+    cubeServices().buildPending = [] { return ActCheckPendingProcess(); };
+    cubeServices().forgetPending = ActCleanPendingProcess;
+    cubeServices().memberGone = [](Ref<Cube> cube) { BuildListRemove(cube); };
+    return true;
+}();
+
+}  // namespace
+
+bool hasFile(Ref<CubeDefinition> cube) {
+    const Ref<CubeGroup> group = as<CubeGroup>(cube);
+    return !group || BorgVirtualCube(group);
+}
+
+bool isUpdatedInPlace(Ref<CubeDefinition> definition) {
+    const Ref<Cube> cube = as<Cube>(definition);
+    if (!cube || !CubeGetIncrUpdate(cube)) return false;
+    // One in a bad state is refused when it is opened: built anew it would only have the rows that come now.
+    const bool beginsAnew = cube->status <= CubeStatus::New || cube->status == CubeStatus::Missing;
+    return !beginsAnew && exists(CubeGetOutputName(cube));
+}
+
+void BuildListAdd(Ref<CubeDefinition> cube) {
+    if (!find(cube)) list.push_back({cube, {}, {}, false});
+    if (const Ref<CubeGroup> group = as<CubeGroup>(cube))
+        for (Ref<Cube> member; (member = BorgNextCube(group, member));) BuildListAdd(member);
+}
+bool BuildListFind(Ref<CubeDefinition> cube) {
+    return find(cube) != nullptr;
+}
+void BuildListRemove(Ref<CubeDefinition> cube) {
+    if (!find(cube)) return;
+    ReleaseCubeOutputFile(cube);
+    std::erase_if(list, [cube](const Entry& entry) { return entry.cube == cube; });
+}
+void BuildListFree() {
+    BuildListReleaseAll();
+    list.clear();
+}
+Ref<CubeDefinition> BuildListFirst() {
+    return list.empty() ? Ref<CubeDefinition>() : list.front().cube;
+}
+std::size_t BuildListSize() {
+    return list.size();
+}
+std::string BuildListGetPath(Ref<CubeDefinition> cube) {
+    const Entry* const entry = find(cube);
+    return entry ? entry->path : std::string();
+}
+void BuildListSetPath(Ref<CubeDefinition> cube, std::string path) {
+    if (Entry* const entry = find(cube)) entry->path = std::move(path);
+}
+
+namespace {
+
+MessageId inUse(const std::string& path, MessageId message) {
+    language::Message_SetSubstitutionParameters(path);
+    return fail(message);
+}
+
+// Somebody has the cube: it gets another name, unless the user can free the file.
+MessageId reserveOtherName(Entry& entry, const std::string& path) {
+    const Ref<CubeDefinition> cube = entry.cube;
+    if (CubyUseAltFileName(cube) && reserve(entry, cubeAlternateOutputName(cube))) return MessageId::None;
+    constexpr int MostTries = 99;
+    int tries = 0;
+    for (bool retry = true; retry && tries < MostTries; ++tries) {
+        inUse(path, MessageId::CubeLockedRetry);
+        const Answer answer = Message_PutMessage(MessageId::CubeLockedRetry, cube, Answer::No);
+        if (answer == Answer::Cancel) return fail(MessageId::Cancelled);
+        retry = answer == Answer::Yes;
+        if (retry && reserve(entry, path)) return MessageId::None;
+    }
+    for (int number = 1; tries < MostTries; ++number, ++tries) {
+        std::string name = temporaryName(path, number);
+        if (session().interactive && host().cubeAlternateName) {
+            BuildListSetPath(cube, name);
+            name = host().cubeAlternateName(cube);
+            BuildListSetPath(cube, {});
+        }
+        if (name.empty() || !reserve(entry, name)) continue;
+        language::Message_SetSubstitutionParameters(CubyGetName(cube), name);
+        Message_PutMessage(MessageId::CubeUsesTemporaryName, cube);
+        return MessageId::None;
+    }
+    return inUse(path, MessageId::CubeLocked);
+}
+
+}  // namespace
+
+MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
+    const Ref<Cube> member = as<Cube>(cube);
+    if (list.empty() || (member && member->group && !find(member->group) && !find(cube))) return MessageId::None;
+    if (!find(cube)) BuildListAdd(cube);
+    Entry& entry = *find(cube);
+    if (!entry.path.empty()) return MessageId::None;
+    if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+    const std::string path = CubeGetOutputName(cube);
+    constexpr std::size_t LongestPath = 256;
+    if (path.size() > LongestPath) {
+        language::Message_SetSubstitutionParameters(path, std::string());
+        return fail(MessageId::CannotOpenFile);
+    }
+    std::error_code ignored;
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
+    session().error = MessageId::None;
+    if (reserve(entry, path)) return MessageId::None;
+    if (session().error != MessageId::None) return session().error;
+
+    const bool keepsName = force || isUpdatedInPlace(cube) || (member && member->group && CubyPartOfVC(cube));
+    if (keepsName && exists(path) && ::access(path.c_str(), W_OK) != 0)
+        return fail(refuse(MessageId::CannotOpenFile, path, Message_errno_Text(errno)));
+    if (keepsName) {
+        inUse(path, MessageId::CubeLocked);
+        const Answer answer = Message_PutMessage(MessageId::CubeLocked, cube, Answer::Ok);
+        return answer == Answer::Cancel ? fail(MessageId::Cancelled) : inUse(path, MessageId::CubeLocked);
+    }
+    return reserveOtherName(entry, path);
+}
+
+void ReleaseCubeOutputFile(Ref<CubeDefinition> cube) {
+    Entry* const entry = find(cube);
+    if (!entry || entry->path.empty()) return;
+    if (entry->locked) setLock(entry->path, false);
+    *entry = {cube, {}, {}, false};
+}
+
+MessageId BuildListReserveAll(bool force) {
+    for (std::size_t i = 0; i < list.size(); ++i)
+        if (hasFile(list[i].cube))
+            if (const MessageId error = ReserveCubeOutputFile(list[i].cube, force); error != MessageId::None)
+                return error;
+    return MessageId::None;
+}
+void BuildListReleaseAll() {
+    for (const Entry& entry : list) ReleaseCubeOutputFile(entry.cube);
+}
+
+bool TestMDCInUse(Ref<CubeDefinition> cube) {
+    const std::string path = CubeGetOutputName(cube);
+    return hasFile(cube) && exists(path) && !setLock(path, false);
+}
+
+}  // namespace engine

@@ -1,0 +1,19 @@
+// Where the cells of a cube go: into the cube itself, or into files for the bulk loader.
+#pragma once
+
+#include "builder/engine/build/workset.h"
+#include "dataserver/api/records.h"
+
+namespace engine {
+
+class CellSink {
+  public:
+    virtual ~CellSink() = default;
+
+    // Whether cells can come divided into partitions.
+    virtual bool takesPartitions() const = 0;
+    // Takes a record as a row. Each partition comes in one stretch, those of pass 0 first; head 0 has the rest.
+    virtual MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) = 0;
+};
+
+}  // namespace engine

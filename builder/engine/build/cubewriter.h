@@ -1,0 +1,67 @@
+// Writes a cube file through the data-server API. One cube is open at a time.
+//
+// A new cube is made beside its target and takes the target's place when it is whole and closed, and so is the updated
+// copy of a cube that has several files. Until then the old one stays as it is. A single file is updated in place and
+// goes back to its last commit when something fails.
+#pragma once
+
+#include <string>
+
+#include "builder/engine/build/cellsink.h"
+#include "builder/engine/build/cubereplacement.h"
+#include "builder/engine/build/metadatawriter.h"
+
+namespace engine {
+
+class CubeWriter : public CellSink {
+  public:
+    explicit CubeWriter(CubePlan& plan) : plan_(plan) {}
+    ~CubeWriter() override;  // drops what isn't finished
+    CubeWriter(const CubeWriter&) = delete;
+    CubeWriter& operator=(const CubeWriter&) = delete;
+
+    enum class Way { New, Update };
+    MessageId open(Way way);
+    MessageId writeMetadata(const MetadataParts& parts = {});
+    // Only a new cube does: in one that has rows each finds its partition itself.
+    bool takesPartitions() const override { return isNew(); }
+    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    void traceSize(std::size_t records);  // that are written next
+    // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
+    MessageId writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
+    // Stamps the cube, commits, closes and puts the file in its place.
+    MessageId finish(CubeStatus status);
+
+    bool isNew() const { return file_.isNew(); }
+
+  private:
+    MessageId create(const CubeFile::Place& place);
+    MessageId alter(const CubeFile::Place& place);
+    MessageId checkOwner();
+    MessageId writePassword();
+    bool prepareRows();
+    MessageId failure() const;  // of the data server
+
+    CubePlan& plan_;
+    CubeFile file_;
+    std::string path_;
+    CubeReplacement replacement_;
+    std::vector<QmdsId> row_;
+    std::vector<QmdsValue> values_;
+    std::vector<std::size_t> dimensionOf_;  // of the plan, by place in the row; past the end likewise
+    std::vector<std::size_t> measureOf_;    // likewise; past the end for one that the plan doesn't have
+    std::vector<std::vector<QmdsId>> ids_;  // by dimension of the plan and number of the category
+};
+
+// The data server's last failure as a message: of an open cube, or with 0 of the last call without one.
+MessageId dataServerFailure(QmdsConnection cube, const std::string& path);
+
+// Opens a built cube to be read, with the password that its file has; 0 when the data server refuses.
+QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path);
+QmdsConnection OpenQmds(const std::string& path, const ClearText& password);
+
+bool IsContainerLocal(std::string_view container);
+// Whether a packed or foreign file can be written, unpacking it first.
+MessageId checkCubeHeader(const std::string& path);
+
+}  // namespace engine

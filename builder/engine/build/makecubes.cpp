@@ -1,0 +1,277 @@
+// From records to cube files.
+#include <filesystem>
+
+#include "builder/engine/build/build.h"
+#include "builder/engine/build/buildlist.h"
+#include "builder/engine/build/cubewriter.h"
+#include "builder/engine/build/loaderfiles.h"
+#include "builder/engine/build/modelcheck.h"
+#include "builder/engine/build/partitionplan.h"
+#include "builder/engine/build/recordtrace.h"
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/model/pendingprocess.h"
+#include "builder/engine/session/buildlog.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
+#include "builder/engine/session/progress.h"
+#include "builder/engine/sources/datasource.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+// Makes a row of one partition one of the next: its head stands for its category.
+void summarize(const RecordView& record, std::size_t dimension, CategoryNumber head, const CubePlan& plan) {
+    record.word(dimension) = head;
+    // What told rows of one cell apart has done its work.
+    for (std::size_t word = plan.layout().cell; word < plan.layout().words(); ++word) record.word(word) = 0;
+    for (const CubePlan::MeasurePlan& measure : plan.measures())
+        if (measure.slot >= 0 && MeasureRollup(measure.measure) == Rollup::External)
+            record.value(static_cast<std::size_t>(measure.slot)) = NoValue;
+}
+
+// Which specials a cube has, by its views.
+MessageId includeSpecials(CubePlan& plan) {
+    const int optimize = static_cast<int>(CubyOptimize(plan.cube()));
+    for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) {
+        const Ref<Category> root = DimensionRoot(dimension.categories->dimension());
+        for (Ref<CategoryLink> link : childrenOf.of(root->part))
+            if (link->child->kind == CategoryKind::Special &&
+                SpecialSetCubeInclusion(link->child, dimension.viewIndex, optimize, false) < 0)
+                return session().error;
+    }
+    return MessageId::None;
+}
+
+bool partitionsItself(Ref<CubeDefinition> cube) {
+    const Optimize optimize = CubyOptimize(cube);
+    return language::GetPrefStructPtr()->autoPartitionOff != 1 &&
+           (optimize <= Optimize::Default || optimize == Optimize::AutoPartition) &&
+           AutoPartitionBlocker() == MessageId::None;
+}
+
+constexpr const char* SourceLabel = "D1";  // in lines of the log: what all sources gave
+
+// No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
+MessageId tellOfNoRows(Ref<CubeDefinition> cube) {
+    const Ref<Cube> member = as<Cube>(cube);
+    logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(cube), SourceLabel, std::int64_t{0});
+    if ((member && member->group) || std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
+    language::Message_SetSubstitutionParameters(CubyGetName(cube));
+    Message_PutMessage(MessageId::CubeWithoutCategories, cube);
+    return MessageId::None;
+}
+
+void sortRecords(WorkSet& records, const LeadingKey& leading) {
+    const StepTimer timer;
+    logLine(MessageId::LogSortStart, SourceLabel, records.room().name);
+    records.sort(leading);
+    logLine(MessageId::LogSortEnd, SourceLabel, records.room().name);
+    logLine(MessageId::LogTiming, "SORTING", timeDif(timer.seconds()));
+    logLine(MessageId::LogRecordsSorted, static_cast<std::int64_t>(records.size()));
+}
+
+}  // namespace
+
+MessageId Build::makeAll() {
+    if (const MessageId error = BuildListReserveAll(false); error != MessageId::None) return error;
+    for (CubeWork& work : state_.cubes) {
+        if (isStopped()) return fail(MessageId::Cancelled);
+        const Ref<Cube> cube = as<Cube>(work.plan.cube());
+        const MessageId error = cube ? tryToMake(work, cube) : makeGroup(work);
+        if (error != MessageId::None) return error;
+        work.records->clear();
+    }
+    return fetchMetadata();
+}
+
+// With the preference, the data server prepares what clients ask when they open a cube.
+MessageId Build::fetchMetadata() const {
+    if (GetPrefEnablePCOptimizer() == 0) return MessageId::None;
+    for (const CubeWork& work : state_.cubes) {
+        const std::string path = BuildListGetPath(work.plan.cube());
+        if (!std::filesystem::exists(path)) continue;
+        const QmdsStatus status = qmdsFetchCubeMetaData(("local;" + path).c_str(), nullptr);
+        if (status != qmds::StatusOk && status != qmds::StatusNotSupported) return dataServerFailure(0, path);
+    }
+    return MessageId::None;
+}
+
+// Whether the user wants no more. Once a cube has its new rows the others must get them, too: the next build would give
+// them to that one again.
+bool Build::isStopped() const {
+    return !hasUpdated_ && CheckAbortRequest();
+}
+
+MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
+    const CubeStatus before = cube->status;
+    ActSetCubeName(CubyGetName(cube));
+    ProgressBoxSetCubeName(CubyGetName(cube));
+    const StepTimer timer;
+    logLine(MessageId::LogCubeStart, CubeGetOutputName(cube));
+    const MessageId error = make(work);
+    timer.log(MessageId::TimingCubeUpdate);
+    if (error == MessageId::None) return error;
+    if (error == MessageId::Cancelled) {
+        CubeSetStatus(cube, before);  // the file is as it was
+        return error;
+    }
+    ++incomplete_;
+    CubeSetStatus(cube, CubeStatus::Failed);
+    Message_PutMessage(error, cube);
+    return MessageId::None;
+}
+
+MessageId Build::make(CubeWork& work) {
+    if (work.records->size() == 0) return tellOfNoRows(work.plan.cube());
+    if (const MessageId error = includeSpecials(work.plan); error != MessageId::None) return error;
+    if (CubyMultiProcess(work.plan.cube())) return load(work);
+    PGrssStepName(MessageId::UpdatingMetadata);
+    CubeWriter writer(work.plan);
+    MessageId error = writer.open(isUpdatedInPlace(work.plan.cube()) ? CubeWriter::Way::Update : CubeWriter::Way::New);
+    if (error == MessageId::None) error = writer.writeMetadata();
+    PGrssStepName(MessageId::UpdatingData);
+    if (error == MessageId::None) writer.traceSize(work.records->size());
+    if (error == MessageId::None) error = writeCells(work, writer);
+    // Rows that were only tried would count twice in a cube that keeps them.
+    if (error == MessageId::None && !writer.isNew() && testBuildRows() != 0) return error;
+    PGrssStepName(MessageId::CommittingDimvaults);
+    const StepTimer timer;
+    const Ref<Cube> cube = as<Cube>(work.plan.cube());
+    if (error == MessageId::None && cube) CubeSetStatus(cube, CubeStatus::Ok);
+    if (error == MessageId::None) error = writer.finish(CubeStatus::Ok);
+    if (error == MessageId::None && !writer.isNew()) hasUpdated_ = true;
+    timer.log(MessageId::TimingCubeCommit);
+    return error;
+}
+
+// Leaves the cube to the bulk loader.
+MessageId Build::load(CubeWork& work) {
+    LoaderFiles files(work.plan, directories_);
+    MessageId error = files.open();
+    if (error == MessageId::None) error = writeCells(work, files);
+    if (error == MessageId::None) error = files.finish();
+    if (const Ref<Cube> cube = as<Cube>(work.plan.cube()); cube && error == MessageId::None)
+        CubeSetStatus(cube, CubeStatus::Ok);
+    return error;
+}
+
+// How the cube is divided: not at all when it is small, or when its cells find their partitions themselves.
+std::vector<PartitionPass> Build::passesFor(CubeWork& work, const CellSink& sink) {
+    if (!sink.takesPartitions()) return {};
+    PGrssStepName(MessageId::CountingCategoryHits);
+    const auto log = [&work](MessageId line) {
+        std::int64_t categories = 0;
+        for (const auto& dimension : work.plan.dimensions()) categories += dimension.categories->size();
+        logLine(line, static_cast<std::int64_t>(work.records->size()), categories);
+    };
+    log(MessageId::LogCountStart);
+    std::vector<PartitionPass> passes = planPartitions(work.plan, *work.records, partitionsItself(work.plan.cube()));
+    log(MessageId::LogCountEnd);
+    if (isWorkFileDebugOn()) traceCategories(work.plan);
+    PGrssStepName(MessageId::UpdatingData);
+    return passes;
+}
+
+MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
+    const CubePlan& plan = work.plan;
+    plan.orderPeriods(*work.records);
+    const std::vector<PartitionPass> passes = passesFor(work, sink);
+    MergeRules rules = plan.rules();
+    std::int64_t rowsOfCube = 0;
+    for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
+        std::int64_t written = 0;
+        const PartitionPass* const division = pass < passes.size() ? &passes[pass] : nullptr;
+        const MessageId error = writePass(work, sink, {pass, division, rules}, written);
+        if (error != MessageId::None) return error;
+        if (pass > 0) continue;
+        rules = plan.rulesOfSums();
+        rowsOfCube = written;
+    }
+    logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(plan.cube()), SourceLabel, rowsOfCube);
+    return MessageId::None;
+}
+
+// Writes the cells under their heads, and leaves copies with the heads in their places for the next pass.
+MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written) {
+    const CubePlan& plan = work.plan;
+    const LeadingKey order = pass.division ? LeadingKey{pass.division->dimension, pass.division->heads} : LeadingKey{};
+    const auto remaining = static_cast<std::int64_t>(order.table.size());
+    logLine(MessageId::LogPass, static_cast<std::int64_t>(pass.number), static_cast<std::int64_t>(work.records->size()),
+            remaining);
+    sortRecords(*work.records, order);
+    if (isWorkFileDebugOn()) {
+        traceRecords(plan, *work.records, pass.number, pass.division);
+        work.records->seek();
+    }
+    logLine(MessageId::LogWriteStart, remaining);
+    WorkSet next(plan.layout(), roomFor("P"));
+    MessageId error = MessageId::None;
+    QmdsId headId = 0;
+    const CubePlan::Row write = [&](std::byte* row) {
+        return sink.write(row, static_cast<std::uint16_t>(pass.number), headId);
+    };
+    CellMerger merger(plan.layout(), pass.rules);
+    merger.merge(*work.records, [&](std::byte* cell) {
+        const RecordView record(cell, plan.layout());
+        const CategoryNumber head = pass.division ? order.table[record.word(order.word)] : NoCategory;
+        if (pass.division) headId = (*work.plan.dimensions()[order.word].categories)[head]->id;
+        if (pass.number == 0) plan.weighCell(record);
+        error = plan.eachRow(cell, write);
+        constexpr std::int64_t BetweenPolls = 1 << 16;
+        if (++written % BetweenPolls == 0 && isStopped()) error = fail(MessageId::Cancelled);
+        if (!pass.division || error != MessageId::None) return error == MessageId::None;
+        std::byte* const copy = next.add(1);
+        std::memcpy(copy, cell, plan.layout().size());
+        summarize(RecordView(copy, plan.layout()), order.word, head, plan);
+        return true;
+    });
+    if (error == MessageId::None) error = work.records->error();
+    if (error == MessageId::None) error = next.error();
+    if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());
+    if (error != MessageId::None) return error;
+    logLine(MessageId::LogWriteEnd, remaining);
+    work.records->swap(next);
+    return error;
+}
+
+// A wrong total must not come into a cube.
+MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows) {
+    for (const CubePlan::MeasurePlan& measure : plan.measures()) {
+        if (measure.slot < 0 || overflows[static_cast<std::size_t>(measure.slot)] == 0) continue;
+        return fail(plan.overflowed(measure.measure, overflows[static_cast<std::size_t>(measure.slot)]));
+    }
+    return MessageId::None;
+}
+
+// ---- Changes of the model alone
+
+MessageId Build::update(Ref<CubeDefinition> definition, const MetadataParts& parts) {
+    BuildListAdd(definition);
+    const Ref<CubeGroup> group = as<CubeGroup>(definition);
+    if (!group) return updateFile(as<Cube>(definition), parts);
+    constexpr std::uint8_t KeepsFile = 2;
+    for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
+        if (cube->updateLock != KeepsFile)
+            if (const MessageId error = updateFile(cube, parts); error != MessageId::None) return error;
+    return MessageId::None;
+}
+
+MessageId Build::updateFile(Ref<Cube> cube, const MetadataParts& parts) {
+    if (CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
+    if (!std::filesystem::exists(CubeGetOutputName(cube))) {
+        language::Message_SetSubstitutionParameters(CubyGetName(cube));
+        return fail(MessageId::CubeNotThere);
+    }
+    CubePlan plan;
+    MessageId error = ReserveCubeOutputFile(cube, true);
+    if (error == MessageId::None) error = plan.make(cube, state_.categories);
+    if (error == MessageId::None) error = includeSpecials(plan);
+    CubeWriter writer(plan);
+    if (error == MessageId::None) error = writer.open(CubeWriter::Way::Update);
+    if (error == MessageId::None) error = writer.writeMetadata(parts);
+    return error == MessageId::None ? writer.finish(cube->status) : error;
+}
+
+}  // namespace engine

@@ -1,0 +1,260 @@
+#include "builder/engine/build/sourcepass.h"
+
+#include <algorithm>
+
+#include "builder/engine/build/currencypopulation.h"
+#include "builder/engine/model/application.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/session/buildlog.h"
+#include "builder/engine/session/message.h"
+#include "builder/engine/session/progress.h"
+#include "builder/engine/sources/extract.h"
+#include "platform/threads/workpool.h"
+
+namespace engine {
+namespace {
+
+std::string displayName(Ref<Query> query) {
+    const std::string path = QueryGetPath(query);
+    const bool byName =
+        (path.empty() && QueryIsFlarelQuery(query)) || QuerySourceType(query) == SourceType::KelvaneQuery;
+    return byName ? QueryGetName(query) : path;
+}
+
+}  // namespace
+
+MessageId SourcePass::run() {
+    session().backOut = false;
+    name_ = path_.empty() ? displayName(query_) : path_;
+    const bool test = testBuildRows() != 0;
+    logLine(test ? MessageId::LogTestStart : MessageId::LogSourceStart, name_);
+    PGrssStepName(MessageId::ReadingSourceData);
+    const StepTimer timer;
+    StartSourceExtract(query_);
+    MessageId error = OpenDataSource(path_, query_, Processes::AsQuerySays);
+    const bool opened = error == MessageId::None;
+    if (opened) {
+        timer.log(MessageId::TimingOpen);
+        error = report(readRows());
+    }
+    const MessageId closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
+    if (opened) {
+        logLine(test ? MessageId::LogTestEnd : MessageId::LogSourceEnd, std::int64_t{findings_.row}, name_);
+        timer.log(test ? MessageId::TimingReadTest : MessageId::TimingRead);
+    }
+    return error == MessageId::None ? closing : error;
+}
+
+MessageId SourcePass::readRows() {
+    findings_.buildsCubes = !cubes_.empty();
+    elements_ = QueryTimeArraySize(query_);
+    for (CategoryNumbers& categories : build_.categories.all()) {
+        dimensions_.emplace_back(query_, categories, findings_);
+        if (!dimensions_.back().hasLevels()) dimensions_.pop_back();
+    }
+    if (dimensions_.empty()) {
+        if (givesRates(query_)) return MessageId::None;
+        language::Message_SetSubstitutionParameters(name_);
+        Message_PutMessage(MessageId::DataSourceFeedsNoDimension);
+        return MessageId::None;
+    }
+    places_.resize(dimensions_.size());
+    if (findings_.buildsCubes) prepareMeasures();
+
+    const std::uint32_t limit = testBuildRows();
+    while (limit == 0 || findings_.row < limit) {
+        RowLimits limits;
+        if (limit != 0)
+            limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
+        if (const MessageId error = openSource().nextBlock(limits); error != MessageId::None) return error;
+        const std::size_t records = std::min(openSource().block().rows(), limits.rows);
+        if (records == 0) break;
+        if (const MessageId error = readBlock(records); error != MessageId::None) return error;
+        if (const MessageId error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)
+            return error;
+        if (CheckAbortRequest()) return MessageId::Cancelled;
+    }
+    return MessageId::None;
+}
+
+void SourcePass::prepareMeasures() {
+    for (const CubeWork* cube : cubes_)
+        for (const CubePlan::MeasurePlan& plan : cube->plan.measures()) {
+            const Ref<Measure> measure = plan.measure;
+            if (plan.slot < 0 || plan.hidden ||
+                std::ranges::find(measures_, measure, &MeasureFeed::measure) != measures_.end())
+                continue;
+            const Rollup rollup = MeasureRollup(measure);
+            const Ref<Column> column = columnOf(measure, query_);
+            // Without a column the rows themselves are counted.
+            const bool countsRows = rollup == Rollup::CategoryCount || rollup == Rollup::CountAll;
+            if (!column && !(countsRows && !MeasureIsRegular(measure))) continue;
+            MeasureFeed& feed = measures_.emplace_back();
+            feed.measure = measure;
+            feed.counts = rollup == Rollup::Count || rollup == Rollup::Any;
+            feed.whole = hasWholeNumbers(measure);
+            if (column && !countsRows) feed.reader.emplace(columnReader(column));
+            feed.highest = MeasureStoreType(measure) == MeasureStorage::Int16 ? 0x7FFF : 0x7FFFFFFF;
+            feed.lowest = -feed.highest - 1;
+        }
+}
+
+MessageId SourcePass::readBlock(std::size_t records) {
+    const std::size_t rows = records * elements_;
+    // Values can't change categories, so both are read side by side.
+    platform::WorkPool::shared().run(dimensions_.size() + measures_.size(), [&](std::size_t piece, unsigned) {
+        if (piece < dimensions_.size())
+            dimensions_[piece].lookUp(elements_, places_[piece]);
+        else
+            readValues(measures_[piece - dimensions_.size()], rows);
+    });
+    if (const MessageId error = fileRows(rows); error != MessageId::None) return error;
+    if (!findings_.buildsCubes) return MessageId::None;
+    reportErrors();
+    for (CubeWork* cube : cubes_) {
+        addRecords(*cube, rows);
+        if (cube->records->error() != MessageId::None) return cube->records->error();
+    }
+    return MessageId::None;
+}
+
+// Asks for the categories that weren't known, in the order of the source, and finds the rows that fall away.
+MessageId SourcePass::fileRows(std::size_t rows) {
+    const std::uint32_t before = findings_.row;
+    discarded_.assign(rows, 0);
+    for (std::size_t row = 0; row < rows; ++row) {
+        findings_.row = before + static_cast<std::uint32_t>(row) + 1;
+        for (std::size_t i = 0; i < dimensions_.size(); ++i) {
+            CategoryNumber& place = places_[i][row];
+            if (place == UnknownRow || dimensions_[i].forgot())
+                if (!dimensions_[i].ask({row / elements_, static_cast<unsigned>(row % elements_)}, place))
+                    return session().error;
+            if (place != DiscardedRow) continue;
+            discarded_[row] = 1;
+            break;
+        }
+    }
+    return MessageId::None;
+}
+
+void SourcePass::readValues(MeasureFeed& feed, std::size_t rows) const {
+    feed.values.resize(rows);
+    feed.errors.clear();
+    if (!feed.reader) {
+        std::ranges::fill(feed.values, 1.0);
+        return;
+    }
+    for (std::size_t row = 0; row < rows; ++row) {
+        Status status;
+        double value = feed.reader->number(row / elements_, static_cast<unsigned>(row % elements_), status);
+        if (status == Status::Ok && feed.whole && !feed.counts) {
+            value = std::round(value);
+            if (value < feed.lowest || value > feed.highest) status = Status::Error;
+        }
+        if (status == Status::Error) feed.errors.push_back(static_cast<std::uint32_t>(row));
+        feed.values[row] = status != Status::Ok ? NoValue : feed.counts ? 1.0 : value;
+    }
+}
+
+void SourcePass::reportErrors() {
+    std::vector<std::pair<std::uint32_t, const MeasureFeed*>> errors;
+    for (const MeasureFeed& feed : measures_)
+        for (const std::uint32_t row : feed.errors)
+            if (!discarded_[row]) errors.emplace_back(row, &feed);
+    std::ranges::stable_sort(errors, {}, &std::pair<std::uint32_t, const MeasureFeed*>::first);
+    const std::size_t before = findings_.row - discarded_.size();
+    for (const auto& [row, feed] : errors) {
+        ++build_.conversionErrors;
+        language::Message_SetSubstitutionParameters(static_cast<std::int64_t>(before + row + 1),
+                                                    MeasureGetName(feed->measure), name_);
+        constexpr int LogLevel = 3;
+        BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::InputErrorInRecord).text, LogLevel);
+    }
+}
+
+void SourcePass::addRecords(CubeWork& cube, std::size_t rows) {
+    CubePlan& plan = cube.plan;
+    const RecordLayout& layout = plan.layout();
+    const std::size_t size = layout.size();
+    std::byte* const records = cube.records->add(rows);
+
+    // Which row becomes which record.
+    std::vector<std::uint32_t> kept;
+    kept.reserve(rows);
+    const auto feedOf = [this](const CategoryNumbers* categories) -> const std::vector<CategoryNumber>* {
+        for (std::size_t i = 0; i < dimensions_.size(); ++i)
+            if (&dimensions_[i].categories() == categories) return &places_[i];
+        return nullptr;
+    };
+    std::vector<const std::vector<CategoryNumber>*> feeds;
+    for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) feeds.push_back(feedOf(dimension.categories));
+    for (std::uint32_t row = 0; row < rows; ++row) {
+        if (discarded_[row]) continue;
+        const RecordView record(records + kept.size() * size, layout);
+        bool stays = true;
+        for (std::size_t i = 0; i < feeds.size() && stays; ++i) {
+            CubePlan::DimensionPlan& dimension = plan.dimensions()[i];
+            const CategoryNumber number = feeds[i] ? (*feeds[i])[row] : NoCategory;
+            const CategoryNumber place = plan.place(dimension, number);
+            stays = place != CubePlan::DroppedRow;
+            if (stays) plan.file(dimension, i, number, record);
+        }
+        if (stays) kept.push_back(row);
+    }
+    cube.records->drop(rows - kept.size());
+
+    for (const CubePlan::MeasurePlan& measure : plan.measures()) {
+        if (measure.slot < 0 || measure.hidden) continue;
+        const std::vector<double>* const values = valuesOf(measure.measure);
+        const bool weighs = measure.measure->weight && !measure.weighedByCell;
+        const std::vector<double>* const weights = weighs ? valuesOf(measure.measure->weight) : nullptr;
+        for (std::size_t i = 0; i < kept.size(); ++i) {
+            const RecordView record(records + i * size, layout);
+            double& value = record.value(measure.slot) = values ? (*values)[kept[i]] : NoValue;
+            if (measure.ownWeight < 0) continue;
+            // A value without a weight doesn't count.
+            const double weight = !weighs ? 1 : weights ? (*weights)[kept[i]] : NoValue;
+            if (std::isnan(weight)) value = NoValue;
+            record.value(measure.ownWeight) = std::isnan(value) ? NoValue : weight;
+        }
+    }
+}
+
+const std::vector<double>* SourcePass::valuesOf(Ref<Measure> measure) const {
+    const auto feed = std::ranges::find(measures_, measure, &MeasureFeed::measure);
+    return feed != measures_.end() ? &feed->values : nullptr;
+}
+
+// Tells what the pass found, and words the failure that ended it.
+MessageId SourcePass::report(MessageId error) {
+    if (error == MessageId::None && findings_.conflicts != 0) {
+        language::Message_SetSubstitutionParameters(std::int64_t{findings_.conflicts});
+        Message_PutMessage(MessageId::CategoriesInTwoPaths);
+        return fail(MessageId::UniquenessViolation);
+    }
+    if (error == MessageId::None) {
+        if (findings_.row == 0 && findings_.buildsCubes) {
+            language::Message_SetSubstitutionParameters(QueryGetName(query_));
+            Message_PutMessage(MessageId::DataSourceEmpty, query_);
+        }
+        if (findings_.changedCodes != 0 && ApplicationHasPreSummarizedQuery()) {
+            language::Message_SetSubstitutionParameters(DimensionGetName(findings_.changedCodesIn),
+                                                        std::int64_t{findings_.changedCodes});
+            Message_PutMessage(MessageId::CodesNotUniqueForExternalRollup);
+        }
+        if (findings_.unknownCodes != 0) {
+            language::Message_SetSubstitutionParameters(std::int64_t{findings_.unknownCodes});
+            Message_PutMessage(MessageId::RecordsDiscarded);
+        }
+        return MessageId::None;
+    }
+    if (findings_.row == 0) return error;
+    session().backOut = true;
+    if (error == MessageId::UniquenessViolation) return error;
+    const std::string reason = language::Message_SubstituteParameters(error).text;
+    language::Message_SetSubstitutionParameters(std::int64_t{findings_.row}, QueryGetName(query_), reason);
+    return fail(error == MessageId::Cancelled ? MessageId::CategoryGenerationQuit
+                                              : MessageId::CategoryGenerationStopped);
+}
+
+}  // namespace engine

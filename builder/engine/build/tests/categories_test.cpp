@@ -1,0 +1,133 @@
+// What source rows do to the categories of a model.
+#include <gmock/gmock.h>
+
+#include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/sources/datasource.h"
+
+namespace engine {
+namespace {
+
+using testing::HasSubstr;
+
+class CategoryGeneration : public testing::Test {
+  protected:
+    // Lines with products that are unique, labelled by a column of names.
+    void defineProducts() {
+        const Ref<Dimension> dimension = makeDimension("Products", {"Line", "Product"});
+        products = level(dimension, "Product");
+        lines = level(dimension, "Line");
+        ASSERT_EQ(LevelSetUnique(products, true), MessageId::None);
+        AssociationSetObjectReferenceName(
+            AssociationCreate(0, products, AssociationType::Column, AssociationRole::Label), "Name");
+    }
+    // All that the dimension has after the rows of its sources.
+    std::string populated(const char* dimension = "Products") {
+        const MessageId error = ActPopulateAll();
+        if (error != MessageId::None) return language::Message_SubstituteParameters(error).text;
+        const Ref<Dimension> found = DimensionFindByName(dimension);
+        return treeOf(RootPrimaryDrill(DimensionRoot(found)));
+    }
+    std::string said(MessageId message) const { return build.model.host.textOf(message); }
+
+    BuildModel build;
+    Ref<Level> lines, products;
+};
+
+TEST_F(CategoryGeneration, FindsUniqueCategoriesAnywhere) {
+    build.source("Sales", {"Product"}, "Product\nDome\nGas\nNew\n");
+    build.source("List", {"Line", "Product", "Name"},
+                 "Line,Product,Name\nTents,Dome,Dome tent\nTents,Tunnel,\nLamps,Gas,Gas lamp\n");
+    defineProducts();
+    // What came first without its line moves there; what has none stays with the orphans.
+    EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
+    EXPECT_EQ(populated(), "Orphans of Products(New) Tents(Dome tent Tunnel) Lamps(Gas lamp)");
+}
+
+TEST_F(CategoryGeneration, GivesManualCategoriesTheirParentsOnOtherPaths) {
+    build.source("List", {"Line", "Size", "Product"}, "Line,Size,Product\nTents,Large,Dome\n");
+    defineProducts();
+    const Ref<Dimension> dimension = DimensionFindByName("Products");
+    const Ref<Category> sizes = DrillCreate(0, dimension->root, products);
+    ASSERT_TRUE(sizes);
+    const Ref<Level> size = LevelCreateBeforeInDrill(0, sizes, products);
+    AssociationSetObjectReferenceName(AssociationCreate(0, size, AssociationType::Column, AssociationRole::Source),
+                                      "Size");
+    EXPECT_EQ(populated(), "Tents(Dome)");
+    const Ref<Category> gas =
+        CategoryCreate({.code = "Gas", .parent = category(dimension, "Tents"), .level = products});
+    ASSERT_TRUE(gas);
+    EXPECT_EQ(CategoryMom(gas, sizes), sizes);
+    build.write("List.csv", "Line,Size,Product\nTents,Large,Dome\nTents,Small,Gas\n");
+    EXPECT_EQ(populated(), "Tents(Dome Gas)");
+    EXPECT_EQ(treeOf(sizes), "Large(Dome) Small(Gas)");
+}
+
+TEST_F(CategoryGeneration, CountsUniqueValuesOnTwoPaths) {
+    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Dome\nLamps,Dome\nBags,Dome\n");
+    defineProducts();
+    EXPECT_THAT(populated(), HasSubstr("uniqueness violation"));
+    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Lamps )"));
+    EXPECT_THAT(said(MessageId::SourceValueInTwoPaths), HasSubstr("( Tents )"));
+    EXPECT_THAT(said(MessageId::CategoriesInTwoPaths), HasSubstr("detected 3 attempts"));
+}
+
+TEST_F(CategoryGeneration, MovesWhereTheLevelSaysSo) {
+    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nLamps,Dome\n");
+    defineProducts();
+    edit(products).uniqueMove = true;
+    EXPECT_EQ(populated(), "Tents Lamps(Gas Dome)");
+}
+
+TEST_F(CategoryGeneration, LeavesLockedLevelsAlone) {
+    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\n");
+    defineProducts();
+    EXPECT_EQ(populated(), "Tents(Dome)");
+    edit(lines).newCategoriesLocked = true;
+    build.write("List.csv", "Line,Product\nLamps,Gas\nTents,Tunnel\nBags,Summer\n");
+    build.model.host.answer(MessageId::LevelLockedNoCategory, {Answer::No});
+    EXPECT_EQ(populated(), "Tents(Dome Tunnel)");
+    EXPECT_THAT(said(MessageId::LevelLockedNoCategory), HasSubstr("'Lamps' in level 'Line'"));
+    EXPECT_EQ(build.model.host.shown.size(), 1u);
+}
+
+TEST_F(CategoryGeneration, NamesBlanksAndKeepsTextsUpToDate) {
+    build.source("List", {"Line", "Product", "Name"}, "Line,Product,Name\n,Dome,Old\nTents,Tunnel,Long\n");
+    defineProducts();
+    EXPECT_EQ(populated(), "( blank )(Old) Tents(Long)");
+    build.write("List.csv", "Line,Product,Name\n,Dome,New\nTents,Tunnel,Short\nTents,Tunnel,Long\n");
+    EXPECT_EQ(populated(), "( blank )(Old) Tents(Long)");
+    edit(products).refreshLabels = true;
+    EXPECT_EQ(populated(), "( blank )(New) Tents(Long)");
+}
+
+TEST_F(CategoryGeneration, FilesDatesInPeriodsAndOutsideTheRange) {
+    build.source("Days", {"Date"}, "Date\n2024-02-01\n2024-01-15\nyesterday\n1999-01-01\n2050-01-01\n2024-02-03\n");
+    makeDates("Dates", "Date", {DateFunction::Year, DateFunction::Month}, 20230101, 20241231);
+    EXPECT_EQ(populated("Dates"), "Invalid Dates Early Dates 2024(2024/Jan 2024/Feb) Late Dates");
+    EXPECT_EQ(CategoryGetCode(DimensionCurrentPeriod(DimensionFindByName("Dates"))), "202402");
+}
+
+TEST_F(CategoryGeneration, ReadsAsManyRowsAsATestWants) {
+    const Ref<Query> query =
+        build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\nLamps,Gas\nBags,Summer\n");
+    defineProducts();
+    SetTestBuildRecNumber(2);
+    for (const bool multiProcess : {true, false}) {
+        QuerySettings settings = querySettings(query);
+        settings.multiProcess = multiProcess;
+        ASSERT_EQ(QueryOk(query, settings), MessageId::None);
+        EXPECT_EQ(populated(), "Tents(Dome) Lamps(Gas)");
+    }
+    UnSetTestBuildRecNumber();
+}
+
+TEST_F(CategoryGeneration, StopsWhenTheUserWantsTo) {
+    build.source("List", {"Line", "Product"}, "Line,Product\nTents,Dome\n");
+    defineProducts();
+    build.model.host.abortAt(1);
+    EXPECT_EQ(ILActPopulateAll(), MessageId::CategoryGenerationQuit);
+    EXPECT_EQ(treeOf(RootPrimaryDrill(DimensionRoot(DimensionFindByName("Products")))), "");
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,70 @@
+// Currencies and rates from a source, into the model and on into a cube.
+#include <gmock/gmock.h>
+
+#include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/model/currency.h"
+
+namespace engine {
+namespace {
+
+TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
+    BuildModel build;
+    build.source("Sales", {"Date", "Revenue"}, "Date,Revenue\n2023-01-10,10\n2024-01-10,20\n");
+    build.source("Rates", {"Day", "Country", "Name", "Rate"},
+                 "Day,Country,Name,Rate\n2023-05-05,CHF,Franc,2\n2024-05-05,CHF,Franc,4\n2024-05-05,GBP,Pound,-1\n"
+                 "2024-05-05,USD,Dollar,1\n2024-05-05,,Crown,3\n2031-01-01,GBP,Pound,3\n2024-01-01,CHF,Franc,5\n"
+                 "2023-01-01,JPY,Yen,8\n2024-01-01,JPY,Yen,9\n");
+    const Ref<Dimension> dates = makeDates("Dates", "Date", {DateFunction::Year}, 20230101, 20241231);
+    const Ref<Level> years = level(dates, "Year");
+    ASSERT_EQ(LevelSetUnique(years, true), MessageId::None);
+    MeasureSettings money;
+    money.isCurrency = true;
+    money.storage = MeasureStorage::Float64;
+    money.decimals = 2;
+    makeMeasure("Revenue", "Revenue", money);
+    makeCube("Sales", build.cubePath());
+    // The base currency needs dates.
+    ASSERT_EQ(ILActPopulateAll(), MessageId::None);
+    MessageId error = MessageId::None;
+    const Ref<CurrencyTable> table = ApplicationCreateCurrencyTable(CurrencyTableKind::Base, 0, error);
+    ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+    ASSERT_EQ(CurrencyTableOk(table, {}), MessageId::None);
+    const Ref<Currency> base = CurrencyTblGetDefaultCurrency(table);
+    CurrencySettings dollar = currencySettings(base);
+    dollar.countryCode = "USD";
+    dollar.label = "Dollar";
+    ASSERT_EQ(CurrencyOk(base, dollar), MessageId::None)
+        << language::Message_SubstituteParameters(session().error).text;
+    const Ref<Currency> yen = CurrencyCreate();  // known by its name alone until now
+    ASSERT_EQ(CurrencyOk(yen, {.label = "Yen", .dateLevel = years}), MessageId::None)
+        << language::Message_SubstituteParameters(session().error).text;
+    for (const auto& [role, column] : {std::pair{AssociationRole::CurrencyDate, "Day"},
+                                       {AssociationRole::CountryCode, "Country"},
+                                       {AssociationRole::Label, "Name"},
+                                       {AssociationRole::Rate, "Rate"}})
+        AssociationSetObjectReferenceName(AssociationCreate(0, table, AssociationType::Column, role), column);
+
+    build.model.host.shown.clear();
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    const Ref<Currency> franc = CurrencyFindCurrencyByCntryCode("CHF");
+    ASSERT_TRUE(franc);
+    EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2023"))->rate, 2);
+    EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2024"))->rate, 5);
+    EXPECT_FALSE(CurrencyFindCurrencyByCntryCode("GBP"));
+    EXPECT_EQ(CurrencyFindCurrencyByCntryCode("JPY"), yen);
+    EXPECT_FALSE(build.model.host.saw(MessageId::DataSourceFeedsNoDimension));
+    const auto told = [&](MessageId message) { return build.model.host.textOf(message); };
+    EXPECT_THAT(told(MessageId::CurrencyRowsOfDefaultCurrency), testing::HasSubstr("total of 1 rows"));
+    EXPECT_THAT(told(MessageId::CurrencyRowsWithoutCountryCode), testing::HasSubstr("total of 1 rows"));
+    EXPECT_THAT(told(MessageId::CurrencyRowsIncomplete), testing::HasSubstr("total of 2 rows"));
+
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Revenue"), "30");
+    QmdsMeasure revenue;
+    ASSERT_EQ(qmdsFindMeasure(cube.connection(), "Revenue", &revenue), 0);
+    ASSERT_EQ(qmdsSetDisplayCurrency(cube.connection(), revenue.id, franc->id), 0);
+    EXPECT_EQ(cube.cell("Revenue"), "120");
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,151 @@
+// Every rollup at the leaves and above them, with missing values and several rows in a cell.
+#include "builder/engine/build/tests/buildmodel.h"
+#include "builder/engine/dimension/calculated.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+struct Case {
+    const char* name;
+    MeasureSettings settings;
+    const char *a, *b, *all;  // products A and B, and their total
+};
+
+// A has the values 1, 4, none, 1; B has 10, none, 4; their weights are 1, 2, 5, 1 and 3, 2, 1.
+constexpr const char* Rows =
+    "Product,Month,Value,Weight\nA,1,1,1\nA,1,4,2\nA,2,,5\nA,2,1,1\nB,2,10,3\nB,2,,2\nB,2,4,1\n";
+
+MeasureSettings rolledUp(Rollup rollup) {
+    MeasureSettings settings;
+    settings.rollup = rollup;
+    settings.missingValue = MissingValue::NotAvailable;
+    settings.storage = MeasureStorage::Float64;
+    settings.decimals = 4;
+    return settings;
+}
+MeasureSettings duplicates(DuplicatesRollup rollup) {
+    MeasureSettings settings = rolledUp(Rollup::Sum);
+    settings.duplicatesRollup = rollup;
+    return settings;
+}
+// Its cells hold fractions, though none are shown.
+MeasureSettings wholeAverage() {
+    MeasureSettings settings;
+    settings.rollup = Rollup::Average;
+    return settings;
+}
+MeasureSettings weighted() {
+    MeasureSettings settings = rolledUp(Rollup::Average);
+    settings.weight = "Weight";
+    return settings;
+}
+
+TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
+    const Case cases[] = {
+        {"Sum", rolledUp(Rollup::Sum), "6", "14", "20"},
+        {"Minimum", rolledUp(Rollup::Minimum), "1", "4", "1"},
+        {"Maximum", rolledUp(Rollup::Maximum), "4", "10", "10"},
+        {"Average", rolledUp(Rollup::Average), "2", "7", "4"},
+        {"WholeAverage", wholeAverage(), "2", "7", "4"},
+        {"WeightedAverage", weighted(), "2.5", "8.5", "5.5"},
+        {"Count", rolledUp(Rollup::Count), "3", "2", "5"},
+        {"CountAll", rolledUp(Rollup::CountAll), "4", "3", "7"},
+        {"Any", rolledUp(Rollup::Any), "1", "1", "1"},
+        {"LargestDuplicate", duplicates(DuplicatesRollup::Maximum), "5", "10", "15"},
+        {"LastDuplicate", duplicates(DuplicatesRollup::Last), "5", "4", "9"},
+        {"AverageDuplicate", duplicates(DuplicatesRollup::Average), "3.5", "7", "10.5"},
+    };
+    const BuildModel build;
+    build.source("Sales", {"Product", "Month", "Value", "Weight"}, Rows);
+    makeDimension("Products", {"Product"});
+    makeDimension("Times", {"Month"});
+    ASSERT_TRUE(makeMeasure("Weight", "Weight"));
+    for (const Case& one : cases)
+        ASSERT_TRUE(makeMeasure(one.name, "Value", one.settings))
+            << one.name << language::Message_SubstituteParameters(session().error).text;
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_TRUE(build.model.host.shown.empty()) << build.model.host.shown.front().text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Weight"), "15");
+    for (const Case& one : cases) {
+        EXPECT_EQ(cube.cell(one.name, {{"Products", "A"}}), one.a) << one.name;
+        EXPECT_EQ(cube.cell(one.name, {{"Products", "B"}}), one.b) << one.name;
+        EXPECT_EQ(cube.cell(one.name), one.all) << one.name;
+    }
+}
+
+// How many products have rows where one looks, wherever that is.
+TEST(Rollups, CountCategoriesThatHaveRows) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Store", "Value"},
+                 "Line,Product,Store,Value\nTents,Dome,Boston,1\nTents,Tunnel,Boston,1\nLamps,Gas,Dallas,1\n"
+                 "Tents,Dome,Boston,1\nTents,Dome,Dallas,1\n");
+    const Ref<Dimension> products = makeDimension("Products", {"Line", "Product"});
+    makeDimension("Stores", {"Store"});
+    makeMeasure("Value", "Value");
+    MeasureSettings settings;
+    settings.name = "Products sold";
+    settings.rollup = Rollup::CategoryCount;
+    settings.countedLevel = level(products, "Product");
+    ASSERT_EQ(LevelSetUnique(settings.countedLevel, true), MessageId::None);
+    const Ref<Measure> count = MeasureCreate();
+    ASSERT_EQ(MeasureOk(count, settings), MessageId::None);
+    MeasureListLink(count);
+    makeCube("Sales", build.cubePath());
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    BuiltCube cube(build.cubePath());
+    EXPECT_EQ(cube.cell("Products sold"), "3");
+    EXPECT_EQ(cube.cell("Products sold", {{"Stores", "Boston"}}), "2");
+    EXPECT_EQ(cube.cell("Products sold", {{"Products", "Tents"}, {"Stores", "Dallas"}}), "1");
+}
+
+// A plan is made for lines; what its products get of it depends on the level.
+TEST(Rollups, AllocateWhatComesForTheLevelAbove) {
+    const BuildModel build;
+    build.source("Sales", {"Line", "Product", "Sold"},
+                 "Line,Product,Sold\nTents,Dome,1\nTents,Tunnel,3\nLamps,Gas,6\n");
+    build.source("Plans", {"Line", "Plan"}, "Line,Plan\nTents,100\nLamps,50\n");
+    const Ref<Level> line = level(makeDimension("Products", {"Line", "Product"}), "Line");
+    const Ref<Measure> sold = makeMeasure("Sold", "Sold"), plan = makeMeasure("Plan", "Plan");
+    makeCube("Sales", build.cubePath());
+    for (const auto& [type, dome] :
+         {std::pair{AllocationType::None, "0"}, {AllocationType::Constant, "100"}, {AllocationType::Allocate, "25"}}) {
+        ASSERT_EQ(LevelSetAllocation(line, plan, type == AllocationType::Allocate ? sold : Ref<Measure>(), type),
+                  MessageId::None);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Dome"}}), dome);
+        EXPECT_EQ(cube.cell("Plan", {{"Products", "Tents"}}), "100");
+        EXPECT_EQ(cube.cell("Plan"), "150");
+    }
+}
+
+// Prices come in one source, what was sold in another.
+TEST(Rollups, WeighAnAverageByAMeasureOfAnotherSource) {
+    for (const int partitionSize : {0, 1}) {
+        const BuildModel build;
+        build.source("Prices", {"Line", "Product", "Price"},
+                     "Line,Product,Price\nTents,Dome,10\nTents,Dome,20\nTents,Tunnel,30\nLamps,Gas,40\n");
+        build.source("Sales", {"Line", "Product", "Quantity"},
+                     "Line,Product,Quantity\nTents,Dome,1\nTents,Dome,2\nTents,Tunnel,7\n");
+        makeDimension("Products", {"Line", "Product"});
+        makeMeasure("Quantity", "Quantity");
+        MeasureSettings price = rolledUp(Rollup::Average);
+        price.weight = "Quantity";
+        makeMeasure("Price", "Price", price);
+        makeCube("Sales", build.cubePath());
+        const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None);
+        BuiltCube cube(build.cubePath());
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Dome"}}), "15");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Tents"}}), "25.5");
+        EXPECT_EQ(cube.cell("Price"), "25.5");
+        EXPECT_EQ(cube.cell("Price", {{"Products", "Gas"}}), "NA");
+        EXPECT_EQ(cube.cell("Quantity"), "10");
+    }
+}
+
+}  // namespace
+}  // namespace engine

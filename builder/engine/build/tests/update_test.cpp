@@ -1,0 +1,343 @@
+// Cubes that are built again, updated with new rows, or kept when something fails.
+#include <gmock/gmock.h>
+
+#include "builder/engine/build/recordtrace.h"
+#include "builder/engine/build/tests/updates.h"
+#include "builder/engine/session/filelock.h"
+#include "builder/engine/sources/datasource.h"
+#include "builder/language/preferences.h"
+
+namespace engine {
+namespace {
+
+using testing::HasSubstr;
+
+TEST_F(Updates, ASecondBuildGivesWhatAFreshOneGives) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nTents,Dome,1\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "8");
+    EXPECT_EQ(cell("Tunnel"), "7");
+    BuiltCube open(build.cubePath());
+    QmdsDimension products;
+    QmdsCategory lamps;
+    ASSERT_EQ(qmdsFindDimension(open.connection(), "Products", &products), 0);
+    EXPECT_NE(qmdsFindCategory(open.connection(), products.id, "Lamps", &lamps), 0);
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+TEST_F(Updates, ABuildClearsAwayWhatAKilledOneLeft) {
+    const std::string left = build.cubePath() + ".new";
+    std::filesystem::create_directory(left);
+    std::ofstream(left + "/sales.mdc") << "half a cube";
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "15");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+TEST_F(Updates, AnIncrementalUpdateAddsTheNewRows) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Tunnel,7\nBags,Summer,3\nTents,Dome,1\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "26");
+    EXPECT_EQ(cell("Tents"), "18");
+    EXPECT_EQ(cell("Dome"), "11");
+    EXPECT_EQ(cell("Gas"), "5");
+    EXPECT_EQ(cell("Bags"), "3");
+    EXPECT_EQ(build.model.host.shown.size(), 0u);
+}
+
+TEST_F(Updates, ATestBuildAddsNothingToACubeThatKeepsItsRows) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    SetTestBuildRecNumber(1);
+    EXPECT_EQ(made(), "");
+    SetTestBuildRecNumber(0);
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+}
+
+// Also among those that have no new rows.
+TEST_F(Updates, NewCategoriesTakeTheirPlacesInAnUpdatedCube) {
+    const Ref<Dimension> products = DimensionFindByName("Products");
+    const Ref<Category> path = RootPrimaryDrill(DimensionRoot(products));
+    const Ref<Association> order =
+        AssociationCreate(0, level(products, "Product"), AssociationType::Column, AssociationRole::OrderBy);
+    AssociationSetContext(order, path);
+    AssociationSetObjectReferenceName(order, "Product");
+    makeIncremental();
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nTents,Tunnel,1\nLamps,Gas,5\n");
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Igloo,7\nTents,Arch,7\n");
+    ASSERT_EQ(made(), "");
+    BuiltCube open(build.cubePath());
+    const auto below = [&](QmdsId parent) {
+        QmdsId children[8];
+        std::uint16_t count = 0;
+        EXPECT_EQ(qmdsGetChildren(open.connection(), parent, children, 8, 1, &count), 0);
+        std::string names;
+        for (std::uint16_t i = 0; i < count; ++i)
+            names += CategoryGetCode(as<Category>(UniqueObject(children[i]))) + " ";
+        return names;
+    };
+    EXPECT_EQ(below(DimensionRoot(products)->id), "Tents Lamps ");
+    EXPECT_EQ(below(category(products, "Tents")->id), "Arch Dome Igloo Tunnel ");
+}
+
+TEST_F(Updates, CancelKeepsModelAndCube) {
+    for (const bool incremental : {false, true}) {
+        if (incremental) makeIncremental();
+        ASSERT_EQ(made(), "");
+        const std::uint32_t stamp = CubeCreationStamp(cube);
+        const std::string before = cell();
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,999\n");
+        {
+            const Switched<decltype(host().abortRequested)> stop(host().abortRequested,
+                                                                 [](int&, int&) { return true; });
+            EXPECT_THAT(made(), HasSubstr("cancelled"));
+        }
+        EXPECT_EQ(cell(), before);
+        EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+        EXPECT_EQ(CubeCreationStamp(cube), stamp);
+        EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+        build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
+    }
+}
+
+TEST_F(Updates, CancelIsTooLateOnceACubeHasItsNewRows) {
+    makeIncremental();
+    const Ref<Cube> second = makeCube("Second", build.model.file("second.mdc"));
+    CubeSettings settings = cubeSettings(second);
+    settings.incrementalUpdate = true;
+    ASSERT_EQ(CubeOk(second, settings), MessageId::None);
+    ASSERT_EQ(made(), "");
+    const std::uint32_t stamp = CubeCreationStamp(cube);
+    const Switched<decltype(host().abortRequested)> stop(host().abortRequested,
+                                                         [&](int&, int&) { return CubeCreationStamp(cube) != stamp; });
+    EXPECT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(BuiltCube(build.model.file("second.mdc")).cell("Revenue"), "30");
+}
+
+TEST_F(Updates, AnOverflowFailsTheCubeAndKeepsTheOldOne) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::IntegerOverflows), HasSubstr("1 integer overflows"));
+    EXPECT_TRUE(build.model.host.saw(MessageId::CubesNotCompletedEnableLog) ||
+                build.model.host.saw(MessageId::CubesNotCompletedSeeLog));
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
+    EXPECT_EQ(cell(), "15");
+}
+
+// Built anew it would lose all rows of earlier updates.
+TEST_F(Updates, AFailedIncrementalUpdateWaitsForTheUser) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,2000000000\nTents,Dome,2000000000\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,7\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::IncrementalStatusWrong), HasSubstr("Incremental update of"));
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(ActMDCAdopt(cube), MessageId::None);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "22");
+}
+
+TEST_F(Updates, BadNumbersAreMissingAndCounted) {
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,ten\nTents,Dome,4\nLamps,Gas,\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "4");
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr("1 data input conversion"));
+}
+
+TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
+    build.write("Sales.csv", "Line,Item,Revenue\nTents,Dome,10\n");
+    EXPECT_THAT(made(), HasSubstr("column was expected"));
+    EXPECT_EQ(files(), std::vector<std::string>());
+}
+
+TEST_F(Updates, ColumnsThatNoSourceHasStopTheBuild) {
+    const Ref<Measure> revenue = MeasureFindByRpName("Revenue");
+    const Ref<Level> line = level(DimensionFindByName("Products"), "Line");
+    const auto rename = [](Ref<Association> column, const char* name) {
+        AssociationSetObjectReferenceName(column, name);
+    };
+    const Ref<Association> ofMeasure = MeasureNextAssociation(revenue, {}),
+                           ofLevel = LevelNextAssociation(line, {}, {}, AssociationRole::Source);
+    rename(ofMeasure, "Revenu");
+    EXPECT_THAT(made(), HasSubstr("specified for measure 'Revenue' can't be found"));
+    rename(ofMeasure, "Revenue");
+    rename(ofLevel, "Lines");
+    EXPECT_THAT(made(), HasSubstr("specified for level 'Line' isn't in"));
+    rename(ofLevel, "Line");
+    EXPECT_EQ(made(), "");
+}
+
+TEST_F(Updates, ACubeThatGetsNoRowsIsTold) {
+    ASSERT_EQ(MeasureDelete(MeasureFindByRpName("Revenue")), MessageId::None);
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubeWithoutCategories), HasSubstr("Dimvault Sales has no"));
+}
+
+TEST_F(Updates, ASourceWithoutRowsLeavesTheCubeAndIsTold) {
+    ASSERT_EQ(made(), "");
+    build.write("Sales.csv", "Line,Product,Revenue\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::DataSourceEmpty), HasSubstr("'Sales'"));
+    EXPECT_EQ(cell(), "15");
+}
+
+// Its lock on the cube stays in the file, that on the file beside it goes with the process.
+TEST_F(Updates, AKilledUpdateLeavesTheCubeToItsReaders) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    const std::string path = build.cubePath();
+    ASSERT_EQ(qmdsLockCube(dataServerClient(), path.c_str(), ("local;" + path).c_str(), "", "", ".", 0, 1, nullptr), 0);
+    EXPECT_EQ(OpenQmds(path, {}), 0);
+    {
+        const FileLock builder = FileLock::beside(path + ".lock");
+        EXPECT_EQ(OpenQmds(path, {}), 0);
+    }
+    std::ofstream(path + ".lock") << "";
+    EXPECT_EQ(cell(), "15");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+// Their commits can't be one, so they change places with an updated copy; what a crash stops there the next build ends.
+TEST_F(Updates, ACubeOfSeveralFilesChangesAsOne) {
+    namespace fs = std::filesystem;
+    const Switched<int> small(language::GetPrefStructPtr()->multiFileCubeThreshold, 4'000'000);
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    const std::string old = build.model.file("old"), next = build.cubePath() + ".new";
+    fs::create_directory(old);
+    for (const char* file : {"sales.mdc", "sales1.mdp"}) fs::create_hard_link(build.model.file(file), old + "/" + file);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(BuiltCube(old + "/sales.mdc").cell("Revenue"), "15");
+
+    fs::create_directory(next);
+    std::ofstream(next + "/complete") << "";
+    fs::rename(build.cubePath(), next + "/sales.mdc");
+    fs::rename(old + "/sales.mdc", build.cubePath());
+    EXPECT_EQ(OpenQmds(build.cubePath(), {}), 0);
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "45");
+    EXPECT_EQ(ActMDCAdopt(cube), MessageId::None);
+    EXPECT_EQ(cell(), "45");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+}
+
+TEST_F(Updates, CubeFilesAreCheckedCleanedAndAdopted) {
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(ActMDCCheck(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+    std::filesystem::rename(build.cubePath(), build.model.file("kept"));
+    EXPECT_EQ(ActMDCCheck(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Missing);
+    EXPECT_EQ(ActMDCClean(), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::New);
+    std::filesystem::rename(build.model.file("kept"), build.cubePath());
+    EXPECT_EQ(ActMDCAdopt(cube), MessageId::None);
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Ok);
+}
+
+TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
+    ASSERT_EQ(made(), "");
+    const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
+    CategorySetLabel(tents, "All tents");
+    ASSERT_EQ(UpdateSingleCube(cube, {}, true), MessageId::None)
+        << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_EQ(cell("Tents"), "10");
+    BuiltCube open(build.cubePath());
+    char text[256] = "";
+    ASSERT_EQ(
+        qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), text, sizeof text),
+        0);
+    EXPECT_STREQ(text, "All tents");
+}
+
+TEST_F(Updates, PackedCubesAreBuiltAndUpdatedLikeOthers) {
+    CubeSettings settings = cubeSettings(cube);
+    settings.compress = true;
+    ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    for (const char* total : {"15", "15"}) {
+        ASSERT_EQ(made(), "");
+        EXPECT_EQ(cell(), total);
+    }
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(cell(), "30");
+    EXPECT_EQ(build.model.host.shown.size(), 0u);
+}
+
+TEST_F(Updates, AFileThatSomebodyElseBuildsIsLeftAlone) {
+    ASSERT_EQ(made(), "");
+    const FileLock other = FileLock::beside(build.cubePath() + ".lock");
+    ASSERT_TRUE(other);
+    build.model.host.answer(MessageId::CubeLockedRetry, {Answer::Cancel});
+    EXPECT_THAT(made(), HasSubstr("cancelled"));
+    build.model.host.answer(MessageId::CubeLockedRetry, {Answer::No});
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubeUsesTemporaryName), HasSubstr("sales_1.mdc"));
+    EXPECT_EQ(BuiltCube(build.model.file("sales_1.mdc")).cell("Revenue"), "15");
+}
+
+TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {
+    ASSERT_EQ(made(), "");
+    const Ref<Dimension> products = DimensionFindByName("Products");
+    EXPECT_EQ(ActHouseClean(products, 19891231), MessageId::DateInvalid);
+    EXPECT_EQ(ActHouseClean({}, 20240101), MessageId::None);
+    edit(category(products, "Lamps")).lastUse = edit(category(products, "Gas")).lastUse = 0;
+    ASSERT_EQ(ActHouseClean(products, 20240101), MessageId::None);
+    EXPECT_EQ(treeOf(RootPrimaryDrill(DimensionRoot(products))), "Tents(Dome)");
+}
+
+TEST_F(Updates, TheTraceShowsAllCalls) {
+    TurnMdcDebugOn(1);
+    TurnDatDebugOn();
+    ASSERT_EQ(made(), "");
+    turnCallTraceOff();
+    const auto read = [this](const char* name) {
+        std::stringstream text;
+        text << std::ifstream(build.model.file(name)).rdbuf();
+        return text.str();
+    };
+    const std::string calls = read("sales.sht"), measure = std::to_string(MeasureFindByRpName("Revenue")->id);
+    EXPECT_TRUE(calls.starts_with("CREATE 19 \""));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTDIMENSION 14 2 0 1 4\n"));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTMEASURE 16 " + measure + " 0 0 0 0 0 1 0 0 0 0 0 1 23\n"));
+    EXPECT_THAT(calls, HasSubstr("\nINSERTPARTITIONDATA 46 0 0 "));
+    EXPECT_TRUE(calls.ends_with("\nCOMMIT 59\nCLOSEMDC 23\n"));
+    EXPECT_EQ(read("sales.dat"), "\"Dome\"  10 \n\"Gas\"  5 \n");
+}
+
+TEST_F(Updates, TheTraceOfWorkFilesShowsRecordsAndCategories) {
+    TurnWorkFileDebugOn();
+    ASSERT_EQ(made(), "");
+    turnWorkFileDebugOff();
+    const auto read = [this](const std::string& name) {
+        std::stringstream text;
+        text << std::ifstream(build.model.file(name.c_str())).rdbuf();
+        return text.str();
+    };
+    const std::string records = read("sales.L0.3-write");
+    EXPECT_TRUE(records.starts_with("D1      M1             F1    \n"));
+    EXPECT_THAT(records, HasSubstr("      10             0     \n"));
+    const std::string categories = read("sales.s" + std::to_string(cube->id));
+    EXPECT_TRUE(categories.starts_with("Index,UId,Parent,Weight,Manual Partition\n"));
+    EXPECT_EQ(std::ranges::count(categories, '\n'), 6);
+    const std::string root = std::to_string(DimensionRoot(DimensionFindByName("Products"))->id);
+    EXPECT_THAT(categories, HasSubstr("," + root + ",0,0,0\n"));
+}
+
+}  // namespace
+}  // namespace engine

@@ -1,0 +1,146 @@
+#include "builder/engine/sources/read/delimitedreader.h"
+
+#include <bit>
+#include <utility>
+#if defined(__SSE2__)
+#include <emmintrin.h>
+#endif
+
+namespace engine {
+namespace {
+
+constexpr std::size_t Chunk = SourceFile::Padding;
+
+// One bit for each of 64 bytes.
+struct Marks {
+    std::uint64_t fieldEnds = 0;  // separators and line ends
+    std::uint64_t high = 0;       // no ASCII
+};
+
+#if defined(__SSE2__)
+Marks marksOf(const char* at, char separator) {
+    const __m128i separators = _mm_set1_epi8(separator), lineEnds = _mm_set1_epi8('\n');
+    Marks marks;
+    for (unsigned i = 0; i < Chunk; i += sizeof(__m128i)) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at + i));
+        const __m128i found = _mm_or_si128(_mm_cmpeq_epi8(bytes, separators), _mm_cmpeq_epi8(bytes, lineEnds));
+        marks.fieldEnds |= std::uint64_t{static_cast<std::uint32_t>(_mm_movemask_epi8(found))} << i;
+        marks.high |= std::uint64_t{static_cast<std::uint32_t>(_mm_movemask_epi8(bytes))} << i;
+    }
+    return marks;
+}
+#else
+Marks marksOf(const char* at, char separator) {
+    Marks marks;
+    for (unsigned i = 0; i < Chunk; ++i) {
+        marks.fieldEnds |= std::uint64_t{at[i] == separator || at[i] == '\n'} << i;
+        marks.high |= std::uint64_t{(at[i] & 0x80) != 0} << i;
+    }
+    return marks;
+}
+#endif
+
+}  // namespace
+
+MessageId DelimitedReader::open(const SourceSpec& spec) {
+    decoder_.emplace(spec.characters);
+    parser_.emplace(spec.characters, decoder_->separator(spec.separator));
+    rowsBefore_ = 0;
+    namesAhead_ = spec.kind == SourceType::DelimitedWithNames;
+    return file_.open(spec.path);
+}
+
+MessageId DelimitedReader::close() {
+    return file_.close() ? MessageId::None : MessageId::CannotCloseFile;
+}
+
+MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
+    RowBlock names;
+    namesAhead_ = false;
+    const MessageId error = nextRows(names, {.rows = 1, .text = LongestHeading});
+    if (names.rows() == 0) return error;
+    for (const Field& name : names.lastRow())
+        fields.push_back({.name = std::string(name.view()), .offset = static_cast<std::uint32_t>(fields.size())});
+    return MessageId::None;
+}
+
+bool DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
+    std::string buffer;
+    std::size_t bytes = 0;
+    for (Field& field : row) {
+        const std::string_view text = decoder_->decode(field.view(), buffer);
+        bytes += text.size() + 1;
+        if (text.data() == field.text) continue;
+        field.text = block.keep(text).data();
+        field.length = static_cast<std::uint32_t>(text.size());
+    }
+    return bytes <= LongestRow;
+}
+
+MessageId DelimitedReader::next(RowBlock& block, RowLimits limits) {
+    if (std::exchange(namesAhead_, false))
+        if (const MessageId error = nextRows(block, {.rows = 1, .text = LongestHeading}); error != MessageId::None)
+            return error;
+    return nextRows(block, limits);
+}
+
+MessageId DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
+    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
+        return scan(lines, block, limits, taken);
+    });
+}
+
+MessageId DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {
+    const std::array<bool, 256>& careful = parser_->careful();
+    const auto isCareful = [&careful](char byte) { return careful[static_cast<unsigned char>(byte)]; };
+    const char separator = parser_->separator();
+    const char* const end = lines.data() + lines.size();
+    const char* line = lines.data();
+    const char* start = line;  // of the field
+    std::size_t count = 0;
+    bool odd = parser_->alwaysCareful(), high = false;
+
+    for (const char* chunk = line; chunk < end; chunk += Chunk) {
+        Field* fields = block.room(count + Chunk, count);
+        Marks marks = marksOf(chunk, separator);
+        if (static_cast<std::size_t>(end - chunk) < Chunk) marks.fieldEnds &= (std::uint64_t{1} << (end - chunk)) - 1;
+        high |= marks.high != 0;
+        for (; marks.fieldEnds; marks.fieldEnds &= marks.fieldEnds - 1) {
+            const char* stop = chunk + std::countr_zero(marks.fieldEnds);
+            const char* const next = stop + 1;
+            const bool lineEnds = *stop == '\n';
+            if (lineEnds && stop > line && stop[-1] == '\r') --stop;
+            odd |= isCareful(*start) | isCareful(stop[-1]);
+            fields[count] = Field::of({start, static_cast<std::size_t>(stop - start)});
+            start = next;
+            if (!lineEnds) {
+                ++count;
+                continue;
+            }
+
+            count += fields[count].length != 0;
+            const auto length = static_cast<std::size_t>(stop - line);
+            const std::size_t rows = block.rows();
+            bool fits = true;
+            if (odd || length >= limits.text)
+                fits = parser_->parse({line, length}, limits.text, block);
+            else if (count)
+                block.endRow(count);
+            if (high && fits && block.rows() > rows) fits = decode(block.lastRow(), block);
+            if (!fits) return rowTooLong(rowsBefore_ + rows + 1, LongestRow);
+            line = next;
+            count = 0;
+            odd = parser_->alwaysCareful();
+            high = marks.high != 0;
+            if (block.rows() == limits.rows) {
+                taken = static_cast<std::size_t>(line - lines.data());
+                return MessageId::None;
+            }
+            fields = block.room(Chunk);
+        }
+    }
+    taken = lines.size();
+    return MessageId::None;
+}
+
+}  // namespace engine

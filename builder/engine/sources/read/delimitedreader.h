@@ -1,0 +1,35 @@
+// Reads delimited text: a line is a row, empty lines are none.
+//
+// One pass looks for separators and line ends, 64 bytes at a time, and notes where fields begin. Lines whose fields
+// begin or end with a quote or a blank are taken apart once more by LineParser. Fields stay where they are in the
+// file's buffer.
+#pragma once
+
+#include <optional>
+
+#include "builder/engine/sources/read/lineparser.h"
+#include "builder/engine/sources/read/sourcefile.h"
+#include "builder/engine/sources/read/textdecoder.h"
+
+namespace engine {
+
+class DelimitedReader final : public SourceReader {
+  public:
+    MessageId open(const SourceSpec& spec) override;
+    MessageId next(RowBlock& block, RowLimits limits) override;
+    MessageId close() override;
+    MessageId describe(std::vector<FieldDescription>& fields) override;
+
+  private:
+    MessageId nextRows(RowBlock& block, RowLimits limits);
+    MessageId scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
+    bool decode(std::span<Field> row, RowBlock& block) const;  // false when the row gets too long
+
+    SourceFile file_;
+    std::optional<LineParser> parser_;
+    std::optional<TextDecoder> decoder_;
+    std::uint64_t rowsBefore_ = 0;
+    bool namesAhead_ = false;  // the row of names wasn't taken yet
+};
+
+}  // namespace engine

@@ -1,0 +1,139 @@
+#include "builder/engine/sources/read/sourcefile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace engine {
+namespace {
+
+constexpr std::size_t PieceSize = 1 << 20;  // stays in a core's cache
+constexpr char EndMark = 26;
+constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
+
+// Leaves errno as it was, for those who ask the user.
+MessageId cannotOpen(const std::string& path, int reason) {
+    language::Message_SetSubstitutionParameters(path, std::string(std::strerror(reason)));
+    errno = reason;
+    return MessageId::CannotOpenFile;
+}
+
+}  // namespace
+
+MessageId readError(std::string reason) {
+    language::Message_SetSubstitutionParameters(std::move(reason));
+    return MessageId::DataSourceReadError;
+}
+
+MessageId rowTooLong(std::uint64_t row, std::size_t longest) {
+    return readError("Row " + std::to_string(row) + " is longer than " + std::to_string(longest) + " bytes");
+}
+
+MessageId SourceFile::open(const std::string& path) {
+    close();
+    file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file_ < 0) return cannotOpen(path, errno);
+    posix_fadvise(file_, 0, 0, POSIX_FADV_SEQUENTIAL);
+    ended_ = false;
+    begin_ = end_ = 1;  // one byte may be read before the text
+    std::string_view first;
+    if (text(ByteOrderMark.size(), first) != MessageId::None) {  // a directory, say
+        const int reason = errno;
+        close();
+        return cannotOpen(path, reason);
+    }
+    if (first.starts_with(ByteOrderMark)) take(ByteOrderMark.size());
+    return MessageId::None;
+}
+
+bool SourceFile::close() {
+    if (file_ < 0) return true;
+    const int file = file_;
+    file_ = -1;
+    buffer_.reset();
+    size_ = 0;
+    return ::close(file) == 0;
+}
+
+MessageId SourceFile::fill() {
+    // The rest goes to the front; one that needs more than half of the room gets more room.
+    const std::size_t rest = end_ - begin_;
+    if (rest > size_ / 2 || !buffer_) {
+        const std::size_t size = std::max(PieceSize, rest * 2);
+        auto larger = std::make_unique_for_overwrite<char[]>(size + 2 * Padding);
+        larger[0] = '\n';
+        if (rest) std::memcpy(larger.get() + 1, buffer_.get() + begin_, rest);
+        buffer_ = std::move(larger);
+        size_ = size;
+    } else {
+        std::memmove(buffer_.get() + 1, buffer_.get() + begin_, rest);
+    }
+    begin_ = 1;
+    end_ = 1 + rest;
+
+    ssize_t count;
+    do count = ::read(file_, buffer_.get() + end_, size_ - end_);
+    while (count < 0 && errno == EINTR);
+    if (count < 0) {
+        ended_ = true;
+        return readError(std::strerror(errno));
+    }
+    const char* const mark = static_cast<const char*>(std::memchr(buffer_.get() + end_, EndMark, count));
+    ended_ = count == 0 || mark;
+    end_ = mark ? mark - buffer_.get() : end_ + count;
+    std::memset(buffer_.get() + end_, 0, Padding);
+    return MessageId::None;
+}
+
+MessageId SourceFile::text(std::size_t bytes, std::string_view& text) {
+    while (end_ - begin_ < bytes && !ended_)
+        if (const MessageId error = fill(); error != MessageId::None) return error;
+    text = {buffer_.get() + begin_, end_ - begin_};
+    return MessageId::None;
+}
+
+MessageId SourceFile::lines(std::uint64_t row, std::string_view& lines) {
+    std::string_view text;
+    for (std::size_t known = 0;;) {
+        if (const MessageId error = this->text(known + 1, text); error != MessageId::None) return error;
+        const void* const last =
+            text.size() > known ? memrchr(text.data() + known, '\n', text.size() - known) : nullptr;
+        if (last) {
+            lines = text.substr(0, static_cast<const char*>(last) - text.data() + 1);
+            return MessageId::None;
+        }
+        known = text.size();
+        if (ended_) break;
+        if (known > LongestLine) return rowTooLong(row, LongestLine);
+    }
+    // The last line has no end: it gets one. A single CR before it is text.
+    if (!text.empty()) {
+        if (text.back() == '\r') buffer_[end_++] = '\r';
+        buffer_[end_++] = '\n';
+        std::memset(buffer_.get() + end_, 0, Padding);
+    }
+    lines = {buffer_.get() + begin_, end_ - begin_};
+    return MessageId::None;
+}
+
+MessageId SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows) {
+    block.clear();
+    while (isOpen() && block.rows() == 0) {
+        std::string_view lines;
+        std::size_t taken = 0;
+        MessageId error = this->lines(rowsBefore + 1, lines);
+        if (error == MessageId::None) error = addRows(lines, taken);
+        if (error != MessageId::None || lines.empty()) {
+            block.clear();
+            close();
+            return error;
+        }
+        take(taken);
+    }
+    rowsBefore += block.rows();
+    return MessageId::None;
+}
+
+}  // namespace engine

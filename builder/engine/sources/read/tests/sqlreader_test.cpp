@@ -1,0 +1,204 @@
+#include "builder/engine/sources/read/sqlreader.h"
+
+#include <gmock/gmock.h>
+
+#include "builder/engine/sources/read/tests/sourcefiles.h"
+#include "platform/sql/tests/databases.h"
+#include "platform/text/tests/germanlocale.h"
+
+namespace engine {
+namespace {
+
+using platform::sql::sqliteFile;
+using platform::sql::TestServer;
+using testing::ElementsAre;
+
+SourceSpec specOf(const std::string& connection, const std::string& sql) {
+    return {
+        .kind = SourceType::DataSource, .path = "sales.rqd", .connections = {{"Sales", "X", connection}}, .sql = sql};
+}
+
+// The rows with each field as its column reads it, or "-" for null.
+std::vector<std::string> valuesOf(const SourceSpec& spec) {
+    SourceSession source;
+    MessageId error = source.open(spec, makeReader(spec.kind));
+    std::vector<std::string> rows;
+    while (error == MessageId::None && (error = source.nextBlock()) == MessageId::None && source.block().rows() > 0)
+        for (std::size_t row = 0; row < source.block().rows(); ++row) {
+            std::string& text = rows.emplace_back();
+            for (int slot = 0; slot < static_cast<int>(source.block().fields(row)); ++slot) {
+                const ColumnReader column(source, {.slot = slot});
+                Status status;
+                const std::string_view value = column.text(row, 0, status);
+                text.append(slot ? "|" : "").append(status == Status::Null ? "-" : value);
+            }
+        }
+    if (error != MessageId::None) rows.push_back(language::Message_SubstituteParameters(error).text);
+    return rows;
+}
+
+TEST(SqlReader, ReadsSqlite) {
+    const SourceFiles files;
+    const std::string sales =
+        sqliteFile(files.path("sales.db"),
+                   "create table sale (day date, name text, price real, quantity integer, big "
+                   "bigint);"
+                   "insert into sale values ('2003-12-01', 'Schräuble 😀', 12.5, -3, 9007199254740993),"
+                   "(null, null, null, null, null)");
+    EXPECT_THAT(valuesOf(specOf(sales, "select * from sale")),
+                ElementsAre("20031201|Schräuble 😀|12.5|-3|9007199254740993", "-|-|-|-|-"));
+
+    // More rows than one fetch takes.
+    const auto many = valuesOf(specOf(sales,
+                                      "with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "
+                                      "select cast(i as integer) as i, 'x' || i as text from n"));
+    ASSERT_EQ(many.size(), 3000u);
+    EXPECT_EQ(many.back(), "3000|x3000");
+
+    SqlReader reader;
+    ASSERT_EQ(reader.open(specOf(sales, "select * from sale")), MessageId::None);
+    std::vector<FieldDescription> fields;
+    reader.describe(fields);
+    std::vector<SqlType> types;
+    for (const FieldDescription& field : fields) types.push_back(field.sqlType);
+    EXPECT_THAT(types,
+                ElementsAre(SqlType::Date, SqlType::LongText, SqlType::Float, SqlType::Integer, SqlType::BigInt));
+}
+
+// SQLite keeps whatever it is given, and knows decimals only as texts.
+TEST(SqlReader, TakesValuesAsTheyAre) {
+    const SourceFiles files;
+    std::string umlauts;
+    for (int i = 0; i < 2500; ++i) umlauts += "ü";
+    SourceSpec spec = specOf(sqliteFile(files.path("loose.db"),
+                                        "create table t (a integer, b decimal(10,2), c date, d text);"
+                                        "insert into t values (12.5, 1234.5, 20240229, '" +
+                                            umlauts +
+                                            "'),"
+                                            "('none', 7, 'soon', 'x'), ('', '', '', '')"),
+                             "select * from t");
+    spec.thousands = '.';
+    spec.decimalPoint = ',';
+    EXPECT_THAT(valuesOf(spec),
+                ElementsAre("12.5|1234.5|20240229|" + umlauts.substr(0, 3998), "none|7|99999999|x", "-|-|-|-"));
+
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    Status status;
+    EXPECT_EQ(ColumnReader(source, {.slot = 0}).number(0, 0, status), 12.5);
+    EXPECT_EQ(ColumnReader(source, {.slot = 1}).number(0, 0, status), 1234.5);
+    ColumnReader(source, {.slot = 0}).number(1, 0, status);
+    EXPECT_EQ(status, Status::Error);
+}
+
+std::size_t memoryInUse() {
+    std::size_t all = 0, resident = 0;
+    std::ifstream("/proc/self/statm") >> all >> resident;
+    return resident * static_cast<std::size_t>(getpagesize());
+}
+
+TEST(SqlReader, NeverHoldsAWholeResult) {
+    const SourceFiles files;
+    const SourceSpec spec = specOf(sqliteFile(files.path("empty.db"), "create table t (a integer)"),
+                                   "with recursive n(i) as (select 1 union all select i + 1 from n limit 100000) "
+                                   "select i, printf('%.999c', 'x') from n");
+    const std::size_t before = memoryInUse();
+    SourceSession source;
+    ASSERT_EQ(source.open(spec, makeReader(spec.kind)), MessageId::None);
+    ASSERT_EQ(source.nextBlock(), MessageId::None);
+    EXPECT_LT(memoryInUse(), before + 50'000'000);  // it has 100 MB
+}
+
+TEST(SqlReader, SaysWhatFails) {
+    const SourceFiles files;
+    const std::string sales = sqliteFile(files.path("sales.db"), "create table sale (name text, picture blob)");
+    const auto open = [](SourceSpec spec, std::string* told = nullptr) {
+        if (told) spec.tell = [told](const std::string& text) { *told += text; };
+        return SqlReader().open(spec);
+    };
+    std::string told;
+    EXPECT_EQ(open(specOf(sales, "select nonsense"), &told), MessageId::CannotReadDatabaseOfFile);
+    EXPECT_THAT(told, testing::HasSubstr("nonsense"));
+    EXPECT_EQ(open(specOf("Driver=Missing", "select 1")), MessageId::CannotReadDatabaseOfFile);
+    EXPECT_EQ(open(specOf(sales, "select * from sale")), MessageId::QueryDefinitionHasBlobs);
+    EXPECT_EQ(open(specOf(sales, "select name from sale where name = ?")), MessageId::ProcedureParametersNotSupported);
+    EXPECT_EQ(open(specOf(sales, "delete from sale")), MessageId::DatabaseHasNoColumns);
+    SourceSpec two = specOf(sales, "select name from sale");
+    two.connections.push_back(two.connections.front());
+    EXPECT_EQ(open(two), MessageId::CannotReadDatabaseOfFile);
+}
+
+TEST(SqlReader, BindsTheUserOutsideQuotes) {
+    const BoundStatement bound = bindUser(
+        "select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = :user_name and b "
+        "in(:user_classes)",
+        "it's me", "A;B");
+    EXPECT_EQ(bound.text,
+              "select ':user_name', x::user_name, :user_names from t -- :user_name\nwhere a = ? and b in(?)");
+    EXPECT_THAT(bound.parameters, ElementsAre("it's me", "A;B"));
+
+    const SourceFiles files;
+    SourceSpec spec = specOf(
+        sqliteFile(files.path("t.db"), "create table t (owner text); insert into t values ('it''s me'), ('you')"),
+        "select owner from t where owner = :user_name");
+    spec.userName = "it's me";
+    EXPECT_THAT(valuesOf(spec), ElementsAre("it's me"));
+}
+
+TEST(SqlReader, ReadsAServer) {
+    const TestServer server;
+    if (!server.isRunning()) GTEST_SKIP() << server.whyNot();
+    const std::string login = server.place() + "UID=tester;PWD=" + platform::sql::quoted(TestServer::Password);
+    EXPECT_THAT(
+        valuesOf(specOf(login,
+                        "select 'Schräuble 😀'::text, 12.50::decimal(10,2), date '2003-12-01', time '01:02:03.5', "
+                        "timestamp '2003-12-01 04:05', 1.5::real, 'ab'::char(3), true, null::integer, "
+                        "date 'infinity', interval '1 day 02:03:04.5', interval '-25:00', interval '1 month'")),
+        ElementsAre("Schräuble 😀|12.50|20031201|10203500|20031201|1.5|ab |1|-|99999999|1 02:03:04|-1 01:00:00|1 mon"));
+
+    const auto numbers =
+        specOf(login, "select 12.50::decimal(10,2), 1.5::real, 'NaN'::real, interval '1 day 02:03:04.5'");
+    const auto sumOf = [&numbers] {
+        SourceSession source;
+        EXPECT_EQ(source.open(numbers, makeReader(numbers.kind)), MessageId::None);
+        EXPECT_EQ(source.nextBlock(), MessageId::None);
+        Status decimal, real, none;
+        const double sum = ColumnReader(source, {.slot = 0}).number(0, 0, decimal) +
+                           ColumnReader(source, {.slot = 1}).number(0, 0, real) +
+                           ColumnReader(source, {.slot = 2}).number(0, 0, none);
+        EXPECT_EQ(none, Status::Error);
+        EXPECT_EQ(ColumnReader(source, {.slot = 3}).number(0, 0, none), 93'784'500);
+        return decimal == Status::Ok && real == Status::Ok ? sum : 0;
+    };
+    EXPECT_EQ(sumOf(), 14);
+    const SourceFiles files;
+    if (const platform::GermanLocale german(files.path("")); german.isSet()) {
+        EXPECT_EQ(sumOf(), 14);
+    }
+
+    constexpr const char* Levels[] = {"read committed", "read uncommitted", "read committed",
+                                      "read committed", "repeatable read",  "serializable"};
+    for (int level = 0; level < 6; ++level) {
+        SourceSpec isolated = specOf(login, "select current_setting('transaction_isolation')");
+        isolated.isolationLevel = level;
+        EXPECT_THAT(valuesOf(isolated), ElementsAre(Levels[level]));
+    }
+
+    SqlReader reader;
+    EXPECT_EQ(reader.open(specOf(login, "create table t (i integer)")), MessageId::DatabaseHasNoColumns);
+    using platform::sql::Quoted;
+    EXPECT_EQ(reader.open(specOf(login, "create role \"ann@shop it\" login password 'a+b%41'")),
+              MessageId::DatabaseHasNoColumns);
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=" + platform::sql::quoted("ann@shop it", Quoted::Value) +
+                                     ";PWD=" + platform::sql::quoted("a+b%41"),
+                                 "select 1")),
+              MessageId::None);
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=tester;PWD=wrong", "select 1")), MessageId::LoginInvalid);
+    EXPECT_EQ(reader.open(specOf(server.place() + "UID=nobody;PWD=wrong", "select 1")), MessageId::LoginInvalid);
+    EXPECT_EQ(reader.open(specOf("Driver=PostgreSQL Unicode;Servername=/nowhere;Database=x", "select 1")),
+              MessageId::CannotReadDatabaseOfFile);
+}
+
+}  // namespace
+}  // namespace engine

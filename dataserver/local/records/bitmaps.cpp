@@ -1,0 +1,249 @@
+#include "dataserver/local/records/bitmaps.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "dataserver/local/context.h"
+#include "dataserver/local/records/bitmappacker.h"
+
+namespace local {
+
+using cubestore::BlockRows;
+using cubestore::GroupBlocks;
+using cubestore::StorageOps;
+using Origin = RecordCache::Origin;
+
+namespace {
+
+constexpr std::uint32_t BlocksAhead = 8 * GroupBlocks;
+constexpr std::uint32_t MostBlocks = 65536;
+constexpr int StatePlanes = 4;  // rows without a number hold their state in the first value planes
+
+BitmapKey keyOf(const BitmapHead& head) {
+    return {head.owner, head.partition, head.block, head.plane};
+}
+
+BitmapHead headOf(const BitmapKey& key) {
+    BitmapHead head{};
+    head.owner = key.owner;
+    head.partition = key.partition;
+    head.block = key.block;
+    head.plane = key.plane;
+    head.lastByte = -1;
+    return head;
+}
+
+// The first value plane tells of the others, so it counts even without bits.
+bool saysSomething(const BitmapHead& head) {
+    return !(head.status & cubestore::NotStored) && (head.lastByte >= 0 || head.plane == Plane::Values);
+}
+
+}  // namespace
+
+void setBits(BitmapHead& head, const PackedBits& bits, std::uint32_t status) {
+    if (bits.asItIs) status |= cubestore::Unpacked;
+    if (bits.allOnes) status |= cubestore::AllOnes;
+    head.status = status;
+    head.firstByte = bits.first;
+    head.lastByte = bits.last;
+    head.packedLength = static_cast<std::int16_t>(bits.length);
+    cubestore::setHeldRange(head);
+}
+
+Result<> unpackBlock(const PackedBlock& packed, BitmapBlock& block) {
+    block.head = packed.head;
+    std::memset(block.bits, 0, sizeof block.bits);
+    const BitmapHead& head = packed.head;
+    if (head.lastByte < 0) return {};
+    if (unpackInto(packed.packed, head.firstByte, head.lastByte, (head.status & cubestore::Unpacked) != 0, block.bits))
+        return {};
+    return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
+}
+
+Result<> Bitmaps::read(const BitmapKey& first, std::uint32_t count, PackedRun& run) {
+    run.blocks_.clear();
+    count = std::min(count, MostBlocks - first.block);
+    if (count == 0) return {};
+    if (cube_.isDynamic()) {
+        readCached(first, count, run);
+        return {};
+    }
+    if (run.heads_.size() < count) run.heads_.resize(count);
+    for (;;) {
+        run.heads_.front() = headOf(first);
+        cubestore::StorageRecord request{run.heads_.data(), static_cast<std::uint32_t>(count * sizeof(BitmapHead)), 0,
+                                         run.bytes_.data(), static_cast<std::uint32_t>(run.bytes_.size())};
+        auto read = cube_.fileOf(first.partition).call(&StorageOps::GetBitmap, Location::Bitmap, &request, 1);
+        if (!read) return read.error().notFound() ? Result<>() : read;
+        if (request.dataSize <= run.bytes_.size()) break;
+        run.bytes_.resize(request.dataSize);
+    }
+    const std::uint8_t* packed = run.bytes_.data();
+    for (std::uint32_t i = 0; i < count && !(run.heads_[i].status & cubestore::NotStored); ++i) {
+        const BitmapHead& head = run.heads_[i];
+        const auto length = static_cast<std::size_t>(head.packedLength);
+        if (saysSomething(head)) run.blocks_.push_back({head, {packed, length}});
+        packed += length;
+    }
+    return {};
+}
+
+// A dynamic cube has all of its blocks in the cache, held there.
+void Bitmaps::readCached(const BitmapKey& first, std::uint32_t count, PackedRun& run) {
+    std::size_t used = 0;
+    run.bytes_.resize(std::max(run.bytes_.size(), count * std::size_t{BlockBytes}));
+    BitmapKey key = first;
+    for (std::uint32_t i = 0; i < count; ++i, ++key.block) {
+        const auto cached = cube_.context.cache.find(CacheKind::Bitmap, cube_, &key);
+        if (!cached || !saysSomething(cached.as<BitmapHead>())) continue;
+        const std::span<std::uint8_t> copy(&run.bytes_[used], cached.data().size());
+        std::copy(cached.data().begin(), cached.data().end(), copy.begin());
+        used += copy.size();
+        run.blocks_.push_back({cached.as<BitmapHead>(), copy});
+    }
+}
+
+Result<> Bitmaps::write(std::span<const PackedBlock> blocks) {
+    if (!cube_.isStored()) {
+        for (const PackedBlock& block : blocks)
+            LOCAL_TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Changed));
+        return {};
+    }
+    // Past the cache, which drops what it has of them. Each run of one file is one call.
+    std::vector<BitmapHead> heads(blocks.size());
+    std::vector<cubestore::StorageRecord> records(blocks.size());
+    for (std::size_t i = 0; i < blocks.size(); ++i) {
+        heads[i] = blocks[i].head;
+        const auto size = static_cast<std::uint32_t>(blocks[i].packed.size());
+        records[i] = {&heads[i], sizeof(BitmapHead), size, const_cast<std::uint8_t*>(blocks[i].packed.data()), size};
+        const BitmapKey key = keyOf(blocks[i].head);
+        cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
+    }
+    for (std::size_t begin = 0; begin < blocks.size();) {
+        const CubeFile& file = cube_.fileOf(heads[begin].partition);
+        std::size_t end = begin + 1;
+        while (end < blocks.size() && &cube_.fileOf(heads[end].partition) == &file) ++end;
+        LOCAL_TRY(file.call(&StorageOps::UpdateBitmap, Location::Bitmap, &records[begin],
+                            static_cast<std::uint32_t>(end - begin)));
+        begin = end;
+    }
+    return {};
+}
+
+Result<> Bitmaps::block(const BitmapKey& key, BitmapBlock& block) {
+    RecordCache& cache = cube_.context.cache;
+    auto cached = cache.find(CacheKind::Bitmap, cube_, &key);
+    if (!cached && !cube_.isDynamic()) {
+        LOCAL_TRY(fetch(key));
+        cached = cache.find(CacheKind::Bitmap, cube_, &key);
+    }
+    if (cached) return unpackBlock({cached.as<BitmapHead>(), cached.data()}, block);
+    block.head = headOf(key);
+    block.head.status = cubestore::NotStored;
+    std::memset(block.bits, 0, sizeof block.bits);
+    return {};
+}
+
+// Takes the whole group into the cache, since it lies in one row; for who reads on, the next groups as well.
+Result<> Bitmaps::fetch(const BitmapKey& key) {
+    BitmapKey first = key;
+    first.block = static_cast<std::uint16_t>(key.block / GroupBlocks * GroupBlocks);
+    const bool readsOn = first == expected_;
+    const std::uint32_t count = std::min<std::uint32_t>(readsOn ? BlocksAhead : GroupBlocks, MostBlocks - first.block);
+    expected_ = first;
+    expected_.block = static_cast<std::uint16_t>(first.block + count);
+
+    LOCAL_TRY(read(first, count, ahead_));
+    auto found = ahead_.begin();
+    for (std::uint32_t i = 0; i < count; ++i, ++first.block) {
+        PackedBlock block{headOf(first), {}};
+        if (found != ahead_.end() && found->head.block == first.block)
+            block = *found++;
+        else
+            block.head.status = cubestore::NotStored;
+        LOCAL_TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Stored));
+    }
+    return {};
+}
+
+Result<> Bitmaps::setBlock(const BitmapBlock& block) {
+    std::uint8_t bytes[BlockBytes];
+    const PackedBits bits = packBlock(block.bits, bytes);
+    PackedBlock packed{block.head, {bytes, bits.length}};
+    constexpr std::uint32_t OfForm = cubestore::Unpacked | cubestore::AllOnes | cubestore::NotStored;
+    setBits(packed.head, bits, block.head.status & ~OfForm);
+    return write({&packed, 1});
+}
+
+Result<> Bitmaps::removePlane(BitmapKey first, std::uint32_t blocks) {
+    PackedRun run;
+    for (std::uint32_t begin = 0; begin < blocks; begin += BlocksAhead) {
+        first.block = static_cast<std::uint16_t>(begin);
+        LOCAL_TRY(read(first, std::min(BlocksAhead, blocks - begin), run));
+        for (const PackedBlock& block : run) {
+            const BitmapKey key = keyOf(block.head);
+            cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
+            if (cube_.isStored())
+                LOCAL_TRY(cube_.fileOf(key.partition).call(&StorageOps::DeleteBitmap, Location::Bitmap, block.head));
+        }
+    }
+    return {};
+}
+
+Result<> Bitmaps::remove(std::uint32_t owner, std::uint16_t partition) {
+    const PartitionEntry* entry = cube_.partitions.find(partition);
+    if (!entry) return {};
+    const std::uint32_t blocks = blocksOf(entry->rows);
+
+    // The first value plane tells how many there are; empty ones between them aren't stored.
+    int valuePlanes = 0;
+    PackedRun run;
+    LOCAL_TRY(read({owner, partition, 0, Plane::Values}, blocks, run));
+    for (const PackedBlock& block : run) valuePlanes = std::max<int>(valuePlanes, block.head.emptyBlocks);
+    valuePlanes = run.size() == 0 ? 0 : std::max(valuePlanes, StatePlanes);
+
+    for (const std::uint8_t plane : {Plane::Rows, Plane::OwnRows, Plane::Sign})
+        LOCAL_TRY(removePlane({owner, partition, 0, plane}, blocks));
+    for (int plane = 0; plane < valuePlanes; ++plane)
+        LOCAL_TRY(removePlane({owner, partition, 0, static_cast<std::uint8_t>(Plane::Values + plane)}, blocks));
+    return {};
+}
+
+Result<> Bitmaps::remove(std::uint32_t owner) {
+    for (const PartitionEntry& partition : cube_.partitions) LOCAL_TRY(remove(owner, partition.number));
+    return {};
+}
+
+Result<qmds::Number> Bitmaps::rowValue(std::uint32_t measure, std::uint16_t partition, std::uint32_t row) {
+    const MeasureEntry* entry = cube_.measures.find(measure);
+    const std::uint16_t decimals = entry ? entry->decimals : 0;
+    BitmapKey key{measure, partition, static_cast<std::uint16_t>(row / BlockRows), Plane::Values};
+    const unsigned position = row % BlockRows;
+    BitmapBlock block;
+    const auto bit = [&](int plane) -> Result<bool> {
+        key.plane = static_cast<std::uint8_t>(plane);
+        LOCAL_TRY(this->block(key, block));
+        return block.test(position);
+    };
+
+    LOCAL_TRY(this->block(key, block));
+    if (block.head.status & cubestore::NotStored) return qmds::Number::absent(qmds::State::Missing);
+    const int planes = block.head.emptyBlocks;
+    const auto isNumber = bit(Plane::Rows);
+    if (!isNumber) return fail(isNumber.error().number, isNumber.error().location, isNumber.error().detail);
+
+    std::int64_t magnitude = 0;
+    for (int plane = 0; plane < (*isNumber ? planes : StatePlanes); ++plane) {
+        auto set = bit(Plane::Values + plane);
+        if (!set) return failed(set);
+        magnitude |= std::int64_t{*set} << plane;
+    }
+    if (!*isNumber)
+        return magnitude == 0 ? qmds::Number::ofInteger(0, decimals)
+                              : qmds::Number::absent(static_cast<qmds::State>(magnitude));
+    auto negative = bit(Plane::Sign);
+    if (!negative) return failed(negative);
+    return qmds::Number::ofInteger(*negative ? -magnitude : magnitude, decimals);
+}
+
+}  // namespace local
