@@ -154,12 +154,14 @@ class Questions {
             const auto found = values_.find(id);
             return found == values_.end() ? missing : found->second;
         };
+        // Of those that have a value, whoever has fewer than `count` better ones stays.
         const auto best = [&](int count, double sign) {
-            const Set all = answer;  // whoever has fewer than `count` better ones stays
+            const Set all = answer;
             return [=, this](QmdsId id) {
-                const auto rank = [&](QmdsId each) { return valueOr(each, -1000 * sign) * sign; };
-                return std::count_if(all.begin(), all.end(), [&](QmdsId other) { return rank(other) > rank(id); }) <
-                       count;
+                const auto isBetter = [&](QmdsId other) {
+                    return values_.contains(other) && values_.at(other) * sign > values_.at(id) * sign;
+                };
+                return values_.contains(id) && std::count_if(all.begin(), all.end(), isBetter) < count;
             };
         };
         constexpr QmdsId amount = RandomCube::Amount;
@@ -167,9 +169,10 @@ class Questions {
         const std::string word = model_.word().substr(below(2));
         switch (below(8)) {
             case 0:
-                return keep(query.top(count, amount), ".top" + std::to_string(count), best(count, 1));
+                return keep(query.withValue(amount).top(count, amount), ".top" + std::to_string(count), best(count, 1));
             case 1:
-                return keep(query.bottom(count, amount), ".bottom" + std::to_string(count), best(count, -1));
+                return keep(query.withValue(amount).bottom(count, amount), ".bottom" + std::to_string(count),
+                            best(count, -1));
             case 2:
                 return keep(query.where(amount, Comparison::Above, number), ".above" + std::to_string(number),
                             [&](QmdsId id) { return valueOr(id, -1000) > number; });
