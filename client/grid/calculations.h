@@ -2,7 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
+#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -67,9 +69,12 @@ class Calculations {
     virtual std::vector<NewCalculation> make(const CalculationRequest&) = 0;
     virtual std::string explain(Position row, Position column, Position layer) = 0;
 
-    // The element `CatExp` of an expression. Reading gives the expression's bytes and throws ReadError.
+    // The content of the element `CatExp`. Written operands go through NamePool::reference(), read ones through
+    // `numberOf`, which knows what a reference of that file means in the pool; 0: nothing. Reading gives the
+    // expression's bytes and throws support::ReadError.
+    using NumberOf = std::function<PoolNumber(std::string_view reference)>;
     virtual void write(pugi::xml_node catExp, PoolNumber expression) = 0;
-    virtual std::vector<std::uint8_t> read(pugi::xml_node catExp) = 0;
+    virtual std::vector<std::uint8_t> read(pugi::xml_node catExp, const NumberOf& numberOf) = 0;
 };
 
 }  // namespace grid

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/grid/terms.h"
+#include "dataserver/util/value.h"
 
 namespace grid {
 
@@ -29,8 +30,8 @@ class CellFormats {
     virtual std::uint32_t hidingRangesOf(FormatId format) = 0;
     // The format of a new calculation, rank or forecast that is made of `base`; NoFormat: none of its own.
     virtual FormatId newFormat(MemberKind kind, MemberRef base) = 0;
-    // A cell as people read it, in the current layer.
-    virtual std::string text(Position row, Position column) = 0;
+    // A cell of the current layer as people read it.
+    virtual std::string text(Position row, Position column, const QmdsValue& value) = 0;
     // The members stand, their values can be asked for: time for automatic exceptions.
     virtual void prepare() = 0;
     // Cells have gone, and so has what was worked out for them.

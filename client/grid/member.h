@@ -18,7 +18,8 @@ struct Blank {
 };
 
 struct Member {
-    std::string label;  // the user's; empty: the cube's name
+    std::string label;  // the user's; empty: the one below, or the cube's name
+    std::string name;   // that a calculation, rank or forecast was given when it was made
     FormatId format = NoFormat;
     int rowExtent = NoExtent;  // its height where it stands on the rows
     int columnExtent = NoExtent;

@@ -2,9 +2,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "client/grid/terms.h"
@@ -14,8 +14,8 @@ namespace grid {
 // Ordinals that stay as they are when the cube's values change, with what the dimension line and the layer showed when
 // they were given. They hold only while both show it.
 struct FixedRanks {
-    std::unordered_map<std::string, int> ordinals;  // by the position's categories, as pool numbers joined by "."
-    std::vector<PoolNumber> filter;                 // the category of each dimension
+    std::map<std::vector<PoolNumber>, int> ordinals;  // by the position's members, the outermost first
+    std::vector<PoolNumber> filter;                   // the category of each dimension
     PoolNumber layer = 0;
     bool operator==(const FixedRanks&) const = default;
 };

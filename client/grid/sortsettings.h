@@ -8,8 +8,8 @@ namespace grid {
 struct SortSettings {
     SortBy by = SortBy::Nothing;
     SortOrder order = SortOrder::Ascending;
-    MemberId decider = 0;  // the member of the other axis by whose values it is ordered
-    bool repeats = false;  // whenever members or values change
+    PoolNumber decider = 0;  // the member of the other axis by whose values it is ordered
+    bool repeats = false;    // whenever members or values change
 
     bool operator==(const SortSettings&) const = default;
 };

@@ -84,8 +84,8 @@ constexpr bool covers(Directions directions, AxisId axis) {
 enum class SortBy : std::uint8_t { Nothing = 0, Label = 1, Value = 2 };
 enum class SortOrder : std::uint8_t { None = 0, Descending = 1, Ascending = 2 };
 
-// Shown: the user's label, else the cube's. Own: the user's only. Path: from the outermost heading, joined by "/".
-// Cube: the cube's only.
+// Shown: the user's label, else the cube's name. Own: the user's only. Path: the way from the top of the dimension, a
+// "/" before each name. Cube: the cube's name.
 enum class LabelKind : std::uint8_t { Shown = 0, Own = 1, Path = 2, Cube = 3 };
 
 enum class MemberKind : std::uint8_t { Plain, Calculated, Rank, Forecast, Other, Placeholder };

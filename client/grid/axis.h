@@ -1,0 +1,189 @@
+// The rows, columns or layers of a report, as a list of positions with headings over them. Everybody asks it; Editor
+// and the steps of a refresh give it new content.
+//
+// An axis is a row of blocks; a block is a stack of groups, the innermost first; a group is a tree of members. The
+// leaves of a group are what it contributes: a block has the product of its groups' leaves as positions, the innermost
+// group changing fastest.
+//
+//     Explorer, owner Products, two levels; Food has no children; positions 2 and 4 are summaries
+//     position   0      1      2         3       4
+//     level 1    Outdoor ..............  Food    Products
+//     level 0    Tents  Lamps  Outdoor   joined  joined
+//     starts     2      0      0         1       1
+//     ends       0      0      1         1       2
+//
+// Nothing is stored for a position, so a million of them cost what their categories cost. Positions are those of the
+// current list unless a call names another one; a position that doesn't exist has no members, levels or texts.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "client/grid/facts.h"
+#include "client/grid/group.h"
+#include "client/grid/listing.h"
+#include "client/grid/member.h"
+#include "client/grid/terms.h"
+
+namespace grid {
+
+struct GridState;
+
+// A position that isn't as tall or wide as others, or has blanks or a format of its own.
+struct SpecialPosition {
+    Position position = NoPosition;
+    int extent = NoExtent;
+    FormatId format = NoFormat;
+    const std::vector<Blank>* blanks = nullptr;  // of its innermost member
+};
+
+class Axis {
+  public:
+    Axis(AxisId id, GridState& state) : id_(id), state_(state) {}
+    Axis(const Axis&) = delete;
+    Axis& operator=(const Axis&) = delete;
+
+    AxisId id() const { return id_; }
+
+    // ---- Positions
+    Position count(List list = List::Current) const;
+    ListKind currentList() const;
+    int levels(Position position, List list = List::Current) const;  // 0 where there is none
+    int outermost(Position position, List list = List::Current) const { return levels(position, list) - 1; }
+    // Between the current list and the actual one. "Other" stands for the first of its members and is where each of
+    // them is found; -1 for what is hidden.
+    Position toActual(Position shown) const;
+    Position toShown(Position actual) const;
+
+    // ---- Headings
+    MemberId at(Position position, int level, List list = List::Current) const;
+    // The outermost level whose heading begins or ends there; the number of levels where a block does; -1 for none.
+    int starts(Position position, List list = List::Current) const;
+    int ends(Position position, List list = List::Current) const;
+    // From where to where the heading reaches.
+    Span span(Position position, int level, List list = List::Current) const;
+    // The heading one level out is the same member, so this one has no cell of its own.
+    bool joined(Position position, int level, List list = List::Current) const;
+
+    // ---- Finding
+    // The next place where a member stands, behind a position of the current list; its first position there.
+    Position next(MemberId member, Position after = NoPosition) const;
+    Position find(PoolNumber expression, Position hint = NoPosition) const;  // a member with an equal expression
+    Position find(std::string_view label) const;
+    // Small number of what stands there, given at first sight and kept while it stands. Names cells and picks colours.
+    std::uint32_t key(Position position, List list = List::Current) const;
+
+    // ---- Members
+    QmdsId category(MemberId member) const;  // 0: it is no plain category
+    MemberKind kind(MemberId member) const;
+    const Member& own(MemberId member) const;  // all that it has of its own
+    ExpressionFacts facts(MemberId member) const;
+    PoolNumber expression(MemberId member) const;  // of a plain one, its category's number
+    std::string label(MemberId member, LabelKind kind = LabelKind::Shown) const;
+    std::string fullLabel(Position position, LabelKind kind = LabelKind::Shown) const;  // levels joined by "."
+    // The shown labels of one level of a stretch, asked for in one call; joined headings are empty.
+    std::vector<std::string> labels(Span positions, int level) const;
+    FormatId format(MemberId member) const { return own(member).format; }
+    FormatId formatAt(Position position) const;  // of the innermost member that has one
+    int extent(MemberId member) const;
+    const std::vector<Blank>& blanks(MemberId member) const { return own(member).blanks; }
+    bool isSummary(MemberId member) const;
+    bool underSummary(MemberId member) const;  // it or a member above it is one
+    int outlineDepth(MemberId member) const;   // 0 for outer members; how far a row's label is indented
+    // Whether the other axis can be ordered or ranked by it.
+    bool canSortBy(MemberId member) const;
+    bool canRank(MemberId member) const;
+    HideReasons hiddenFor(MemberId member) const;
+    HideReasons hiddenAt(Position actual) const;
+
+    // ---- The axis as a whole
+    int extent() const { return content_.extent; }                // of all its headings together; -1 unset
+    int headingExtent() const { return content_.headingExtent; }  // where all headings share one column
+    int levelExtent(Position position, int level) const;
+    std::vector<SpecialPosition> special(Span positions) const;
+    bool holdsTime() const;
+    bool holdsMeasures() const;
+    bool endsInSummary() const;
+    std::uint64_t version() const { return version_; }  // grows with each change
+
+    // Keeps what stands at a position, to find it again after members moved: at `start`, +1, -1, +2, -2 ...
+    void remember(Position position);
+    Position recall(Position start) const;
+
+    // ---- For Editor and the steps of a refresh
+    const AxisContent& content() const { return content_; }
+    void setContent(AxisContent content);
+    // Positions of the actual list that values hide; null: none.
+    using Marks = std::shared_ptr<const std::vector<HideReasons>>;
+    const Marks& marks() const { return marks_; }
+    void setMarks(Marks marks);
+    // Those that 80/20 gathers as "Other"; null: none.
+    using Gathered = std::shared_ptr<const RankedBits>;
+    const Gathered& gathered() const { return gathered_; }
+    void setGathered(Gathered gathered);
+    void refreshLists();  // after members were hidden or shown
+
+    // Where a member is kept.
+    struct Home {
+        int block = -1, group = -1;
+        MemberTree::Node node = MemberTree::NoNode;
+        explicit operator bool() const { return block >= 0; }
+    };
+    Home home(MemberId member) const;
+    Home home(Position position, int level, List list = List::Current) const;  // none for "Other"
+    // The leaf of each group at a position, from the outermost group to the innermost; none for "Other".
+    void leavesAt(Position position, List list, std::vector<Home>& leaves) const;
+    const Group& group(const Home& home) const { return content_.blocks[home.block][home.group]; }
+    QmdsId category(const Home& home) const { return group(home).tree->category(home.node); }
+    MemberId member(const Home& home) const;
+    const Member& own(const Home& home) const;
+    bool isSummary(const Home& home) const;
+    // The level of a group's innermost headings on its axis, and the positions below each of its leaves.
+    int innermostLevel(int block, int group) const { return places_[block].groups[group].level; }
+    Position inner(int block, int group) const { return places_[block].groups[group].inner; }
+    Position firstOf(int block) const { return places_[block].first; }
+    int blockAt(Position actual) const;
+    MemberId otherMember() const;
+
+  private:
+    struct GroupPlace {
+        Position inner = 1;  // positions for each of its leaves
+        int level = 0;       // of its innermost headings
+    };
+    struct BlockPlace {
+        Position first = 0, count = 0;
+        int levels = 0;
+        std::vector<GroupPlace> groups;
+    };
+
+    const Listing* listing(List list) const;  // null: all positions
+    bool isOther(Position position, List list) const {
+        return position >= 0 && position == other_ && list == List::Current;
+    }
+    Position actualOf(Position position, List list) const;
+    Position leafAt(Position actual, int block, int group) const;
+    int boundary(Position before, Position behind) const;
+    Position total() const;
+    Span listed(Span actual, List list) const;
+
+    AxisId id_;
+    GridState& state_;
+    AxisContent content_;
+    std::vector<BlockPlace> places_;
+    Marks marks_;
+    Gathered gathered_;
+    std::optional<Listing> shown_, shares_;  // none: nothing is hidden; no 80/20
+    Position other_ = NoPosition;            // where "Other" stands in the current list
+    mutable MemberId otherMember_ = 0;
+    mutable std::unordered_map<std::uint64_t, std::uint32_t>
+        keys_;  // of nested positions: the outer key, the inner one
+    std::vector<PoolNumber> remembered_;
+    std::uint64_t version_ = 0;
+};
+
+}  // namespace grid

@@ -1,0 +1,149 @@
+// Finding members, positions and what names them.
+#include <algorithm>
+
+#include "client/grid/axis.h"
+#include "client/grid/gridstate.h"
+
+namespace grid {
+
+Axis::Home Axis::home(MemberId member) const {
+    if (member == 0 || member == otherMember_) return {};
+    std::uint32_t& hint = state_.members.node(member);
+    // Where it was last, before any tree is searched.
+    for (const bool searching : {false, true})
+        for (int block = 0; block < static_cast<int>(content_.blocks.size()); ++block)
+            for (int group = 0; group < static_cast<int>(content_.blocks[block].size()); ++group) {
+                const MemberTree& tree = *content_.blocks[block][group].tree;
+                if (searching) {
+                    const MemberTree::Node found = tree.findMember(member);
+                    if (found == MemberTree::NoNode) continue;
+                    hint = found;
+                } else if (hint >= tree.size() || tree.member(hint) != member) {
+                    continue;
+                }
+                return {block, group, hint};
+            }
+    return {};
+}
+
+MemberId Axis::member(const Home& home) const {
+    const MemberTree& tree = *group(home).tree;
+    MemberId member = tree.member(home.node);
+    if (member != 0) return member;
+    member = state_.members.add();
+    tree.setMember(home.node, member);
+    state_.members.node(member) = home.node;
+    return member;
+}
+
+MemberId Axis::otherMember() const {
+    if (otherMember_ == 0) otherMember_ = state_.members.add();
+    return otherMember_;
+}
+
+Position Axis::next(MemberId member, Position after) const {
+    if (member != 0 && member == otherMember_) return other_ > after ? other_ : NoPosition;
+    const Home found = home(member);
+    if (!found) return NoPosition;
+    const BlockPlace& block = places_[found.block];
+    const Position inner = block.groups[found.group].inner;
+    const MemberTree& tree = *group(found).tree;
+    const Span leaves = tree.leavesOf(found.node);
+    const Position repeat = inner * tree.leaves(), length = leaves.count() * inner;
+    // It stands once in each repeat of its group. The first of them that begins behind `after` and isn't hidden whole:
+    const Position from = after == NoPosition ? 0 : actualOf(after, List::Current) + 1;
+    Position first = block.first + leaves.first * inner;
+    if (first < from) first += (from - first + repeat - 1) / repeat * repeat;
+    const Listing* listing = this->listing(List::Current);
+    for (; first < block.first + block.count; first += repeat) {
+        if (listing == nullptr) return first;
+        const Position shown = listing->before(first);
+        if (shown < listing->before(first + length)) return toShown(listing->actual(shown));
+    }
+    return NoPosition;
+}
+
+Position Axis::find(PoolNumber expression, Position hint) const {
+    const QmdsId category = state_.pool.id(expression);
+    const auto matches = [&](const Home& home) {
+        return category != 0 ? this->category(home) == category : own(home).expression == expression;
+    };
+    for (int level = 0; level < levels(hint); ++level)
+        if (matches(home(hint, level))) return hint;
+    Position first = NoPosition;
+    for (int block = 0; block < static_cast<int>(content_.blocks.size()) && first == NoPosition; ++block)
+        for (int group = 0; group < static_cast<int>(content_.blocks[block].size()); ++group) {
+            const MemberTree& tree = *content_.blocks[block][group].tree;
+            for (MemberTree::Node node = 0; node < tree.size(); ++node) {
+                const Home home{block, group, node};
+                if (!matches(home)) continue;
+                const Position found = next(member(home));
+                if (found != NoPosition && (first == NoPosition || found < first)) first = found;
+                break;
+            }
+        }
+    return first;
+}
+
+Position Axis::find(std::string_view label) const {
+    constexpr Position Run = 4096;
+    for (Position first = 0, all = count(); first < all; first += Run) {
+        const Span run{first, std::min(first + Run, all) - 1};
+        int levels = 0;
+        for (Position position = run.first; position <= run.last && levels == 0; ++position)
+            levels = this->levels(position);
+        Position found = NoPosition;
+        for (int level = 0; level < levels; ++level) {
+            const std::vector<std::string> labels = this->labels(run, level);
+            const auto match = std::find(labels.begin(), labels.end(), label);
+            if (match == labels.end()) continue;
+            const Position position = first + static_cast<Position>(match - labels.begin());
+            if (found == NoPosition || position < found) found = position;
+        }
+        if (found != NoPosition) return found;
+    }
+    return NoPosition;
+}
+
+std::uint32_t Axis::key(Position position, List list) const {
+    if (isOther(position, list)) return otherMember();
+    const Position actual = actualOf(position, list);
+    if (actual == NoPosition) return 0;
+    const int block = blockAt(actual);
+    std::uint32_t key = 0;
+    for (int group = static_cast<int>(places_[block].groups.size()) - 1; group >= 0; --group) {
+        const MemberTree& tree = *content_.blocks[block][group].tree;
+        const MemberId member = this->member(Home{block, group, tree.leaf(leafAt(actual, block, group))});
+        if (key == 0) {
+            key = member;
+            continue;
+        }
+        std::uint32_t& joined = keys_[std::uint64_t{key} << 32 | member];
+        if (joined == 0) joined = state_.members.add();
+        key = joined;
+    }
+    return key;
+}
+
+void Axis::remember(Position position) {
+    remembered_.clear();
+    for (int level = 0; level < levels(position); ++level) remembered_.push_back(expression(at(position, level)));
+}
+
+Position Axis::recall(Position start) const {
+    const Position all = count();
+    if (start == NoPosition || all == 0) return NoPosition;
+    if (start > all) start = all / 2;
+    const auto matches = [&](Position position) {
+        if (position < 0 || position >= all || levels(position) != static_cast<int>(remembered_.size())) return false;
+        for (int level = 0; level < levels(position); ++level)
+            if (expression(at(position, level)) != remembered_[level]) return false;
+        return true;
+    };
+    for (Position distance = 0; start - distance >= 0 || start + distance < all; ++distance)
+        for (const Position position : {start + distance, start - distance})
+            if (matches(position)) return position;
+    return NoPosition;
+}
+
+}  // namespace grid

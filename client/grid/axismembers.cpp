@@ -1,0 +1,230 @@
+// What the members of an axis are called, what they have of their own, and what can be done with them.
+#include <algorithm>
+
+#include "client/grid/axis.h"
+#include "client/grid/gridstate.h"
+#include "client/support/texts/texts.h"
+
+namespace grid {
+
+namespace {
+
+// The way from the top of the dimension: "/Products/Outdoor/Tents".
+std::string pathOf(cube::Category category) {
+    std::string path;
+    for (; category; category = category.parents().front()) path.insert(0, "/" + category.text(cube::Text::LongName));
+    return path;
+}
+
+}  // namespace
+
+const Member& Axis::own(const Home& home) const {
+    return state_.members[group(home).tree->member(home.node)];
+}
+const Member& Axis::own(MemberId member) const {
+    return state_.members[member];
+}
+
+QmdsId Axis::category(MemberId member) const {
+    const Home found = home(member);
+    return found ? category(found) : 0;
+}
+
+MemberKind Axis::kind(MemberId member) const {
+    if (member != 0 && member == otherMember_) return MemberKind::Other;
+    const Member& own = this->own(member);
+    if (own.rank) return MemberKind::Rank;
+    if (own.expression != 0) return facts(member).isForecast() ? MemberKind::Forecast : MemberKind::Calculated;
+    return own.set != 0 && category(member) == 0 ? MemberKind::Placeholder : MemberKind::Plain;
+}
+
+ExpressionFacts Axis::facts(MemberId member) const {
+    const PoolNumber expression = own(member).expression;
+    return expression == 0 ? plainFacts : state_.calculations->facts(expression);
+}
+
+PoolNumber Axis::expression(MemberId member) const {
+    const PoolNumber made = own(member).expression;
+    if (made != 0) return made;
+    const QmdsId category = this->category(member);
+    return category == 0 ? 0 : state_.pool.number(category);
+}
+
+// ---- Labels
+
+std::string Axis::label(MemberId member, LabelKind kind) const {
+    if (member != 0 && member == otherMember_) return std::string(support::text(support::TextId::GatheredOther));
+    const Member& own = this->own(member);
+    if (kind == LabelKind::Own || (kind == LabelKind::Shown && !own.label.empty())) return own.label;
+    const cube::Category category(state_.cube, this->category(member));
+    if (!category || own.expression != 0) return own.name;
+    return kind == LabelKind::Path ? pathOf(category) : category.label();
+}
+
+std::string Axis::fullLabel(Position position, LabelKind kind) const {
+    std::string full;
+    for (int level = outermost(position); level >= 0; --level) {
+        if (joined(position, level)) continue;
+        if (!full.empty()) full += '.';
+        full += label(at(position, level), kind);
+    }
+    return full;
+}
+
+std::vector<std::string> Axis::labels(Span positions, int level) const {
+    std::vector<std::string> labels(static_cast<std::size_t>(std::max(positions.count(), 0)));
+    std::vector<QmdsId> asked;
+    std::vector<std::size_t> places;
+    for (std::size_t i = 0; i < labels.size(); ++i) {
+        const Position position = positions.first + static_cast<Position>(i);
+        if (joined(position, level)) continue;
+        const Home found = home(position, level);
+        if (!found) {
+            labels[i] = label(at(position, level));
+            continue;
+        }
+        const Member& own = this->own(found);
+        labels[i] = own.label.empty() ? own.name : own.label;
+        if (!labels[i].empty() || category(found) == 0) continue;
+        asked.push_back(category(found));
+        places.push_back(i);
+    }
+    if (asked.empty()) return labels;
+    const cube::TextBlock texts = state_.cube.read(asked, {.texts = {cube::Text::Label}}).texts.front();
+    for (std::size_t i = 0; i < places.size(); ++i) labels[places[i]] = texts[i];
+    return labels;
+}
+
+// ---- Summaries, looks and sizes
+
+// A member that repeats what stands over it, or an Explorer group's owner among its children.
+bool Axis::isSummary(const Home& home) const {
+    const Group& group = this->group(home);
+    const QmdsId category = group.tree->category(home.node);
+    const MemberTree::Node above = group.tree->parent(home.node);
+    if (own(home).summary) return true;
+    if (category == 0) return false;
+    if (above != MemberTree::NoNode) return group.tree->category(above) == category;
+    return group.owner == category && group.tree->size() > 1;
+}
+
+bool Axis::isSummary(MemberId member) const {
+    const Home found = home(member);
+    return found && isSummary(found);
+}
+
+bool Axis::underSummary(MemberId member) const {
+    for (Home each = home(member); each && each.node != MemberTree::NoNode;
+         each.node = group(each).tree->parent(each.node))
+        if (isSummary(each)) return true;
+    return false;
+}
+
+int Axis::outlineDepth(MemberId member) const {
+    const Home found = home(member);
+    return found ? group(found).tree->depthOf(found.node) - 1 : 0;
+}
+
+FormatId Axis::formatAt(Position position) const {
+    if (isOther(position, List::Current)) return content_.other.format;
+    for (int level = 0; level < levels(position); ++level)
+        if (const FormatId format = own(home(position, level)).format; format != NoFormat) return format;
+    return NoFormat;
+}
+
+int Axis::extent(MemberId member) const {
+    const Member& own = this->own(member);
+    return id_ == AxisId::Columns ? own.columnExtent : own.rowExtent;
+}
+
+int Axis::levelExtent(Position position, int level) const {
+    const Home found = home(position, level);
+    return found ? group(found).levels[level - innermostLevel(found.block, found.group)].extent : NoExtent;
+}
+
+std::vector<SpecialPosition> Axis::special(Span positions) const {
+    std::vector<SpecialPosition> special;
+    bool anyOwn = other_ != NoPosition;
+    for (const Block& block : content_.blocks)
+        for (const Group& group : block)
+            for (MemberTree::Node node = 0; node < group.tree->size() && !anyOwn; ++node)
+                anyOwn = state_.members.hasOwn(group.tree->member(node));
+    for (Position position = positions.first; anyOwn && position <= positions.last; ++position) {
+        const Home innermost = home(position, 0);
+        const MemberId member = innermost ? group(innermost).tree->member(innermost.node) : 0;
+        const SpecialPosition each{position, extent(member), formatAt(position), &own(member).blanks};
+        if (each.extent != NoExtent || each.format != NoFormat || !each.blanks->empty()) special.push_back(each);
+    }
+    return special;
+}
+
+// ---- What can be done
+
+bool Axis::canRank(MemberId member) const {
+    const MemberKind kind = this->kind(member);
+    if (kind == MemberKind::Other || kind == MemberKind::Rank || kind == MemberKind::Placeholder) return false;
+    const Home found = home(member);
+    if (!found || !facts(member).canBeRanked()) return false;
+    const MemberTree::Node above = group(found).tree->parent(found.node);
+    if (above != MemberTree::NoNode && underSummary(this->member({found.block, found.group, above}))) return false;
+    return !(hiddenFor(member) - HideReason::Ranked);
+}
+
+bool Axis::canSortBy(MemberId member) const {
+    return canRank(member);
+}
+
+HideReasons Axis::hiddenAt(Position actual) const {
+    HideReasons reasons;
+    if (actual < 0 || actual >= total()) return reasons;
+    if (marks_) reasons = (*marks_)[static_cast<std::size_t>(actual)];
+    for (int level = 0; level < levels(actual, List::Actual); ++level)
+        if (own(home(actual, level, List::Actual)).hidden) reasons |= HideReason::User;
+    return reasons;
+}
+
+// For values a member is hidden when all its positions are.
+HideReasons Axis::hiddenFor(MemberId member) const {
+    HideReasons reasons = own(member).hidden ? HideReason::User : HideReasons();
+    const Home found = home(member);
+    if (!found || !marks_) return reasons;
+    const BlockPlace& block = places_[found.block];
+    const MemberTree& tree = *group(found).tree;
+    const Span leaves = tree.leavesOf(found.node);
+    HideReasons everywhere = HideReasons::ofWord(~0u);
+    for (Position position = block.first; position < block.first + block.count && everywhere; ++position)
+        if (leaves.has(leafAt(position, found.block, found.group)))
+            everywhere = everywhere & (*marks_)[static_cast<std::size_t>(position)];
+    return reasons | everywhere;
+}
+
+namespace {
+
+template <class Question>
+bool anyDimension(const std::vector<Block>& blocks, const cube::Cube& cube, Question&& question) {
+    for (const Block& block : blocks)
+        for (const Group& group : block)
+            for (const QmdsId category : group.tree->categories())
+                if (category != 0) {
+                    if (question(cube.category(category).dimension())) return true;
+                    break;
+                }
+    return false;
+}
+
+}  // namespace
+
+bool Axis::holdsTime() const {
+    return anyDimension(content_.blocks, state_.cube, [](const cube::Dimension& each) { return each.isTime(); });
+}
+bool Axis::holdsMeasures() const {
+    return anyDimension(content_.blocks, state_.cube, [](const cube::Dimension& each) { return each.isMeasures(); });
+}
+
+bool Axis::endsInSummary() const {
+    const Position last = count(List::Actual) - 1;
+    const Home found = home(last, outermost(last, List::Actual), List::Actual);
+    return found && isSummary(found);
+}
+
+}  // namespace grid

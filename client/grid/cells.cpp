@@ -1,0 +1,141 @@
+#include "client/grid/cells.h"
+
+#include <algorithm>
+
+#include "client/cube/fetchwindow.h"
+#include "client/grid/blockplan.h"
+#include "client/grid/gridstate.h"
+#include "platform/settings/settings.h"
+
+namespace grid {
+
+namespace {
+
+constexpr std::size_t MostLayers = 8;
+constexpr std::int64_t DefaultSize = 10000;
+
+std::int64_t configuredSize() {
+    return std::max<std::int64_t>(
+        2, platform::IniFile("quellmark.ini").number("Quellmark Cache", "Cache Size", DefaultSize));
+}
+
+}  // namespace
+
+Cells::Cells(GridState& state) : state_(state), size_(configuredSize()) {}
+
+// ---- The cache
+
+CellCache* Cells::layer(Position layer) const {
+    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    const std::uint32_t key = state_.axis(AxisId::Layers).key(layer);
+    const auto found = std::ranges::find(layers_, key, &Layer::key);
+    if (found == layers_.end()) return nullptr;
+    layers_.splice(layers_.begin(), layers_, found);
+    return &found->cells;
+}
+
+CellCache& Cells::makeLayer(Position layer) {
+    if (CellCache* known = this->layer(layer)) return *known;
+    if (layers_.size() == MostLayers) layers_.pop_back();
+    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    layers_.push_front({state_.axis(AxisId::Layers).key(layer), CellCache(static_cast<std::size_t>(size_))});
+    return layers_.front().cells;
+}
+
+CellCache::Cell* Cells::cell(Position row, Position column, Position layer) const {
+    CellCache* cells = this->layer(layer);
+    const std::uint32_t rowKey = state_.axis(AxisId::Rows).key(row),
+                        columnKey = state_.axis(AxisId::Columns).key(column);
+    return cells == nullptr || rowKey == 0 || columnKey == 0 ? nullptr : cells->find(rowKey, columnKey);
+}
+
+QmdsValue Cells::value(Position row, Position column, Position layer) const {
+    const CellCache::Cell* found = cell(row, column, layer);
+    return found == nullptr ? QmdsValue::absent(qmds::State::Unset) : found->value;
+}
+
+std::uint32_t Cells::look(Position row, Position column) const {
+    const CellCache::Cell* found = cell(row, column, CurrentLayer);
+    return found == nullptr ? 0 : found->look;
+}
+
+void Cells::keepLook(Position row, Position column, std::uint32_t look) {
+    if (CellCache::Cell* found = cell(row, column, CurrentLayer)) found->look = look;
+}
+
+void Cells::stale(AxisId axis, std::uint32_t key) {
+    for (Layer& layer : layers_) axis == AxisId::Columns ? layer.cells.dropColumn(key) : layer.cells.dropRow(key);
+}
+
+void Cells::stale(std::uint32_t rowKey, std::uint32_t columnKey) {
+    for (Layer& layer : layers_) layer.cells.drop(rowKey, columnKey);
+}
+
+// ---- Fetching
+
+bool Cells::isMissing(Position row, Position column) const {
+    return cell(row, column, CurrentLayer) == nullptr;
+}
+
+void Cells::fetchArea(Span rows, Span columns) {
+    std::vector<QmdsValue> values(static_cast<std::size_t>(rows.count()) * columns.count());
+    read(rows, columns, values);
+    CellCache& cells = makeLayer(CurrentLayer);
+    std::vector<std::uint32_t> columnKeys;
+    for (Position column = columns.first; column <= columns.last; ++column)
+        columnKeys.push_back(state_.axis(AxisId::Columns).key(column));
+    std::size_t next = 0;
+    for (Position row = rows.first; row <= rows.last; ++row) {
+        const std::uint32_t rowKey = state_.axis(AxisId::Rows).key(row);
+        for (const std::uint32_t columnKey : columnKeys) cells.put(rowKey, columnKey, values[next++]);
+    }
+}
+
+void Cells::fetch(Span rows, Span columns, bool asked) {
+    if (!state_.settings.automaticData && !asked) return;
+    const Position rowCount = state_.axis(AxisId::Rows).count(), columnCount = state_.axis(AxisId::Columns).count();
+    rows = {std::max(rows.first, 0), std::min(rows.last, rowCount - 1)};
+    columns = {std::max(columns.first, 0), std::min(columns.last, columnCount - 1)};
+    const auto anyMissing = [&] {
+        for (Position row = rows.first; row <= rows.last; ++row)
+            for (Position column = columns.first; column <= columns.last; ++column)
+                if (isMissing(row, column)) return true;
+        return false;
+    };
+    if (!anyMissing()) return;
+    cube::FetchWindow window({rows.first, rows.last}, {columns.first, columns.last}, rowCount, columnCount, size_ / 3);
+    window.fitBudget();
+    window.grow((rows.count() + 1) / 2, (columns.count() + 1) / 2, [this](std::int64_t row, std::int64_t column) {
+        return isMissing(static_cast<Position>(row), static_cast<Position>(column));
+    });
+    const cube::CellArea area = window.area();
+    const auto span = [](std::int64_t first, std::int64_t end) {
+        return Span{static_cast<Position>(first), static_cast<Position>(end - 1)};
+    };
+    fetchArea(span(area.top, area.bottom), span(area.left, area.right));
+}
+
+// ---- Reading blocks
+
+void Cells::read(Span rows, Span columns, std::span<QmdsValue> out, List list, Position layer) const {
+    std::fill(out.begin(), out.end(), QmdsValue::absent(qmds::State::Missing));
+    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    const std::vector<QmdsId> layerIds = coordinatesAt(state_.axis(AxisId::Layers), layer, List::Current);
+    const BlockPlan rowPlan = planBlock(state_.axis(AxisId::Rows), rows, list);
+    const BlockPlan columnPlan = planBlock(state_.axis(AxisId::Columns), columns, list);
+    const auto width = static_cast<std::size_t>(columns.count());
+    for (const Product& row : rowPlan.products)
+        for (const Product& column : columnPlan.products) {
+            cube::Cube::Lists lists;
+            for (const QmdsId& id : layerIds) lists.push_back({&id, 1});
+            for (const Product* product : {&row, &column})
+                lists.insert(lists.end(), product->lists.begin(), product->lists.end());
+            const std::vector<QmdsValue> values = state_.cube.values(lists);
+            std::size_t next = 0;
+            for (const std::uint32_t rowPlace : row.positions)
+                for (const std::uint32_t columnPlace : column.positions)
+                    out[rowPlace * width + columnPlace] = values[next++];
+        }
+}
+
+}  // namespace grid

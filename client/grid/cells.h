@@ -1,0 +1,65 @@
+// The values of a report, cell by cell or in blocks. Painting, export, sorting, ranking, conditions and forecasts all
+// ask here.
+//
+//     cells.fetch({firstRow, lastRow}, {firstColumn, lastColumn});   // one request for what is about to be drawn
+//     const QmdsValue value = cells.value(row, column);              // Unset when it wasn't fetched
+//
+// A block is split once into full products of categories, which the cube answers as vectors, and all other cells.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <span>
+#include <vector>
+
+#include "client/grid/cellcache.h"
+#include "client/grid/terms.h"
+
+namespace grid {
+
+struct GridState;
+
+// Two members meet that have no value together: a rank and a rank, a rank and a forecast. Reads "na".
+inline constexpr qmds::State NoCommonValue{20};
+
+class Cells {
+  public:
+    static constexpr Position CurrentLayer = -2;
+
+    explicit Cells(GridState& state);
+
+    // From the cache only. Positions of the current lists.
+    QmdsValue value(Position row, Position column, Position layer = CurrentLayer) const;
+    // Fills the cache for what a view is about to draw, and for neighbours that fit. Asks nothing for cells that are
+    // there, and nothing at all while data isn't fetched automatically, unless `asked` is set.
+    void fetch(Span rows, Span columns, bool asked = false);
+    // A block of any size, row by row, past the cache. out: rows.count() x columns.count() values.
+    void read(Span rows, Span columns, std::span<QmdsValue> out, List list = List::Current,
+              Position layer = CurrentLayer) const;
+
+    // What is there may be wrong: all cells of a member's positions, one cell by its keys, or all.
+    void stale(AxisId axis, std::uint32_t key);
+    void stale(std::uint32_t rowKey, std::uint32_t columnKey);
+    void forget() { layers_.clear(); }
+
+    // Room for one number of CellFormats with each cell that is there; 0 when none was kept.
+    std::uint32_t look(Position row, Position column) const;
+    void keepLook(Position row, Position column, std::uint32_t look);
+
+  private:
+    struct Layer {
+        std::uint32_t key = 0;
+        CellCache cells;
+    };
+    CellCache* layer(Position layer) const;
+    CellCache& makeLayer(Position layer);
+    CellCache::Cell* cell(Position row, Position column, Position layer) const;
+    bool isMissing(Position row, Position column) const;
+    void fetchArea(Span rows, Span columns);
+
+    GridState& state_;
+    std::int64_t size_;
+    mutable std::list<Layer> layers_;  // the one used last in front
+};
+
+}  // namespace grid

@@ -1,0 +1,149 @@
+#include "client/grid/explorerfill.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+namespace grid {
+
+namespace {
+
+using Node = MemberTree::Node;
+
+// The same category may stand there twice: as a heading and as the total below it.
+bool comesBefore(const Remembered& a, const Remembered& b) {
+    return a.category != b.category ? a.category < b.category : a.isSummary < b.isSummary;
+}
+
+bool isTotal(const Group& group, Node node) {
+    const Node above = group.tree->parent(node);
+    return group.tree->category(node) == (above == MemberTree::NoNode ? group.owner : group.tree->category(above));
+}
+
+// Members of the tree, then those that aren't shown now. isKept(member) chooses.
+template <class IsKept>
+std::vector<Remembered> collect(const Group& group, IsKept&& isKept) {
+    std::vector<Remembered> all;
+    for (Node node = 0; node < group.tree->size(); ++node) {
+        const MemberId member = group.tree->member(node);
+        if (group.tree->category(node) != 0 && member != 0 && isKept(member))
+            all.push_back({group.tree->category(node), member, isTotal(group, node)});
+    }
+    if (group.remembered)
+        for (const Remembered& each : *group.remembered)
+            if (isKept(each.member)) all.push_back(each);
+    std::stable_sort(all.begin(), all.end(), comesBefore);
+    const auto isSame = [](const Remembered& a, const Remembered& b) { return !comesBefore(a, b); };
+    all.erase(std::unique(all.begin(), all.end(), isSame), all.end());
+    return all;
+}
+
+class Filler {
+  public:
+    Filler(Group& group, const GridState& state, AxisId axis) : group_(group), state_(state), axis_(axis) {}
+
+    void run() {
+        const std::vector<Remembered> known = collect(group_, [](MemberId) { return true; });
+        for (const Remembered& each : known)
+            if (state_.members[each.member].removed) removed_.insert(each.category);
+        MemberTree::Outline outline;
+        add(group_.owner, 1, outline);
+        if (outline.empty()) outline.push_back({group_.owner, 0, 1});  // without children it stands alone
+        addFollowers(outline);
+        std::vector<Remembered> own = known;
+        std::erase_if(own, [this](const Remembered& each) { return !state_.members.hasOwn(each.member); });
+        group_.remembered = own.empty() ? nullptr : std::make_shared<std::vector<Remembered>>(std::move(own));
+        group_.tree = std::make_shared<MemberTree>(outline);
+        recall(known);
+    }
+
+  private:
+    // Who was there gets his number back.
+    void recall(const std::vector<Remembered>& known) const {
+        if (known.empty()) return;
+        for (Node node = 0; node < group_.tree->size(); ++node) {
+            const Remembered wanted{group_.tree->category(node), 0, isTotal(group_, node)};
+            if (wanted.category == 0) continue;
+            const auto found = std::lower_bound(known.begin(), known.end(), wanted, comesBefore);
+            if (found != known.end() && !comesBefore(wanted, *found)) group_.tree->setMember(node, found->member);
+        }
+    }
+
+    std::vector<QmdsId> childrenOf(QmdsId category, Path path) const {
+        const auto children = state_.cube.children(category, path).ids();
+        std::vector<QmdsId> ids(children.begin(), children.end());
+        if (!removed_.empty()) std::erase_if(ids, [this](QmdsId id) { return removed_.contains(id); });
+        if (state_.settings.calculatedCategories || state_.cube.measureDimension().id() == group_.dimension) return ids;
+        const auto records = state_.cube.read(ids, {.records = true}).records;
+        std::size_t kept = 0;
+        for (std::size_t i = 0; i < ids.size(); ++i)
+            if ((records[i].flags & qmds::FlagCalculated) == 0) ids[kept++] = ids[i];
+        ids.resize(kept);
+        return ids;
+    }
+
+    void add(QmdsId parent, std::uint32_t depth, MemberTree::Outline& outline) const {
+        const int level = group_.levelCount() - static_cast<int>(depth);
+        const std::vector<QmdsId> children = childrenOf(parent, depth == 1 ? group_.path : Path::Main);
+        if (children.empty()) return;
+        outline.reserve(outline.size() + children.size() + 1);
+        for (const QmdsId child : children) {
+            outline.push_back({child, 0, depth});
+            if (level > 0) add(child, depth + 1, outline);
+        }
+        if (showsSummary(level)) outline.push_back({parent, 0, depth});
+    }
+
+    bool showsSummary(int level) const {
+        constexpr std::uint8_t bits[] = {Settings::OnRows, Settings::OnColumns, Settings::OnLayers};
+        const bool isOutermost = level == group_.levelCount() - 1;
+        return !group_.levels[level].summaryHidden &&
+               (!isOutermost || (state_.settings.showSummary & bits[static_cast<std::size_t>(axis_)]) != 0);
+    }
+
+    // Calculations stand behind what they follow and all that lies below it; those that follow nothing before the
+    // total.
+    void addFollowers(MemberTree::Outline& outline) const {
+        for (const Follower& follower : group_.followers) {
+            const auto isFollowed = [&](const MemberTree::Entry& each) {
+                return follower.calculation != 0 ? each.member == follower.calculation
+                                                 : each.category == follower.category && follower.category != 0;
+            };
+            auto place = std::find_if(outline.begin(), outline.end(), isFollowed);
+            if (follower.category == 0 && follower.calculation == 0) {
+                place = outline.end();
+                if (outline.back().category == group_.owner && outline.back().depth == 1) --place;
+                outline.insert(place, {0, follower.member, 1});
+                continue;
+            }
+            if (place == outline.end()) continue;
+            const std::uint32_t depth = place->depth;
+            place = std::find_if(place + 1, outline.end(),
+                                 [&](const MemberTree::Entry& each) { return each.depth <= depth; });
+            outline.insert(place, {0, follower.member, depth});
+        }
+    }
+
+    Group& group_;
+    const GridState& state_;
+    AxisId axis_;
+    std::unordered_set<QmdsId> removed_;
+};
+
+}  // namespace
+
+Group explorerGroup(QmdsId dimension, QmdsId owner) {
+    Group group;
+    group.dimension = dimension;
+    group.owner = owner;
+    return group;
+}
+
+std::vector<Remembered> rememberedOf(const Group& group, const MemberTable& members) {
+    return collect(group, [&](MemberId member) { return members.hasOwn(member); });
+}
+
+void fill(Group& group, const GridState& state, AxisId axis) {
+    Filler(group, state, axis).run();
+}
+
+}  // namespace grid

@@ -1,0 +1,272 @@
+#include "client/grid/grid.h"
+
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+#include "client/grid/explorerfill.h"
+#include "client/grid/gridstate.h"
+#include "client/grid/storedform.h"
+#include "client/support/xml.h"
+
+namespace grid {
+
+namespace {
+
+// All that a change may alter, as it was. Members, trees and marks are shared, so this costs next to nothing.
+struct Backup {
+    explicit Backup(const GridState& state)
+        : line(state.cube.line()),
+          members(state.members.snapshot()),
+          mode(state.mode),
+          settings(state.settings),
+          current(state.current),
+          effects(state.effects) {
+        for (const Axis& axis : state.axes) axes.push_back({axis.content(), axis.marks(), axis.gathered()});
+    }
+
+    void restore(GridState& state) const {
+        state.cube.line() = line;
+        state.members.restore(members);
+        state.mode = mode;
+        state.settings = settings;
+        state.current = current;
+        for (std::size_t i = 0; i < axes.size(); ++i) {
+            state.axes[i].setContent(axes[i].content);
+            if (axes[i].marks) state.axes[i].setMarks(axes[i].marks);
+            if (axes[i].gathered) state.axes[i].setGathered(axes[i].gathered);
+        }
+    }
+
+    struct AxisBackup {
+        AxisContent content;
+        Axis::Marks marks;
+        Axis::Gathered gathered;
+    };
+    cube::DimensionLine line;
+    MemberTable::Snapshot members;
+    Mode mode;
+    Settings settings;
+    std::array<Place, 3> current;
+    Effects effects;
+    std::vector<AxisBackup> axes;
+};
+
+}  // namespace
+
+struct Grid::Parts {
+    Parts(cube::Cube& cube, Host& host, Mode mode) : state(cube, host, mode), cells(state), editor(state) {}
+
+    GridState state;
+    Cells cells;
+    Editor editor;
+    std::vector<Backup> open;  // for each open change, the outermost first
+    UndoText text;             // of an inner change, where the outermost has none
+    std::vector<std::string> missing;
+};
+
+Grid::Grid(cube::Cube& cube, Host& host, Mode mode) : parts_(std::make_unique<Parts>(cube, host, mode)) {}
+Grid::~Grid() = default;
+
+cube::Cube& Grid::cube() const {
+    return parts_->state.cube;
+}
+Mode Grid::mode() const {
+    return parts_->state.mode;
+}
+const Axis& Grid::axis(AxisId id) const {
+    return parts_->state.axis(id);
+}
+Editor& Grid::edit() {
+    return parts_->editor;
+}
+Cells& Grid::cells() {
+    return parts_->cells;
+}
+const Cells& Grid::cells() const {
+    return parts_->cells;
+}
+const GridState& Grid::state() const {
+    return parts_->state;
+}
+NamePool& Grid::pool() {
+    return parts_->state.pool;
+}
+const Settings& Grid::settings() const {
+    return parts_->state.settings;
+}
+
+void Grid::fillByDefault() {
+    GridState& state = parts_->state;
+    const auto& dimensions = state.cube.dimensions();
+    for (const AxisId axis : {AxisId::Rows, AxisId::Columns}) {
+        const auto place = static_cast<std::size_t>(axis);
+        if (place >= dimensions.size()) return;
+        AxisContent content;
+        Group group = explorerGroup(dimensions[place].id(), state.cube.line().shown(place).id());
+        fill(group, state, axis);
+        content.blocks.push_back({std::move(group)});
+        state.axis(axis).setContent(std::move(content));
+        state.currentOn(axis).position = 0;
+    }
+}
+
+// ---- Places
+
+Place Grid::current(AxisId axis) const {
+    return parts_->state.currentOn(axis);
+}
+
+void Grid::setCurrent(Place place) {
+    GridState& state = parts_->state;
+    if (place == state.currentOn(place.axis)) return;
+    state.host.tell(Hint::PlaceMoves);
+    state.currentOn(place.axis) = place;
+    state.host.tell(Hint::PlaceMoved);
+}
+
+QmdsId Grid::currentMeasure() const {
+    const GridState& state = parts_->state;
+    for (const Axis& axis : state.axes) {
+        const Place place = state.current[static_cast<std::size_t>(axis.id())];
+        for (int level = 0; level < axis.levels(place.position); ++level)
+            if (const Axis::Home home = axis.home(place.position, level))
+                if (const auto category = state.cube.category(axis.category(home)); category && category.isMeasure())
+                    return category.id();
+    }
+    return state.cube.line().measure().id();
+}
+
+// ---- Changes
+
+void Grid::begin() {
+    Parts& parts = *parts_;
+    if (parts.open.empty()) {
+        parts.state.effects = {};
+        parts.text = {};
+    }
+    parts.open.emplace_back(parts.state);
+}
+
+void Grid::finish(UndoText text) {
+    Parts& parts = *parts_;
+    if (parts.open.size() > 1) {
+        if (text) parts.text = text;
+        parts.open.pop_back();
+        return;
+    }
+    refresh();
+    parts.open.clear();
+    tellViews();
+    parts.state.host.changed(text ? text : parts.text);
+}
+
+void Grid::takeBack(bool isBrokenOff) {
+    Parts& parts = *parts_;
+    const Backup backup = std::move(parts.open.back());
+    parts.open.pop_back();
+    if (parts.state.effects != backup.effects) {
+        backup.restore(parts.state);
+        parts.cells.forget();
+        if (parts.open.empty()) tellViews();  // they heard that something was about to change
+    }
+    if (isBrokenOff && parts.open.empty()) parts.state.host.restore();
+}
+
+void Grid::refresh() {
+    Parts& parts = *parts_;
+    GridState& state = parts.state;
+    if (state.effects & (Effects(Effect::Filter) | Effect::Values)) parts.cells.forget();
+    if (state.formats != nullptr) state.formats->prepare();
+    for (const AxisId axis : allAxes) {
+        Position& position = state.currentOn(axis).position;
+        position = std::min(position, state.axis(axis).count() - 1);
+    }
+}
+
+void Grid::tellViews() {
+    GridState& state = parts_->state;
+    const Effects effects = std::exchange(state.effects, {});
+    const bool movedMembers = static_cast<bool>(effects & movingMembers);
+    const std::pair<bool, Hint> hints[] = {
+        {effects.has(Effect::Mode), Hint::ModeChanged},
+        {effects.has(Effect::Filter), Hint::Filtered},
+        {static_cast<bool>(effects & anyMembers), Hint::MembersChanged},
+        {effects.has(Effect::Layers), Hint::LayersChanged},
+        {effects.has(Effect::Rows), Hint::RowsChanged},
+        {movedMembers, Hint::PlaceMoved},
+        {movedMembers, Hint::SelectionChanged},
+        {true, effects.has(Effect::Drilled) ? Hint::Drilled : Hint::Anything},
+    };
+    for (const auto& [applies, hint] : hints)
+        if (applies) state.host.tell(hint);
+}
+
+Change::Change(Grid& grid, UndoText text) : grid_(grid), text_(text) {
+    grid_.begin();
+}
+
+Change::~Change() {
+    if (isOpen_) grid_.takeBack(std::uncaught_exceptions() > 0);
+}
+
+void Change::done() {
+    grid_.finish(text_);
+    isOpen_ = false;
+}
+
+// ---- The stored form
+
+void Grid::write(pugi::xml_node specification) {
+    parts_->state.pool.beginWriting();
+    writeGrid(specification, parts_->state, TextUse::File);
+}
+
+void Grid::writeUndo(pugi::xml_node specification) {
+    writeGrid(specification, parts_->state, TextUse::Undo);
+}
+
+void Grid::writeNames(pugi::xml_node connection) {
+    GridState& state = parts_->state;
+    const bool isEmpty =
+        std::ranges::all_of(state.axes, [](const Axis& axis) { return axis.content().blocks.empty(); });
+    state.pool.write(connection, *state.calculations, !isEmpty || state.mode == Mode::Reporter);
+}
+
+void Grid::readNames(pugi::xml_node connection) {
+    parts_->missing = parts_->state.pool.read(connection, *parts_->state.calculations);
+}
+
+const std::vector<std::string>& Grid::missing() const {
+    return parts_->missing;
+}
+
+void Grid::read(pugi::xml_node specification) {
+    Parts& parts = *parts_;
+    GridState& state = parts.state;
+    const Backup before(state);
+    try {
+        StoredGrid stored = readGrid(specification, state);
+        state.mode = stored.mode;
+        state.settings = stored.settings;
+        state.pool.readLine(specification.child("ReportSettings"));
+        for (const AxisId id : allAxes) {
+            AxisContent& content = stored.axes[static_cast<std::size_t>(id)];
+            for (Block& block : content.blocks)
+                for (Group& group : block)
+                    if (group.owner != 0) fill(group, state, id);
+            if (countPositions(content.blocks) > MostPositions)
+                throw support::ReadError(
+                    "The report is too large: an axis would have more than two billion positions.");
+            state.axis(id).setContent(std::move(content));
+        }
+        state.current = stored.current;
+        refresh();
+    } catch (...) {
+        before.restore(state);
+        throw;
+    }
+    parts.cells.forget();
+}
+
+}  // namespace grid

@@ -1,0 +1,86 @@
+// The content of one report: which categories stand on rows, columns and layers, what the user did to them, and the
+// values where they meet. It knows no widget, frame or file. One thread uses it.
+//
+//     Grid grid(cube, host);
+//     grid.fillByDefault();
+//     {
+//         Change change(grid, UndoText::DrillDown);
+//         if (grid.edit().drillDown(place) != Outcome::Done) return;
+//         change.done();
+//     }
+//     grid.cells().fetch({0, 39}, {0, 9});
+#pragma once
+
+#include <iosfwd>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <pugixml.hpp>
+
+#include "client/grid/axis.h"
+#include "client/grid/cells.h"
+#include "client/grid/change.h"
+#include "client/grid/editor.h"
+#include "client/grid/host.h"
+#include "client/grid/namepool.h"
+#include "client/grid/settings.h"
+
+namespace grid {
+
+struct TextSeparators {
+    std::string column = "\t";
+    std::string line = "\n";
+    std::string quote;  // put round each heading; none by default
+};
+
+class Grid {
+  public:
+    // An empty report. Cube and host outlive it.
+    Grid(cube::Cube& cube, Host& host, Mode mode = Mode::Explorer);
+    ~Grid();
+    // An Explorer report with the cube's first dimension on its rows and the second one on its columns.
+    void fillByDefault();
+
+    // The stored form. write() comes first and writeNames() last; in between others write what refers to the pool, too.
+    // Undo texts need no names. Reading goes the other way round. It throws support::ReadError and then leaves the
+    // report as it was; member numbers start anew.
+    void write(pugi::xml_node specification);    // ReportAxis, ReportSettings
+    void writeNames(pugi::xml_node connection);  // DataPool
+    void readNames(pugi::xml_node connection);
+    void read(pugi::xml_node specification);
+    void writeUndo(pugi::xml_node specification);
+    // What the report refers to and the cube lacks, as "dimension/code".
+    const std::vector<std::string>& missing() const;
+
+    cube::Cube& cube() const;
+    Mode mode() const;
+    const Axis& axis(AxisId id) const;
+    Editor& edit();
+    Cells& cells();
+    const Cells& cells() const;
+    NamePool& pool();
+    const Settings& settings() const;
+
+    // The current place on each axis.
+    Place current(AxisId axis) const;
+    void setCurrent(Place place);
+    QmdsId currentMeasure() const;
+
+    // The current layer with its headings.
+    void writeText(std::ostream& out, const TextSeparators& separators = {}) const;
+
+  private:
+    friend class Change;
+    const GridState& state() const;
+    void begin();
+    void finish(UndoText text);  // of the change opened last
+    void takeBack(bool isBrokenOff);
+    void refresh();
+    void tellViews();
+
+    struct Parts;
+    std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace grid

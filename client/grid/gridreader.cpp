@@ -1,0 +1,186 @@
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "client/grid/explorerfill.h"
+#include "client/grid/memberxml.h"
+#include "client/grid/settingsxml.h"
+#include "client/grid/storedform.h"
+#include "client/support/xml.h"
+
+namespace grid {
+
+namespace {
+
+constexpr int MostDepth = 200, MostLevels = 200, MostGroups = 64;
+
+class Reader {
+  public:
+    Reader(GridState& state, const StoredGrid& grid) : state_(state), isExplorer_(grid.mode == Mode::Explorer) {}
+
+    AxisContent readAxis(pugi::xml_node element) {
+        AxisContent content;
+        content.extent = readExtent(element, "Extent");
+        content.headingExtent = readExtent(element, "HeadingExtent");
+        const pugi::xml_node other = element.child("CustSuppressionCat");
+        content.other = {readFormat(other), other.attribute("Hidden").as_bool()};
+        for (const pugi::xml_node& group : element.children("NestGroup"))
+            if (Block block = readBlock(group); !block.empty()) content.blocks.push_back(std::move(block));
+        if (const pugi::xml_node sort = element.child("SortController"))
+            content.sort = {
+                std::string_view(sort.attribute("SortBy").value()) == "values" ? SortBy::Value : SortBy::Label,
+                readOrder(sort, "SortOrder", SortOrder::Ascending), state_.pool.parse(sort.attribute("RefIds").value()),
+                sort.attribute("AutoSort").as_bool()};
+        return content;
+    }
+
+  private:
+    // Stored from the outermost group inwards.
+    Block readBlock(pugi::xml_node element) {
+        Block block;
+        for (int count = 0; element; element = element.child("NestGroup")) {
+            if (++count > MostGroups) fail("its dimensions are nested too deeply");
+            Group group;
+            readLevels(element, group);
+            if (isExplorer_ ? !readOwner(element, group) : !readMembers(element, group)) continue;
+            block.insert(block.begin(), std::move(group));
+        }
+        return block;
+    }
+
+    static void readLevels(pugi::xml_node element, Group& group) {
+        group.levels.clear();
+        for (const pugi::xml_node& level : element.children("NestLevel")) {
+            if (group.levels.size() == MostLevels) fail("a dimension has too many levels");
+            group.levels.push_back({readExtent(level, "Extent"), level.attribute("SummaryHidden").as_bool()});
+        }
+        if (group.levels.empty()) group.levels.emplace_back();
+    }
+
+    // ---- Reporter
+    bool readMembers(pugi::xml_node element, Group& group) {
+        MemberTree::Outline outline;
+        addMembers(element, 1, outline);
+        if (outline.empty()) return false;
+        group.tree = std::make_shared<MemberTree>(outline);
+        group.levels.resize(std::max<std::size_t>(group.levels.size(), group.tree->depth()));
+        return true;
+    }
+
+    // What stands below a member that the cube lacks takes its place.
+    void addMembers(pugi::xml_node parent, std::uint32_t depth, MemberTree::Outline& outline) {
+        if (depth > MostDepth) fail("its categories are nested too deeply");
+        for (const pugi::xml_node& element : parent.children("Category")) {
+            Member own = readMember(element, state_.pool);
+            const auto [first, last] = readReference(element);
+            if (state_.pool.isExpression(first)) own.expression = first;
+            MemberId shared = 0;
+            for (PoolNumber number = first; number <= last; ++number) {
+                const QmdsId category = state_.pool.id(number);
+                const bool isThere = category != 0 || own.expression != 0;
+                if (isThere) outline.push_back({category, memberFor(own, shared), depth});
+                if (first == last) addMembers(element, isThere ? depth + 1 : depth, outline);
+            }
+        }
+    }
+
+    // Members with nothing of their own need no number yet.
+    MemberId memberFor(const Member& own, MemberId& last) {
+        if (own == Member()) return 0;
+        last = last == 0 ? state_.members.add(own) : state_.members.addLike(last);
+        return last;
+    }
+
+    // ---- Explorer
+    bool readOwner(pugi::xml_node element, Group& group) {
+        const PoolNumber number = state_.pool.parse(element.attribute("RefId").value());
+        cube::Category owner = state_.cube.category(state_.pool.id(number));
+        // The dimension's top stands in for an owner that the cube lacks.
+        if (!owner) owner = state_.cube.dimension(state_.pool.name(state_.pool.find(number).dimension)).root();
+        if (!owner) return false;
+        group.owner = owner.id();
+        group.dimension = owner.dimension().id();
+        if (std::string_view(element.attribute("Path").value()) == "alternate") group.path = Path::Alternate;
+        std::vector<Remembered> remembered;
+        for (const pugi::xml_node& category : element.children("Category")) readOwnThings(category, group, remembered);
+        std::ranges::sort(remembered, {},
+                          [](const Remembered& each) { return std::pair(each.category, each.isSummary); });
+        group.remembered = std::make_shared<std::vector<Remembered>>(std::move(remembered));
+        return true;
+    }
+
+    void readOwnThings(pugi::xml_node element, Group& group, std::vector<Remembered>& remembered) {
+        Member own = readMember(element, state_.pool);
+        const auto [first, last] = readReference(element);
+        if (state_.pool.isExpression(first)) {
+            own.expression = first;
+            group.followers.push_back(readFollower(element, own, group));
+            return;
+        }
+        const bool isSummary = std::exchange(own.summary, false);
+        MemberId shared = 0;
+        for (PoolNumber number = first; number <= last; ++number)
+            if (const QmdsId category = state_.pool.id(number); category != 0)
+                remembered.push_back({category, memberFor(own, shared), isSummary});
+    }
+
+    Follower readFollower(pugi::xml_node element, const Member& own, const Group& group) {
+        Follower follower{state_.members.add(own)};
+        const PoolNumber after = state_.pool.parse(element.attribute("After").value());
+        follower.category = state_.pool.id(after);
+        for (const Follower& each : group.followers)
+            if (after != 0 && state_.members[each.member].expression == after) follower.calculation = each.member;
+        return follower;
+    }
+
+    // One number or, in undo texts, a row of them.
+    std::pair<PoolNumber, PoolNumber> readReference(pugi::xml_node element) const {
+        const std::string_view text = element.attribute("RefId").value();
+        const std::size_t dash = text.find('-');
+        const PoolNumber first = state_.pool.parse(text.substr(0, dash));
+        const PoolNumber last = dash == text.npos ? first : state_.pool.parse(text.substr(dash + 1));
+        if (first == 0 || last < first) fail("there is no category \"" + std::string(text) + "\"");
+        return {first, last};
+    }
+
+    [[noreturn]] static void fail(const std::string& what) {
+        throw support::ReadError("The report is damaged: " + what + ".");
+    }
+
+    GridState& state_;
+    bool isExplorer_;
+};
+
+Mode readMode(pugi::xml_node specification) {
+    for (const pugi::xml_node& axis : specification.children("ReportAxis"))
+        if (const pugi::xml_node group = axis.child("NestGroup"))
+            return group.attribute("RefId") ? Mode::Explorer : Mode::Reporter;
+    return specification.child("ReportSettings").attribute("Mode") ? Mode::Reporter : Mode::Explorer;
+}
+
+}  // namespace
+
+StoredGrid readGrid(pugi::xml_node specification, GridState& state) {
+    StoredGrid grid;
+    grid.mode = readMode(specification);
+    grid.settings = readSettings(specification.child("ReportSettings"));
+    Reader reader(state, grid);
+    for (const AxisId id : allAxes) grid.current[static_cast<std::size_t>(id)].axis = id;
+    for (const pugi::xml_node& element : specification.children("ReportAxis")) {
+        if (!element.attribute("Identifier")) throw support::ReadError("Invalid Report Axis.");
+        const std::string_view identifier = element.attribute("Identifier").value();
+        const auto id = std::ranges::find(allAxes, identifier, identifierOf);
+        if (id == std::end(allAxes)) continue;
+        const auto place = static_cast<std::size_t>(*id);
+        if (!grid.axes[place].blocks.empty()) continue;  // the first one counts
+        grid.axes[place] = reader.readAxis(element);
+        constexpr std::int64_t most = MostPositions;
+        grid.current[place].position =
+            static_cast<Position>(support::readNumber(element, "CurPos", NoPosition, NoPosition, most));
+        grid.current[place].level =
+            static_cast<int>(support::readNumber(element, "CurLevel", 0, 0, MostLevels * MostGroups));
+    }
+    return grid;
+}
+
+}  // namespace grid

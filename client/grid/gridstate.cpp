@@ -1,0 +1,30 @@
+#include "client/grid/gridstate.h"
+
+namespace grid {
+
+GridState::GridState(cube::Cube& cube, Host& host, Mode mode)
+    : cube(cube),
+      host(host),
+      pool(cube),
+      mode(mode),
+      axes{Axis(AxisId::Rows, *this), Axis(AxisId::Columns, *this), Axis(AxisId::Layers, *this)} {
+    for (const AxisId axis : allAxes) currentOn(axis).axis = axis;
+}
+
+void GridState::about(Effects coming) {
+    const Effects before = effects;
+    effects |= coming;
+    if (coming.has(Effect::Rows) && !before.has(Effect::Rows)) host.tell(Hint::RowsChange);
+    if (!(coming & movingMembers) || (before & movingMembers)) return;
+    host.tell(Hint::PlaceMoves);
+    host.tell(Hint::SelectionChanges);
+}
+
+bool GridState::replace(AxisId axis, AxisContent content, Effects more) {
+    if (countPositions(content.blocks) > MostPositions) return false;
+    about(more | membersOf(axis));
+    this->axis(axis).setContent(std::move(content));
+    return true;
+}
+
+}  // namespace grid

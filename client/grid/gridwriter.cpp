@@ -1,0 +1,161 @@
+#include <algorithm>
+#include <string>
+
+#include "client/grid/explorerfill.h"
+#include "client/grid/memberxml.h"
+#include "client/grid/settingsxml.h"
+#include "client/grid/storedform.h"
+
+namespace grid {
+
+namespace {
+
+using Node = MemberTree::Node;
+
+class Writer {
+  public:
+    Writer(GridState& state, TextUse use) : state_(state), use_(use) {}
+
+    void writeAxis(pugi::xml_node specification, const Axis& axis) {
+        const AxisContent& content = axis.content();
+        if (content.blocks.empty()) return;
+        pugi::xml_node element = specification.append_child("ReportAxis");
+        writeExtent(element, "Extent", content.extent);
+        writeExtent(element, "HeadingExtent", content.headingExtent);
+        writeOther(element, content.other);
+        element.append_attribute("Identifier") = identifierOf(axis.id());
+        const Place current = state_.currentOn(axis.id());
+        if (current.position != NoPosition) element.append_attribute("CurPos") = current.position;
+        if (current.level != 0) element.append_attribute("CurLevel") = current.level;
+        for (const Block& block : content.blocks) writeGroup(element, block, block.size());
+        writeSort(element, content.sort);
+    }
+
+  private:
+    static void writeOther(pugi::xml_node axis, const OtherSettings& other) {
+        if (other.format == NoFormat && !other.hidden) return;
+        pugi::xml_node element = axis.append_child("CustSuppressionCat");
+        writeFormat(element, other.format);
+        if (other.hidden) element.append_attribute("Hidden") = trueText;
+    }
+
+    void writeSort(pugi::xml_node axis, const SortSettings& sort) {
+        if (sort.by == SortBy::Nothing) return;
+        pugi::xml_node element = axis.append_child("SortController");
+        element.append_attribute("SortBy") = sort.by == SortBy::Value ? "values" : "labels";
+        element.append_attribute("SortOrder") = orderText(sort.order);
+        if (sort.repeats) element.append_attribute("AutoSort") = trueText;
+        if (sort.decider != 0) element.append_attribute("RefIds") = state_.pool.reference(sort.decider).c_str();
+        axis.append_attribute("RankOrSort") = "Sort";
+    }
+
+    // The outermost of `count` groups, with the others inside it.
+    void writeGroup(pugi::xml_node parent, const Block& block, std::size_t count) {
+        if (count == 0) return;
+        const Group& group = block[count - 1];
+        pugi::xml_node element = parent.append_child("NestGroup");
+        if (group.owner != 0) element.append_attribute("RefId") = referenceOf(group.owner).c_str();
+        if (group.path == Path::Alternate) element.append_attribute("Path") = "alternate";
+        for (const GroupLevel& level : group.levels) {
+            pugi::xml_node stored = element.append_child("NestLevel");
+            writeExtent(stored, "Extent", level.extent);
+            if (level.summaryHidden) stored.append_attribute("SummaryHidden") = trueText;
+        }
+        if (group.owner != 0)
+            writeOwnThings(element, group);
+        else
+            writeMembers(element, *group.tree, 0, group.tree->size());
+        writeGroup(element, block, count - 1);
+    }
+
+    // ---- Reporter: the tree
+    void writeMembers(pugi::xml_node parent, const MemberTree& tree, Node first, Node end) {
+        for (Node node = first; node < end;) {
+            pugi::xml_node element = parent.append_child("Category");
+            const Node last = use_ == TextUse::Undo ? lastOfRun(tree, node, end) : node;
+            writeReference(element, numberOf(tree, node), last - node);
+            writeMember(element, state_.members[tree.member(node)], state_.pool);
+            if (last == node) writeMembers(element, tree, node + 1, tree.end(node));
+            node = tree.end(last);
+        }
+    }
+
+    PoolNumber numberOf(const MemberTree& tree, Node node) {
+        return tree.category(node) != 0 ? state_.pool.number(tree.category(node))
+                                        : state_.members[tree.member(node)].expression;
+    }
+
+    Node lastOfRun(const MemberTree& tree, Node first, Node end) {
+        const Member& own = state_.members[tree.member(first)];
+        const auto continues = [&](Node node) {
+            return tree.isLeaf(node) && tree.category(node) != 0 && &state_.members[tree.member(node)] == &own &&
+                   numberOf(tree, node) == numberOf(tree, first) + (node - first);
+        };
+        Node last = first;
+        if (tree.isLeaf(first) && tree.category(first) != 0)
+            while (last + 1 < end && continues(last + 1)) ++last;
+        return last;
+    }
+
+    // ---- Explorer: what members have of their own, whether they are shown now or not
+    void writeOwnThings(pugi::xml_node parent, const Group& group) {
+        struct Own {
+            PoolNumber number;
+            const Member* own;
+            bool isSummary;
+            bool operator==(const Own&) const = default;
+        };
+        std::vector<Own> all;
+        for (const Remembered& each : rememberedOf(group, state_.members))
+            all.push_back({state_.pool.number(each.category), &state_.members[each.member], each.isSummary});
+        std::ranges::sort(all, {}, [](const Own& each) { return std::pair(each.isSummary, each.number); });
+        for (std::size_t i = 0; i < all.size();) {
+            std::size_t last = i;
+            while (use_ == TextUse::Undo && last + 1 < all.size() &&
+                   all[last + 1] == Own{all[last].number + 1, all[i].own, all[i].isSummary})
+                ++last;
+            pugi::xml_node element = parent.append_child("Category");
+            writeReference(element, all[i].number, static_cast<PoolNumber>(last - i));
+            writeMember(element, *all[i].own, state_.pool);
+            if (all[i].isSummary) element.append_attribute("Summary") = trueText;
+            i = last + 1;
+        }
+        for (const Follower& follower : group.followers) writeFollower(parent, follower);
+    }
+
+    void writeFollower(pugi::xml_node parent, const Follower& follower) {
+        const Member& own = state_.members[follower.member];
+        pugi::xml_node element = parent.append_child("Category");
+        writeReference(element, own.expression, 0);
+        if (const PoolNumber after = follower.calculation != 0 ? state_.members[follower.calculation].expression
+                                                               : state_.pool.number(follower.category);
+            after != 0)
+            element.append_attribute("After") = state_.pool.reference(after).c_str();
+        writeMember(element, own, state_.pool);
+    }
+
+    std::string referenceOf(QmdsId category) { return state_.pool.reference(state_.pool.number(category)); }
+
+    void writeReference(pugi::xml_node element, PoolNumber number, PoolNumber more) {
+        std::string reference = state_.pool.reference(number);
+        if (more > 0) reference += "-" + std::to_string(number + more);
+        element.append_attribute("RefId") = reference.c_str();
+    }
+
+    GridState& state_;
+    TextUse use_;
+};
+
+}  // namespace
+
+void writeGrid(pugi::xml_node specification, GridState& state, TextUse use) {
+    Writer writer(state, use);
+    for (const Axis& axis : state.axes) writer.writeAxis(specification, axis);
+    pugi::xml_node settings = specification.append_child("ReportSettings");
+    writeSettings(settings, state.settings);
+    if (state.mode == Mode::Reporter) settings.append_attribute("Mode") = "reporter";
+    if (use == TextUse::Undo) state.pool.writeLine(settings);
+    state.host.writeSettings(settings);
+}
+
+}  // namespace grid

@@ -1,0 +1,316 @@
+#include "client/grid/namepool.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "client/grid/calculations.h"
+#include "client/support/xml.h"
+
+namespace grid {
+
+namespace {
+
+constexpr PoolNumber MostNumbers = 1u << 30;
+constexpr char ExpressionMark = 'T';
+
+}  // namespace
+
+// ---- Numbers
+
+PoolNumber NamePool::use(PoolNumber number) {
+    if (number != 0 && !entries_[number].isUsed) entries_.edit(number).isUsed = true;
+    return number;
+}
+
+void NamePool::put(PoolNumber number, Kind kind, std::size_t value) {
+    entries_.edit(number) = {static_cast<std::uint32_t>(value), kind, true};
+    next_ = std::max(next_, number + 1);
+}
+
+PoolNumber NamePool::add(Kind kind, std::size_t value) {
+    const PoolNumber number = next_;
+    put(number, kind, value);
+    return number;
+}
+
+PoolNumber NamePool::number(QmdsId object) {
+    if (object == 0) return 0;
+    const PoolNumber known = numbers_[object];
+    return known != 0 ? use(known) : numbers_.edit(object) = add(Kind::Object, object);
+}
+
+PoolNumber NamePool::missing(int dimension, std::string_view code) {
+    PoolNumber& known = missingNumbers_[{dimension, std::string(code)}];
+    if (known != 0) return use(known);
+    missing_.push_back({dimension, std::string(code)});
+    return known = add(Kind::Missing, missing_.size() - 1);
+}
+
+PoolNumber NamePool::expression(std::span<const std::uint8_t> bytes) {
+    if (bytes.empty()) return 0;
+    PoolNumber& known = expressionNumbers_[std::string(bytes.begin(), bytes.end())];
+    if (known != 0) return use(known);
+    expressions_.emplace_back(bytes.begin(), bytes.end());
+    return known = add(Kind::Expression, expressions_.size() - 1);
+}
+
+QmdsId NamePool::id(PoolNumber number) const {
+    const Entry entry = entries_[number];
+    return entry.kind == Kind::Object ? entry.value : 0;
+}
+
+std::span<const std::uint8_t> NamePool::bytes(PoolNumber number) const {
+    const Entry entry = entries_[number];
+    return entry.kind == Kind::Expression ? std::span<const std::uint8_t>(expressions_[entry.value])
+                                          : std::span<const std::uint8_t>();
+}
+
+queries::References::Name NamePool::find(PoolNumber number) const {
+    const Entry entry = entries_[number];
+    if (entry.kind == Kind::Missing) return missing_[entry.value];
+    if (entry.kind != Kind::Object) return {};
+    const cube::Category object = cube_.category(entry.value);
+    const std::string dimension = object.dimension().code();
+    const auto known = std::find(dimensions_.begin(), dimensions_.end(), dimension);
+    return {known == dimensions_.end() ? -1 : static_cast<int>(known - dimensions_.begin()), object.code()};
+}
+
+int NamePool::dimension(std::string_view name) {
+    if (name.empty()) return -1;
+    const auto known = std::find(dimensions_.begin(), dimensions_.end(), name);
+    const int place = static_cast<int>(known - dimensions_.begin());
+    if (known == dimensions_.end()) dimensions_.emplace_back(name);
+    return place;
+}
+
+std::string NamePool::name(int dimension) const {
+    return dimension >= 0 && dimension < static_cast<int>(dimensions_.size()) ? dimensions_[dimension] : std::string();
+}
+
+std::string NamePool::reference(PoolNumber number) {
+    if (number == 0) return {};
+    use(number);
+    return (isExpression(number) ? std::string(1, ExpressionMark) : std::string()) + std::to_string(number);
+}
+
+PoolNumber NamePool::parse(std::string_view reference) const {
+    const bool isExpression = reference.starts_with(ExpressionMark);
+    if (isExpression) reference.remove_prefix(1);
+    PoolNumber number = 0;
+    const auto [end, error] = std::from_chars(reference.data(), reference.data() + reference.size(), number);
+    if (error != std::errc() || end != reference.data() + reference.size()) return 0;
+    const Kind kind = entries_[number].kind;
+    return kind != Kind::None && (kind == Kind::Expression) == isExpression ? number : 0;
+}
+
+// ---- Writing
+
+void NamePool::beginWriting() {
+    for (PoolNumber number = 1; number < next_; ++number)
+        if (entries_[number].isUsed) entries_.edit(number).isUsed = false;
+}
+
+void NamePool::write(pugi::xml_node parent, Calculations& calculations, bool withLine) {
+    // Expressions refer to categories and to further expressions, so they are written first, and stand last.
+    pugi::xml_document expressions;
+    std::vector<bool> written(expressions_.size());
+    for (bool anyNew = true; anyNew;) {
+        anyNew = false;
+        for (PoolNumber number = 1; number < next_; ++number) {
+            const Entry entry = entries_[number];
+            if (entry.kind != Kind::Expression || !entry.isUsed || written[entry.value]) continue;
+            written[entry.value] = anyNew = true;
+            pugi::xml_node element = expressions.append_child("CatExp");
+            element.append_attribute("ExpId") = reference(number).c_str();
+            calculations.write(element, number);
+        }
+    }
+    pugi::xml_node pool = parent.append_child("DataPool");
+    pugi::xml_document line;
+    if (withLine) writeLine(line.append_child("Line"));
+    writeNames(pool);
+    for (const pugi::xml_node& filter : line.first_child()) pool.append_copy(filter);
+    for (const pugi::xml_node& expression : expressions) pool.append_copy(expression);
+}
+
+void NamePool::writeLine(pugi::xml_node parent) {
+    const cube::DimensionLine& line = cube_.line();
+    for (std::size_t place = 0; place < line.size(); ++place) {
+        pugi::xml_node filter = parent.append_child("Filter");
+        filter.append_attribute("Dimension") = dimension(line.dimension(place).code());
+        filter.append_attribute("RefId") = reference(number(line.shown(place).id())).c_str();
+        if (line.measurePlaces() > 1 && place == line.activeMeasurePlace()) filter.append_attribute("Active") = true;
+    }
+}
+
+void NamePool::writeNames(pugi::xml_node pool) {
+    std::vector<QmdsId> ids;
+    for (PoolNumber number = 1; number < next_; ++number)
+        if (const Entry entry = entries_[number]; entry.isUsed && entry.kind == Kind::Object)
+            ids.push_back(entry.value);
+    const cube::CategoryRows rows = cube_.read(ids, {.texts = {cube::Text::Code}, .records = true});
+    // The place of each dimension, once.
+    std::map<QmdsId, int> places;
+    for (const cube::Dimension& each : cube_.dimensions()) places[each.id()] = dimension(each.code());
+    std::map<QmdsId, QmdsId> levels;  // with their dimensions
+    for (const cube::Level& each : cube_.levels()) levels[each.id()] = each.dimension().id();
+
+    for (std::size_t place = 0; place < dimensions_.size(); ++place) {
+        pugi::xml_node element = pool.append_child("Dimension");
+        element.append_attribute("Index") = static_cast<int>(place);
+        element.append_attribute("Code") = dimensions_[place].c_str();
+        const cube::Dimension known = cube_.dimension(dimensions_[place]);
+        if (!known) continue;
+        const bool showsShort = known.shownNames() == cube::Text::ShortName;
+        element.append_attribute("LabelType") =
+            static_cast<int>(showsShort ? qmds::TextKind::Tag : qmds::TextKind::Label);
+        element.append_attribute("QMDSID") = known.id();
+    }
+    std::size_t row = 0;
+    for (PoolNumber number = 1; number < next_; ++number) {
+        const Entry entry = entries_[number];
+        if (!entry.isUsed || (entry.kind != Kind::Object && entry.kind != Kind::Missing)) continue;
+        const auto level = entry.kind == Kind::Object ? levels.find(entry.value) : levels.end();
+        pugi::xml_node element = pool.append_child(level == levels.end() ? "Category" : "Level");
+        element.append_attribute("Id") = number;
+        if (entry.kind == Kind::Missing) {
+            element.append_attribute("Dimension") = missing_[entry.value].dimension;
+            element.append_attribute("Code") = missing_[entry.value].code.c_str();
+            continue;
+        }
+        const QmdsId dimension = level == levels.end() ? rows.records[row].dimension : level->second;
+        element.append_attribute("Dimension") = places[dimension];
+        element.append_attribute("Code") = std::string(rows.texts.front()[row]).c_str();
+        element.append_attribute("QMDSID") = entry.value;
+        ++row;
+    }
+}
+
+// ---- Reading
+
+namespace {
+
+struct StoredName {
+    PoolNumber number;
+    int dimension;
+    QmdsId id;
+    bool isLevel;
+    std::string code;
+};
+
+}  // namespace
+
+std::vector<std::string> NamePool::read(pugi::xml_node parent, Calculations& calculations) {
+    const pugi::xml_node pool = parent.child("DataPool");
+    if (!pool) return {};
+    readNames(pool, readDimensions(pool));
+    // Expressions refer to each other, so all have their numbers before the first is read.
+    std::vector<std::pair<PoolNumber, pugi::xml_node>> stored;
+    for (const pugi::xml_node& element : pool.children("CatExp")) {
+        const std::string_view id = element.attribute("ExpId").value();
+        PoolNumber number = 0;
+        const char* end = id.data() + id.size();
+        if (!id.starts_with(ExpressionMark) || std::from_chars(id.data() + 1, end, number).ptr != end || number == 0 ||
+            number >= MostNumbers || entries_[number].kind != Kind::None)
+            throw support::ReadError("The report is damaged: a calculation has the number \"" + std::string(id) +
+                                     "\".");
+        expressions_.emplace_back();
+        put(number, Kind::Expression, expressions_.size() - 1);
+        stored.emplace_back(number, element);
+    }
+    for (const auto& [number, element] : stored) {
+        std::vector<std::uint8_t>& bytes = expressions_[entries_[number].value];
+        bytes = calculations.read(element, [this](std::string_view reference) { return parse(reference); });
+        expressionNumbers_.try_emplace(std::string(bytes.begin(), bytes.end()), number);
+    }
+    readLine(pool);
+    std::vector<std::string> lacking;
+    for (const Name& name : missing_) lacking.push_back(this->name(name.dimension) + "/" + name.code);
+    return lacking;
+}
+
+std::vector<QmdsId> NamePool::readDimensions(pugi::xml_node pool) {
+    constexpr int MostDimensions = 0xFFFF;
+    std::vector<QmdsId> ids;
+    for (const pugi::xml_node& element : pool.children("Dimension")) {
+        const auto place = static_cast<std::size_t>(support::readNumber(element, "Index", 0, 0, MostDimensions));
+        if (place >= dimensions_.size()) dimensions_.resize(place + 1);
+        dimensions_[place] = element.attribute("Code").value();
+        const cube::Dimension known = cube_.dimension(dimensions_[place]);
+        ids.resize(dimensions_.size());
+        ids[place] = known.id();
+        const auto kind = static_cast<qmds::TextKind>(element.attribute("LabelType").as_int());
+        if (known && element.attribute("LabelType"))
+            cube_.showNames(known, kind == qmds::TextKind::Tag ? cube::Text::ShortName : cube::Text::LongName);
+    }
+    return ids;
+}
+
+// An id counts only while the name fits; all other names are looked up together.
+void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensions) {
+    std::vector<StoredName> stored;
+    for (const pugi::xml_node& element : pool) {
+        const std::string_view kind = element.name();
+        if (kind != "Category" && kind != "Level") continue;
+        stored.push_back({static_cast<PoolNumber>(support::readNumber(element, "Id", 0, 1, MostNumbers - 1)),
+                          static_cast<int>(support::readNumber(element, "Dimension", 0, 0,
+                                                               std::max<std::int64_t>(0, dimensions.size() - 1))),
+                          support::readNumber<QmdsId>(element, "QMDSID", 0), kind == "Level",
+                          element.attribute("Code").value()});
+        if (dimensions.empty() || entries_[stored.back().number].kind != Kind::None)
+            throw support::ReadError("The report is damaged: the number " + std::to_string(stored.back().number) +
+                                     " stands for two categories.");
+        put(stored.back().number, Kind::Missing, 0);
+    }
+    std::vector<QmdsId> ids;
+    for (const StoredName& name : stored) ids.push_back(name.isLevel ? 0 : name.id);
+    const cube::CategoryRows rows = cube_.read(ids, {.texts = {cube::Text::Code}, .records = true});
+    cube::Names names{.dimensions = dimensions_, .codes = {}};
+    for (std::size_t i = 0; i < stored.size(); ++i) {
+        StoredName& name = stored[i];
+        if (name.isLevel) {
+            name.id = cube_.level(cube_.dimension(dimensions_[name.dimension]), name.code).id();
+        } else if (name.id == 0 || rows.texts.front()[i] != name.code ||
+                   rows.records[i].dimension != dimensions[name.dimension]) {
+            name.id = 0;
+            names.codes.push_back({static_cast<std::uint32_t>(name.dimension), name.code});
+        }
+    }
+    const cube::Resolved found = names.codes.empty() ? cube::Resolved() : cube_.resolve(names);
+    std::size_t asked = 0;
+    for (StoredName& name : stored) {
+        if (name.id == 0 && !name.isLevel) name.id = found.codes[asked++];
+        if (name.id != 0) {
+            put(name.number, Kind::Object, name.id);
+            numbers_.edit(name.id) = name.number;
+            continue;
+        }
+        missing_.push_back({name.dimension, name.code});
+        put(name.number, Kind::Missing, missing_.size() - 1);
+        missingNumbers_[{name.dimension, std::move(name.code)}] = name.number;
+    }
+}
+
+// The measures' dimension may stand there more than once.
+void NamePool::readLine(pugi::xml_node parent) const {
+    cube::DimensionLine& line = cube_.line();
+    std::vector<pugi::xml_node> measures;
+    for (const pugi::xml_node& filter : parent.children("Filter")) {
+        const cube::Dimension dimension = cube_.dimension(name(filter.attribute("Dimension").as_int(-1)));
+        if (!dimension) continue;
+        if (dimension.isMeasures()) measures.push_back(filter);
+        const QmdsId shown = id(parse(filter.attribute("RefId").value()));
+        if (!dimension.isMeasures() && shown != 0) line.choose(line.find(dimension), cube_.category(shown));
+    }
+    if (measures.empty()) return;
+    constexpr std::size_t mostPlaces = 256;
+    line.setMeasurePlaces(std::min(measures.size(), mostPlaces));
+    for (std::size_t i = 0; i < line.measurePlaces(); ++i) {
+        const std::size_t place = line.firstMeasurePlace() + i;
+        if (const QmdsId shown = id(parse(measures[i].attribute("RefId").value())); shown != 0)
+            line.choose(place, cube_.category(shown));
+        if (measures[i].attribute("Active").as_bool() || i == 0) line.activateMeasure(place);
+    }
+}
+
+}  // namespace grid
