@@ -43,9 +43,19 @@ CubeObject FileObjects::needed(pugi::xml_node element, const char* attribute) {
 }
 
 CubeObject FileObjects::root(int dimension) {
-    const std::string name = dimension < 0 ? "" : references_.name(dimension);
-    const cube::Dimension found = name.empty() ? cube::Dimension() : cube.dimension(name);
-    return found ? CubeObject(found.root()) : note(CubeObject::missing(name, ""));
+    return root(dimension < 0 ? "" : references_.name(dimension));
+}
+
+CubeObject FileObjects::root(const std::string& dimension) {
+    const cube::Dimension found = dimension.empty() ? cube::Dimension() : cube.dimension(dimension);
+    return found ? CubeObject(found.root()) : note(CubeObject::missing(dimension, ""));
+}
+
+CubeObject FileObjects::level(int dimension, const std::string& name, cube::Text kind) {
+    const std::string in = dimension < 0 ? "" : references_.name(dimension);
+    for (const cube::Level& level : cube.levels())
+        if (level.dimension().code() == in && level.text(kind) == name) return level;
+    return note(CubeObject::missing(in, name));
 }
 
 CubeObject FileObjects::note(CubeObject object) {

@@ -48,6 +48,9 @@ class FileObjects {
     CubeObject needed(pugi::xml_node element, const char* attribute);
     CubeObject optional(pugi::xml_node element, const char* attribute);
     CubeObject root(int dimension);
+    CubeObject root(const std::string& dimension);
+    // A level by its code, or by the name that it shows.
+    CubeObject level(int dimension, const std::string& name, cube::Text kind);
 
   private:
     CubeObject note(CubeObject object);

@@ -25,6 +25,11 @@
 #include "client/queries/parentagequery.h"
 #include "client/queries/valuefilter.h"
 
+namespace support {
+class ArchiveReader;
+class ArchiveWriter;
+}  // namespace support
+
 namespace queries {
 
 using Definition = std::variant<FindQuery, ParentageQuery, AdvancedSubset>;
@@ -83,13 +88,26 @@ class Queries {
     // "dimension/code". `restoring`: for undo and redo, where subsets are numbered from the first one on.
     std::vector<std::string> read(pugi::xml_node settings, References& references, bool restoring = false);
 
+    // The same in an archive. A query without which nothing is lost goes when the cube lacks what it looks for.
+    void write(support::ArchiveWriter& archive, References& references) const;
+    std::vector<std::string> read(support::ArchiveReader& archive, References& references);
+
+    // ---- The clipboard: one query with all that it uses, and names of their own for what they look for
+    static constexpr const char* ClipboardFormat = "Quellmark 6.0 query clipboard format.";
+    void copy(Key key, pugi::xml_node parent, References& names) const;
+    // The key of the new query; nothing when there is none, or no room for it.
+    std::optional<Key> paste(pugi::xml_node parent, References& names);
+
   private:
     SavedQuery& at(Key key) { return queries_.at(key); }
     std::optional<Key> freeKey() const;
     std::string freeName(const std::string& description, const SavedQuery* except) const;
     void readQuery(pugi::xml_node element, FileObjects& objects);
+    void take(Key key, SavedQuery query);
+    void take(ValueFilter filter);
+    void dropInvalid();
     void numberSubsets(bool restoring);
-    void dropDeadLinks();
+    void mendLinks();
 
     const cube::Cube* cube_;
     std::map<Key, SavedQuery> queries_;

@@ -43,9 +43,6 @@ void Queries::write(pugi::xml_node settings, References& references) const {
 void Queries::readQuery(pugi::xml_node element, FileObjects& objects) {
     const auto* name = std::ranges::find(elementNames, std::string_view(element.name()));
     if (name == std::end(elementNames)) return;
-    std::optional<Key> key = support::readNumber<Key>(element, "Key", 0);
-    if (queries_.contains(*key)) key = freeKey();
-    if (!key) throw support::ReadError("The report is damaged: it has more than 256 saved queries.");
     SavedQuery query;
     constexpr Definition (*kinds[])() = {[]() -> Definition { return FindQuery(); },
                                          []() -> Definition { return ParentageQuery(); },
@@ -55,7 +52,7 @@ void Queries::readQuery(pugi::xml_node element, FileObjects& objects) {
     query.name = std::visit([this](const auto& one) { return describe(one, *this); }, query.definition);
     query.alias = element.attribute("Alias").value();
     if (hasForeignName(element) && std::holds_alternative<FindQuery>(query.definition)) query.alias = query.name;
-    queries_.emplace(*key, std::move(query));
+    take(support::readNumber<Key>(element, "Key", 0), std::move(query));
 }
 
 std::vector<std::string> Queries::read(pugi::xml_node settings, References& references, bool restoring) {
@@ -67,14 +64,9 @@ std::vector<std::string> Queries::read(pugi::xml_node settings, References& refe
     for (const pugi::xml_node element : list.children("ValueFilter")) {
         ValueFilter filter;
         queries::read(filter, element, objects);
-        stored.nextFilter_ = std::max(stored.nextFilter_, filter.id + 1);
-        // Nobody can mean the second of two with one number.
-        if (stored.valueFilter(filter.id) != nullptr) filter.id = -1;
-        if (filter.dimension) stored.filters_.push_back(std::move(filter));
+        stored.take(std::move(filter));
     }
-    for (ValueFilter& filter : stored.filters_)
-        if (filter.id < 0) filter.id = stored.nextFilter_++;
-    stored.dropDeadLinks();
+    stored.mendLinks();
     *this = std::move(stored);
     return objects.missing;
 }
@@ -88,8 +80,25 @@ void Queries::numberSubsets(bool restoring) {
         subsets[i]->name = text(support::TextId::SubsetName, {std::to_string(restoring ? i + 1 : subsets.size() - i)});
 }
 
+// Of two queries with one key the second gets a free one.
+void Queries::take(Key key, SavedQuery query) {
+    const std::optional<Key> place = queries_.contains(key) ? freeKey() : key;
+    if (!place) throw support::ReadError("The report is damaged: it has more than 256 saved queries.");
+    queries_.emplace(*place, std::move(query));
+}
+
+// One for a dimension that the cube lacks has nothing to restrict. Nobody can mean the second of two with one id.
+void Queries::take(ValueFilter filter) {
+    if (!filter.dimension) return;
+    nextFilter_ = std::max(nextFilter_, filter.id + 1);
+    if (valueFilter(filter.id) != nullptr) filter.id = -1;
+    filters_.push_back(std::move(filter));
+}
+
 // What a subset refers to may have left the report or the cube.
-void Queries::dropDeadLinks() {
+void Queries::mendLinks() {
+    for (ValueFilter& filter : filters_)
+        if (filter.id < 0) filter.id = nextFilter_++;
     for (auto& [key, query] : queries_) {
         auto* subset = std::get_if<AdvancedSubset>(&query.definition);
         if (subset == nullptr) continue;
@@ -99,6 +108,22 @@ void Queries::dropDeadLinks() {
         });
         if (valueFilter(subset->valueFilter) == nullptr) subset->valueFilter = -1;
     }
+}
+
+// The cube lacks where these look. A find query stays as long as a subset uses its text.
+void Queries::dropInvalid() {
+    const auto isInvalid = [](const Definition& definition) {
+        if (const auto* find = std::get_if<FindQuery>(&definition)) return find->scope.isMissing;
+        if (const auto* parentage = std::get_if<ParentageQuery>(&definition)) return !parentage->category;
+        const auto& subset = std::get<AdvancedSubset>(definition);
+        return !subset.dimension || subset.drillPath.isMissing;
+    };
+    for (const bool finds : {false, true})
+        for (auto next = queries_.begin(); next != queries_.end();) {
+            const auto& [key, query] = *next++;
+            if (std::holds_alternative<FindQuery>(query.definition) == finds && isInvalid(query.definition))
+                remove(key);
+        }
 }
 
 }  // namespace queries

@@ -17,8 +17,6 @@ using Operator = ValueFilter::Operator;
 
 namespace {
 
-constexpr int MostFilterId = 1'000'000'000;  // from files: there are always higher ones to give
-
 struct OperatorInfo {
     Operator comparison;
     Mode mode;

@@ -50,6 +50,7 @@ struct ValueFilter {
 
 // What the window begins with, and takes.
 inline constexpr std::int32_t LeastCount = 1, MostCount = 30000;
+inline constexpr int MostFilterId = 1'000'000'000;  // from files: there are always higher ones to give
 inline constexpr double FirstBound = 1000, FirstSecondBound = 2000;
 
 // 10 largest values of Revenue

@@ -120,7 +120,7 @@ struct TreeCube {
         putText(qmds::ObjectKind::Category, root, qmds::TextKind::Code, "All measures");
         for (const std::string& name : measures) {
             const QmdsMeasure record{ids[name] = next++,
-                                     0,
+                                     qmds::FlagMissing,
                                      0,
                                      0,
                                      static_cast<std::uint16_t>(qmds::RollupKind::Sum),
