@@ -41,8 +41,6 @@ void removeUser(Ref<Object> object, Ref<Object> user);
 
 // ---- Allocation of measures
 
-enum class AllocationType : std::uint8_t { Undefined, Default, None, Constant, Allocate };
-
 MessageId CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type);
 void CategoryRemoveAllocation(Ref<Category> category, Ref<Measure> measure);
 AllocationType CategoryAllocationType(Ref<Category> category, Ref<Measure> measure);

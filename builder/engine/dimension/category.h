@@ -12,9 +12,6 @@ namespace engine {
 struct ItemObject;
 struct Level;
 
-enum class CategoryKind : std::uint8_t { None, Leaf, Special, Parent, Drill, Root };
-enum class Inclusion : std::uint8_t { None, Default, Generate, Suppress, Retain, Filtered };
-
 struct CategoryFlags {
     std::uint32_t inclusion : 3 = 1;      // Inclusion
     std::uint32_t generation : 3 = 4;     // 1 used by the current build, 2 made by it, 3 and 4 not confirmed

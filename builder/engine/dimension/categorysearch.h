@@ -7,18 +7,6 @@
 
 namespace engine {
 
-enum class SearchField : std::uint16_t {
-    None,
-    LabelOrCode,
-    Code,
-    Id,
-    SourceValue,
-    OrderValue,
-    Description,
-    AnyButDescription,
-    Any,
-};
-
 struct CategorySearchSettings {
     std::string pattern{};
     bool matchCase = false;

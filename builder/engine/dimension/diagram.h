@@ -9,19 +9,6 @@ namespace engine {
 struct CategoryNode;
 struct View;
 
-enum class NodeKind : std::uint8_t {
-    None,
-    Plain,
-    WithLevel,
-    Collapsed,
-    Summarized,
-    Suppressed,
-    Filtered,
-    Hidden,
-    Cloaked,
-    SuppressedCollapsed
-};
-
 struct Diagram : Visual {
     std::int32_t xOrigin = 0, yOrigin = 0, xScale = 0, yScale = 0;
     Ref<View> view;

@@ -15,7 +15,6 @@ struct RootPart;
 struct Source;
 struct View;
 struct Visual;
-enum class AssociationRole : std::uint8_t;
 
 struct Dimension : Object {
     bool time = false;

@@ -10,9 +10,6 @@ namespace engine {
 
 struct LevelNode;
 
-enum class DateGeneration : std::uint8_t { Undefined, Default, All, Need, None };
-enum class LevelStatus : std::uint8_t { None, Shown, Clipped, Suppressed };
-enum class SortDirection : std::uint8_t { None, Descending, Ascending };
 // Where the order values of a level's categories come from on a drill path.
 enum class OrderFrom : std::uint8_t {
     Nothing,
@@ -23,7 +20,6 @@ enum class OrderFrom : std::uint8_t {
 
 struct Measure;
 struct Query;
-enum class AssociationType : std::uint8_t;
 
 // One for each drill path that a level lies on.
 struct DrillMembership {

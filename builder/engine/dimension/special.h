@@ -5,8 +5,6 @@
 
 namespace engine {
 
-enum class TimeAggregate : std::uint8_t { Undefined, None, Single, ToDate, ToDateGroup, Running, RunningGroup };
-
 struct RelativeTime {
     ObjectId special = 0;
     TimeAggregate aggregate = TimeAggregate::None;

@@ -31,6 +31,7 @@ class TreeWalk {
     explicit TreeWalk(Ref<Category> top) : top_(top) {}
     Ref<Category> next();
     void skipChildren() { skip_ = true; }  // of the category that came last
+    std::size_t depth() const { return path_.size(); }  // of that category below the top
 
   private:
     struct Step {

@@ -10,18 +10,6 @@ namespace engine {
 
 struct UserClass;
 
-enum class ViewKind : std::uint8_t { None, AllCategories, OmitDimension, Custom };
-enum class ViewStatus : std::uint8_t {
-    Shown,
-    Apex,
-    Excluded,  // because an ancestor is, or it lies outside the apex
-    Summarized,
-    Hidden,  // below a summarized or cloaked category
-    Filtered,
-    Suppressed,
-    Cloaked,
-};
-
 struct View : Object {
     ViewKind kind = ViewKind::None;
     bool userView = false;    // its text names a user class that isn't tied to it yet

@@ -14,9 +14,6 @@
 
 namespace engine {
 
-// Whether new categories are ordered.
-enum class OrderDefault : std::uint8_t { Undefined, Yes, No, AsPreferred };
-
 // What happened to an object.
 enum class UpdateAction : std::uint8_t {
     None,

@@ -5,21 +5,6 @@
 
 namespace engine {
 
-enum class AssociationRole : std::uint8_t {
-    None,
-    Source,
-    Label,
-    Description,
-    Tag,  // short name
-    CategoryCode,
-    OrderBy,  // its context is the drill path that it orders
-    Rate,
-    CountryCode,
-    CurrencyDate,
-    DrillThrough,
-};
-enum class AssociationType : std::uint8_t { None, Column, PackageItem };
-
 struct ColumnName;
 
 struct Association : Object {

@@ -17,12 +17,6 @@ struct UserClass;
 struct UserReference;
 struct Visual;
 
-enum class CubeKind : std::uint8_t { None, Group, Cube };
-enum class MakeCube : std::uint8_t { None, Default, On, Off };
-enum class Optimize : std::uint8_t { None, Default, Categories, DataPasses, DirectCreate, AutoPartition, PriorMarking };
-enum class Consolidate : std::uint8_t { None, Default, No, Yes, Presorted };
-enum class CubeStatus : std::uint8_t { Undefined, New, Ok, Warnings, Invalid, Failed, Busy, Missing };
-
 // The files that a cube reads in place of a query's own.
 struct AlternateSource {
     Ref<Source> source;

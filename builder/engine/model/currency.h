@@ -11,9 +11,6 @@ struct Association;
 struct Category;
 struct Level;
 struct Source;
-enum class AssociationRole : std::uint8_t;
-
-enum class CurrencyTableKind : std::uint8_t { None, Base, Euro };
 
 struct Currency;
 struct CurrencyTable : Object {

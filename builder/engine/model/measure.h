@@ -13,27 +13,6 @@ struct Level;
 struct Query;
 struct Source;
 struct Visual;
-enum class AssociationRole : std::uint8_t;
-enum class AssociationType : std::uint8_t;
-
-enum class Rollup : std::uint8_t {
-    None,
-    Default,
-    Sum,
-    Minimum,
-    Maximum,
-    Average,
-    Count,
-    CountAll,
-    Any,
-    External,
-    CategoryCount,
-};
-enum class TimeRollup : std::uint8_t { None, Default, Minimum, Maximum, First, Last, Current, Average, Summary };
-enum class Timing : std::uint8_t { None, Default, BeforeRollup, AfterRollup };
-enum class MeasureStorage : std::uint8_t { None, Default, Int16, Int32, Float64 };
-enum class DuplicatesRollup : std::uint8_t { None, Default, Sum, Minimum, Maximum, Average, First, Last };
-enum class MissingValue : std::uint8_t { None, Default, Zero, NotAvailable };
 
 struct Measure;
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "builder/engine/model/codes.h"
 #include "builder/language/messageid.h"
 #include "platform/recordstore/index.h"
 #include "platform/recordstore/list.h"

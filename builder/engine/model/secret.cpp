@@ -15,19 +15,6 @@ const platform::TextCipher& cipher() {
 
 }  // namespace
 
-ClearText& ClearText::operator=(const ClearText& other) {
-    if (this != &other) {
-        clear();
-        text_ = other.text_;
-    }
-    return *this;
-}
-
-void ClearText::clear() {
-    platform::wipe(text_);
-    text_.clear();
-}
-
 void setSecret(Text& field, const ClearText& secret) {
     if (secret.empty()) return setText(field, {});
     const auto enciphered = cipher().encipher(secret.view());

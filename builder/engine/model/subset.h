@@ -9,8 +9,6 @@ struct Dimension;
 struct Measure;
 struct View;
 
-enum class MeasureInclusion : std::uint8_t { None, Yes, Indirect, No };  // Indirect: an included calculation needs it
-
 struct Subset;
 
 struct SubsetDimension {

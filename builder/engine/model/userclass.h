@@ -10,7 +10,6 @@ struct Dimension;
 struct Subset;
 struct View;
 struct Visual;
-enum class ViewKind : std::uint8_t;
 
 struct UserClass : Object {
     bool removed = false;     // taken out of its parent

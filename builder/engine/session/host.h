@@ -16,9 +16,6 @@ using language::MessageId;
 
 struct CubeDefinition;
 
-// What the user chose in a message; also the default that the engine proposes.
-enum class Answer : std::uint8_t { None, Ok, Cancel, Quit, Retry, Ignore, Yes, No };
-
 enum class ErrorBarEvent { Open = 1, Set, Step, Close };
 enum class ProgressEvent { Close = 1, State, Gauge, Open, Phase4 = 18, Phase5, Phase6, OtherPhase };
 enum class AnimationEvent {

@@ -1,0 +1,75 @@
+// Diagrams of categories: which branches of a tree a window shows unfolded, and where it was. The engine keeps this
+// with the model, so that a window that is opened again looks as before.
+//
+// Taking back a savepoint or going back to a checkpoint can end a diagram: exists() then says so, and its window opens
+// another one.
+#pragma once
+
+#include "builder/modelaccess/category.h"
+#include "builder/modelaccess/dimension.h"
+
+namespace modelaccess {
+
+class LwModel;
+
+// A category at its place in a diagram.
+struct DiagramNode {
+    CategoryRow row{};
+    NodeKind kind = NodeKind::None;  // by the category's status in the diagram's view, and whether it is folded
+    LwDrillDown drillDown{};         // the one on which it stands here
+    std::uint32_t breadth = 0;       // rows that it takes with all that is unfolded below it
+    std::uint32_t firstRow = 0;      // of these, counted from the first of its parent's children
+    bool canUnfold = false;          // it has children, shown or not
+    std::uint32_t place = 0;         // by which the diagram knows it
+};
+
+// The head of a column of categories.
+struct DiagramLevel {
+    LwLevel level{};
+    LwDrillDown drillDown{};
+    bool hidden = false;
+    std::uint32_t place = 0;
+};
+
+class LwDiagram {
+  public:
+    // Of a category and all below it, as a view shows them; without a view all are shown.
+    static LwDiagram open(const LwCategory& base, const LwView& view = {});
+    static std::vector<LwDiagram> all(const LwModel& model);
+
+    LwDiagram() = default;
+    explicit operator bool() const { return record_ != 0; }
+    friend bool operator==(const LwDiagram&, const LwDiagram&) = default;
+    bool exists() const;
+    void close() const;
+
+    LwView view() const;
+    DiagramNode base() const;
+    // The children that are shown below an unfolded node, from one row up to another one.
+    std::vector<DiagramNode> children(const DiagramNode& node, std::uint32_t firstRow = 0,
+                                      std::uint32_t endRow = ~0u) const;
+    std::vector<DiagramLevel> levels() const;                         // heads of the whole diagram
+    std::vector<DiagramLevel> levels(const DiagramNode& node) const;  // those of a drill path in its midst
+
+    void setFolded(const DiagramNode& node, bool folded) const;
+    // Unfolds all so many steps below a node, or folds what lies that deep.
+    void unfoldTo(const DiagramNode& node, int depth) const;
+    void foldAt(const DiagramNode& node, int depth) const;
+    void setHidden(const DiagramLevel& level, bool hidden) const;
+    // How many nodes would stand so many steps below; `more`: there is something below these, too.
+    std::uint32_t countAt(const DiagramNode& node, int depth, bool& more) const;
+
+    // What the window scrolled and zoomed to.
+    struct Place {
+        std::int32_t x = 0, y = 0, xScale = 0, yScale = 0;
+        friend bool operator==(const Place&, const Place&) = default;
+    };
+    Place place() const;
+    void setPlace(const Place& place) const;
+
+  private:
+    std::uint32_t record_ = 0;
+    std::uint32_t model_ = 0;
+};
+
+}  // namespace modelaccess

@@ -1,0 +1,58 @@
+// Dimensions: their fields, and how they are made.
+#include "builder/modelaccess/dimension.h"
+
+#include "builder/engine/dimension/dimension.h"
+#include "builder/modelaccess/editing.h"
+#include "builder/modelaccess/model.h"
+#include "builder/modelaccess/ownedlists.h"
+
+namespace modelaccess {
+
+template <>
+struct EditedKind<LwDimension> {
+    using Record = engine::Dimension;
+    using Stored = engine::DimensionSettings;
+    static const std::vector<Field<DimensionSettings, Record, Stored>> fields;
+    static Stored stored(engine::Ref<Record> dimension) { return engine::dimensionSettings(dimension); }
+    static MessageId store(engine::Ref<Record> dimension, const Stored& settings) {
+        return engine::DimensionOk(dimension, settings);
+    }
+    static constexpr Touches touches = Touches::Categories;
+};
+
+namespace {
+
+using Kind = EditedKind<LwDimension>;
+using Stored = Kind::Stored;
+using S = DimensionSettings;
+using C = DimensionCalendar;
+using Maker = FieldMaker<S, Kind::Record, Stored>;
+
+}  // namespace
+
+const std::vector<Maker::Row> Kind::fields{
+    associationField<Maker>(&S::associations),
+    Maker::field("Name", &S::name, &Stored::name),
+    Maker::description(&S::description),
+    Maker::field("NewCatsLocked", &S::newCategoriesLocked, &Stored::newCategoriesLocked),
+    Maker::field("ExcludeAutoPartition", &S::excludeAutoPartition, &Stored::excludeAutoPartition),
+    Maker::field("DefaultCategory", &S::defaultCategory, &Stored::defaultCategory),
+    Maker::field("", &S::time, &Stored::time),
+    Maker::field("EarliestDate", at(&S::calendar, &C::earliestDate), &Stored::earliestDate),
+    Maker::field("LatestDate", at(&S::calendar, &C::latestDate), &Stored::latestDate),
+    Maker::field("ManualCurrentPeriod", at(&S::calendar, &C::manualPeriod), &Stored::manualPeriods),
+    Maker::own("WorkingDays", at(&S::calendar, &C::workDays), engine::DimWeekDays, engine::DimSetWeekDays),
+};
+
+template class Edit<LwDimension>;
+
+Edit<LwDimension> LwModel::newDimension() const {
+    Record::of(*this);
+    return EditState::begin<LwDimension>([]() -> engine::Ref<engine::Object> {
+        const engine::Ref<engine::Dimension> dimension = engine::DimensionCreate();
+        if (!dimension || engine::DimensionListLink(dimension) == MessageId::None) return dimension;
+        return {};
+    });
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,175 @@
+// How Edit copies work, for every kind alike. A kind says in EditedKind what is its own; then one line makes its
+// copies:
+//
+//     template <>
+//     struct EditedKind<LwMeasure> {
+//         using Record = engine::Measure;
+//         using Stored = engine::MeasureSettings;
+//         static const std::vector<Field<MeasureSettings, Record, Stored>> fields;
+//         static Stored stored(engine::Ref<Record> record);
+//         static MessageId store(engine::Ref<Record> record, const Stored& settings);   // verifies, then updates
+//         static constexpr Touches touches = Touches::Others;
+//     };
+//     template class Edit<LwMeasure>;
+//
+// Only this library includes it.
+#pragma once
+
+#include "builder/modelaccess/fields.h"
+
+namespace modelaccess {
+
+template <class T>
+struct EditedKind;
+
+struct EditState {
+    using Make = std::function<engine::Ref<engine::Object>()>;  // null with the session's error
+    Make make;                                                  // for an object that isn't in the model yet
+    Answers answers;
+
+    // An edit copy of an object that enters the model at its first update().
+    template <class T>
+    static Edit<T> begin(Make make, typename T::Settings settings = {}) {
+        Edit<T> edit;
+        edit.original_ = edit.settings_ = std::move(settings);
+        edit.state_->make = std::move(make);
+        return edit;
+    }
+};
+
+// Lets a change be tried with the user's answers kept, or made with those that he gave before.
+class WithAnswers {
+  public:
+    WithAnswers(Answers& answers, bool keep) : before_(std::exchange(access().answers, &answers)) {
+        if (keep) answers.given.clear();
+        answers.keep = keep;
+    }
+    ~WithAnswers() { access().answers = before_; }
+    WithAnswers(const WithAnswers&) = delete;
+    WithAnswers& operator=(const WithAnswers&) = delete;
+
+  private:
+    Answers* before_;
+};
+
+template <class T>
+typename T::Settings readSettings(const T& object) {
+    using Kind = EditedKind<T>;
+    const auto record = recordOf<typename Kind::Record>(object);
+    const auto stored = Kind::stored(record);
+    typename T::Settings settings;
+    for (const auto& field : Kind::fields) field.read(settings, record, stored);
+    return settings;
+}
+
+// Puts the fields that differ onto the object, or all of them onto a new one.
+template <class T>
+MessageId writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool isNew,
+                        const typename T::Settings& before, const typename T::Settings& after) {
+    using Kind = EditedKind<T>;
+    const auto differs = [&](const auto& field) { return isNew || !field.same(before, after); };
+    const auto write = [&](auto step) {
+        MessageId error = MessageId::None;
+        for (const auto& field : Kind::fields)
+            if (error == MessageId::None && field.*step && differs(field)) error = (field.*step)(record, after);
+        return error;
+    };
+    using Row = std::remove_cvref_t<decltype(Kind::fields.front())>;
+    if (const MessageId error = write(&Row::writeBefore); error != MessageId::None) return error;
+    auto stored = Kind::stored(record);
+    bool stores = false;
+    for (const auto& field : Kind::fields) {
+        if (!field.store || !differs(field)) continue;
+        if (const MessageId error = field.store(stored, record, after); error != MessageId::None) return error;
+        stores = true;
+    }
+    if (stores)
+        if (const MessageId error = Kind::store(record, stored); error != MessageId::None) return error;
+    return write(&Row::writeAfter);
+}
+
+template <class T>
+Edit<T>::Edit() : state_(std::make_shared<EditState>()) {}
+
+template <class T>
+Edit<T>::Edit(const T& object) : Edit() {
+    original_ = settings_ = readSettings(object);
+    object_ = object;
+}
+
+template <class T>
+bool Edit<T>::isChanged() const {
+    for (const auto& field : EditedKind<T>::fields)
+        if (!field.same(original_, settings_)) return true;
+    return !object_;
+}
+
+template <class T>
+MessageId Edit<T>::write(T& made) const {
+    using Record = typename EditedKind<T>::Record;
+    const engine::Ref<Record> record = object_ ? recordOf<Record>(object_) : engine::as<Record>(state_->make());
+    if (!record) return engine::session().error;
+    const MessageId error = writeSettings<T>(record, !object_, original_, settings_);
+    made = handleOf<T>(record);
+    return error;
+}
+
+template <class T>
+void Edit<T>::verify() {
+    const WithAnswers answers(state_->answers, true);
+    if (!isChanged()) return static_cast<void>(Record::of(object_));
+    T made;
+    tryOut([&] { return write(made); }, EditedKind<T>::touches);
+}
+
+template <class T>
+T Edit<T>::update() {
+    if (!isChanged()) return Record::of(object_), object_;
+    T made;
+    {
+        const WithAnswers answers(state_->answers, false);
+        operate([&] { return write(made); }, EditedKind<T>::touches);
+    }
+    state_->answers = {};
+    object_ = made;
+    reset();
+    return object_;
+}
+
+template <class T>
+void Edit<T>::reset() {
+    if (object_) original_ = readSettings(object_);
+    settings_ = original_;
+}
+
+// ---- By name
+
+template <class T>
+const auto& fieldNamed(std::string_view name) {
+    for (const auto& field : EditedKind<T>::fields)
+        if (!name.empty() && field.name == name) return field;
+    raise(MessageId::OperationNotAllowed);
+}
+
+template <class T>
+Value Edit<T>::get(std::string_view name) const {
+    const auto& field = fieldNamed<T>(name);
+    if (!field.get) raise(MessageId::OperationNotAllowed);
+    return field.get(settings_);
+}
+
+template <class T>
+void Edit<T>::set(std::string_view name, const Value& value) {
+    const auto& field = fieldNamed<T>(name);
+    if (!field.set || !field.set(settings_, value)) raise(MessageId::OperationNotAllowed);
+}
+
+template <class T>
+std::vector<std::string_view> Edit<T>::names() {
+    std::vector<std::string_view> names;
+    for (const auto& field : EditedKind<T>::fields)
+        if (!field.name.empty()) names.push_back(field.name);
+    return names;
+}
+
+}  // namespace modelaccess

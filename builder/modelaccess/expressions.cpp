@@ -1,0 +1,82 @@
+#include "builder/modelaccess/expressions.h"
+
+#include "builder/engine/dimension/calculated.h"
+#include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/model/measure.h"
+#include "builder/engine/model/source.h"
+#include "builder/engine/text/textmodel.h"
+#include "platform/text/text.h"
+
+namespace modelaccess {
+namespace {
+
+using engine::as;
+using engine::Ref;
+
+engine::ValueKind resultOf(Ref<engine::Column> column) {
+    switch (column->dataClass) {
+        case engine::DataClass::Date:
+            return engine::ValueKind::Date;
+        case engine::DataClass::Description:
+            return engine::ValueKind::Char;
+        default:
+            return column->storage == engine::ColumnStorage::Text ? engine::ValueKind::Char : engine::ValueKind::Number;
+    }
+}
+
+// Whose calculation it is, as the reader of expressions wants to know it.
+engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view text) {
+    engine::TypedExpression typed{.owner = owner->type, .id = owner->id, .text = text};
+    if (const Ref<engine::Category> category = as<engine::Category>(owner)) typed.parent = category->dimension->id;
+    if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner)) {
+        typed.owner = engine::ObjectType::Dimension;
+        typed.parent = definition->dimension->id;
+    }
+    if (const Ref<engine::Column> column = as<engine::Column>(owner)) {
+        typed.parent = column->query->id;
+        typed.result = resultOf(column);
+    }
+    return typed;
+}
+
+MessageId fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
+    if (const Ref<engine::Category> category = as<engine::Category>(owner))
+        return engine::CalcVerification(category->dimension, calculation, owner);
+    if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner))
+        return engine::CalcVerification(definition->dimension, calculation, owner);
+    if (!engine::refersTo(calculation, owner)) return MessageId::None;
+    return owner->type == engine::ObjectType::Measure ? MessageId::MeasureRefersToItself
+                                                      : MessageId::ColumnRefersToItself;
+}
+
+}  // namespace
+
+std::string expressionText(Ref<engine::Calculation> calculation, engine::ObjectType context) {
+    if (!calculation) return {};
+    return std::string(platform::trim(
+        engine::CalculationGetExpressionText(calculation, context, {.codes = true, .displayWords = true})));
+}
+
+std::string expressionText(Ref<engine::Object> owner) {
+    if (const auto measure = as<engine::Measure>(owner)) return expressionText(measure->calculation, owner->type);
+    if (const auto column = as<engine::Column>(owner)) return expressionText(column->calculation, owner->type);
+    if (const auto definition = as<engine::CalculationDefinition>(owner))
+        return expressionText(definition->calculation, engine::ObjectType::Dimension);
+    const auto category = as<engine::Category>(owner);
+    return category ? expressionText(engine::CategoryExpVal(category), owner->type) : std::string();
+}
+
+MessageId makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
+    made = {};
+    if (platform::trim(text).empty()) return MessageId::None;
+    const Ref<engine::Calculation> calculation = engine::CalcCreate();
+    bool understood = false;
+    if (const MessageId error = engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
+        error != MessageId::None)
+        return error;
+    const MessageId error = fits(owner, calculation);
+    if (error == MessageId::None) made = calculation;
+    return error;
+}
+
+}  // namespace modelaccess

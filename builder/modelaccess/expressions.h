@@ -1,0 +1,20 @@
+// Calculations as text, in both directions. Only this library includes it.
+#pragma once
+
+#include "builder/engine/expr/calculation.h"
+
+namespace modelaccess {
+
+using language::MessageId;
+
+// As it can be typed again; empty for none.
+std::string expressionText(engine::Ref<engine::Calculation> calculation, engine::ObjectType context);
+// That of a measure, category, calculation definition or column.
+std::string expressionText(engine::Ref<engine::Object> owner);
+
+// Makes the calculation that an object is to have: refused when it can't be read, doesn't fit, or leads back to the
+// object itself. It is the caller's; none for an empty text.
+MessageId makeCalculation(engine::Ref<engine::Object> owner, std::string_view text,
+                          engine::Ref<engine::Calculation>& made);
+
+}  // namespace modelaccess

@@ -1,0 +1,162 @@
+// Measures: their fields, and how they are made.
+#include "builder/modelaccess/measure.h"
+
+#include "builder/engine/model/measure.h"
+#include "builder/modelaccess/editing.h"
+#include "builder/modelaccess/expressions.h"
+#include "builder/modelaccess/model.h"
+#include "builder/modelaccess/ownedlists.h"
+
+namespace modelaccess {
+
+template <>
+struct EditedKind<LwMeasure> {
+    using Record = engine::Measure;
+    using Stored = engine::MeasureSettings;
+    static const std::vector<Field<MeasureSettings, Record, Stored>> fields;
+    static Stored stored(engine::Ref<Record> measure) { return engine::measureSettings(measure); }
+    static MessageId store(engine::Ref<Record> measure, const Stored& settings) {
+        return engine::MeasureOk(measure, settings);
+    }
+    static constexpr Touches touches = Touches::Others;
+};
+
+namespace {
+
+using Kind = EditedKind<LwMeasure>;
+using Stored = Kind::Stored;
+using S = MeasureSettings;
+using Maker = FieldMaker<S, Kind::Record, Stored>;
+using Row = Maker::Row;
+using engine::Ref;
+
+// In the engine an empty text stands for what people read as a text of its own, like "<<From Measure Name>>".
+template <class StoredPlace>
+Row standingFor(MessageId shown, std::string_view name, std::string S::*place, StoredPlace stored) {
+    Row row = Maker::field(name, place, stored);
+    row.get = [=](const S& settings) {
+        return (settings.*place).empty() ? language::LoadStringT(shown) : settings.*place;
+    };
+    row.set = [=](S& settings, const Value& value) {
+        if (!assign(settings.*place, value)) return false;
+        if (settings.*place == language::LoadStringT(shown)) (settings.*place).clear();
+        return true;
+    };
+    row.store = [=](Stored& to, Ref<engine::Measure>, const S& settings) {
+        const std::string& text = settings.*place;
+        std::invoke(stored, to) = text == language::LoadStringT(shown) ? std::string() : text;
+        return MessageId::None;
+    };
+    return row;
+}
+
+// "format~decimals"
+constexpr char FormatEnd = '~', FormatMark = '^';
+
+Row format() {
+    Row row = Maker::bare("Format", &S::format);
+    row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
+        settings.format = from.format.substr(0, from.format.find(FormatEnd));
+    };
+    row.store = [](Stored& to, Ref<engine::Measure>, const S& settings) {
+        to.format = settings.format;
+        if (to.format.empty()) return MessageId::None;
+        if (const auto mark = to.format.find(FormatMark); mark != std::string::npos) to.format.erase(mark, 1);
+        to.format += FormatEnd + std::to_string(settings.formatDecimals);
+        return MessageId::None;
+    };
+    return row;
+}
+Row formatDecimals() {
+    Row row = Maker::bare("FormatDecimals", &S::formatDecimals);
+    row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
+        const auto end = from.format.find(FormatEnd);
+        settings.formatDecimals =
+            end == std::string::npos ? 0 : static_cast<unsigned>(std::atoi(from.format.c_str() + end + 1));
+    };
+    row.store = format().store;
+    return row;
+}
+
+// What a measure does follows from what it has: a calculation, a level to count, or columns.
+Row expression() {
+    Row row = Maker::bare("ExpressionText", &S::expression);
+    row.set = [](S& settings, const Value& value) {
+        if (!assign(settings.expression, value)) return false;
+        settings.setCountedLevel({});
+        return true;
+    };
+    row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
+        settings.expression = expressionText(from.calculation, engine::ObjectType::Measure);
+    };
+    row.store = [](Stored& to, Ref<engine::Measure> measure, const S& settings) {
+        return makeCalculation(measure, settings.expression, to.calculation);
+    };
+    return row;
+}
+Row countedLevel() {
+    Row row = Maker::field("CategoryCountLevel", &S::countedLevel, &Stored::countedLevel);
+    row.set = [](S& settings, const Value& value) {
+        LwLevel level;
+        if (!assign(level, value)) return false;
+        settings.setCountedLevel(level);
+        return true;
+    };
+    return row;
+}
+
+}  // namespace
+
+void MeasureSettings::setCountedLevel(const LwLevel& level) {
+    countedLevel = level;
+    if (level) {
+        rollup = Rollup::CategoryCount;
+        expression.clear();
+        associations.clear();
+    } else if (rollup == Rollup::CategoryCount) {
+        rollup = Rollup::Default;
+    }
+}
+
+const std::vector<Row> Kind::fields{
+    associationField<Maker>(&S::associations),
+    Maker::field("Name", &S::name, &Stored::name),
+    Maker::description(&S::description),
+    standingFor(MessageId::PlaceholderFromMeasureName, "Label", &S::label, &Stored::label),
+    standingFor(MessageId::PlaceholderFromMeasureName, "ShortName", &S::shortName, &Stored::shortName),
+    format(),
+    formatDecimals(),
+    Maker::field("RegularRollup", &S::rollup, &Stored::rollup),
+    Maker::field("TimeStateRollup", &S::timeRollup, &Stored::timeRollup),
+    Maker::field("DuplicateRollup", &S::duplicatesRollup, &Stored::duplicatesRollup),
+    standingFor(MessageId::AllMeasures, "RegularWeight", &S::weight, &Stored::weight),
+    Maker::field("TimeStateWeight", &S::timeWeight, &Stored::timeWeight),
+    Maker::field("DuplicateWeight", &S::duplicatesWeight, &Stored::duplicatesWeight),
+    Maker::field("RollupTiming", &S::timing, &Stored::timing),
+    Maker::field("StorageType", &S::storage, &Stored::storage),
+    Maker::field("Precision", &S::decimals, &Stored::decimals),
+    Maker::field("OutputScale", &S::scale, &Stored::scale),
+    Maker::field("MissingValue", &S::missingValue, &Stored::missingValue),
+    Maker::field("IgnoreMissingValue", &S::ignoreMissing, &Stored::ignoreMissing),
+    Maker::field("ReverseSign", &S::reverseSign, &Stored::reverseSign),
+    Maker::field("AllowCurrencyConversion", &S::currency, &Stored::isCurrency),
+    Maker::own("AllowDrillThrough", &S::drillThrough, engine::MeasureDrillThrough, engine::MeasureSetDrillThrough),
+    Maker::field("IsFolder", &S::folder, &Stored::folder),
+    Maker::field("", &S::parent, &Stored::parent),
+    expression(),
+    countedLevel(),
+    reportField<Maker>(&S::reports),
+};
+
+template class Edit<LwMeasure>;
+
+Edit<LwMeasure> LwModel::newMeasure() const {
+    Record::of(*this);
+    return EditState::begin<LwMeasure>([]() -> Ref<engine::Object> {
+        const Ref<engine::Measure> measure = engine::MeasureCreate();
+        if (measure) engine::MeasureListLink(measure);
+        return measure;
+    });
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,46 @@
+// The open model: its objects, and the steps of its life as a file.
+#pragma once
+
+#include "builder/modelaccess/category.h"
+#include "builder/modelaccess/cube.h"
+#include "builder/modelaccess/dimension.h"
+#include "builder/modelaccess/measure.h"
+#include "builder/modelaccess/source.h"
+
+namespace modelaccess {
+
+struct ModelSettings;
+
+class LwModel : public HandleOf<ObjectType::Model> {
+  public:
+    using Settings = ModelSettings;
+    using HandleOf::HandleOf;
+
+    ObjectList<LwDimension> dimensions() const { return {*this, ObjectType::Dimension}; }
+    ObjectList<LwMeasure> measures() const { return {*this, ObjectType::Measure}; }  // with those in folders
+    ObjectList<LwDataSource> sources() const {
+        return {*this, ObjectType::Source};
+    }  // packages stand for the queries that are made from them
+    ObjectList<LwCube> cubes() const { return {*this, ObjectType::Cube}; }  // groups stand for their members
+    ObjectList<LwSignOn> signOns() const { return {*this, ObjectType::SignOn}; }
+    ObjectList<LwCurrencyTable> currencyTables() const { return {*this, ObjectType::CurrencyTable}; }
+    ObjectList<LwCurrencyRecord> currencies() const { return {*this, ObjectType::Currency}; }
+    ObjectList<LwUserClass> userClasses() const { return {*this, ObjectType::UserClass}; }
+    LwObject find(std::uint32_t id) const;  // empty when no object has this id
+
+    // An object that enters the model, as the last of its kind, at its first update().
+    Edit<LwDimension> newDimension() const;
+    Edit<LwMeasure> newMeasure() const;
+
+    // ---- The model as a file
+
+    std::string path() const;  // empty until it is saved
+    bool isChanged() const;    // since it was opened or saved
+    // As a model file or as text, by the extension; without a path where it came from.
+    void save(const std::string& path = {}) const;
+    // Marks the state to which backOut() returns, and which is found again after a crash.
+    void checkpoint() const;
+    void backOut() const;
+};
+
+}  // namespace modelaccess

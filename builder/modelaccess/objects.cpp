@@ -1,0 +1,298 @@
+// What can be done with objects of any kind: names, descriptions, deletion, and places in lists. One table tells how
+// the engine does it for each family.
+#include <algorithm>
+
+#include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tree.h"
+#include "builder/engine/dimension/view.h"
+#include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/model/association.h"
+#include "builder/engine/sources/packages.h"
+#include "builder/modelaccess/list.h"
+#include "builder/modelaccess/operation.h"
+
+namespace modelaccess {
+namespace {
+
+using engine::as;
+using engine::Category;
+using engine::Object;
+using engine::Ref;
+using EngineType = engine::ObjectType;
+
+// ---- Names
+
+// For kinds whose name is one of the settings that are verified and updated together.
+template <auto settingsOf, auto ok, class T>
+MessageId renameBySettings(Ref<Object> object, std::string_view name) {
+    auto settings = settingsOf(as<T>(object));
+    settings.name = name;
+    return ok(as<T>(object), settings);
+}
+
+MessageId renameCategory(Ref<Object> object, std::string_view name) {
+    const Ref<Category> category = as<Category>(object);
+    if (CategoryType(category) == CategoryKind::Special) {
+        engine::SpecialSettings settings = engine::specialSettings(category);
+        settings.label = name;
+        return engine::SpecialOk(category, settings);
+    }
+    engine::CategorySettings settings = engine::categorySettings(category);
+    settings.label = name;
+    return engine::CategoryOk(category, settings);
+}
+
+MessageId renameCube(Ref<Object> object, std::string_view name) {
+    return as<engine::CubeGroup>(object)
+               ? renameBySettings<engine::cubeGroupSettings, engine::BorgOk, engine::CubeGroup>(object, name)
+               : renameBySettings<engine::cubeSettings, engine::CubeOk, engine::Cube>(object, name);
+}
+
+MessageId renameSource(Ref<Object> object, std::string_view name) {
+    if (as<engine::Query>(object))
+        return renameBySettings<engine::querySettings, engine::QueryOk, engine::Query>(object, name);
+    engine::ObjectSetNameEx(object, name);
+    return MessageId::None;
+}
+
+MessageId renameDefinition(Ref<Object> object, std::string_view name) {
+    const auto definition = as<engine::CalculationDefinition>(object);
+    return engine::CalcDefOk(definition, name, engine::CalcDefGroup(definition));
+}
+
+MessageId renameSet(Ref<Object> object, std::string_view name) {
+    engine::CategorySetSetLabel(as<engine::CategorySet>(object), name);
+    return MessageId::None;
+}
+
+MessageId renameUser(Ref<Object> object, std::string_view name) {
+    const MessageId error = engine::UserEditUserName(as<engine::UserClass>(object), name);
+    if (error == MessageId::None) engine::UserSetUserName(as<engine::UserClass>(object), name);
+    return error;
+}
+
+MessageId renameView(Ref<Object> object, std::string_view name) {
+    return engine::ViewSetName(as<engine::View>(object), name);
+}
+
+// ---- Deletion
+
+template <auto erase, class T>
+MessageId eraseOne(Ref<Object> object) {
+    if constexpr (std::is_void_v<decltype(erase(as<T>(object)))>)
+        return erase(as<T>(object)), MessageId::None;
+    else
+        return erase(as<T>(object));
+}
+
+MessageId eraseCategory(Ref<Object> object) {
+    const Ref<Category> category = as<Category>(object);
+    switch (CategoryType(category)) {
+        case CategoryKind::Special:
+            return engine::SpecialDelete(category);
+        case CategoryKind::Drill:
+            return engine::DrillDelete(category);
+        default:
+            return engine::CategoryDelete(category);
+    }
+}
+
+MessageId eraseMeasure(Ref<Object> object) {
+    return engine::MeasureDelete(as<engine::Measure>(object));
+}
+MessageId eraseAssociation(Ref<Object> object) {
+    return engine::AssociationDelete(as<engine::Association>(object), true);
+}
+MessageId eraseSource(Ref<Object> object) {
+    const auto package = as<engine::PackageSource>(object);
+    return package ? engine::FlarelDelete(package) : engine::QueryDelete(as<engine::Query>(object));
+}
+MessageId eraseColumn(Ref<Object> object) {
+    const auto column = as<engine::Column>(object);
+    return column->attribute ? engine::AttributeDelete(column) : engine::ColumnDelete(column);
+}
+MessageId eraseSet(Ref<Object> object) {
+    const auto set = as<engine::CategorySet>(object);
+    engine::CalcDefRemoveCategorySet(engine::CategorySetCalcDef(set), set);
+    return MessageId::None;
+}
+MessageId eraseRate(Ref<Object> object) {
+    const auto rate = as<engine::ConversionRate>(object);
+    return engine::CurrencyRemoveConvRate(rate->currency, rate);
+}
+
+// ---- Places
+
+template <auto move, class T>
+MessageId moveOne(Ref<Object> object, unsigned position) {
+    if constexpr (std::is_void_v<decltype(move(as<T>(object), position))>)
+        return move(as<T>(object), position), MessageId::None;
+    else
+        return move(as<T>(object), position);
+}
+
+MessageId moveCube(Ref<Object> object, unsigned position) {
+    const auto cube = as<engine::Cube>(object);
+    if (cube && cube->group) return engine::BorgMoveCube(cube->group, cube, position);
+    engine::CubyListMove(as<engine::CubeDefinition>(object), position);
+    return MessageId::None;
+}
+
+// The measures of a folder follow it.
+MessageId moveMeasure(Ref<Object> object, unsigned position) {
+    const auto measure = as<engine::Measure>(object);
+    engine::MeasureListMove(measure, position);
+    std::vector<Ref<engine::Measure>> inside;
+    for (Ref<engine::Measure> other : engine::modelMeasures.of(engine::ApplicationId()))
+        if (other->parent == measure) inside.push_back(other);
+    for (const Ref<engine::Measure> other : inside) {
+        unsigned place = 0, folder = 0;
+        for (Ref<engine::Measure> each : engine::modelMeasures.of(engine::ApplicationId())) {
+            if (each == measure) folder = place;
+            if (each != other) ++place;
+        }
+        const auto before = static_cast<unsigned>(&other - &inside.front());
+        if (const MessageId error = moveMeasure(other, folder + 1 + before); error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+// ---- The table. What is missing can't be done.
+
+struct Ways {
+    EngineType type;
+    MessageId (*rename)(Ref<Object> object, std::string_view name) = nullptr;
+    MessageId (*erase)(Ref<Object> object) = nullptr;
+    MessageId (*move)(Ref<Object> object, unsigned position) = nullptr;
+    ObjectType listed = ObjectType::None;  // as what its parent lists it
+    Touches touches = Touches::Others;
+};
+
+constexpr Ways Families[] = {
+    {EngineType::Association, nullptr, eraseAssociation},
+    {EngineType::CalculationDefinition, renameDefinition,
+     eraseOne<engine::DimensionRemoveCalcDef, engine::CalculationDefinition>, nullptr, ObjectType::None,
+     Touches::Categories},
+    {EngineType::CategorySet, renameSet, eraseSet, nullptr, ObjectType::None, Touches::Categories},
+    {EngineType::Category, renameCategory, eraseCategory, nullptr, ObjectType::Category, Touches::Categories},
+    {EngineType::CubeDefinition, renameCube, eraseOne<engine::CubyDelete, engine::CubeDefinition>, moveCube,
+     ObjectType::Cube},
+    {EngineType::CurrencyTable, nullptr, eraseOne<engine::ApplicationRemoveCurrencyTable, engine::CurrencyTable>},
+    {EngineType::Currency, nullptr, eraseOne<engine::CurrencyRemoveCurrency, engine::Currency>},
+    {EngineType::ConversionRate, nullptr, eraseRate},
+    {EngineType::Query, renameSource, eraseSource, moveOne<engine::QueryListMove, engine::Query>, ObjectType::Source},
+    {EngineType::SignOn, renameBySettings<engine::signOnSettings, engine::DatabaseOk, engine::SignOn>,
+     eraseOne<engine::DatabaseDelete, engine::SignOn>, moveOne<engine::DatabaseListMove, engine::SignOn>,
+     ObjectType::SignOn},
+    {EngineType::Dimension, renameBySettings<engine::dimensionSettings, engine::DimensionOk, engine::Dimension>,
+     eraseOne<engine::DimensionDelete, engine::Dimension>, moveOne<engine::DimensionListMove, engine::Dimension>,
+     ObjectType::Dimension, Touches::Categories},
+    {EngineType::Column, renameBySettings<engine::columnSettings, engine::ColumnOk, engine::Column>, eraseColumn,
+     moveOne<engine::ColumnListMove, engine::Column>, ObjectType::Column},
+    {EngineType::Filter, nullptr, eraseOne<engine::FilterDelete, engine::Filter>},
+    {EngineType::Level, renameBySettings<engine::levelSettings, engine::LevelOk, engine::Level>,
+     eraseOne<engine::LevelDelete, engine::Level>, nullptr, ObjectType::Level, Touches::Categories},
+    {EngineType::Measure, renameBySettings<engine::measureSettings, engine::MeasureOk, engine::Measure>, eraseMeasure,
+     moveMeasure, ObjectType::Measure},
+    {EngineType::UserClass, renameUser, eraseOne<engine::UserDelete, engine::UserClass>},
+    {EngineType::View, renameView, eraseOne<engine::ViewDelete, engine::View>,
+     moveOne<engine::ViewListMove, engine::View>, ObjectType::View},
+};
+
+const Ways& waysOf(Ref<Object> object) {
+    static constexpr Ways None{};
+    const auto found = std::ranges::find(Families, object->type, &Ways::type);
+    return found == std::end(Families) || object == Ref<Object>(engine::ApplicationId()) ? None : *found;
+}
+
+void require(const void* way) {
+    if (!way) raise(MessageId::OperationNotAllowed);
+}
+
+// The list that an object lies in. Measures in folders stand in the model's list, too.
+MemberList listWith(Ref<Object> object, const Ways& ways) {
+    const Ref<Object> owner =
+        object->type == EngineType::Measure ? Ref<Object>(engine::ApplicationId()) : engine::ObjectNextParent(object);
+    return {Record::handle(owner), ways.listed};
+}
+
+// Before another member, or last.
+MessageId moveBefore(Ref<Object> object, const Ways& ways, Ref<Object> next) {
+    if (const auto category = as<Category>(object))
+        return engine::CategoryMoveWithinLevel(category, engine::CategoryParent(category), as<Category>(next));
+    if (const auto level = as<engine::Level>(object))
+        return next ? engine::LevelMoveBefore(level, as<engine::Level>(next))
+                    : engine::LevelMoveAfter(level, engine::DrillLastLevel(engine::LevelDrill(level)));
+    if (!next) return ways.move(object, engine::LastPosition);
+    // The engine counts all that it lists, without the one that moves. Only of views do programs see fewer.
+    unsigned position = 0;
+    if (const auto view = as<engine::View>(object)) {
+        for (Ref<engine::View> other; (other = engine::DimensionNextView(view->dimension, other)) != next;)
+            if (other != view) ++position;
+    } else {
+        for (const LwObject& other : ObjectList<LwObject>(listWith(object, ways))) {
+            if (other.id() == next->id) break;
+            if (other.id() != object->id) ++position;
+        }
+    }
+    return ways.move(object, position);
+}
+
+}  // namespace
+
+void LwObject::rename(std::string_view name) const {
+    const Ref<Object> object = Record::of(*this);
+    if (object == Ref<Object>(engine::ApplicationId())) {
+        engine::ApplicationSettings settings = engine::applicationSettings();
+        settings.name = name;
+        return operate([&] { return engine::ApplicationOk(settings); });
+    }
+    const Ways& ways = waysOf(object);
+    require(reinterpret_cast<const void*>(ways.rename));
+    operate([&] { return ways.rename(object, name); }, ways.touches);
+}
+
+void LwObject::describe(std::string_view text) const {
+    const Ref<Object> object = Record::of(*this);
+    if (description() == text) return;
+    operate([&] { return engine::UniqueSetDescription(engine::ObjectUniqueId(object), text), MessageId::None; });
+}
+
+void LwObject::moveTo(std::size_t place) const {
+    const Ref<Object> object = Record::of(*this);
+    const Ways& ways = waysOf(object);
+    if (ways.listed == ObjectType::None) raise(MessageId::OperationNotAllowed);
+    std::vector<LwObject> others = ObjectList<LwObject>(listWith(object, ways)).all();
+    std::erase(others, *this);
+    const Ref<Object> next = place < others.size() ? Record::of(others[place]) : Ref<Object>();
+    operate([&] { return ::modelaccess::moveBefore(object, ways, next); }, ways.touches);
+}
+
+void LwObject::moveBefore(const LwObject& other) const {
+    const Ref<Object> object = Record::of(*this);
+    const Ways& ways = waysOf(object);
+    if (ways.listed == ObjectType::None) raise(MessageId::OperationNotAllowed);
+    if (other == *this || !listWith(object, ways).position(other)) raise(MessageId::ObjectNotFound);
+    operate([&] { return ::modelaccess::moveBefore(object, ways, Record::of(other)); }, ways.touches);
+}
+
+void LwObject::moveAfter(const LwObject& other) const {
+    const Ref<Object> object = Record::of(*this);
+    const Ways& ways = waysOf(object);
+    if (ways.listed == ObjectType::None) raise(MessageId::OperationNotAllowed);
+    std::vector<LwObject> others = ObjectList<LwObject>(listWith(object, ways)).all();
+    std::erase(others, *this);
+    const auto found = std::ranges::find(others, other);
+    if (found == others.end()) raise(MessageId::ObjectNotFound);
+    const Ref<Object> next = found + 1 == others.end() ? Ref<Object>() : Record::of(found[1]);
+    operate([&] { return ::modelaccess::moveBefore(object, ways, next); }, ways.touches);
+}
+
+void LwObject::remove() const {
+    const Ref<Object> object = Record::of(*this);
+    const Ways& ways = waysOf(object);
+    require(reinterpret_cast<const void*>(ways.erase));
+    operate([&] { return ways.erase(object); }, ways.touches);
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,123 @@
+#include "builder/modelaccess/operation.h"
+
+#include <stdexcept>
+
+#include "builder/engine/session/changescope.h"
+#include "builder/engine/session/engine.h"
+#include "builder/engine/session/modelfiles.h"
+
+namespace modelaccess {
+namespace {
+
+Access* current = nullptr;
+
+constexpr int HighestSeverity = 3;
+// The digits of a message that say how it is shown, see MessageStyle.
+constexpr std::uint32_t ButtonBits = 0x7, IconBits = 0x70;
+
+Icon iconOf(std::uint32_t style) {
+    switch (style & IconBits) {
+        case language::IconStop:
+            return Icon::Stop;
+        case language::IconQuestion:
+            return Icon::Question;
+        case language::IconExclamation:
+            return Icon::Exclamation;
+        case language::IconInformation:
+            return Icon::Information;
+        default:
+            return Icon::None;
+    }
+}
+
+// The engine's operation, with what families do at the end of a user's action.
+MessageId runWhole(const std::function<MessageId()>& operation, Touches touches) {
+    return engine::allOrNothing([&] {
+        const MessageId error = operation();
+        if (error != MessageId::None || touches == Touches::Others) return error;
+        return engine::ApplicationFinishUserAct();
+    });
+}
+
+}  // namespace
+
+Access& access() {
+    if (!current) throw std::logic_error("Models need an LwApplication that lives.");
+    return *current;
+}
+void setAccess(Access* access) {
+    current = access;
+}
+
+Message messageOf(MessageId number, Answer standard) {
+    const language::Message found = language::Message_SubstituteParameters(number);
+    Message message{.number = number,
+                    .text = found.text,
+                    .severity = std::min(found.level, HighestSeverity),
+                    .icon = iconOf(found.style),
+                    .buttons = static_cast<Buttons>((found.style & ButtonBits) + 1),
+                    .standard = standard};
+    while (engine::CountServiceMessages() != 0) message.details.push_back(engine::PopServiceMessage());
+    if (message.text.empty()) {
+        constexpr std::string_view Place = "%d";
+        message.text = language::LoadStringT(MessageId::TextNotSpecified);
+        if (const auto at = message.text.find(Place); at != std::string::npos)
+            message.text.replace(at, Place.size(), std::to_string(static_cast<int>(number)));
+    }
+    return message;
+}
+
+void raise(MessageId error) {
+    Message message = messageOf(error);
+    message.buttons = Buttons::Ok;
+    throw LwError(std::move(message));
+}
+
+void requireFree() {
+    if (access().hostCalls != 0) raise(MessageId::OperationNotAllowed);
+}
+
+void operate(const std::function<MessageId()>& operation, Touches touches) {
+    requireFree();
+    if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
+    ++access().changes;
+    const MessageId error = runWhole(operation, touches);
+    ++access().changes;
+    // What was done before stays, also when the engine would rather go back to its checkpoint.
+    engine::session().backOut = false;
+    check(error);
+    engine::session().modified = true;
+    tell({.everything = true});
+}
+
+void tryOut(const std::function<MessageId()>& operation, Touches touches) {
+    requireFree();
+    ++access().changes;
+    bool succeeded = false;
+    const MessageId error = engine::allOrNothing([&] {
+        const MessageId failed = runWhole(operation, touches);
+        succeeded = failed == MessageId::None;
+        return succeeded ? MessageId::SilentCancel : failed;  // either way all of it is taken back
+    });
+    ++access().changes;
+    engine::session().backOut = false;
+    if (!succeeded) raise(error);
+}
+
+void tell(const Changes& changes) {
+    Access& here = access();
+    here.pending.everything |= changes.everything;
+    for (const auto list : {&Changes::made, &Changes::changed, &Changes::moved, &Changes::deleted})
+        (here.pending.*list).insert((here.pending.*list).end(), (changes.*list).begin(), (changes.*list).end());
+    if (here.guards != 0 || here.pending.empty()) return;
+    const Changes told = std::exchange(here.pending, {});
+    for (Changes& since : here.savepoints) since.everything = true;
+    const HostCall call;
+    here.host->changed(told);
+}
+
+bool Changes::empty() const {
+    return !everything && made.empty() && changed.empty() && moved.empty() && deleted.empty();
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,65 @@
+// How all changes of the model are made: whole or not at all, refused in the middle of others, and told to the host.
+// Only this library includes it.
+#pragma once
+
+#include <functional>
+#include <map>
+
+#include "builder/engine/session/session.h"
+#include "builder/modelaccess/host.h"
+#include "builder/modelaccess/record.h"
+
+namespace modelaccess {
+
+// The user's answers to questions: kept while a change is tried out, and given again when it is made.
+struct Answers {
+    std::map<MessageId, Answer> given;
+    bool keep = false;
+};
+
+struct ListState;
+
+// What this library knows while an LwApplication lives.
+struct Access {
+    LwHost* host = nullptr;
+    std::uint32_t model = 0;    // a number for each model that was opened
+    std::uint64_t changes = 1;  // grows with every operation: what was remembered before is worth nothing
+    int guards = 0;             // while there are any, notices wait
+    int hostCalls = 0;          // the host is being asked: it may not change the model
+    Changes pending{};
+    Answers* answers = nullptr;
+    std::vector<Changes> savepoints{};                // what was told since each one began
+    std::vector<std::shared_ptr<ListState>> lists{};  // used last, with the places that they know
+};
+// Of the application that lives; there must be one.
+Access& access();
+void setAccess(Access* access);
+
+// While the host is asked or told something.
+class HostCall {
+  public:
+    HostCall() { ++access().hostCalls; }
+    ~HostCall() { --access().hostCalls; }
+    HostCall(const HostCall&) = delete;
+    HostCall& operator=(const HostCall&) = delete;
+};
+
+// Failures as this library throws them. The text gets the parameters that the engine left for it.
+Message messageOf(MessageId number, Answer standard = Answer::Ok);
+[[noreturn]] void raise(MessageId error);
+inline void check(MessageId error) {
+    if (error != MessageId::None) raise(error);
+}
+
+enum class Touches : bool { Categories, Others };  // calculated categories follow the others
+
+// One operation of the engine on the open model. When it fails, the model is as before, and LwError is thrown.
+void operate(const std::function<MessageId()>& operation, Touches touches = Touches::Others);
+// Does the same and takes it back.
+void tryOut(const std::function<MessageId()>& operation, Touches touches = Touches::Others);
+// Notes changes for the host and tells them, unless a guard lives.
+void tell(const Changes& changes);
+// Refuses what the host may not do while it is asked.
+void requireFree();
+
+}  // namespace modelaccess

@@ -1,0 +1,44 @@
+// A host for tests: answers from a script, and keeps all that it was asked and told.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "builder/modelaccess/host.h"
+
+namespace modelaccess {
+
+class ScriptedHost : public LwHost {
+  public:
+    // The answers to a message, one after the other; the last one stays. Others get the engine's own.
+    void answer(MessageId number, std::vector<Answer> answers) { answers_[number] = std::move(answers); }
+    // What a sign-on or log-on gets; none: refused.
+    std::optional<SignOn> signOn;
+    std::optional<LogOn> logOn;
+    // Answers the nth report of progress from 1 on.
+    void stopAt(int report, Proceed how) { stopAt_ = report, stop_ = how; }
+
+    struct Shown {
+        Message message;
+        Answer answer;
+    };
+    std::vector<Shown> shown;
+    std::vector<Progress> progressed;
+    std::vector<Changes> changes;
+    const Message* find(MessageId number) const;  // the last such message; null when there was none
+
+    bool hasUser() const override { return true; }
+    Answer show(const Message& message) override;
+    bool askSignOn(SignOn& question) override;
+    bool askLogOn(LogOn& question) override;
+    Proceed progress(const Progress& progress) override;
+    void changed(const Changes& change) override { changes.push_back(change); }
+
+  private:
+    std::map<MessageId, std::vector<Answer>> answers_;
+    int stopAt_ = 0;
+    Proceed stop_ = Proceed::GoOn;
+};
+
+}  // namespace modelaccess

@@ -1,0 +1,269 @@
+// The model as programs see it: lists, edit copies, steps back, notices, and what becomes of handles.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <random>
+
+#include "builder/modelaccess/testhost/testmodel.h"
+
+namespace modelaccess {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+template <class T>
+std::vector<std::string> names(const ObjectList<T>& list) {
+    std::vector<std::string> names;
+    for (const T& object : list) names.push_back(object.name());
+    return names;
+}
+
+template <class Function>
+LwError failureOf(Function function) {
+    try {
+        function();
+    } catch (const LwError& error) {
+        return error;
+    }
+    return LwError({});
+}
+
+TEST(Access, ListsGiveTheModelInItsOrder) {
+    const TestModel test;
+    const LwModel& model = test.model;
+    EXPECT_EQ(model.name(), "Everything");
+    EXPECT_THAT(names(model.dimensions()), ElementsAre("Dates", "Staff", "Products"));
+    EXPECT_THAT(names(model.measures()), ElementsAre("Margin", "Revenue", "Cost", "Figures", "Lines", "Stock", "Mean"));
+    EXPECT_THAT(names(model.measures().find("Figures").measures()), ElementsAre("Cost"));
+    EXPECT_THAT(names(model.sources().find("Orders").columns()), ElementsAre("Quantity"));
+    EXPECT_THAT(names(model.cubes().find("By line").cubes()), ElementsAre("Tents only"));
+    EXPECT_THAT(names(model.currencies()), ElementsAre("Dollar", "Franken", "Mark"));
+
+    const LwDimension products = model.dimensions().find("Products");
+    EXPECT_THAT(names(products.drillDowns()), ElementsAre("By Product", "By Products"));
+    EXPECT_THAT(names(products.levels()), ElementsAre("Line", "Product", "Colour"));
+    EXPECT_THAT(names(products.views()), ElementsAre("All Categories", "Omit Dimension", "Only tents"));
+    EXPECT_THAT(names(products.calculations().find("Growth").sets().find("Some").categories()),
+                ElementsAre("Dome", "Tunnel"));
+    const LwCategory tents = products.levels().find("Line").categories().find("Tents");
+    EXPECT_THAT(names(tents.children()), ElementsAre("Dome", "Tunnel", "Share of tents"));
+    EXPECT_THAT(names(tents.children().find("Dome").parents()), ElementsAre("Tents", "Red", "Favourites"));
+    EXPECT_EQ(tents.children()[1].name(), "Tunnel");
+    EXPECT_FALSE(tents.children()[3]);
+    EXPECT_EQ(tents.children().position(tents.children().find("Tunnel")), 1u);
+}
+
+TEST(Access, AnObjectsKindIsWhatItIsNow) {
+    const TestModel test;
+    const auto kind = [&](std::uint32_t id) { return test.model.find(id).kind(); };
+    const std::pair<std::uint32_t, ObjectType> kinds[] = {
+        {1, ObjectType::Model},
+        {181, ObjectType::PackageSource},
+        {183, ObjectType::PackageQuery},
+        {185, ObjectType::Attribute},
+        {187, ObjectType::Filter},
+        {201, ObjectType::FileQuery},
+        {207, ObjectType::Column},
+        {209, ObjectType::CalculatedColumn},
+        {221, ObjectType::DefinitionQuery},
+        {231, ObjectType::DatabaseQuery},
+        {301, ObjectType::DateDimension},
+        {305, ObjectType::DateDrillDown},
+        {307, ObjectType::DateLevel},
+        {317, ObjectType::SpecialCategory},
+        {401, ObjectType::Dimension},
+        {405, ObjectType::DrillDown},
+        {407, ObjectType::Level},
+        {411, ObjectType::Category},
+        {445, ObjectType::View},
+        {447, ObjectType::CalculationDefinition},
+        {449, ObjectType::CategorySet},
+        {451, ObjectType::Association},
+        {501, ObjectType::CalculatedMeasure},
+        {503, ObjectType::Measure},
+        {521, ObjectType::CurrencyTable},
+        {523, ObjectType::Currency},
+        {603, ObjectType::Cube},
+        {701, ObjectType::UserClass},
+        {801, ObjectType::SignOn},
+    };
+    for (const auto& [id, expected] : kinds) EXPECT_EQ(kind(id), expected) << id;
+
+    Edit<LwDimension> dates(test.model.dimensions().find("Products"));
+    dates->time = true;
+    dates.update();
+    EXPECT_EQ(kind(401), ObjectType::DateDimension);
+    EXPECT_EQ(kind(405), ObjectType::DateDrillDown);
+}
+
+TEST(Access, TwoOpenCopiesDontUndoEachOther) {
+    const TestModel test;
+    const LwMeasure revenue = test.model.measures().find("Revenue");
+    Edit<LwMeasure> first(revenue), second(revenue);
+    first->label = "Net revenue";
+    second->decimals = 1;
+    second->description = "All that we sold";
+    first.update();
+    second.update();
+    const Edit<LwMeasure> now(revenue);
+    EXPECT_EQ(now->label, "Net revenue");
+    EXPECT_EQ(now->decimals, 1u);
+    EXPECT_EQ(revenue.description(), "All that we sold");
+}
+
+TEST(Access, RefusalsArriveAsTextsAndChangeNothing) {
+    TestModel test;
+    const std::string before = test.text();
+    const LwModel& model = test.model;
+    Edit<LwMeasure> measure(model.measures().find("Stock"));
+    measure->name = "Price@2";
+    measure->description = "never stored";
+    const LwError refused = failureOf([&] { measure.update(); });
+    EXPECT_EQ(refused.number, MessageId::MeasureNameHasCharacter);
+    EXPECT_THAT(refused.text, HasSubstr("Price@2"));
+    EXPECT_EQ(refused.buttons, Buttons::Ok);
+
+    Edit<LwDimension> fresh = model.newDimension();
+    fresh->name = "Staff";
+    EXPECT_EQ(failureOf([&] { fresh.update(); }).number, MessageId::DimensionNameTaken);
+    EXPECT_FALSE(fresh.object());
+    EXPECT_EQ(test.text(), before);
+    EXPECT_THAT(test.host.changes, IsEmpty());
+
+    fresh->name = "Channels";
+    fresh.update();
+    EXPECT_EQ(model.dimensions().find("Channels"), fresh.object());
+}
+
+TEST(Access, AnswersToATrialHoldForTheUpdate) {
+    TestModel test;
+    Edit<LwDimension> dates(test.model.dimensions().find("Dates"));
+    dates->calendar.latestDate = 20251231;
+    const std::string before = test.text();
+    dates.verify();
+    EXPECT_EQ(test.text(), before);
+    EXPECT_TRUE(test.host.find(MessageId::DateRangeRemovesCategories));
+    test.host.shown.clear();
+    dates.update();
+    EXPECT_THAT(test.host.shown, IsEmpty());
+    EXPECT_EQ(Edit<LwDimension>(dates.object())->calendar.latestDate, 20251231u);
+}
+
+TEST(Access, NothingIsLeftOfASavepointThatIsntKept) {
+    TestModel test;
+    const std::string before = test.text();
+    std::mt19937 random(7);
+    {
+        const Savepoint savepoint(test.model);
+        std::vector<LwMeasure> measures = test.model.measures().all();
+        for (int i = 0; i < 300; ++i) {
+            Edit<LwMeasure> edit =
+                random() % 5 == 0 ? test.model.newMeasure() : Edit<LwMeasure>(measures[random() % measures.size()]);
+            edit->name = "Measure " + std::to_string(random() % 50);
+            edit->decimals = random() % 12;
+            edit->description = std::string(random() % 20, 'x');
+            edit->rollup = static_cast<Rollup>(1 + random() % 9);
+            failureOf([&] { measures.push_back(edit.update()); });
+        }
+        EXPECT_TRUE(test.model.isChanged());
+        EXPECT_NE(test.text(), before);
+        test.host.changes.clear();
+    }
+    EXPECT_EQ(test.text(), before);
+    EXPECT_FALSE(test.model.isChanged());
+    EXPECT_EQ(test.host.changes.size(), 1u);
+}
+
+TEST(Access, HandlesKnowWhenTheirObjectIsGone) {
+    TestModel test;
+    LwMeasure undone;
+    {
+        const Savepoint savepoint(test.model);
+        Edit<LwMeasure> edit = test.model.newMeasure();
+        edit->name = "For a moment";
+        undone = edit.update();
+        EXPECT_TRUE(undone.exists());
+    }
+    EXPECT_FALSE(undone.exists());
+    Edit<LwMeasure> edit = test.model.newMeasure();
+    edit->name = "Another one";
+    EXPECT_NE(edit.update().id(), undone.id());
+
+    const LwMeasure revenue = test.model.measures().find("Revenue");
+    test.application.openModel(test.file("model.mdl"));
+    EXPECT_FALSE(revenue.exists());  // though the new model has one with this id
+    EXPECT_EQ(failureOf([&] { revenue.name(); }).number, MessageId::ObjectNotFound);
+}
+
+TEST(Access, TheHostMayLookButNotTouch) {
+    struct Meddling : ScriptedHost {
+        void changed(const Changes& change) override {
+            ScriptedHost::changed(change);
+            if (!model) return;
+            names = model.measures().count();
+            Edit<LwMeasure> edit(model.measures()[0]);
+            edit->label = "mine";
+            refused = failureOf([&] { edit.update(); }).number;
+        }
+        LwModel model;
+        std::size_t names = 0;
+        MessageId refused{};
+    };
+    const platform::SettingsFolder folder;
+    Meddling host;
+    LwApplication application(host);
+    host.model = application.newModel();
+    Edit<LwMeasure> edit = host.model.newMeasure();
+    edit->name = "Revenue";
+    edit.update();
+    EXPECT_EQ(host.names, 1u);
+    EXPECT_EQ(host.refused, MessageId::OperationNotAllowed);
+}
+
+TEST(Access, NoticesOfSeveralOperationsCanComeAtOnce) {
+    TestModel test;
+    {
+        const ChangeGuard guard;
+        for (const char* name : {"One", "Two", "Three"}) {
+            Edit<LwMeasure> edit = test.model.newMeasure();
+            edit->name = name;
+            edit.update();
+        }
+        EXPECT_THAT(test.host.changes, IsEmpty());
+    }
+    EXPECT_EQ(test.host.changes.size(), 1u);
+}
+
+TEST(Access, SettingsAreKnownByName) {
+    const TestModel test;
+    Edit<LwMeasure> edit(test.model.measures().find("Cost"));
+    EXPECT_EQ(edit.get("Label"), Value("What's it"));
+    EXPECT_EQ(edit.get("ShortName"), Value("<<From Measure Name>>"));
+    edit.set("ShortName", "C");
+    edit.set("Precision", std::int64_t{3});
+    edit.set("CategoryCountLevel", LwObject(test.model.dimensions().find("Products").levels().find("Product")));
+    EXPECT_EQ(edit->rollup, Rollup::CategoryCount);
+    edit.set("CategoryCountLevel", {});
+    EXPECT_EQ(edit.get("RegularRollup"), Value(std::int64_t{1}));
+    edit.update();
+    EXPECT_EQ(Edit<LwMeasure>(edit.object()).get("ShortName"), Value("C"));
+    for (const auto& attempt : {std::pair<const char*, Value>("NoSuchThing", 1.0), {"ShortName", true}})
+        EXPECT_EQ(failureOf([&] { edit.set(attempt.first, attempt.second); }).number, MessageId::OperationNotAllowed);
+}
+
+TEST(Access, FilesThatCantBeOpenedLeaveTheModelThatIs) {
+    TestModel test;
+    EXPECT_EQ(failureOf([&] { test.application.openModel("no such model.mdl"); }).number, MessageId::ModelNotOpened);
+    EXPECT_EQ(test.application.model(), test.model);
+    EXPECT_TRUE(test.model.exists());
+    std::ofstream(test.file("damaged.lmi")) << "no model";
+    EXPECT_THAT(failureOf([&] { test.application.openModel(test.file("damaged.lmi")); }).text,
+                HasSubstr("damaged.lmi"));
+    EXPECT_FALSE(test.application.model());
+}
+
+}  // namespace
+}  // namespace modelaccess
