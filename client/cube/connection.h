@@ -6,6 +6,7 @@
 //     connection.query(qmdsVQuery, lists, values);                            // the user may end it
 #pragma once
 
+#include <memory>
 #include <string>
 #include <utility>
 

@@ -1,9 +1,11 @@
 #include "client/cube/cube.h"
 
 #include <algorithm>
+#include <sstream>
 
 #include "client/cube/state.h"
 #include "client/support/setquery.h"
+#include "client/support/texts/texts.h"
 #include "platform/stream/stream.h"
 #include "platform/text/text.h"
 
@@ -48,6 +50,13 @@ CubeHost& withoutUser() {
 // ---- The data server
 
 DataServer::DataServer() {
+    std::uint32_t version[4] = {};
+    qmdsGetVersionInfo(version);
+    const auto [major, minor] = Abilities().apiVersion;
+    if (version[0] != major || version[1] < minor)
+        throw CubeError(Cause::ServerFailed, 0,
+                        support::text(support::TextId::DataServerTooOld,
+                                      {std::to_string(major), std::to_string(minor), std::to_string(major + 1)}));
     if (qmdsProcessInitialize(Program) != qmds::StatusOk) {
         const ServerError error = ServerError::last(0);
         throw CubeError(Cause::ServerFailed, error.number, error.text);
@@ -64,6 +73,18 @@ DataServer::DataServer() {
         remoteOnly_ = kind > 1;
 }
 
+std::optional<std::vector<std::string>> DataServer::cubes(const Source& source) const {
+    constexpr std::uint16_t size = 2048;
+    char names[size] = "";
+    if (qmdsGetDBMSList(nullptr, source.type().c_str(), source.server().c_str(), names, size - 1) != qmds::StatusOk)
+        return std::nullopt;
+    std::vector<std::string> cubes;
+    std::istringstream list(names);
+    for (std::string name; std::getline(list, name, '\t');)
+        if (!name.empty()) cubes.push_back(name);
+    return cubes;
+}
+
 DataServer::~DataServer() {
     qmdsFinal(client_);
     qmdsProcessTerminate(Program);
@@ -71,10 +92,7 @@ DataServer::~DataServer() {
 
 // ---- What a cube consists of
 
-Cube::State::State(Opened given, CubeHost& host)
-    : opened(std::move(given)),
-      connection(opened.connection, opened.source.shown(), opened.source.isRemote(), host),
-      cache(connection) {}
+Cube::State::State(Opened given) : opened(std::move(given)), connection(*opened.connection), cache(connection) {}
 
 std::string_view Cube::State::text(QmdsId id, Text kind) {
     using qmds::TextKind;
@@ -119,7 +137,7 @@ bool Cube::State::showsShortNames(QmdsId dimension) const {
 
 Cube::Cube(const DataServer& server, const OpenRequest& request) {
     CubeHost& host = request.host != nullptr ? *request.host : withoutUser();
-    state_ = std::make_unique<State>(open(server, request, host), host);
+    state_ = std::make_unique<State>(open(server, request, host));
     State& state = *state_;
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
@@ -143,6 +161,9 @@ const std::string& Cube::title() const {
 }
 const Source& Cube::source() const {
     return state_->opened.source;
+}
+const Abilities& Cube::abilities() const {
+    return state_->opened.abilities;
 }
 const std::string& Cube::fingerprint() const {
     return state_->fingerprint;

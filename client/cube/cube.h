@@ -11,6 +11,7 @@
 // thread and stays where it is: its objects (entities.h) point to it.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <span>
@@ -45,6 +46,8 @@ class DataServer {
     std::uint32_t client() const { return client_; }
     // Whether this installation reaches cubes on servers only.
     bool isRemoteOnly() const { return remoteOnly_; }
+    // The cubes on the server that a source names; nothing when it doesn't answer.
+    std::optional<std::vector<std::string>> cubes(const Source& source) const;
 
   private:
     std::uint32_t client_ = 0;
@@ -52,8 +55,22 @@ class DataServer {
 };
 
 struct OpenRequest {
-    std::string source = {};   // a path or connection string
-    CubeHost* host = nullptr;  // null: a run without a user. Outlives the cube
+    std::string source = {};        // a path or connection string; empty: the host chooses
+    CubeHost* host = nullptr;       // null: a run without a user. Outlives the cube
+    std::string storedSource = {};  // what a report has stored; goes before `source`, for runs without a user
+    // A cube that isn't there is looked for: in these folders, then with the user's help.
+    bool findMissing = true;
+    std::vector<std::string> folders = {};
+    bool refresh = true;  // a part of another cube is taken anew when that one has changed
+};
+
+// What the server of a cube lets its clients do.
+struct Abilities {
+    bool savesAsCube = false;  // Cube::extract
+    bool drillsThrough = false;
+    std::string drillMachine = {}, authenticator = {};
+    bool needsReportConversion = false;
+    std::array<std::uint32_t, 2> apiVersion = {27, 50};
 };
 
 // What a set query found, in the order that the query gives it.
@@ -130,6 +147,7 @@ class Cube {
 
     const std::string& title() const;
     const Source& source() const;
+    const Abilities& abilities() const;
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
 

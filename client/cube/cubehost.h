@@ -2,6 +2,7 @@
 // user: nobody can be asked, nothing is shown, and nothing waits.
 #pragma once
 
+#include <optional>
 #include <string>
 
 namespace cube {
@@ -17,9 +18,11 @@ struct SignOn {
     SignOn& operator=(const SignOn&) = default;
     SignOn& operator=(SignOn&&) = default;
     ~SignOn();
+
+    bool empty() const { return user.empty() && password.empty() && directoryUser.empty() && directoryClass.empty(); }
 };
 
-// Why a cube must be chosen, so that the dialog can begin there.
+// Why a cube must be chosen, so that the dialog can begin there. The user has been told already.
 struct CubeChoice {
     std::string missing;  // what couldn't be found, without passwords; empty: none was named
     bool isRemote = false;
@@ -33,9 +36,10 @@ class CubeHost {
     virtual ~CubeHost() = default;
 
     virtual Answer ask(const std::string& /*question*/) { return Answer::Nobody; }
-    virtual void tell(const std::string& /*message*/) {}
-    // A path or connection string; empty when the user chose none.
-    virtual std::string chooseCube(const CubeChoice&) { return {}; }
+    // False: nobody is there to read it.
+    virtual bool tell(const std::string& /*message*/) { return false; }
+    // A path or connection string; an empty one when the user gives up; nothing when nobody can be asked.
+    virtual std::optional<std::string> chooseCube(const CubeChoice&) { return std::nullopt; }
     // Saved texts for a cube: `key` is a file's name or a remote cube's, then "*" for all cubes. Empty: none.
     virtual SignOn signOn(const std::string& /*key*/) { return {}; }
 

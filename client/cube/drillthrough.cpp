@@ -2,10 +2,9 @@
 
 #include <algorithm>
 #include <charconv>
-#include <limits>
 
+#include "client/cube/contexts.h"
 #include "client/cube/state.h"
-#include "platform/stream/stream.h"
 
 namespace cube {
 
@@ -44,12 +43,6 @@ DrillTarget targetIn(const std::string& record) {
         target.options.emplace_back(option.substr(0, equals), option.substr(std::min(equals + 1, option.size())));
     }
     return target;
-}
-
-std::vector<QmdsId> ended(std::span<const QmdsId> ids) {
-    std::vector<QmdsId> list(ids.begin(), ids.end());
-    list.push_back(0);
-    return list;
 }
 
 // For texts whose length a first call tells, and a second one fills in.
@@ -98,43 +91,13 @@ DrillLink Cube::drillLink(QmdsId measure, std::span<const QmdsId> cell, const Dr
 }
 
 std::string Cube::encodeContext(std::span<const QmdsId> categories) const {
-    const auto list = ended(categories);
-    std::uint16_t length = 0;
-    state_->connection.call(qmdsEncodeContext, list.data(), std::uint16_t{0}, nullptr, &length);
-    std::string text(withEnd(length), '\0');
-    state_->connection.call(qmdsEncodeContext, list.data(),
-                            static_cast<std::uint16_t>(std::min<std::size_t>(text.size(), UINT16_MAX)), text.data(),
-                            &length);
-    return text.c_str();
+    return cube::encodeContext(*state_->opened.connection, categories);
 }
-
 std::vector<QmdsId> Cube::decodeContext(const std::string& context) const {
-    constexpr QmdsId gone = std::numeric_limits<QmdsId>::max();
-    const auto lines = static_cast<std::size_t>(std::ranges::count(context, '\n'));
-    std::vector<QmdsId> ids(std::max(lines, dimensions().size()) + 1);
-    std::uint16_t count = 0;
-    const auto ask = [&] {
-        state_->connection.call(qmdsDecodeContext, context.c_str(), static_cast<std::uint16_t>(ids.size()), ids.data(),
-                                &count);
-    };
-    ask();
-    if (count > ids.size()) {
-        ids.resize(count);
-        ask();
-    }
-    ids.resize(std::min<std::size_t>(count, ids.size()));
-    std::ranges::replace(ids, gone, QmdsId{0});
-    return ids;
+    return cube::decodeContext(*state_->opened.connection, context);
 }
-
 void Cube::extract(std::span<const QmdsId> categories, const std::string& path) const {
-    constexpr std::uint8_t grammar = 4;
-    constexpr unsigned descriptionFollows = 1;
-    platform::StreamWriter options(grammar, 1);
-    options.putToken(descriptionFollows);
-    options.putString(source().format());
-    options.close();
-    state_->connection.query(qmdsExtractSubcubeEx, ended(categories).data(), path.c_str(), options.bytes().data());
+    cube::extract(*state_->opened.connection, categories, path, source().format());
 }
 
 }  // namespace cube

@@ -1,19 +1,93 @@
 #include "client/cube/opening.h"
 
 #include <algorithm>
-#include <memory>
+#include <variant>
 
-#include "client/cube/connection.h"
+#include "client/support/texts/texts.h"
 #include "dataserver/messages/messages.h"
+#include "platform/stream/stream.h"
+#include "platform/text/text.h"
 
 namespace cube {
 
 namespace {
 
 using qmds::Error;
+using support::TextId;
 
-CubeError notOpened(const Source& source) {
-    const ServerError error = ServerError::last(0);
+const char* orNull(const std::string& text) {
+    return text.empty() ? nullptr : text.c_str();
+}
+
+QmdsConnection openOnce(const DataServer& server, const Source& source, const SignOn& signOn) {
+    return qmdsOpen(server.client(), source.format().c_str(), nullptr, orNull(signOn.user), orNull(signOn.password),
+                    orNull(signOn.directoryUser), orNull(signOn.directoryPassword), orNull(signOn.directoryClass));
+}
+
+bool unpack(const Source& source, CubeHost& host) {
+    host.busy(support::text(TextId::UnpackingCube, {source.shown()}));
+    const bool done = qmdsUnpackMDC(source.path().c_str()) == qmds::StatusOk;
+    host.busy("");
+    return done;
+}
+
+// ---- What the cube's server says of itself and of the cube: pairs of a key and its value.
+
+bool read(platform::StreamReader& message, std::variant<bool*, std::uint32_t*, std::string*> value) {
+    platform::StreamStatus status = platform::StreamStatus::WrongKind;
+    if (bool** flag = std::get_if<bool*>(&value)) status = message.getBool(**flag);
+    if (std::uint32_t** number = std::get_if<std::uint32_t*>(&value)) status = message.getUnsigned(**number);
+    if (std::string** text = std::get_if<std::string*>(&value)) status = message.getString(**text);
+    return status == platform::StreamStatus::Ok;
+}
+
+// A damaged message tells nothing.
+Abilities readAbilities(const std::uint8_t* header, bool savesAsCube) {
+    enum Token : unsigned { KeyFollows = 1, ValueFollows = 2, EntryEnds = 3, End = 201 };
+    constexpr std::uint8_t grammar = 2;
+    Abilities told{.apiVersion = {0, 0}};
+    std::uint32_t saves = savesAsCube, drills = 0;
+    const struct {
+        std::string_view key;
+        std::variant<bool*, std::uint32_t*, std::string*> value;
+    } entries[] = {
+        {"ReportConversionRequired", &told.needsReportConversion},
+        {"SaveasMDC", &saves},
+        {"DrillThruAllowed", &drills},
+        {"DrillThruMachineName", &told.drillMachine},
+        {"AuthenticatorConfigName", &told.authenticator},
+        {"APIMajorVersion", &told.apiVersion[0]},
+        {"APIMinorVersion", &told.apiVersion[1]},
+    };
+    auto message = platform::StreamReader::fromPointer(header);
+    if (message.checkHeader(grammar, 2) != platform::StreamStatus::Ok) return {};
+    for (unsigned token = message.getToken(); token != End; token = message.getToken()) {
+        std::string key;
+        if (token != KeyFollows || !read(message, &key)) return {};
+        for (const auto& [known, value] : entries)
+            if (platform::equalIgnoringCase(known, key) &&
+                (message.getToken() != ValueFollows || !read(message, value)))
+                return {};
+        if (message.getToken() != EntryEnds) return {};
+    }
+    told.savesAsCube = saves != 0;
+    told.drillsThrough = drills != 0;
+    return told;
+}
+
+void take(Opened& opened, const QmdsOpenInfo& info) {
+    opened.dimensions.assign(info.dimensions, info.dimensions + opened.info.dimensions);
+    opened.levels.assign(info.levels, info.levels + opened.info.levels);
+    opened.measures.assign(info.measures, info.measures + opened.info.measures);
+    opened.currencies.assign(info.currencies, info.currencies + info.currencyCount);
+    if (info.status != nullptr) opened.status = *info.status;
+    if (info.header == nullptr) return;
+    opened.abilities = readAbilities(info.header, (opened.info.format & qmds::CapabilitySubcube) != 0);
+}
+
+// ---- Failures and states
+
+CubeError notOpened(const Source& source, const ServerError& error) {
     constexpr Error cancelled[] = {Error::Interrupted, Error::DirectoryCancelled};
     constexpr Error refused[] = {Error::CubeExists,       Error::SignOnRefused, Error::SignOnNeeded,
                                  Error::SignOnIncomplete, Error::SignOnExpired, Error::DirectoryFailed};
@@ -24,24 +98,67 @@ CubeError notOpened(const Source& source) {
     return {cause, error.number, "Can't open " + source.shown() + ": " + error.text};
 }
 
+// What to open in place of a cube that can't be opened. Throws when that is the end.
+Source insteadOf(const Source& source, const ServerError& error, CubeHost& host) {
+    const CubeError failure = notOpened(source, error);
+    constexpr std::uint32_t disabled = 2003;
+    if (source.isRemote() && error.number == disabled &&
+        host.tell(support::text(TextId::CubeDisabled, {source.server(), source.cubeName()})))
+        throw CubeError(Cause::Cancelled, error.number, failure.what());
+    if (failure.cause != Cause::NotOpened) throw failure;
+    host.tell(failure.what());
+    return chooseInstead({source.shown(), source.isRemote(), false}, failure, host);
+}
+
+void checkState(const Opened& opened, CubeHost& host) {
+    enum State : std::uint16_t { HasWarnings = 3, Invalid = 4 };
+    if (opened.info.dimensions == 0 || opened.info.measures == 0)
+        throw CubeError(Cause::Empty, 0, opened.source.shown() + " has no dimensions or measures that you may see.");
+    const std::uint16_t state = opened.status.state;
+    if (state > HasWarnings)
+        throw CubeError(
+            Cause::Unusable, state,
+            std::string(support::text(state == Invalid ? TextId::CubeMarkedInvalid : TextId::CubeMarkedFailed)));
+    if (state == HasWarnings && host.ask(std::string(support::text(TextId::CubeHasWarnings))) == CubeHost::Answer::No)
+        throw CubeError(Cause::Cancelled, state, "The cube has warnings.");
+    if (opened.source.isRemote() && opened.abilities.apiVersion < Abilities().apiVersion)
+        host.tell(std::string(support::text(TextId::RemoteServerIsOlder)));
+}
+
 }  // namespace
 
-Opened open(const DataServer& server, const OpenRequest& request, CubeHost&) {
-    Opened opened;
-    opened.source = Source(request.source);
-    Allocated<QmdsOpenInfo> owner(QmdsConnection{0});
-    QmdsOpenInfo& info = owner.value;
-    opened.connection = qmdsOpenEx(server.client(), opened.source.format().c_str(), nullptr, nullptr, nullptr, nullptr,
-                                   nullptr, nullptr, nullptr, &opened.info, &info);
-    if (opened.connection == 0) throw notOpened(opened.source);
-    owner.connection = opened.connection;
+platform::Result<Opened, ServerError> connect(const DataServer& server, const Source& source, CubeHost& host,
+                                              Packed packed, const std::string& ownClass) {
+    SignOn signOn = host.signOn(source.key());
+    if (signOn.empty()) signOn = host.signOn("*");
+    if (signOn.empty()) signOn.directoryClass = ownClass;
+    QmdsConnection number = openOnce(server, source, signOn);
+    if (number == 0 && packed == Packed::IsUnpacked &&
+        qmdsGetError(0) == static_cast<std::uint32_t>(Error::CubePacked) && unpack(source, host))
+        number = openOnce(server, source, signOn);
+    if (number == 0) return platform::fail(ServerError::last(0));
 
-    opened.dimensions.assign(info.dimensions, info.dimensions + opened.info.dimensions);
-    opened.levels.assign(info.levels, info.levels + opened.info.levels);
-    opened.measures.assign(info.measures, info.measures + opened.info.measures);
-    opened.currencies.assign(info.currencies, info.currencies + info.currencyCount);
-    if (info.status != nullptr) opened.status = *info.status;
+    Opened opened;
+    opened.connection = std::make_unique<Connection>(number, source.shown(), source.isRemote(), host);
+    opened.source = source;
+    Allocated<QmdsOpenInfo> info(number);
+    if (qmdsGetOpenInfo(number, nullptr, &opened.info, &info.value) != qmds::StatusOk)
+        return platform::fail(ServerError::last(number));
+    take(opened, info.value);
     return opened;
+}
+
+Opened open(const DataServer& server, const OpenRequest& request, CubeHost& host) {
+    Source source = findCube(server, request, host);
+    for (;;) {
+        auto opened = connect(server, source, host);
+        if (!opened) {
+            source = insteadOf(source, opened.error(), host);
+            continue;
+        }
+        checkState(*opened, host);
+        return request.refresh ? refreshed(server, std::move(*opened), host) : std::move(*opened);
+    }
 }
 
 }  // namespace cube

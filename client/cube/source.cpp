@@ -114,11 +114,11 @@ std::string Source::joined(const std::string& server) const {
 }
 
 std::string Source::format() const {
-    return isRemote_ ? joined(server()) : text_;
+    return isRemote_ && !cubeName().empty() ? joined(server()) : text_;
 }
 
 std::string Source::formatWithPort() const {
-    if (!isRemote_) return text_;
+    if (!isRemote_ || cubeName().empty()) return text_;
     const std::string name = server();
     const auto colon = portPlace(name);
     return colon == name.npos ? joined(name) : joined(name.substr(colon + 1) + ';' + name.substr(0, colon));

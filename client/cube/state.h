@@ -11,7 +11,7 @@
 namespace cube {
 
 struct Cube::State {
-    State(Opened opened, CubeHost& host);
+    explicit State(Opened opened);
 
     std::string_view text(QmdsId id, Text kind);
     const QmdsDimension& record(const Dimension& dimension) const;
@@ -22,7 +22,7 @@ struct Cube::State {
     const std::vector<QmdsId>& context();
 
     const Opened opened;
-    const Connection connection;
+    const Connection& connection;
     CategoryCache cache;
 
     std::vector<Dimension> dimensions;

@@ -2,6 +2,7 @@
 #include "dataserver/local/subcube/extraction.h"
 
 #include <cstdio>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -46,6 +47,20 @@ Result<std::string> descriptionIn(const std::uint8_t* options) {
     return description;
 }
 
+std::uint32_t stampOf(const CubeConnection& cube) {
+    QmdsCubeStatus status;
+    std::memcpy(&status, cube.main.status, sizeof status);
+    return status.creationStamp;
+}
+
+// By it readers see whether the source was built anew since.
+void setStamp(CubeConnection& cube, std::uint32_t stamp) {
+    QmdsCubeStatus status{};
+    status.creationStamp = stamp;
+    std::memcpy(cube.main.status, &status, sizeof status);
+    cube.main.format |= Format::HasStatus;
+}
+
 }  // namespace
 
 // A cube that isn't complete is no cube: its files go.
@@ -62,6 +77,7 @@ Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, con
         try {
             SubcubeWriter writer(source, *plan, **cube);
             LOCAL_TRY(writer.writeRecords(target.path, target.description));
+            if (target.creationStamp != 0) setStamp(**cube, target.creationStamp);
             if (target.isControl)
                 (**cube).main.format |= qmds::CreateVirtualControl;
             else
@@ -100,7 +116,7 @@ QmdsStatus qmdsmvExtractSubcubeEx(void* driver, QmdsConnection connection, const
         if (!path || *path == '\0') return fail(Error::InvalidArgument, Location::Subcube);
         auto description = descriptionIn(options);
         if (!description) return failed(description);
-        const Target target{path, std::move(*description)};
+        const Target target{.path = path, .description = std::move(*description), .creationStamp = stampOf(cube)};
         const auto chosen = idList(categories);
         return cube.virtualCube ? extractVirtual(cube, chosen, target) : extract(cube, chosen, target);
     }));

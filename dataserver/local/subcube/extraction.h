@@ -18,6 +18,7 @@ struct Target {
     bool mayBeWhole = false;
     bool isControl = false;                 // only what a virtual cube has beside its members
     std::vector<std::size_t> members = {};  // for a control cube: the members that take part
+    std::uint32_t creationStamp = 0;        // of the cube that was asked for its part; 0: it has none
 };
 
 // At most one category of each dimension. A failed extraction leaves no file; SpecialReplaced comes with a complete

@@ -174,7 +174,7 @@ Result<> VirtualExtraction::extractMember(const Part& part) {
     auto member = members_.open(part.member);
     if (!member) return failed(member);
     const SeenAsWhole seenAsWhole(cube_, **member, leftOut_);
-    return extract(**member, part.chosen, {part.path, target_.description, true});
+    return extract(**member, part.chosen, {part.path, target_.description, true, false, {}, target_.creationStamp});
 }
 
 Result<> VirtualExtraction::writeDefinition() {

@@ -9,6 +9,7 @@
 namespace testdriver {
 
 unsigned calls = 0;
+std::uint16_t broken = 0;
 std::map<std::string, Pointer> pointers;
 std::set<std::string> packed;
 std::map<std::string, Cube> files = [] {
@@ -61,6 +62,11 @@ extern "C" {
 // How often operations on connections were called.
 unsigned DRIVER_EXPORT(TestCalls)() {
     return calls;
+}
+
+// As if the server had gone.
+void DRIVER_EXPORT(TestBreak)(std::uint16_t error) {
+    broken = error;
 }
 
 void* DRIVER_EXPORT(Initial)(const char*) {

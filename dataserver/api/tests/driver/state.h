@@ -32,6 +32,7 @@ extern std::map<std::string, Cube> files;
 extern std::map<std::string, Pointer> pointers;
 extern std::set<std::string> packed;
 extern unsigned calls;
+extern std::uint16_t broken;  // with what everything fails from now on; 0: nothing does
 
 enum : std::uint16_t {
     BadArgument = 21,
@@ -57,6 +58,7 @@ inline std::string pathOf(const char* source) {
 template <class Body>
 QmdsStatus with(void* driver, QmdsConnection number, Body&& body) {
     ++calls;
+    if (broken != 0) return fail(driver, broken);
     auto& connections = static_cast<Driver*>(driver)->connections;
     const auto found = connections.find(number);
     return found == connections.end() ? fail(driver, 14) : QmdsStatus{body(found->second)};

@@ -1,0 +1,254 @@
+// Cubes that aren't simply there: what the host is told and asked, and what becomes of its answer.
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <thread>
+
+#include "client/cube/tests/cubefixture.h"
+#include "client/cube/tests/scriptedhost.h"
+#include "platform/paths/paths.h"
+
+namespace cube {
+namespace {
+
+using namespace salescube;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class Opening : public CubeTest {
+  protected:
+    // How the open ends: the cube's title, or the cause of its failure.
+    std::string open(OpenRequest request) {
+        request.host = &host;
+        host.said.clear();
+        try {
+            return Cube(server, request).title();
+        } catch (const CubeError& error) {
+            EXPECT_STRNE(error.what(), "");
+            return "cause " + std::to_string(static_cast<int>(error.cause));
+        }
+    }
+    static void setStatus(QmdsConnection cube, std::uint16_t state, std::uint32_t stamp) {
+        QmdsCubeStatus status{};
+        status.state = state;
+        status.creationStamp = stamp;
+        EXPECT_EQ(qmdsSetStatus(cube, &status), qmds::StatusOk);
+    }
+
+    ScriptedHost host;
+};
+
+TEST_F(Opening, FindsMovedCubesWithAndWithoutTheUser) {
+    const std::string folder = settings.file("moved"), moved = folder + "/sales.mdc";
+    std::filesystem::create_directory(folder);
+    std::filesystem::rename(path, moved);
+    EXPECT_EQ(open({.source = path, .folders = {folder}}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre());
+
+    host.choice = moved;
+    EXPECT_EQ(open({.source = path}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre("tell Cannot open the cube", "choose " + path));
+    EXPECT_EQ(open({.source = path}), "cause 2") << "he gives up";
+    host.isThere = false;
+    EXPECT_EQ(open({.source = path}), "cause 4");
+    EXPECT_EQ(open({.source = path, .findMissing = false}), "cause 4");
+    EXPECT_EQ(open({}), "cause 2");
+
+    EXPECT_EQ(open({.source = path, .storedSource = moved}), "Sales cube");
+    EXPECT_EQ(open({.source = moved, .storedSource = path}), "cause 4");
+}
+
+TEST_F(Opening, UnpacksAndTellsIt) {
+    ASSERT_EQ(qmdsPackMDC(path.c_str()), qmds::StatusOk);
+    EXPECT_EQ(open({.source = path}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre("busy Unpacking datacube: " + path, "busy "));
+    EXPECT_EQ(open({.source = path}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre());
+}
+
+TEST_F(Opening, OffersAnotherCubeForADamagedOne) {
+    const std::string damaged = settings.file("damaged.mdc");
+    std::ofstream(damaged) << std::string(5000, 'x');
+    host.choice = path;
+    EXPECT_EQ(open({.source = damaged}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("tell Can't open " + damaged), "choose " + damaged));
+    host.isThere = false;
+    EXPECT_EQ(open({.source = damaged}), "cause 4");
+}
+
+TEST_F(Opening, LooksAtTheCubesState) {
+    alter([](QmdsConnection cube) { setStatus(cube, 3, 1); });
+    EXPECT_EQ(open({.source = path}), "Sales cube");
+    EXPECT_THAT(host.said, ElementsAre(HasSubstr("warnings")));
+    host.answer = CubeHost::Answer::No;
+    EXPECT_EQ(open({.source = path}), "cause 2");
+    host.isThere = false;
+    EXPECT_EQ(open({.source = path}), "Sales cube");
+    for (const std::uint16_t unusable : {4, 5}) {
+        alter([&](QmdsConnection cube) { setStatus(cube, unusable, 1); });
+        EXPECT_EQ(open({.source = path}), "cause 11");
+    }
+}
+
+TEST_F(Opening, RefusesACubeInWhichNothingIsToBeSeen) {
+    const std::string empty = settings.file("empty.mdc");
+    const auto cube = qmdsCreate(server.client(), empty.c_str(), ("Local;" + empty).c_str(), "Empty", nullptr, 0,
+                                 nullptr, nullptr, nullptr, nullptr);
+    const QmdsDimension dimension{Measures, qmds::FlagMeasure, AllMeasures, 0};
+    const QmdsCategory root{AllMeasures, 0, Measures, 0, 0, 0, 0, 0, 0};
+    EXPECT_EQ(qmdsInsertDimension(cube, &dimension), qmds::StatusOk);
+    EXPECT_EQ(qmdsInsertCategory(cube, &root), qmds::StatusOk);
+    EXPECT_EQ(qmdsCommit(cube), qmds::StatusOk);
+    EXPECT_EQ(qmdsClose(cube), qmds::StatusOk);
+    EXPECT_EQ(open({.source = empty}), "cause 10");
+}
+
+// ---- Parts of cubes
+
+class Parts : public Opening {
+  protected:
+    void SetUp() override {
+        Opening::SetUp();
+        alter([](QmdsConnection cube) { setStatus(cube, 0, 10); });
+        Cube(server, {.source = path}).extract(Ids{Drinks}, part);
+    }
+    // The costs of tea in the part, which was 11 when it was taken.
+    double costs(bool refresh = true) {
+        host.said.clear();
+        const Cube cube(server, {.source = part, .host = &host, .refresh = refresh});
+        return numbers(cube.values({Ids{Tea}, Ids{Costs}}))[0];
+    }
+    void buildAnew(std::uint32_t stamp, const std::function<void(QmdsConnection)>& change = {}) const {
+        alter([&](QmdsConnection cube) {
+            const QmdsId cell[] = {Tea, Year2024, 0};
+            const QmdsValue values[] = {QmdsValue::int32(0), QmdsValue::int32(100)};
+            EXPECT_EQ(qmdsInsertData(cube, cell, values), qmds::StatusOk);
+            setStatus(cube, 0, stamp);
+            if (change) change(cube);
+        });
+    }
+
+    const std::string part = settings.file("part.mdc");
+};
+
+TEST_F(Parts, FollowTheirOriginalOnlyWhenItIsNewer) {
+    EXPECT_EQ(costs(), 11);
+    EXPECT_THAT(host.said, ElementsAre());
+    buildAnew(10);
+    EXPECT_EQ(costs(), 11);
+    buildAnew(20);
+    host.answer = CubeHost::Answer::No;
+    EXPECT_EQ(costs(), 11);
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("ask This cube was created with")));
+    host.answer = CubeHost::Answer::Yes;
+    EXPECT_EQ(costs(), 211);
+    EXPECT_EQ(costs(), 211);
+    EXPECT_THAT(host.said, ElementsAre()) << "it is up to date now";
+    EXPECT_EQ(Cube(server, {.source = part}).title(), "part");
+
+    buildAnew(30);
+    host.isThere = false;
+    EXPECT_EQ(costs(), 311) << "without a user it is done at once";
+    const auto left = std::filesystem::directory_iterator(std::filesystem::path(part).parent_path());
+    EXPECT_TRUE(std::none_of(begin(left), end(left),
+                             [](const auto& file) { return file.path().filename().string().starts_with(".refresh"); }));
+}
+
+TEST_F(Parts, OpenAsTheyAreWhenTheirOriginalIsGone) {
+    std::filesystem::remove(path);
+    EXPECT_EQ(costs(), 11);
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("tell You are trying to open a sub-cube.")));
+    host.isThere = false;
+    EXPECT_THROW(costs(), CubeError);
+    EXPECT_EQ(costs(false), 11);
+}
+
+TEST_F(Parts, StayAsTheyAreWhenTheirOriginalLacksTheirTop) {
+    buildAnew(20, [](QmdsConnection cube) {
+        EXPECT_EQ(qmdsUpdateText(cube, static_cast<std::uint16_t>(qmds::ObjectKind::Category), Drinks, 0, "Liquids"),
+                  qmds::StatusOk);
+    });
+    EXPECT_EQ(costs(), 11);
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("ask This cube was"), StartsWith("tell The original cube \"")));
+    host.isThere = false;
+    EXPECT_THROW(costs(), CubeError);
+    EXPECT_EQ(costs(false), 11);
+}
+
+// A new original without years, in which all tea costs 7.
+TEST_F(Parts, LoseADimensionThatTheirOriginalHasNoMoreIfTheUserWants) {
+    std::filesystem::remove(path);
+    const auto cube = qmdsCreate(server.client(), path.c_str(), ("Local;" + path).c_str(), "", nullptr,
+                                 qmds::CreateSubcube, nullptr, nullptr, nullptr, nullptr);
+    const auto done = [](QmdsStatus status) { EXPECT_EQ(status, qmds::StatusOk); };
+    for (const QmdsDimension& each :
+         {QmdsDimension{Products, 0, AllProducts, 0}, {Measures, qmds::FlagMeasure, AllMeasures, 0}})
+        done(qmdsInsertDimension(cube, &each));
+    for (const auto& [id, dimension, parent] : {std::array<QmdsId, 3>{AllProducts, Products, 0},
+                                                {Drinks, Products, AllProducts},
+                                                {Tea, Products, Drinks},
+                                                {AllMeasures, Measures, 0}}) {
+        const QmdsCategory record{id, 0, dimension, 0, 0, 0, 0, 0, 0};
+        done(qmdsInsertCategory(cube, &record));
+        if (parent != 0) done(qmdsInsertDrill(cube, parent, id, 0));
+    }
+    for (const QmdsId id : {Sales, Costs}) {
+        const QmdsMeasure record{id,
+                                 0,
+                                 0,
+                                 0,
+                                 static_cast<std::uint16_t>(qmds::RollupKind::Sum),
+                                 static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure),
+                                 0};
+        done(qmdsInsertMeasure(cube, &record));
+        done(qmdsInsertDrill(cube, AllMeasures, id, 0));
+    }
+    for (const QmdsId id : {Products, Measures, AllProducts, Drinks, Tea, AllMeasures, Sales, Costs})
+        for (const auto& [named, name] : names())
+            if (named == id) done(qmdsInsertText(cube, static_cast<std::uint16_t>(kindOf(id)), id, 0, name));
+    const QmdsId cell[] = {Tea, 0};
+    const QmdsValue values[] = {QmdsValue::int32(14), QmdsValue::int32(7)};
+    done(qmdsInsertData(cube, cell, values));
+    setStatus(cube, 0, 20);
+    done(qmdsCommit(cube));
+    done(qmdsClose(cube));
+
+    host.answer = CubeHost::Answer::No;
+    EXPECT_EQ(costs(), 11);
+    host.answer = CubeHost::Answer::Yes;
+    EXPECT_EQ(costs(), 7);
+    EXPECT_THAT(host.said, ElementsAre(StartsWith("ask This cube was"), StartsWith("ask The original cube has")));
+}
+
+// Kills a program that refreshes the part, later and later, until it comes through.
+TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
+    buildAnew(20);
+    const std::string program = platform::joinPath(platform::programDirectory(), "categories");
+    bool cameThrough = false;
+    for (int delay = 5; !cameThrough && delay < 5000; delay += 5 + delay / 8) {
+        const pid_t child = fork();
+        if (child == 0) {
+            const int nowhere = ::open("/dev/null", O_WRONLY);
+            dup2(nowhere, STDOUT_FILENO);
+            execl(program.c_str(), program.c_str(), part.c_str(), nullptr);
+            _exit(1);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay));
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        cameThrough = WIFEXITED(status);
+        EXPECT_TRUE(!cameThrough || WEXITSTATUS(status) == 0);
+        EXPECT_THAT(costs(false), testing::AnyOf(11, 111)) << "killed after " << delay << " ms";
+    }
+    EXPECT_EQ(costs(false), 111);
+}
+
+}  // namespace
+}  // namespace cube
