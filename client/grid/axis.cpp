@@ -42,6 +42,12 @@ void Axis::setContent(AxisContent content) {
     refreshLists();
 }
 
+void Axis::setLevelExtent(const Home& home, int level, int extent) {
+    Group& group = content_.blocks[home.block][home.group];
+    group.levels[level - innermostLevel(home.block, home.group)].extent = extent;
+    ++version_;
+}
+
 void Axis::setMarks(Marks marks) {
     marks_ = std::move(marks);
     refreshLists();
@@ -215,7 +221,7 @@ int Axis::starts(Position position, List list) const {
     const Position before = position == 0 ? NoPosition : actualOf(position - 1, list);
     const int blockBefore = before == NoPosition ? -1 : blockAt(before);
     if (blockBefore == block) return boundary(before, actual);
-    int most = 0;
+    int most = before == NoPosition ? 0 : boundary(before, places_[blockBefore].last());
     for (int each = blockBefore + 1; each <= block; ++each) most = std::max(most, places_[each].levels);
     return most;
 }
@@ -228,7 +234,7 @@ int Axis::ends(Position position, List list) const {
     const Position behind = actualOf(position + 1, list);
     const int blockBehind = behind == NoPosition ? static_cast<int>(places_.size()) : blockAt(behind);
     if (blockBehind == block) return boundary(actual, behind);
-    int most = 0;
+    int most = behind == NoPosition ? 0 : boundary(places_[blockBehind].first, behind);
     for (int each = block; each < blockBehind; ++each) most = std::max(most, places_[each].levels);
     return most;
 }

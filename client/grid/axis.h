@@ -118,6 +118,9 @@ class Axis {
     // ---- For Editor and the steps of a refresh
     const AxisContent& content() const { return content_; }
     void setContent(AxisContent content);
+    void setExtent(int extent) { content_.extent = extent, ++version_; }
+    void setHeadingExtent(int extent) { content_.headingExtent = extent, ++version_; }
+    void setOther(const OtherSettings& other) { content_.other = other, refreshLists(); }
     // Positions of the actual list that values hide; null: none.
     using Marks = std::shared_ptr<const std::vector<HideReasons>>;
     const Marks& marks() const { return marks_; }
@@ -134,8 +137,30 @@ class Axis {
         MemberTree::Node node = MemberTree::NoNode;
         explicit operator bool() const { return block >= 0; }
     };
+    void setLevelExtent(const Home& home, int level, int extent);
     Home home(MemberId member) const;
     Home home(Position position, int level, List list = List::Current) const;  // none for "Other"
+    // The stretches of the actual list over which a member stands, from one that ends at or behind `from` on, until the
+    // visitor answers no.
+    template <class Visitor>
+    void forEachStretch(const Home& home, Position from, Visitor&& visit) const {
+        const BlockPlace& block = places_[home.block];
+        const MemberTree& tree = *group(home).tree;
+        const Position inner = block.groups[home.group].inner, repeat = inner * tree.leaves();
+        const Span leaves = tree.leavesOf(home.node);
+        Position first = block.first + leaves.first * inner;
+        const Position length = leaves.count() * inner;
+        if (first + length <= from) first += ((from - first - length) / repeat + 1) * repeat;
+        while (first < block.first + block.count && visit(Span{first, first + length - 1})) first += repeat;
+    }
+    // All members, each once, in display order within their groups.
+    template <class Visitor>
+    void forEachMember(Visitor&& visit) const {
+        for (int block = 0; block < static_cast<int>(content_.blocks.size()); ++block)
+            for (int group = static_cast<int>(content_.blocks[block].size()) - 1; group >= 0; --group)
+                for (MemberTree::Node node = 0; node < content_.blocks[block][group].tree->size(); ++node)
+                    visit(Home{block, group, node});
+    }
     // The leaf of each group at a position, from the outermost group to the innermost; none for "Other".
     void leavesAt(Position position, List list, std::vector<Home>& leaves) const;
     const Group& group(const Home& home) const { return content_.blocks[home.block][home.group]; }
@@ -159,6 +184,7 @@ class Axis {
         Position first = 0, count = 0;
         int levels = 0;
         std::vector<GroupPlace> groups;
+        Position last() const { return first + count - 1; }
     };
 
     const Listing* listing(List list) const;  // null: all positions

@@ -45,22 +45,19 @@ Position Axis::next(MemberId member, Position after) const {
     if (member != 0 && member == otherMember_) return other_ > after ? other_ : NoPosition;
     const Home found = home(member);
     if (!found) return NoPosition;
-    const BlockPlace& block = places_[found.block];
-    const Position inner = block.groups[found.group].inner;
-    const MemberTree& tree = *group(found).tree;
-    const Span leaves = tree.leavesOf(found.node);
-    const Position repeat = inner * tree.leaves(), length = leaves.count() * inner;
-    // It stands once in each repeat of its group. The first of them that begins behind `after` and isn't hidden whole:
     const Position from = after == NoPosition ? 0 : actualOf(after, List::Current) + 1;
-    Position first = block.first + leaves.first * inner;
-    if (first < from) first += (from - first + repeat - 1) / repeat * repeat;
     const Listing* listing = this->listing(List::Current);
-    for (; first < block.first + block.count; first += repeat) {
-        if (listing == nullptr) return first;
-        const Position shown = listing->before(first);
-        if (shown < listing->before(first + length)) return toShown(listing->actual(shown));
-    }
-    return NoPosition;
+    Position result = NoPosition;
+    forEachStretch(found, from, [&](Span stretch) {
+        if (stretch.first < from) return true;
+        const Position shown = listing == nullptr ? 0 : listing->before(stretch.first);
+        if (listing == nullptr)
+            result = stretch.first;
+        else if (shown < listing->before(stretch.last + 1))
+            result = toShown(listing->actual(shown));
+        return result == NoPosition;
+    });
+    return result;
 }
 
 Position Axis::find(PoolNumber expression, Position hint) const {

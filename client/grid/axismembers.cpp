@@ -188,13 +188,12 @@ HideReasons Axis::hiddenFor(MemberId member) const {
     HideReasons reasons = own(member).hidden ? HideReason::User : HideReasons();
     const Home found = home(member);
     if (!found || !marks_) return reasons;
-    const BlockPlace& block = places_[found.block];
-    const MemberTree& tree = *group(found).tree;
-    const Span leaves = tree.leavesOf(found.node);
     HideReasons everywhere = HideReasons::ofWord(~0u);
-    for (Position position = block.first; position < block.first + block.count && everywhere; ++position)
-        if (leaves.has(leafAt(position, found.block, found.group)))
+    forEachStretch(found, 0, [&](Span stretch) {
+        for (Position position = stretch.first; position <= stretch.last && everywhere; ++position)
             everywhere = everywhere & (*marks_)[static_cast<std::size_t>(position)];
+        return static_cast<bool>(everywhere);
+    });
     return reasons | everywhere;
 }
 

@@ -2,28 +2,98 @@
 // as it was. Calls are made inside a Change.
 #pragma once
 
+#include <optional>
+#include <span>
+#include <string_view>
 #include <vector>
 
+#include "client/grid/axis.h"
+#include "client/grid/effects.h"
+#include "client/grid/outlineedits.h"
 #include "client/grid/terms.h"
 
 namespace grid {
 
 struct GridState;
-struct AxisContent;
 
 class Editor {
   public:
+    using Members = std::span<const MemberRef>;
+    using Categories = std::span<const QmdsId>;
+
     explicit Editor(GridState& state) : state_(state) {}
 
-    // ---- Drilling. The dimension line follows.
+    // ---- What stands where. Position -1 is the whole axis, the one behind the last appends.
+    //
+    //     dragged, and where                         Explorer                               Reporter
+    //     category of the heading's dimension        Replace, OutsideHere, InsideHere       all but Replace
+    //     category of another dimension              Replace, OutsideAll, InsideAll         all but Replace
+    //     onto a calculation, rank or "Other"        Replace                                the same, nothing inside a
+    //     rank behind the last member; an empty axis      Replace                                Before; After
+    Inserts allowed(Place place, Categories categories) const;
+    // In an Explorer report the first category counts: its dimension stands in one group, with it as owner.
+    Outcome insert(Place place, Categories categories, Insert how, AddOptions options = {});
+    Outcome remove(Members members);  // in Explorer reports rows and columns of one level keep a member
+    Outcome removeLevel(AxisId axis, int level);
+    Outcome removeHidden(HideReasons reasons);  // members without any shown position, hidden for one of these
+    Outcome swapAxes(AxisId a, AxisId b);
+    // The group at a heading goes to stand outside another one; to position -1 as a block or axis of its own.
+    Outcome moveGroup(Place from, Place to);
+    Outcome setMode(Mode mode);
+
+    // ---- Drilling. In Explorer reports the member becomes its group's owner, and the dimension line follows; in
+    // Reporter reports its children join it.
     bool canDrillDown(Place place, Path path = Path::Main) const;
-    bool canDrillUp(Place place) const;
+    bool canDrillUp(Place place) const { return !targets(place).empty(); }
     std::vector<QmdsId> targets(Place place) const;  // the parents to choose from
     Outcome drillDown(Place place, Path path = Path::Main);
     Outcome drillUp(Place place, QmdsId target = 0);  // 0: the parent on the current path
 
+    // ---- Hiding
+    Outcome hide(Members members);
+    Outcome unhide(AxisId axis);                           // what the user hid there
+    Outcome showSummary(AxisId axis, bool on);             // these two in Explorer reports only
+    Outcome showSummary(AxisId axis, int level, bool on);  // of the headings of one level
+
+    // ---- What members have of their own
+    Outcome rename(MemberRef member, std::string_view label);  // an empty label is refused
+    Outcome resetLabel(MemberRef member);
+    Outcome setFormat(Members members, FormatId format);
+    Outcome setExtent(Members members, int extent);
+    Outcome setLevelExtent(Place place, int extent);
+    Outcome setHeadingExtent(AxisId axis, int extent);
+    Outcome setAxisExtent(AxisId axis, int extent);
+    Outcome setPrecedence(MemberRef member, bool raised);
+    Outcome insertBlanks(Members members);  // these two in Reporter reports only
+    Outcome removeBlanks(Members members);
+
   private:
-    Outcome setOwner(Place place, QmdsId owner, Path path);
+    struct Standing {  // where a dimension stands in an Explorer report
+        AxisId axis;
+        int block, group;
+    };
+    std::optional<Standing> find(QmdsId dimension) const;
+
+    Inserts allowedInExplorer(Place place, QmdsId category) const;
+    Outcome insertInExplorer(Place place, QmdsId category, Insert how);
+    Outcome addLevel(Place place, Insert how);
+    Outcome replaceGroup(Place place, QmdsId category);
+    Outcome addGroup(Place place, QmdsId category, Insert how);
+    Outcome replaceAxis(AxisId axis, QmdsId category);
+    Outcome setOwner(const Axis& axis, const Axis::Home& home, QmdsId owner, Path path, Effects more);
+
+    Outcome insertInReporter(Place place, const Outline& members, Insert how);
+    Outcome insertAtEnds(AxisId axis, const Outline& members, Insert how, bool append);
+    Outcome insertBeside(const Axis& axis, Place place, const Outline& members, Insert how);
+
+    Outcome drillDownInReporter(Place place, Path path);
+    Outcome drillUpInReporter(Place place, QmdsId target);
+    Outcome removeInExplorer(AxisId axis, std::span<const MemberId> members);
+    Outcome removeInReporter(AxisId axis, std::span<const MemberId> members);
+    Outcome put(AxisId axis, AxisContent content, Effects more = {});
+    void follow(QmdsId category);
+    template <class Change>
+    Outcome editMembers(Members members, Effects effects, Change&& change);
 
     GridState& state_;
 };

@@ -39,7 +39,11 @@ std::vector<Remembered> collect(const Group& group, IsKept&& isKept) {
 
 class Filler {
   public:
-    Filler(Group& group, const GridState& state, AxisId axis) : group_(group), state_(state), axis_(axis) {}
+    Filler(Group& group, const GridState& state, AxisId axis)
+        : group_(group),
+          state_(state),
+          axis_(axis),
+          holdsMeasures_(state.cube.measureDimension().id() == group.dimension) {}
 
     void run() {
         const std::vector<Remembered> known = collect(group_, [](MemberId) { return true; });
@@ -72,7 +76,7 @@ class Filler {
         const auto children = state_.cube.children(category, path).ids();
         std::vector<QmdsId> ids(children.begin(), children.end());
         if (!removed_.empty()) std::erase_if(ids, [this](QmdsId id) { return removed_.contains(id); });
-        if (state_.settings.calculatedCategories || state_.cube.measureDimension().id() == group_.dimension) return ids;
+        if (state_.settings.calculatedCategories || holdsMeasures_) return ids;
         const auto records = state_.cube.read(ids, {.records = true}).records;
         std::size_t kept = 0;
         for (std::size_t i = 0; i < ids.size(); ++i)
@@ -90,7 +94,7 @@ class Filler {
             outline.push_back({child, 0, depth});
             if (level > 0) add(child, depth + 1, outline);
         }
-        if (showsSummary(level)) outline.push_back({parent, 0, depth});
+        if (showsSummary(level) && !holdsMeasures_) outline.push_back({parent, 0, depth});
     }
 
     bool showsSummary(int level) const {
@@ -126,6 +130,7 @@ class Filler {
     Group& group_;
     const GridState& state_;
     AxisId axis_;
+    bool holdsMeasures_;  // these have no total
     std::unordered_set<QmdsId> removed_;
 };
 

@@ -45,6 +45,26 @@ RankedOperand readRank(std::span<const std::uint8_t> expression) {
 
 }  // namespace
 
+std::vector<std::uint8_t> intersectionExpression(std::span<const PoolNumber> categories) {
+    support::ByteWriter bytes;
+    bytes.put<std::uint8_t>(Reference);  // the type and the token have one number
+    bytes.put<std::uint8_t>(Reference);
+    bytes.put<std::int32_t>(static_cast<std::int32_t>(categories.size()));
+    for (const PoolNumber category : categories) bytes.put<std::uint32_t>(category);
+    bytes.put<std::uint8_t>(End);
+    return std::move(bytes).bytes();
+}
+
+std::vector<PoolNumber> intersectedCategories(std::span<const std::uint8_t> expression) {
+    constexpr std::size_t frame = 7;
+    if (!begins(expression, Reference, Reference) || expression.size() < frame) return {};
+    support::ByteReader bytes(expression.subspan(2));
+    std::vector<PoolNumber> categories(
+        bytes.get<std::uint32_t>() == (expression.size() - frame) / 4 ? (expression.size() - frame) / 4 : 0);
+    for (PoolNumber& category : categories) category = bytes.get<std::uint32_t>();
+    return categories;
+}
+
 std::vector<std::uint8_t> rankExpression(std::int32_t id, PoolNumber operand, bool operandIsExpression) {
     support::ByteWriter bytes;
     bytes.put<std::uint8_t>(Function);
@@ -78,6 +98,7 @@ std::optional<ForecastStep> readForecast(std::span<const std::uint8_t> expressio
 
 ExpressionFacts PlainCalculations::facts(PoolNumber expression) {
     const auto bytes = pool_.bytes(expression);
+    if (begins(bytes, Reference, Reference)) return plainFacts;
     if (begins(bytes, Function, Rank)) return ExpressionFacts(ExpressionFacts::IsRank | ExpressionFacts::HasRank);
     if (begins(bytes, Function, Forecast))
         return ExpressionFacts(ExpressionFacts::IsFunction | ExpressionFacts::HasForecast);
@@ -101,6 +122,12 @@ void PlainCalculations::write(pugi::xml_node catExp, PoolNumber expression) {
         operation.append_attribute("Method") = step->method;
         return;
     }
+    if (const std::vector<PoolNumber> categories = intersectedCategories(bytes); !categories.empty()) {
+        operation.append_attribute("Code") = "intersection";
+        for (const PoolNumber category : categories)
+            operation.append_child("Ref").append_attribute("RefId") = pool_.reference(category).c_str();
+        return;
+    }
     const RankedOperand rank = readRank(bytes);
     operation.append_attribute("Code") = "rank";
     operation.append_attribute("RankId") = rank.id;
@@ -122,6 +149,12 @@ std::vector<std::uint8_t> PlainCalculations::read(pugi::xml_node catExp, const N
         const std::string reference = operand.attribute("RefId").value();
         return rankExpression(support::readNumber<std::int32_t>(operation, "RankId", 0), numberOf(reference),
                               reference.starts_with('T'));
+    }
+    if (code == "intersection" && !operation.next_sibling() && !operation.child("Op")) {
+        std::vector<PoolNumber> categories;
+        for (const pugi::xml_node& each : operation.children("Ref"))
+            categories.push_back(numberOf(each.attribute("RefId").value()));
+        return intersectionExpression(categories);
     }
     std::ostringstream text;
     for (const pugi::xml_node& child : catExp) child.print(text, "", pugi::format_raw);

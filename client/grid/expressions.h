@@ -12,6 +12,10 @@
 
 namespace grid {
 
+std::vector<std::uint8_t> intersectionExpression(std::span<const PoolNumber> categories);
+// Of such an expression; none for any other.
+std::vector<PoolNumber> intersectedCategories(std::span<const std::uint8_t> expression);
+
 // `id` tells rankings of the same member apart.
 std::vector<std::uint8_t> rankExpression(std::int32_t id, PoolNumber operand, bool operandIsExpression);
 

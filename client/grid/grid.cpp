@@ -180,6 +180,7 @@ void Grid::refresh() {
     if (state.formats != nullptr) state.formats->prepare();
     for (const AxisId axis : allAxes) {
         Position& position = state.currentOn(axis).position;
+        if (axis == AxisId::Layers) position = std::max(position, 0);  // one layer is always shown
         position = std::min(position, state.axis(axis).count() - 1);
     }
 }

@@ -11,6 +11,7 @@
 #include "client/grid/axis.h"
 #include "client/grid/calculations.h"
 #include "client/grid/cellformats.h"
+#include "client/grid/effects.h"
 #include "client/grid/expressions.h"
 #include "client/grid/host.h"
 #include "client/grid/membertable.h"
@@ -18,29 +19,6 @@
 #include "client/grid/settings.h"
 
 namespace grid {
-
-// What a change did. Tells which steps of a refresh have work, and what the views hear.
-enum class Effect : std::uint32_t {
-    Rows = 1,  // its members
-    Columns = 2,
-    Layers = 4,
-    Hidden = 8,  // by the user
-    Order = 16,  // how an axis shall be ordered
-    Ranks = 32,
-    Looks = 64,    // formats, labels, sizes
-    Values = 128,  // what cells show
-    Filter = 256,  // the dimension line
-    Mode = 512,
-    Place = 1024,  // another current place
-    Drilled = 2048,
-};
-using Effects = Bits<Effect>;
-constexpr Effect membersOf(AxisId axis) {
-    return Effect{1u << static_cast<unsigned>(axis)};
-}
-inline const Effects anyMembers = Effects(Effect::Rows) | Effect::Columns | Effect::Layers;
-// After these, members may stand elsewhere or be gone.
-inline const Effects movingMembers = anyMembers | Effect::Hidden | Effect::Order | Effect::Ranks | Effect::Mode;
 
 struct GridState {
     GridState(cube::Cube& cube, Host& host, Mode mode);

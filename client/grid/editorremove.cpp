@@ -1,0 +1,120 @@
+// Taking members, levels and hidden members away.
+#include <algorithm>
+#include <map>
+#include <unordered_set>
+
+#include "client/grid/editor.h"
+#include "client/grid/explorerfill.h"
+#include "client/grid/gridstate.h"
+
+namespace grid {
+
+Outcome Editor::remove(Members members) {
+    std::map<AxisId, std::vector<MemberId>> byAxis;
+    for (const MemberRef& each : members)
+        if (each.blank == 0 && state_.axis(each.axis).home(each.member)) byAxis[each.axis].push_back(each.member);
+    const bool anyBlank = std::ranges::any_of(members, [](const MemberRef& each) { return each.blank > 0; });
+    if (byAxis.empty()) return anyBlank ? removeBlanks(members) : Outcome::NoMember;
+    for (const auto& [axis, ids] : byAxis) {
+        const Outcome outcome =
+            state_.mode == Mode::Explorer ? removeInExplorer(axis, ids) : removeInReporter(axis, ids);
+        if (outcome != Outcome::Done) return outcome;
+    }
+    return Outcome::Done;
+}
+
+Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
+    const std::unordered_set<MemberId> going(members.begin(), members.end());
+    AxisContent content = state_.axis(id).content();
+    for (Block& block : content.blocks) {
+        for (Group& group : block) {
+            const Outline outline = group.tree->outline();
+            Outline left;
+            for (std::size_t place = 0; place < outline.size();) {
+                if (outline[place].member != 0 && going.contains(outline[place].member))
+                    place = subtreeEnd(outline, place);
+                else
+                    left.push_back(outline[place++]);
+            }
+            if (left.size() != outline.size()) setOutline(group, std::move(left));
+        }
+        std::erase_if(block, [](const Group& group) { return group.tree->size() == 0; });
+    }
+    std::erase_if(content.blocks, [](const Block& block) { return block.empty(); });
+    return put(id, std::move(content));
+}
+
+// Categories are marked as removed and stay away until their group gets an owner anew; a total is switched off.
+Outcome Editor::removeInExplorer(AxisId id, std::span<const MemberId> members) {
+    const Axis& axis = state_.axis(id);
+    AxisContent content = axis.content();
+    std::vector<MemberId> removed;
+    std::vector<std::pair<int, int>> lone;  // groups that consist of the member alone
+    for (const MemberId member : members) {
+        const Axis::Home home = axis.home(member);
+        Group& group = content.blocks[home.block][home.group];
+        if (group.tree->category(home.node) == 0)
+            std::erase_if(group.followers,
+                          [&](const Follower& each) { return each.member == member || each.calculation == member; });
+        else if (group.tree->size() == 1)
+            lone.emplace_back(home.block, home.group);
+        else if (axis.isSummary(home))
+            group.levels[group.levelCount() - group.tree->depthOf(home.node)].summaryHidden = true;
+        else
+            removed.push_back(member);
+    }
+    std::size_t groups = 0;
+    for (const Block& block : content.blocks) groups += block.size();
+    if (groups == lone.size() && id != AxisId::Layers) return Outcome::Refused;
+    state_.about(membersOf(id));
+    state_.members.edit(removed, [](Member& own) { own.removed = true; });
+    std::ranges::sort(lone, std::greater());
+    for (const auto& [block, group] : lone) content.blocks[block].erase(content.blocks[block].begin() + group);
+    for (Block& block : content.blocks)
+        for (Group& group : block) fill(group, state_, id);
+    std::erase_if(content.blocks, [](const Block& block) { return block.empty(); });
+    return put(id, std::move(content));
+}
+
+// A whole dimension where that has one level; else its headings of that level. What lies below those stays.
+Outcome Editor::removeLevel(AxisId id, int level) {
+    const Axis& axis = state_.axis(id);
+    const Axis::Home home = axis.home(0, level, List::Actual);
+    if (!home) return Outcome::NoMember;
+    AxisContent content = axis.content();
+    Block& block = content.blocks[home.block];
+    Group& group = block[home.group];
+    const bool isExplorer = state_.mode == Mode::Explorer;
+    const int depth = group.levelCount() - (level - axis.innermostLevel(home.block, home.group));
+    if (group.levelCount() == 1) {
+        if (isExplorer && block.size() == 1 && id != AxisId::Layers) return Outcome::Refused;
+        block.erase(block.begin() + home.group);
+        if (block.empty()) content.blocks.erase(content.blocks.begin() + home.block);
+    } else if (isExplorer) {
+        group.levels.erase(group.levels.end() - depth);
+        fill(group, state_, id);
+    } else {
+        Outline left;
+        for (const MemberTree::Entry& entry : group.tree->outline()) {
+            const auto above = static_cast<std::uint32_t>(depth);
+            if (entry.depth != above)
+                left.push_back({entry.category, entry.member, entry.depth - (entry.depth > above)});
+        }
+        setOutline(group, std::move(left));
+        if (group.tree->size() == 0) block.erase(block.begin() + home.group);
+    }
+    return put(id, std::move(content));
+}
+
+Outcome Editor::removeHidden(HideReasons reasons) {
+    std::vector<MemberRef> hidden;
+    for (const Axis& axis : state_.axes)
+        axis.forEachMember([&](const Axis::Home& home) {
+            const MemberId member = axis.member(home);
+            if ((axis.hiddenFor(member) & reasons) && axis.next(member) == NoPosition)
+                hidden.push_back({axis.id(), member});
+        });
+    return hidden.empty() ? Outcome::NoMember : remove(hidden);
+}
+
+}  // namespace grid

@@ -1,0 +1,202 @@
+// Random axes against a plain walk over all their positions.
+#include "client/grid/axis.h"
+
+#include <algorithm>
+#include <random>
+
+#include "client/grid/gridstate.h"
+#include "client/grid/tests/gridfixture.h"
+
+namespace grid {
+namespace {
+
+struct Walked {
+    int levels = 0;
+    bool beginsBlock = false;
+    std::vector<int> headings;  // by level: a number for each heading, wherever it stands
+    std::vector<MemberId> members;
+    HideReasons hidden;
+};
+
+class AxisTest : public GridTest {
+  protected:
+    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+
+    MemberTree::Outline randomOutline(int deepest) {
+        constexpr QmdsId categories[] = {salescube::Drinks, salescube::Tea, salescube::Ale, salescube::Bread};
+        MemberTree::Outline outline;
+        std::uint32_t depth = 1;
+        for (int count = 1 + below(6); count > 0; --count) {
+            outline.push_back({categories[below(4)], state->members.add(), depth});
+            depth = 1 + below(std::min<int>(depth + 1, deepest));
+        }
+        return outline;
+    }
+
+    AxisContent randomContent() {
+        AxisContent content;
+        for (int blocks = below(3) + 1; blocks > 0; --blocks) {
+            Block& block = content.blocks.emplace_back();
+            for (int groups = below(3) + 1; groups > 0; --groups) {
+                Group& group = block.emplace_back();
+                group.tree = std::make_shared<MemberTree>(randomOutline(1 + below(3)));
+                group.levels.resize(group.tree->depth() + below(2));
+            }
+        }
+        return content;
+    }
+
+    // One entry for each position, by nested loops.
+    std::vector<Walked> walk(const AxisContent& content, const Axis::Marks& marks) {
+        std::vector<Walked> all;
+        int nextHeading = 0;
+        for (const Block& block : content.blocks) {
+            Walked walked;
+            walked.beginsBlock = true;
+            const std::size_t first = all.size();
+            addGroups(block, block.size(), walked, nextHeading, all);
+            for (std::size_t i = first + 1; i < all.size(); ++i) all[i].beginsBlock = false;
+        }
+        for (std::size_t i = 0; i < all.size(); ++i)
+            if (marks) all[i].hidden |= (*marks)[i];
+        return all;
+    }
+
+    void addGroups(const Block& block, std::size_t count, const Walked& outside, int& nextHeading,
+                   std::vector<Walked>& all) {
+        if (count == 0) {
+            all.push_back(outside);
+            return;
+        }
+        const Group& group = block[count - 1];
+        const MemberTree::Outline outline = group.tree->outline();
+        std::vector<std::pair<int, MemberTree::Entry>> way;  // the headings over the entry at hand
+        for (std::size_t i = 0; i < outline.size(); ++i) {
+            way.resize(outline[i].depth - 1);
+            way.emplace_back(nextHeading++, outline[i]);
+            if (i + 1 < outline.size() && outline[i + 1].depth > outline[i].depth) continue;  // no leaf
+            Walked walked = outside;
+            walked.levels += group.levelCount();
+            std::vector<int> headings;
+            std::vector<MemberId> members;
+            for (int depth = group.levelCount(); depth >= 1; --depth) {  // from the innermost level
+                const auto& [heading, entry] = way[std::min<std::size_t>(depth, way.size()) - 1];
+                headings.push_back(heading);
+                members.push_back(entry.member);
+                if (state->members[entry.member].hidden) walked.hidden |= HideReason::User;
+            }
+            walked.headings.insert(walked.headings.begin(), headings.begin(), headings.end());
+            walked.members.insert(walked.members.begin(), members.begin(), members.end());
+            addGroups(block, count - 1, walked, nextHeading, all);
+        }
+    }
+
+    static int startOf(const std::vector<Walked>& all, std::size_t i) {
+        if (all[i].beginsBlock) return all[i].levels;
+        for (int level = all[i].levels - 1; level >= 0; --level)
+            if (all[i].headings[level] != all[i - 1].headings[level]) return level;
+        return -1;
+    }
+    static int endOf(const std::vector<Walked>& all, std::size_t i) {
+        return i + 1 == all.size() || all[i + 1].beginsBlock ? all[i].levels : startOf(all, i + 1);
+    }
+
+    void check(const Axis& axis, const std::vector<Walked>& all, List list) {
+        std::vector<std::size_t> listed;
+        for (std::size_t i = 0; i < all.size(); ++i)
+            if (list == List::Actual || !all[i].hidden) listed.push_back(i);
+        ASSERT_EQ(axis.count(list), static_cast<Position>(listed.size()));
+        for (Position position = 0; position < axis.count(list); ++position) {
+            const std::size_t actual = listed[position];
+            const Walked& here = all[actual];
+            ASSERT_EQ(axis.levels(position, list), here.levels);
+            int starts = 0, ends = 0;
+            for (std::size_t i = position == 0 ? 0 : listed[position - 1] + 1; i <= actual; ++i)
+                starts = std::max(starts, startOf(all, i));
+            const std::size_t next = position + 1 < axis.count(list) ? listed[position + 1] : all.size();
+            for (std::size_t i = actual; i < next; ++i) ends = std::max(ends, endOf(all, i));
+            ASSERT_EQ(axis.starts(position, list), starts) << position;
+            ASSERT_EQ(axis.ends(position, list), ends) << position;
+            for (int level = 0; level < here.levels; ++level) {
+                ASSERT_EQ(axis.at(position, level, list), here.members[level]);
+                ASSERT_EQ(axis.joined(position, level, list),
+                          level + 1 < here.levels && here.headings[level] == here.headings[level + 1]);
+                const auto isHere = [&](std::size_t each) {
+                    return all[each].levels > level && all[each].headings[level] == here.headings[level];
+                };
+                Span span{position, position};
+                while (span.first > 0 && isHere(listed[span.first - 1])) --span.first;
+                while (span.last + 1 < axis.count(list) && isHere(listed[span.last + 1])) ++span.last;
+                ASSERT_EQ(axis.span(position, level, list), span) << position << " " << level;
+            }
+            if (list == List::Current) {
+                ASSERT_EQ(axis.toActual(position), static_cast<Position>(actual));
+                ASSERT_EQ(axis.toShown(static_cast<Position>(actual)), position);
+            }
+        }
+    }
+
+    // Where each member begins to stand, one after the other.
+    void checkNext(const Axis& axis, const std::vector<Walked>& all) {
+        std::vector<const Walked*> shown;
+        for (const Walked& each : all)
+            if (!each.hidden) shown.push_back(&each);
+        for (const Walked& each : all)
+            for (std::size_t level = 0; level < each.members.size(); ++level) {
+                std::vector<Position> expected, found;
+                int last = -1;
+                for (std::size_t i = 0; i < shown.size(); ++i) {
+                    const auto place = std::ranges::find(shown[i]->members, each.members[level]);
+                    if (place == shown[i]->members.end()) continue;
+                    const int heading = shown[i]->headings[place - shown[i]->members.begin()];
+                    if (heading != last) expected.push_back(static_cast<Position>(i));
+                    last = heading;
+                }
+                for (Position at = axis.next(each.members[level]); at != NoPosition;
+                     at = axis.next(each.members[level], at))
+                    found.push_back(at);
+                ASSERT_EQ(found, expected);
+            }
+    }
+
+    void SetUp() override {
+        GridTest::SetUp();
+        state = std::make_unique<GridState>(sales(), host, Mode::Reporter);
+    }
+
+    std::unique_ptr<GridState> state;
+
+  private:
+    std::mt19937 random_{7};
+};
+
+TEST_F(AxisTest, AgreesWithAWalkOverAllPositions) {
+    for (int round = 0; round < 300; ++round) {
+        SCOPED_TRACE(round);
+        Axis& axis = state->axis(AxisId::Rows);
+        const AxisContent content = randomContent();
+        if (countPositions(content.blocks) > 300) continue;
+        // Some members are hidden by the user, in some rounds some positions by their values, too.
+        axis.setContent(content);
+        std::vector<MemberId> hidden;
+        axis.forEachMember([&](const Axis::Home& home) {
+            if (round % 3 != 0 && below(5) == 0) hidden.push_back(axis.member(home));
+        });
+        state->members.edit(hidden, [](Member& own) { own.hidden = true; });
+        Axis::Marks marks;
+        if (round % 4 == 0) {
+            std::vector<HideReasons> reasons(axis.count(List::Actual));
+            for (HideReasons& each : reasons)
+                if (below(3) == 0) each = HideReason::Empty;
+            marks = std::make_shared<std::vector<HideReasons>>(std::move(reasons));
+        }
+        axis.setMarks(marks);
+        const std::vector<Walked> all = walk(content, marks);
+        ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Actual));
+        ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Current));
+        ASSERT_NO_FATAL_FAILURE(checkNext(axis, all));
+    }
+}
+
+}  // namespace
+}  // namespace grid
