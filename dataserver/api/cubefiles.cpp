@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <sstream>
 
 #include "dataserver/api/call.h"
@@ -139,6 +140,17 @@ Result<void, Failure> checkPasswordOf(Process& process, const WritableCube& cube
     return connection.error == Error::None ? Result<void, Failure>() : fail(failure);
 }
 
+// Removes what is left of a cube whose creation was killed. It has no header and no password yet.
+bool dropRemains(Process& process, QmdsClient client, std::string_view file) {
+    const std::string path = pathIn(file);
+    std::error_code ignored;
+    const bool isThere = std::filesystem::exists(path, ignored) && std::filesystem::file_size(path, ignored) > 0;
+    auto* driver = process.drivers.defaultDriver();
+    if (path.empty() || isThere || driver == nullptr || !driver->writesCubes) return false;
+    return driver->update.Drop(driver->context, client, ("Local;" + path).c_str(), nullptr, nullptr, nullptr, nullptr,
+                               nullptr) == StatusOk;
+}
+
 }  // namespace
 
 extern "C" {
@@ -226,6 +238,7 @@ QmdsStatus qmdsDrop(QmdsClient client, const char* path, const char* user, const
         Operation::Drop, QmdsStatus{StatusFailed},
         [&](Process& process) -> QmdsStatus {
             const auto cube = findWritable(process, path, Error::FileNotOpen, Error::LibraryMissing);
+            if (!cube && dropRemains(process, client, orEmpty(path))) return StatusOk;
             if (!cube) return process.fail(cube.error());
             auto& driver = *cube->driver;
             setOptions(process, driver, client, nullptr);

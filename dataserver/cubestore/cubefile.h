@@ -11,7 +11,8 @@
 //
 // Guarantees: many may read a cube at once, or one may update it; who comes second is refused at once. Changes belong
 // to one transaction from opening, or the last commit, to the next commit: a process that dies leaves the last commit,
-// and its locks go with it. What was damaged on disk gives an error, never a value.
+// and its locks go with it. A new cube is there as a whole or not at all (newcube.h). What was damaged on disk gives an
+// error, never a value.
 #pragma once
 
 #include <memory>
@@ -22,7 +23,11 @@
 #include "dataserver/cubestore/grouprow.h"
 #include "dataserver/cubestore/storageerror.h"
 #include "dataserver/cubestore/storageops.h"
+#include "dataserver/cubestore/undolog.h"
 #include "platform/sqlite/sqlite.h"
+
+struct sqlite3_context;
+struct sqlite3_value;
 
 namespace cubestore {
 
@@ -54,12 +59,15 @@ GroupRow::Block storedBlock(const StorageRecord& record);
 
 class CubeFile {
   public:
-    // An empty cube. Fails when the file exists, unless it is empty.
-    static platform::Result<void> create(const std::string& path);
-    // Deletes the file, unless somebody uses it or it is no cube.
+    // An empty cube, open for update. It is at its path once it was committed and closed, and gone when it is closed
+    // without a commit. Fails when the file exists, unless it is empty.
+    static platform::Result<std::unique_ptr<CubeFile>> create(const std::string& path);
+    // Deletes the file with all that belongs to it, unless somebody uses it or it is no cube.
     static platform::Result<void> destroy(const std::string& path);
     static platform::Result<std::unique_ptr<CubeFile>> open(const std::string& path, CubeMode mode);
-    ~CubeFile();
+    // Drops what wasn't committed. Only a new cube can fail, when another file has come to its path: it stays open.
+    platform::Result<void> close();
+    ~CubeFile();  // closes
 
     // True: done. False: the record was there already (insert), or isn't there.
     platform::Result<bool> insert(RecordKind kind, const StorageRecord& record);
@@ -81,10 +89,13 @@ class CubeFile {
     // Adds the blocks of `row` to those that are there, or replaces them.
     platform::Result<void> putGroup(const GroupKey& key, const GroupRow& row);
 
+    // Marks the state to which rollback() returns, whatever is committed until the next mark. Without one it is the
+    // last commit. A file that is opened again still knows its mark.
+    platform::Result<void> startTransaction();
     platform::Result<void> commit();
     platform::Result<void> rollback();
 
-    const std::string& path() const { return database_.path(); }
+    const std::string& path() const { return path_; }
     CubeMode mode() const { return mode_; }
 
   private:
@@ -93,8 +104,12 @@ class CubeFile {
         platform::Statement insertGroup, getGroups, takeGroups, replaceGroup, removeGroup;
     };
     class RunReader;
+    // The SQL function take("group", data): a whole run of rows is one step of the query, where a step for each row
+    // would cost more than the row.
+    static void takeRow(sqlite3_context*, int, sqlite3_value**);
 
-    CubeFile(platform::Database database, CubeMode mode) : database_(std::move(database)), mode_(mode) {}
+    CubeFile(std::string path, platform::Database database, CubeMode mode)
+        : path_(std::move(path)), database_(std::move(database)), mode_(mode) {}
     platform::Result<void> lock();
     platform::Result<void> checkForm();
     platform::Result<void> prepare();
@@ -110,7 +125,11 @@ class CubeFile {
     platform::Result<bool> storeGroup(platform::Statement& statement, const GroupKey& key, const GroupRow& row);
     platform::Result<GroupRow> readGroup(const GroupKey& key);  // into read_
 
+    std::string path_;
     platform::Database database_;
+    UndoLog undo_;
+    bool isNew_ = false;     // it isn't at its path yet
+    bool isWhole_ = false;   // a new cube that was committed
     Statements statements_;  // end before the database
     CubeMode mode_;
     std::vector<std::uint8_t> read_, written_;  // the bytes of the row at hand

@@ -17,6 +17,7 @@ struct StorageInstance {};
 
 struct StorageDatabase {
     std::string user, password, source;
+    std::unique_ptr<CubeFile> created;  // until it is opened
     std::map<std::uint16_t, std::unique_ptr<CubeFile>> cubes;
     std::map<const CubeFile*, std::unique_ptr<BitmapLoader>> loaders;
     CubeFile* selected = nullptr;
@@ -133,8 +134,11 @@ int qmdbctCloseDBMS(StorageInstance*, StorageDatabase* database) {
 
 int qmdbctCreateCDB(StorageInstance*, StorageDatabase* database, const char* path, int) {
     return database->guarded([&]() -> int {
-        const auto created = CubeFile::create(textOf(path));
-        if (created) return Success;
+        auto created = CubeFile::create(textOf(path));
+        if (created) {
+            database->created = std::move(*created);
+            return Success;
+        }
         database->failed(created.error());
         return created.error().number == AlreadyExists ? CubeExists : Failed;
     });
@@ -156,7 +160,9 @@ int qmdbctOpenCDB(StorageInstance*, StorageDatabase* database, const char* path,
                   int, int, int) {
     return database->guarded([&]() -> int {
         if (database->cubes.contains(cube)) return database->failed(storageFailure(InUse, textOf(path)));
-        auto opened = CubeFile::open(textOf(path), mode == 0 ? CubeMode::Query : CubeMode::Update);
+        const bool isNew = mode != 0 && database->created && database->created->path() == textOf(path);
+        auto opened = isNew ? platform::Result<std::unique_ptr<CubeFile>>(std::move(database->created))
+                            : CubeFile::open(textOf(path), mode == 0 ? CubeMode::Query : CubeMode::Update);
         if (!opened) return database->failed(opened.error());
         database->selected = opened->get();
         database->cubes.emplace(cube, std::move(*opened));
@@ -167,6 +173,7 @@ int qmdbctOpenCDB(StorageInstance*, StorageDatabase* database, const char* path,
 int qmdbctCloseCDB(StorageInstance*, StorageDatabase* database, std::uint16_t cube) {
     const auto found = database->cubes.find(cube);
     if (found == database->cubes.end()) return database->failed(storageFailure(NoCube, database->source));
+    if (const auto closed = found->second->close(); !closed) return database->failed(closed.error());
     if (database->selected == found->second.get()) database->selected = nullptr;
     database->loaders.erase(found->second.get());
     database->cubes.erase(found);
@@ -197,9 +204,8 @@ int qmdbctExplain(StorageInstance*, StorageDatabase* database, int* number, char
     return Success;
 }
 
-// A cube open for update always has a transaction.
-int qmdbctStartTransaction(StorageInstance*, StorageDatabase*) {
-    return Success;
+int qmdbctStartTransaction(StorageInstance*, StorageDatabase* database) {
+    return database->onCube(&CubeFile::startTransaction);
 }
 
 int qmdbctCommit(StorageInstance*, StorageDatabase* database) {

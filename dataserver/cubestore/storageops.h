@@ -7,6 +7,10 @@
 // A library is started with Initial, a login opened with OpenDBMS; several cubes may be open in one login, and
 // SelectCDB names the one that the record operations address. All operations on one login come from one thread at a
 // time.
+//
+// A cube that is open for update always has a transaction. What CreateCDB makes is opened by the next OpenCDB for
+// update and is there for others when it was committed and closed. Rollback returns to the last StartTransaction, over
+// commits that came since; where it was never called, to the last commit.
 #pragma once
 
 #include <cstddef>

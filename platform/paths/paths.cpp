@@ -39,6 +39,9 @@ Result<void> writeAll(int descriptor, const void* bytes, std::size_t size, const
 }
 
 // A renamed file is safe only when its folder has reached the disk too. Some file systems can't flush folders.
+
+}  // namespace
+
 Result<void> flushFolder(const std::string& folder) {
     int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) return fail(systemFailure("open", folder));
@@ -48,8 +51,6 @@ Result<void> flushFolder(const std::string& folder) {
     if (status != 0 && number != EINVAL) return fail(systemFailureOf(number, "flush", folder));
     return {};
 }
-
-}  // namespace
 
 const std::string& programDirectory() {
     static const std::string directory = [] {

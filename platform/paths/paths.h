@@ -68,5 +68,7 @@ class TemporaryFile {
 };
 
 Result<std::string> readFile(const std::string& path);
+// Afterwards a power cut doesn't undo what was renamed, made or removed in the folder.
+Result<void> flushFolder(const std::string& folder);
 
 }  // namespace platform

@@ -226,6 +226,13 @@ StreamReader StreamReader::fromPointer(const void* message) {
                               : std::span<const std::uint8_t>());
 }
 
+void StreamReader::moveOn(std::size_t bytes) {
+    position_ += bytes;
+    while (position_ < bytes_.size() && bytes_[position_] == byteOf(StreamTag::Mark)) {
+        ++position_;
+    }
+}
+
 std::span<const std::uint8_t> StreamReader::rest() const {
     return std::span(bytes_).subspan(std::min(position_, bytes_.size()));
 }
@@ -278,8 +285,9 @@ unsigned StreamReader::getToken() {
     if (left.empty() || (left[0] > LastToken && left[0] != byteOf(StreamTag::End))) {
         return byteOf(StreamTag::None);
     }
-    ++position_;
-    return left[0];
+    const unsigned token = left[0];
+    moveOn(1);
+    return token;
 }
 
 StreamStatus StreamReader::getBool(bool& value) {
@@ -290,7 +298,7 @@ StreamStatus StreamReader::getBool(bool& value) {
         return StreamStatus::WrongKind;
     }
     value = rest()[1] != 0;
-    position_ += 2;
+    moveOn(2);
     return StreamStatus::Ok;
 }
 
@@ -301,7 +309,7 @@ StreamStatus StreamReader::getUnsigned(std::uint32_t& value) {
         return StreamStatus::WrongKind;
     }
     value = static_cast<std::uint32_t>(bigEndian(rest().subspan(1, numberSize(tag))));
-    position_ += size;
+    moveOn(size);
     return StreamStatus::Ok;
 }
 
@@ -317,7 +325,7 @@ StreamStatus StreamReader::getSigned(std::int32_t& value) {
         return StreamStatus::WrongKind;
     }
     value = static_cast<std::int32_t>(number);
-    position_ += size;
+    moveOn(size);
     return StreamStatus::Ok;
 }
 
@@ -328,7 +336,7 @@ StreamStatus StreamReader::getString(std::string& text) {
         return StreamStatus::WrongKind;
     }
     const auto bytes = rest().subspan(1 + lengthSize(tag), size - 1 - lengthSize(tag));
-    position_ += size;
+    moveOn(size);
     text.assign(bytes.begin(), bytes.end());
     if (tag == StreamTag::Secret8 || tag == StreamTag::Secret16) {
         auto clear = secretCipher().decipher(text);
@@ -344,14 +352,14 @@ StreamStatus StreamReader::getString(std::string& text) {
 StreamTag StreamReader::skipToToken() {
     for (;;) {
         const auto tag = peekKind();
-        if (tag == StreamTag::Token || tag == StreamTag::Mark || tag == StreamTag::End) {
+        if (tag == StreamTag::Token || tag == StreamTag::End) {
             return tag;
         }
         const auto size = itemSize();
         if (size == 0) {
             return StreamTag::None;
         }
-        position_ += size;
+        moveOn(size);
     }
 }
 

@@ -48,7 +48,7 @@ enum class StreamTag : std::uint8_t {
     Signed8 = 216,
     Signed16 = 217,
     Signed32 = 218,
-    Mark = 224,     // passed over like a token
+    Mark = 224,     // between items, says nothing: readers never stop at one
     Token = 225,    // only what a look ahead answers for a token
     Secret8 = 226,  // enciphered strings
     Secret16 = 227,
@@ -105,10 +105,11 @@ class StreamReader {
     StreamStatus getUnsigned(std::uint32_t& value);
     StreamStatus getSigned(std::int32_t& value);
     StreamStatus getString(std::string& text);  // plain and enciphered
-    // Passes over values up to the next token (Token), mark or end.
+    // Passes over values up to the next token (Token) or the end.
     StreamTag skipToToken();
 
   private:
+    void moveOn(std::size_t bytes);  // past marks, too
     std::span<const std::uint8_t> rest() const;
     std::size_t itemSize() const;
 

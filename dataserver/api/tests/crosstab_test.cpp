@@ -140,6 +140,17 @@ TEST_F(CrosstabTest, MarksRowsAndColumnsThatMayGo) {
               StatusNotSupported);
 }
 
+TEST_F(CrosstabTest, PassesOverMarksInParameters) {
+    Axis rows;
+    rows.add(Tea, domain(Tea));
+    const auto axis = rows.axis();
+    const std::uint8_t parameters[] = {0, 0, 0, 14, 200, 22, 210, 1, 224, 10, 202, 1, 224, 201};
+    QmdsFilterResult result;
+    EXPECT_EQ(qmdsFilterQuery(cube, nullptr, 0, parameters, nullptr, nullptr, 0, &axis, &axis, nullptr, &result),
+              StatusOk);
+    qmdsDestroyAllocatedObject(cube, 4, &result);
+}
+
 TEST_F(CrosstabTest, LetsTheDriverFindEmptyRows) {
     setting("Quellmark Server - Testcubes", "Library", driverPath("te"));
     const auto demo = open("Testcubes;demo");

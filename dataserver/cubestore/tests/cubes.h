@@ -29,7 +29,10 @@ struct TestCube {
     TestFolder folder;
     std::string path = folder / "cube.mdc";
 
-    TestCube() { EXPECT_TRUE(CubeFile::create(path)); }
+    TestCube() {
+        auto made = CubeFile::create(path);
+        EXPECT_TRUE(made && (*made)->commit() && (*made)->close());
+    }
     std::unique_ptr<CubeFile> open(CubeMode mode) {
         auto file = CubeFile::open(path, mode);
         EXPECT_TRUE(file) << file.error().text;

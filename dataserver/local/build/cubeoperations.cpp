@@ -140,9 +140,10 @@ QmdsStatus qmdsmvDrop(void* driver, QmdsClient client, const char* source, const
                       const char*, const char*, const char*) {
     return failedIfNotFound(
         driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<qmds::Status> {
+            const Login login{client, textOf(source), textOf(user), textOf(password)};
             // A cube that has lost a partition file can still be removed.
-            auto cube =
-                openCube(context, {client, textOf(source), textOf(user), textOf(password)}, {.onlyCheck = true});
+            auto cube = openCube(context, login, {.onlyCheck = true});
+            if (!cube && removeRemains(context, login)) return qmds::StatusOk;
             if (!cube) return failed(cube);
             LOCAL_TRY(destroyCube(**cube));
             return qmds::StatusOk;

@@ -59,7 +59,7 @@ class RowCategories {
 
     // Fails for what is no category of the dimension or can't have rows.
     Result<std::uint32_t> number(std::uint32_t id) {
-        if (id == lastId_) return last_;
+        if (id == lastId_ && last_ != IdNumbers::None) return last_;
         const std::uint32_t known = numbers_.find(id);
         if (known == IdNumbers::None) return add(id);
         lastId_ = id;
@@ -98,7 +98,7 @@ class RowCategories {
     std::uint32_t version_ = 1;
     std::vector<Heads> heads_;
     std::unordered_map<std::uint64_t, std::pair<std::uint32_t, std::uint32_t>> onLevel_;  // version, category
-    std::uint32_t lastId_ = 0, last_ = 0;
+    std::uint32_t lastId_ = 0, last_ = IdNumbers::None;
 };
 
 }  // namespace local

@@ -26,18 +26,11 @@ Result<std::unique_ptr<HeaderFile>> HeaderFile::create(DriverContext& context, c
     auto session = openLocalSession(context, path);
     if (!session) return failed(session);
     LOCAL_TRY(createFile(**session));
-    auto header = open(context, path, CubeMode::Update);
-    if (header)
-        (*header)->isNew_ = true;
-    else
-        (void)destroyFile(**session);
-    return header;
+    return open(context, path, CubeMode::Update);
 }
 
 HeaderFile::~HeaderFile() {
-    const auto session = file_.session();
     (void)closeFile(file_);
-    if (isNew_) (void)destroyFile(*session);
 }
 
 Result<> HeaderFile::read() {
@@ -93,7 +86,6 @@ Result<> HeaderFile::write() {
     }
     LOCAL_TRY(file_.call(&StorageOps::Commit, Location::HeaderFile));
     isStored_ = true;
-    isNew_ = false;
     return {};
 }
 

@@ -17,7 +17,7 @@ class HeaderFile {
     static constexpr std::size_t MaxSource = 4096, MaxDescription = 128;
 
     static Result<std::unique_ptr<HeaderFile>> open(DriverContext& context, const std::string& path, CubeMode mode);
-    // Removed again unless it is written.
+    // Nothing is there until it is written.
     static Result<std::unique_ptr<HeaderFile>> create(DriverContext& context, const std::string& path);
     ~HeaderFile();
 
@@ -39,7 +39,6 @@ class HeaderFile {
     MainRecord main_;
     bool isCube_ = false;
     bool isStored_ = false;  // the text record is there
-    bool isNew_ = false;
     TextRecord texts_{{}};
 };
 

@@ -2,9 +2,11 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <random>
 
 #include "dataserver/local/virtual/virtualcube.h"
@@ -59,15 +61,32 @@ Result<> writeMainRecord(const CubeFile& file, const Record& record) {
     return file.call(&StorageOps::InsertApplication60, Location::Header, record);
 }
 
-// Who updates a cube in place holds a lock on a file beside it. When nobody does although the file is there, the
-// process died, and the cube is as it was before.
-bool isForsaken(const std::string& path) {
-    const int file = ::open((path + ".lock").c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return false;
-    const bool forsaken = ::flock(file, LOCK_SH | LOCK_NB) == 0;
-    ::close(file);
-    return forsaken;
-}
+// Who updates a cube in place marks it, and holds a lock on a file beside it that goes after the mark. When nobody
+// holds it although the file is there, the process died or couldn't take its mark back. The cube is sound then.
+class DeadUpdate {
+  public:
+    explicit DeadUpdate(const std::string& path)
+        : name_(path + ".lock"), file_(::open(name_.c_str(), O_RDONLY | O_CLOEXEC)) {}
+    DeadUpdate(const DeadUpdate&) = delete;
+    DeadUpdate& operator=(const DeadUpdate&) = delete;
+    ~DeadUpdate() {
+        if (file_ >= 0) ::close(file_);
+    }
+
+    static bool isAt(const std::string& path) { return DeadUpdate(path).take(LOCK_SH); }
+    bool take(int kind = LOCK_EX) {
+        if (file_ < 0 || ::flock(file_, kind | LOCK_NB) != 0) return false;
+        // The next update may have made the file anew meanwhile.
+        struct stat locked {
+        }, named{};
+        return ::fstat(file_, &locked) == 0 && ::stat(name_.c_str(), &named) == 0 && locked.st_ino == named.st_ino;
+    }
+    void forget() { ::unlink(name_.c_str()); }
+
+  private:
+    std::string name_;
+    int file_;
+};
 
 Result<> checkMainRecord(const CubeConnection& cube) {
     const std::uint16_t version = cube.main.version;
@@ -75,16 +94,49 @@ Result<> checkMainRecord(const CubeConnection& cube) {
     if (version < FirstVersion) return fail(Error::FormatTooOld, Location::OpenCube);
     if (version > LastVersion) return fail(Error::FormatUnknown, Location::OpenCube);
     const bool refused = cube.mode == CubeMode::Query && (cube.main.content & Content::BeingUpdated) != 0 &&
-                         (cube.context.options & OpenWhileUpdated) == 0 && !isForsaken(cube.file.session()->path);
+                         (cube.context.options & OpenWhileUpdated) == 0 && !DeadUpdate::isAt(cube.file.session()->path);
     if (refused) return fail(Error::BeingUpdated, Location::OpenCube);
     return {};
 }
 
 // ---- Partition files
 
+// An empty file only keeps a name.
+bool isFile(const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::exists(path, ignored) && std::filesystem::file_size(path, ignored) > 0;
+}
+bool removeFile(DriverContext& context, const Login& login) {
+    auto session = openSession(context, login);
+    return session && destroyFile(**session);
+}
+
+// From here on a rollback brings the partition files back to this state, even when some of them were committed.
+Result<> startTransactions(const CubeConnection& cube) {
+    for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::StartTransaction, Location::Commit));
+    return {};
+}
+
 bool isSameBuild(const CubeConnection& cube, const MainRecord& main, const PartitionFilesRecord& files) {
     return std::memcmp(cube.main.status + StampOffset, main.status + StampOffset, sizeof(std::uint32_t)) == 0 &&
            files.buildStamp == cube.files.buildStamp && files.commit == cube.files.commit;
+}
+
+// Takes back the commit of a partition file that the main file didn't follow, since the process or the machine stopped
+// in between.
+Result<> takeBackCommit(const CubeConnection& cube, CubeFile& file) {
+    const auto session = file.session();
+    const auto reopen = [&](CubeMode mode) -> Result<> {
+        if (cube.mode == CubeMode::Update) return {};
+        LOCAL_TRY(closeFile(file));
+        auto opened = openFile(session, cube.number, mode);
+        if (!opened) return failed(opened);
+        file = *opened;
+        return {};
+    };
+    LOCAL_TRY(reopen(CubeMode::Update));
+    LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
+    return reopen(CubeMode::Query);
 }
 
 // A packed file is unpacked first.
@@ -101,12 +153,18 @@ Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
     if (!session) return missing();
     auto file = openUnpacked(*session, cube);
     if (!file) return missing();
-    cube.partitionFiles.push_back(*file);
 
     MainRecord main;
     PartitionFilesRecord files;
-    if (!file->call(&StorageOps::GetApplication60, Location::Header, main) ||
-        !file->call(&StorageOps::GetApplication60, Location::Header, files) || !isSameBuild(cube, main, files))
+    const auto read = [&] {
+        return file->call(&StorageOps::GetApplication60, Location::Header, main) &&
+               file->call(&StorageOps::GetApplication60, Location::Header, files);
+    };
+    bool sound = read();
+    if (sound && files.buildStamp == cube.files.buildStamp && files.commit == cube.files.commit + 1)
+        sound = takeBackCommit(cube, *file) && read();
+    cube.partitionFiles.push_back(*file);
+    if (!sound || !isSameBuild(cube, main, files))
         return fail(Error::PartitionFileForeign, Location::OpenCube, 0, path);
     return {};
 }
@@ -114,12 +172,26 @@ Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
 Result<> openPartitionFiles(CubeConnection& cube) {
     for (int number = 1; number < cube.files.files; ++number)
         LOCAL_TRY(openPartitionFile(cube, partitionFileName(cube.file.session()->path, number)));
-    return {};
+    return cube.mode == CubeMode::Update ? startTransactions(cube) : Result<>();
 }
 
-// A commit that failed between two files leaves states that don't belong together, and nothing brings back the older
-// one. Such a cube must not be committed again: its files would look alike.
+// Whether a partition file is left of the time when the cube had more of them.
+bool isSurplus(DriverContext& context, const StorageSession& main, const PartitionFilesRecord& files, int number) {
+    const std::string path = partitionFileName(main.path, number);
+    if (!isFile(path)) return false;
+    auto session = openSession(context, loginTo(main, path));
+    if (!session) return false;
+    auto file = openFile(*session, context.nextCube(), CubeMode::Query);
+    if (!file) return false;
+    PartitionFilesRecord found;
+    const bool read = file->call(&StorageOps::GetApplication60, Location::Header, found).has_value();
+    return closeFile(*file) && read && found.buildStamp == files.buildStamp;
+}
+
+// A commit that failed between two files leaves states that don't belong together. Such a cube must be rolled back
+// before it is committed again: its files would look alike.
 Result<> checkPartitionFiles(const CubeConnection& cube) {
+    if (cube.files.commit == 0) return {};  // a new cube
     for (const auto& file : cube.partitionFiles) {
         PartitionFilesRecord files;
         LOCAL_TRY(file.call(&StorageOps::GetApplication60, Location::Header, files));
@@ -171,48 +243,84 @@ Result<> openFiles(CubeConnection& cube, const Login& login, const OpenOptions& 
 
 // ---- New files
 
-// Makes a file with its main records.
-Result<> createCubeFile(DriverContext& context, const Login& login, const MainRecord& main,
-                        const PartitionFilesRecord& files) {
-    auto session = openSession(context, login);
+// A file of a new cube. It holds nothing before the first commit, and without one it goes when it is closed.
+Result<CubeFile> makeFile(const CubeConnection& cube, const Login& login) {
+    auto session = openSession(cube.context, login);
     if (!session) return failed(session);
     LOCAL_TRY(createFile(**session));
-    auto file = openFile(*session, context.nextCube(), CubeMode::Update);
-    if (!file) return failed(file);
-    auto written = writeMainRecord(*file, main);
-    if (written && files.files > 1) written = writeMainRecord(*file, files);
-    if (written) written = file->call(&StorageOps::Commit, Location::Commit);
-    LOCAL_TRY(closeFile(*file));
-    if (!written) (void)destroyFile(**session);
-    return written;
+    return openFile(*session, cube.number, CubeMode::Update);
 }
 
-void removeFile(DriverContext& context, const Login& login) {
-    if (auto session = openSession(context, login)) (void)destroyFile(**session);
+MainRecord emptyMainRecord() {
+    MainRecord main;
+    main.format = std::uint32_t{qmds::CreateSubcube} | Format::Always;
+    return main;
 }
 
-// Puts a new cube in the place of the empty one that a lock has made.
-Result<> takeOver(DriverContext& context, const Login& login, const PartitionFilesRecord& files) {
+// The empty cube that a lock has made: a new one takes its place.
+Result<CubeConnection*> takeOver(DriverContext& context, const Login& login) {
     auto found = openCube(context, login, {.mode = CubeMode::Update});
     if (!found) return fail(Error::CubeExists, Location::CreateCube);
-    auto& cube = **found;
-    const bool isEmpty = cube.main.dimensions == 0 && cube.main.categories == 0 && cube.files.files == 1;
-    Result<> taken = fail(Error::CubeExists, Location::CreateCube);
-    if (isEmpty && (cube.main.content & Content::BeingUpdated) != 0) {
-        taken = files.files > 1 ? writeMainRecord(cube.file, files) : Result<>();
-        if (taken) taken = cube.file.call(&StorageOps::Commit, Location::Commit);
+    const MainRecord& main = (*found)->main;
+    const bool isEmpty = main.dimensions == 0 && main.categories == 0 && (*found)->files.files == 1;
+    if (isEmpty && (main.content & Content::BeingUpdated) != 0) return found;
+    LOCAL_TRY(closeCube(**found));
+    return fail(Error::CubeExists, Location::CreateCube);
+}
+
+Result<CubeConnection*> createMainFile(DriverContext& context, const Login& login) {
+    auto cube = std::make_unique<CubeConnection>(context, context.nextCube(), CubeMode::Update);
+    auto file = makeFile(*cube, login);
+    if (!file && file.error().number == Error::CubeExists) return takeOver(context, login);
+    if (!file) return failed(file);
+    cube->file = *file;
+    cube->main = emptyMainRecord();
+    readOptions(*cube, 0);
+    context.cubes.push_back(std::move(cube));
+    return context.cubes.back().get();
+}
+
+Result<> createPartitionFiles(CubeConnection& cube, std::uint16_t files) {
+    cube.files.files = files;
+    cube.files.buildStamp = std::random_device{}();
+    for (int number = 1; number < files; ++number) {
+        const std::string path = partitionFileName(cube.file.session()->path, number);
+        const Login login = loginTo(*cube.file.session(), path);
+        // This cube is new, so what has only begun to grow there is of no use to anybody.
+        if (!isFile(path)) removeFile(cube.context, login);
+        auto file = makeFile(cube, login);
+        if (!file) return failed(file);
+        cube.partitionFiles.push_back(*file);
     }
-    LOCAL_TRY(closeCube(cube));
-    return taken;
+    return {};
+}
+
+// Ends an update whose process died, where that can be done. Others may read the cube meanwhile, or it may be
+// write-protected: then the mark stays for the next who opens it.
+void takeMarkBack(DriverContext& context, const Login& login, const std::string& path) {
+    DeadUpdate update(path);
+    if (!update.take()) return;
+    auto cube = openCube(context, login, {.mode = CubeMode::Update});
+    if (!cube) return;
+    (*cube)->main.content &= ~std::uint32_t{Content::BeingUpdated};
+    if (commitStorage(**cube)) update.forget();
+    (void)closeCube(**cube);
 }
 
 }  // namespace
 
 Result<CubeConnection*> openCube(DriverContext& context, const Login& login, const OpenOptions& options) {
     auto cube = std::make_unique<CubeConnection>(context, context.nextCube(), options.mode);
-    if (auto opened = openFiles(*cube, login, options); !opened) {
+    auto files = openFiles(*cube, login, options);
+    if (files && options.mode == CubeMode::Query && (cube->main.content & Content::BeingUpdated) != 0) {
+        const std::string path = cube->file.session()->path;
+        LOCAL_TRY(closeFiles(*cube));
+        takeMarkBack(context, login, path);
+        files = openFiles(*cube, login, options);
+    }
+    if (!files) {
         (void)closeFiles(*cube);
-        return failed(opened);
+        return failed(files);
     }
     context.cubes.push_back(std::move(cube));
     CubeConnection& opened = *context.cubes.back();
@@ -233,50 +341,48 @@ Result<> closeCube(CubeConnection& cube) {
 }
 
 Result<CubeConnection*> createCube(DriverContext& context, const Login& login, std::uint16_t files, bool locked) {
-    MainRecord main;
-    main.format = std::uint32_t{qmds::CreateSubcube} | Format::Always;
-    if (locked) main.content = Content::BeingUpdated;
-    PartitionFilesRecord fileRecord;
-    fileRecord.files = files;
-    fileRecord.buildStamp = std::random_device{}();
-
-    std::vector<Login> made;
-    const auto source = Source::of(login.source);
-    // The main file comes last: before it there is no cube.
-    const auto createFiles = [&]() -> Result<> {
-        for (int number = files - 1; number >= 0; --number) {
-            auto one = login;
-            if (number > 0) one.source = source.type + ";" + partitionFileName(source.path, number);
-            auto created = createCubeFile(context, one, main, fileRecord);
-            if (created) {
-                made.push_back(one);
-                continue;
-            }
-            if (number > 0 || created.error().number != Error::CubeExists) return created;
-            LOCAL_TRY(takeOver(context, login, fileRecord));
-        }
-        return {};
+    auto cube = createMainFile(context, login);
+    if (!cube) return cube;
+    const auto complete = [&]() -> Result<> {
+        if (files > 1) LOCAL_TRY(createPartitionFiles(**cube, files));
+        if (!locked) return {};
+        (*cube)->main.content |= Content::BeingUpdated;
+        return commitStorage(**cube);
     };
-    const auto createAndOpen = [&]() -> Result<CubeConnection*> {
-        LOCAL_TRY(createFiles());
-        return openCube(context, login, {.mode = CubeMode::Update});
-    };
-    auto cube = createAndOpen();
-    if (cube) return cube;
-    for (const auto& one : made) removeFile(context, one);
+    if (auto completed = complete(); !completed) {
+        (void)closeCube(**cube);
+        return failed(completed);
+    }
     return cube;
 }
 
 Result<> destroyCube(CubeConnection& cube) {
     const auto session = cube.file.session();
-    const int files = cube.files.files;
+    const PartitionFilesRecord files = cube.files;
     auto& context = cube.context;
     LOCAL_TRY(closeCube(cube));
-    // The main file first: while somebody reads the cube nothing is removed.
-    LOCAL_TRY(destroyFile(*session));
-    for (int number = 1; number < files; ++number)
-        removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
-    return {};
+    if (files.files > 1) {
+        // While somebody reads the cube nothing is removed, and the main file goes last: without it nobody would know
+        // whose the others are.
+        auto main = openFile(session, context.nextCube(), CubeMode::Update);
+        if (!main) return failed(main);
+        for (int number = 1; number < files.files || isSurplus(context, *session, files, number); ++number)
+            removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
+        LOCAL_TRY(closeFile(*main));
+    }
+    return destroyFile(*session);
+}
+
+Result<> removeRemains(DriverContext& context, const Login& login) {
+    auto session = openSession(context, login);
+    if (!session) return failed(session);
+    const std::string path = (*session)->path;
+    if (isFile(path)) return fail(Error::CubeExists, Location::DestroyCube);
+    LOCAL_TRY(destroyFile(**session));
+    for (int number = 1;; ++number) {
+        const std::string file = partitionFileName(path, number);
+        if (isFile(file) || !removeFile(context, loginTo(**session, file))) return {};
+    }
 }
 
 Result<> commitStorage(CubeConnection& cube) {
@@ -292,7 +398,7 @@ Result<> commitStorage(CubeConnection& cube) {
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(commit(file));
     LOCAL_TRY(commit(cube.file));
     cube.files = files;
-    return {};
+    return startTransactions(cube);
 }
 
 Result<> rollbackStorage(CubeConnection& cube) {
@@ -300,7 +406,11 @@ Result<> rollbackStorage(CubeConnection& cube) {
     cube.discardRecords();
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
     LOCAL_TRY(cube.file.call(&StorageOps::Rollback, Location::Rollback));
-    LOCAL_TRY(readMainRecords(cube));
+    auto read = readMainRecords(cube);
+    if (!read && read.error().notFound())
+        cube.main = emptyMainRecord();  // a new cube, never committed
+    else if (!read)
+        return read;
     LOCAL_TRY(checkPartitionFiles(cube));
     return cube.loadTables();
 }

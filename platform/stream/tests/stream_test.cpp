@@ -133,6 +133,21 @@ TEST(Stream, DamagedMessagesGetTheirStatus) {
     EXPECT_EQ(reader.skipToToken(), StreamTag::None);
 }
 
+TEST(Stream, MarksAreNeverSeen) {
+    const std::vector<std::uint8_t> marked = {0,  0,   0,   20, 200, 7,  210, 1,   224, 224,
+                                              11, 224, 210, 5,  224, 12, 224, 224, 224, 201};
+    StreamReader reader(marked);
+    ASSERT_EQ(reader.checkHeader(7, 1), Ok);
+    EXPECT_EQ(reader.getToken(), 11U);
+    std::uint32_t number = 0;
+    EXPECT_EQ(reader.getUnsigned(number), Ok);
+    EXPECT_EQ(number, 5U);
+    EXPECT_EQ(reader.skipToToken(), StreamTag::Token);
+    EXPECT_EQ(reader.getToken(), 12U);
+    EXPECT_EQ(reader.skipToToken(), StreamTag::End);
+    EXPECT_EQ(reader.getToken(), 201U);
+}
+
 TEST(Stream, RandomBytesAreReadSafely) {
     SettingsFolder settings;
     std::mt19937 random(1);

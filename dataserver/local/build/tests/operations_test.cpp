@@ -40,12 +40,13 @@ TEST(Create, MakesAsManyFilesAsTheNameSays) {
         const std::string source = "Local;" + *path + option;
         const auto cube = qmdsmvCreate(driver, nullptr, 1, source.c_str(), nullptr, 0, "", "");
         ASSERT_NE(cube, 0) << driver.error();
+        EXPECT_EQ(qmdsmvCreate(driver, nullptr, 1, source.c_str(), nullptr, 0, "", ""), 0);
+        EXPECT_EQ(driver.errorNumber(), Error::CubeStillOpen);
+        EXPECT_EQ(qmdsmvClose(driver, cube), qmds::StatusOk) << driver.error();
         int found = 0;
         for (const auto& file : std::filesystem::directory_iterator(platform::splitPath(*path).folder))
             found += file.path().stem().string().starts_with("built");
         EXPECT_EQ(found, files);
-        EXPECT_EQ(qmdsmvCreate(driver, nullptr, 1, source.c_str(), nullptr, 0, "", ""), 0);
-        EXPECT_EQ(driver.errorNumber(), Error::CubeStillOpen);
     }
 }
 
@@ -103,6 +104,7 @@ TEST(InsertData, RefusesWholeRows) {
         const auto status = qmdsmvInsertData(build.driver(), build.connection(), &category, &value);
         return status == qmds::StatusOk ? Error::None : build.driver().errorNumber();
     };
+    EXPECT_EQ(insert(0, QmdsValue::int32(3)), Error::NotFound);
     EXPECT_EQ(insert(One, QmdsValue::int32(3)), Error::None);
     EXPECT_EQ(insert(77, QmdsValue::int32(3)), Error::NotFound);
     EXPECT_EQ(insert(Amount, QmdsValue::int32(3)), Error::InvalidArgument);

@@ -226,7 +226,7 @@ TEST(PartitionFiles, AreNeverMixed) {
 }
 
 // The disk was full when the second file should be committed.
-TEST(PartitionFiles, OfAHalfCommitNeverBecomeACubeAgain) {
+TEST(PartitionFiles, OfAHalfCommitAreRolledBack) {
     Driver driver;
     driver.create(3);
     auto cube = openCube(driver.context(), driver.login(), {.mode = CubeMode::Update});
@@ -236,11 +236,12 @@ TEST(PartitionFiles, OfAHalfCommitNeverBecomeACubeAgain) {
     ++ahead.commit;
     ASSERT_TRUE(first.call(&cubestore::StorageOps::UpdateApplication60, Location::Header, ahead));
     ASSERT_TRUE(first.call(&cubestore::StorageOps::Commit, Location::Commit));
-    for (const auto& ended : {commitStorage(**cube), rollbackStorage(**cube), commitStorage(**cube)}) {
-        ASSERT_FALSE(ended);
-        EXPECT_EQ(ended.error().number, Error::PartitionFileForeign);
-        EXPECT_EQ(ended.error().text, driver.settings.file("sales1.mdp"));
-    }
+    const auto committed = commitStorage(**cube);
+    ASSERT_FALSE(committed);
+    EXPECT_EQ(committed.error().number, Error::PartitionFileForeign);
+    EXPECT_EQ(committed.error().text, driver.settings.file("sales1.mdp"));
+    EXPECT_TRUE(rollbackStorage(**cube));
+    EXPECT_TRUE(commitStorage(**cube));
 }
 
 TEST(PartitionFiles, AreUnpackedWhenNeeded) {
@@ -274,7 +275,7 @@ TEST(NewCubes, TakeOverOnlyWhatALockHasMade) {
     const auto create = [&](bool locked) {
         auto cube = createCube(driver.context(), driver.login(), 2, locked);
         if (!cube) return cube.error().number;
-        EXPECT_TRUE(closeCube(**cube));
+        EXPECT_EQ(qmdsmvClose(driver.driver, (*cube)->number), qmds::StatusOk);
         return Error::None;
     };
     auto lock = createCube(driver.context(), driver.login(), 1, true);

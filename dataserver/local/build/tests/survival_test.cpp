@@ -1,0 +1,218 @@
+// What kills, full disks and second processes do to cubes that are made or changed through the data-server API.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "dataserver/api/qmds.h"
+#include "dataserver/local/build/tests/buildcube.h"
+#include "dataserver/local/build/tests/storedrows.h"
+
+namespace local::testing {
+namespace {
+
+enum Id : QmdsId { Things = 10, AllThings = 11, One, Two, Amount = 20 };
+
+void addStructure(CubeBuild& build) {
+    build.dimension(Things, AllThings);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.category(One, Things, AllThings);
+    build.category(Two, Things, AllThings);
+    build.measure(Amount, qmds::RollupKind::Sum);
+}
+
+void makeCube(const std::string& path, const char* options) {
+    CubeBuild build(path, options);
+    addStructure(build);
+    build.row({One}, {QmdsValue::int32(5)});
+    build.close();
+}
+
+double total(const std::string& path) {
+    ReadCube cube(path);
+    return StoredCells(*cube).value(Amount, {AllThings});
+}
+
+std::size_t filesBeside(const std::string& path) {
+    const std::filesystem::directory_iterator files(platform::splitPath(path).folder);
+    return static_cast<std::size_t>(std::ranges::count_if(
+        files, [](const auto& file) { return file.path().filename().string().starts_with("built"); }));
+}
+
+// Runs `work` in a process of its own, which it ends by dieNow().
+void dieNow() {
+    ::raise(SIGKILL);
+}
+template <class Work>
+void runKilled(Work work) {
+    const pid_t child = ::fork();
+    if (child == 0) {
+        work();
+        ::_exit(1);
+    }
+    int status = 0;
+    ASSERT_EQ(::waitpid(child, &status, 0), child);
+    ASSERT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
+}
+
+class DataServer {
+  public:
+    DataServer() {
+        EXPECT_EQ(qmdsProcessInitialize("test"), qmds::StatusOk);
+        client_ = qmdsInitial();
+    }
+    ~DataServer() { EXPECT_EQ(qmdsProcessTerminate("test"), qmds::StatusOk); }
+
+    QmdsConnection create(const std::string& path, const std::string& options = {}) const {
+        return qmdsCreate(client_, path.c_str(), ("Local;" + path + options).c_str(), "Built", nullptr, 0, nullptr,
+                          nullptr, nullptr, nullptr);
+    }
+    QmdsStatus drop(const std::string& path) const {
+        return qmdsDrop(client_, path.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr);
+    }
+    static std::string explain() {
+        char text[512] = "";
+        qmdsExplain(0, text, sizeof text);
+        return text;
+    }
+    bool opens(const std::string& path) const {
+        const auto cube = qmdsOpen(client_, path.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        return cube != 0 && qmdsClose(cube) == qmds::StatusOk;
+    }
+
+  private:
+    QmdsClient client_;
+};
+
+// A creation that was killed leaves the path free, for a new cube as for a removal.
+TEST(KilledCreation, LeavesNoCubeBeforeItsFirstCommit) {
+    for (const char* options : {"", ";MultiFile=3"}) {
+        SCOPED_TRACE(options);
+        NewPath path;
+        const auto createKilled = [&] {
+            runKilled([&] {
+                CubeBuild build(*path, options);
+                addStructure(build);
+                dieNow();
+            });
+        };
+        createKilled();
+        const DataServer server;
+        EXPECT_FALSE(server.opens(*path));
+        EXPECT_EQ(server.drop(*path), qmds::StatusOk) << server.explain();
+        EXPECT_EQ(filesBeside(*path), 0u);
+        EXPECT_EQ(server.drop(*path), qmds::StatusFailed);
+
+        createKilled();
+        const auto cube = server.create(*path, options);
+        ASSERT_NE(cube, 0);
+        EXPECT_EQ(qmdsClose(cube), qmds::StatusOk);
+        EXPECT_TRUE(server.opens(*path));
+    }
+}
+
+TEST(KilledCreation, LeavesWhatWasCommitted) {
+    for (const char* options : {"", ";MultiFile=3"}) {
+        SCOPED_TRACE(options);
+        NewPath path;
+        runKilled([&] {
+            CubeBuild build(*path, options);
+            addStructure(build);
+            build.row({One}, {QmdsValue::int32(5)});
+            build.commit();
+            build.row({Two}, {QmdsValue::int32(7)});
+            dieNow();
+        });
+        Driver driver;
+        EXPECT_EQ(qmdsmvCreate(driver, nullptr, 1, ("Local;" + *path).c_str(), nullptr, 0, "", ""), 0);
+        EXPECT_EQ(driver.errorNumber(), Error::CubeExists);
+        EXPECT_EQ(total(*path), 5);
+    }
+}
+
+TEST(Creation, NeverReplacesAFileThatHasComeMeanwhile) {
+    NewPath path;
+    CubeBuild build(*path);
+    addStructure(build);
+    build.row({One}, {QmdsValue::int32(5)});
+    std::ofstream(*path) << "somebody's file";
+    EXPECT_EQ(qmdsmvClose(build.driver(), build.connection()), qmds::StatusFailed);
+    EXPECT_EQ(*platform::readFile(*path), "somebody's file");
+    std::filesystem::remove(*path);
+    build.close();
+    EXPECT_EQ(total(*path), 5);
+}
+
+// The disk is full when the partition files have their commit and the main file hasn't.
+TEST(CubeOfSeveralFiles, HasAllOfACommitOrNothing) {
+    const auto changeOnFullDisk = [](CubeBuild& build) {
+        ::signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{2 << 20, RLIM_INFINITY};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+        build.row({Two}, {QmdsValue::int32(7)});
+        for (QmdsId id = 10'000; id < 40'000; ++id) build.category(id, Things, One);
+        EXPECT_EQ(qmdsmvCommit(build.driver(), build.connection()), qmds::StatusFailed);
+    };
+    NewPath path;
+    makeCube(*path, ";MultiFile=3");
+    runKilled([&] {
+        CubeBuild build(CubeBuild::Existing(), *path);
+        changeOnFullDisk(build);
+        dieNow();
+    });
+    EXPECT_EQ(total(*path), 5);
+    inAnotherProcess([&] {
+        CubeBuild build(CubeBuild::Existing(), *path);
+        changeOnFullDisk(build);
+        build.done(qmdsmvRollback(build.driver(), build.connection()));
+        build.row({Two}, {QmdsValue::int32(1)});
+        build.close();
+    });
+    EXPECT_EQ(total(*path), 6);
+}
+
+TEST(CubeOfSeveralFiles, SurvivesKillsAtAnyMoment) {
+    NewPath path;
+    makeCube(*path, ";MultiFile=3");
+    double before = total(*path);
+    for (int delay = 5; delay < 100; delay += 6) {
+        const pid_t child = ::fork();
+        if (child == 0) {
+            CubeBuild build(CubeBuild::Existing(), *path);
+            while (true) {
+                build.row({One}, {QmdsValue::int32(1)});
+                build.commit();
+            }
+        }
+        ::usleep(static_cast<useconds_t>(delay) * 1000);
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const double after = total(*path);
+        EXPECT_GE(after, before);
+        before = after;
+    }
+    EXPECT_GT(before, 5);
+}
+
+// Who updated the cube in place has died, or couldn't take back its mark: then the lock beside the cube is free.
+TEST(DeadUpdate, EndsWhenTheCubeIsOpened) {
+    NewPath path;
+    makeCube(*path, "");
+    const auto mark = [&] {
+        Driver driver;
+        EXPECT_EQ(qmdsmvLockCube(driver, 1, (*path).c_str(), ("Local;" + *path).c_str(), "", "", "", 0, 1, nullptr), 0);
+    };
+    mark();
+    const std::string lock = *path + ".lock";
+    const DataServer server;
+    EXPECT_FALSE(server.opens(*path)) << "a lock by hand stays";
+    std::ofstream(lock) << "";
+    EXPECT_TRUE(server.opens(*path));
+    EXPECT_FALSE(std::filesystem::exists(lock));
+    EXPECT_TRUE(server.opens(*path));
+}
+
+}  // namespace
+}  // namespace local::testing
