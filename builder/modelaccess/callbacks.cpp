@@ -105,7 +105,7 @@ void Callbacks::hearProgress() {
         progress_.canKeep = !details.cube;
         progress_.incrementalCube = cube && engine::CubeGetIncrUpdate(cube);
         if (event == engine::ProgressEvent::Open) {
-            answer_ = Proceed::GoOn;
+            access().proceed = Proceed::GoOn;
             tell(Progress::Stage::Opened);
         } else {
             tell(event == engine::ProgressEvent::Close ? Progress::Stage::Closed : Progress::Stage::Goes);
@@ -147,14 +147,14 @@ void Callbacks::tell(Progress::Stage stage) {
     told_ = Clock::now();
     const HostCall call;
     const Proceed answer = access().host->progress(progress_);
-    if (answer != Proceed::GoOn) answer_ = answer;
+    if (answer != Proceed::GoOn) access().proceed = answer;
     if (stage == Progress::Stage::Closed) progress_ = {};
 }
 
 bool Callbacks::stopped() {
     tellSoon();
-    if (answer_ == Proceed::GoOn) return false;
-    engine::session().backOut = answer_ == Proceed::StopAndUndo;
+    if (access().proceed == Proceed::GoOn) return false;
+    engine::session().backOut = access().proceed == Proceed::StopAndUndo;
     return true;
 }
 

@@ -31,7 +31,6 @@ class Callbacks {
 
     engine::Host before_;
     Progress progress_;
-    Proceed answer_ = Proceed::GoOn;
     Clock::time_point told_{};
 };
 

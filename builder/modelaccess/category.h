@@ -5,8 +5,11 @@
 
 namespace modelaccess {
 
-class LwCategory;
+class LwCalcDef;
 class LwCategorySet;
+class LwDimension;
+class LwDrillDown;
+class LwLevel;
 struct CalculationSettings;
 struct CategorySetSettings;
 struct CategorySettings;
@@ -28,6 +31,43 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
 
     CategoryRows rows(std::size_t from = 0) const;  // its children, from any position on
     CategoryRows walk() const;                      // all below it, parents first
+
+    LwDimension dimension() const;
+    LwLevel level() const;          // none of roots, drill paths and specials
+    LwCalcDef calculation() const;  // the definition that made it, if one did
+    CategoryKind categoryKind() const;
+    bool isCalculated() const;
+    bool canChangeCalculation() const;  // not when a definition made it
+    bool isSpecial() const;             // it lies outside the levels
+    bool isSuppressed() const;
+    bool isFiltered() const;        // clipped: with all below it
+    std::uint32_t lastUse() const;  // by the data, YYYYMMDD
+
+    // Each enters the model at its first update(); without `before` behind its siblings.
+    Edit<LwCategory> newCategory() const;  // at the lowest level
+    Edit<LwCategory> newCategory(const LwLevel& level, const LwCategory& before = {}) const;
+    Edit<LwCategory> newSpecial(const LwCategory& before = {}) const;
+
+    // ---- Places
+
+    void moveToLevel(const LwLevel& level) const;
+    // To another parent of the same level, or among its siblings.
+    void moveBelow(const LwCategory& parent, const LwCategory& before = {}) const;
+    MessageId canMoveBelow(const LwCategory& parent) const;  // None, or why not
+    // Makes the deeper of two categories a child of the other; a special gets the other as a member.
+    void connect(const LwCategory& other) const;
+    void connect(const LwCategory& other, const LwDrillDown& drillDown) const;
+    // Members of a special category, which keep their places in the levels.
+    void removeMember(const LwCategory& member) const;
+    void moveMember(const LwCategory& member, const LwCategory& to, const LwCategory& before = {}) const;
+
+    // ---- States that hold in all cubes
+
+    void setSuppressed(bool on) const;
+    void setFiltered(bool on) const;
+    // Lets a dimension of its own begin here, or ends that.
+    void makeSubdimension() const;
+    void endSubdimension() const;
 };
 
 struct CategoryRow {
@@ -85,12 +125,26 @@ class CategoryRows {
 };
 
 // A calculation definition: one expression over sets of categories, from which calculated categories are made.
+//
+//     Savepoint savepoint(model);
+//     const LwCalcDef growth = dimension.addCalculation("Growth");   // is in the model, so that expressions can name
+//     growth.addSet("Some").addCategory(dome);                       // its sets
+//     Edit<LwCalcDef> edit(growth);
+//     edit->expression = "average ( catset ( \"Some\" ) )";
+//     edit.update();                                                 // makes the categories
+//     savepoint.keep();
 class LwCalcDef : public HandleOf<ObjectType::CalculationDefinition> {
   public:
     using Settings = CalculationSettings;
     using HandleOf::HandleOf;
 
     ObjectList<LwCategorySet> sets() const { return {*this, ObjectType::CategorySet}; }
+
+    LwDimension dimension() const;
+    bool canGroup() const;                                    // until it has made categories
+    LwCategorySet addSet(std::string_view label = {}) const;  // none: "Set 1", by the smallest number that is free
+    void removeUnreferencedSets() const;                      // those that the expression doesn't name
+    void purge() const;                                       // deletes the categories that it made
 };
 
 class LwCategorySet : public HandleOf<ObjectType::CategorySet> {
@@ -99,6 +153,11 @@ class LwCategorySet : public HandleOf<ObjectType::CategorySet> {
     using HandleOf::HandleOf;
 
     ObjectList<LwCategory> categories() const { return {*this, ObjectType::Category}; }
+
+    LwCalcDef calculation() const;
+    void addCategory(const LwCategory& category) const;  // once
+    void removeCategory(const LwCategory& category) const;
+    void moveCategory(const LwCategory& category, std::size_t place) const;
 };
 
 }  // namespace modelaccess

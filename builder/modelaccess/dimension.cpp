@@ -1,7 +1,7 @@
 // Dimensions: their fields, and how they are made.
 #include "builder/modelaccess/dimension.h"
 
-#include "builder/engine/dimension/dimension.h"
+#include "builder/engine/dimension/drillpath.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/ownedlists.h"
@@ -53,6 +53,33 @@ Edit<LwDimension> LwModel::newDimension() const {
         if (!dimension || engine::DimensionListLink(dimension) == MessageId::None) return dimension;
         return {};
     });
+}
+
+// ---- What a dimension has
+
+LwDrillDown LwDimension::primaryDrillDown() const {
+    return handleOf<LwDrillDown>(engine::RootPrimaryDrill(engine::DimensionRoot(recordOf<engine::Dimension>(*this))));
+}
+LwCategory LwDimension::root() const {
+    return handleOf<LwCategory>(engine::DimensionRoot(recordOf<engine::Dimension>(*this)));
+}
+LwCategory LwDimension::findCategory(std::string_view code) const {
+    return handleOf<LwCategory>(engine::DimensionFindCategoryByCatCode(recordOf<engine::Dimension>(*this), code));
+}
+std::size_t LwDimension::categoryCount() const {
+    return engine::DimensionCategoryCount(recordOf<engine::Dimension>(*this));
+}
+std::size_t LwDimension::specialCount() const {
+    return engine::DimensionCategoryFullCount(recordOf<engine::Dimension>(*this)) - categoryCount();
+}
+bool LwDimension::hasSubdimension() const {
+    const auto dimension = recordOf<engine::Dimension>(*this);
+    return bool(engine::DimensionNextRoot(dimension, engine::DimensionRoot(dimension)));
+}
+bool LwDimension::isExcluded(const LwObject& reportOwner, std::string_view report) const {
+    const engine::Ref<engine::Report> found = engine::ObjectFindReportByName(Record::of(reportOwner), report);
+    if (!found) raise(MessageId::ObjectNotFound);
+    return engine::DimensionExcludedFromReport(recordOf<engine::Dimension>(*this), found);
 }
 
 }  // namespace modelaccess

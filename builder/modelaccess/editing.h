@@ -12,6 +12,9 @@
 //     };
 //     template class Edit<LwMeasure>;
 //
+// A new object gets all of its settings; with `static constexpr bool keepsDefaults = true` only those that were chosen,
+// and keeps what the engine gave it in all others.
+//
 // Only this library includes it.
 #pragma once
 
@@ -23,18 +26,32 @@ template <class T>
 struct EditedKind;
 
 struct EditState {
-    using Make = std::function<engine::Ref<engine::Object>()>;  // null with the session's error
-    Make make;                                                  // for an object that isn't in the model yet
+    // Makes an object that isn't in the model yet, with its settings in view; null: the defaults.
+    std::function<engine::Ref<engine::Object>(const void* settings)> make;
+    LwObject near;  // whose dimension names belong to, while there is no object
     Answers answers;
 
-    // An edit copy of an object that enters the model at its first update().
-    template <class T>
-    static Edit<T> begin(Make make, typename T::Settings settings = {}) {
+    // An edit copy of an object that enters the model at its first update(). `make` may take the settings; it gives
+    // null with the session's error.
+    template <class T, class Make>
+    static Edit<T> begin(Make make, typename T::Settings settings = {}, const LwObject& near = {}) {
+        using Settings = typename T::Settings;
         Edit<T> edit;
         edit.original_ = edit.settings_ = std::move(settings);
-        edit.state_->make = std::move(make);
+        edit.state_->near = near;
+        edit.state_->make = [make](const void* chosen) -> engine::Ref<engine::Object> {
+            if constexpr (std::is_invocable_v<Make, const Settings&>)
+                return make(chosen ? *static_cast<const Settings*>(chosen) : Settings());
+            else
+                return make();
+        };
         return edit;
     }
+};
+
+template <class T>
+concept KeepsDefaults = requires {
+    EditedKind<T>::keepsDefaults;
 };
 
 // Lets a change be tried with the user's answers kept, or made with those that he gave before.
@@ -62,12 +79,12 @@ typename T::Settings readSettings(const T& object) {
     return settings;
 }
 
-// Puts the fields that differ onto the object, or all of them onto a new one.
+// Puts the fields that differ onto the object, or all of them.
 template <class T>
-MessageId writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool isNew,
+MessageId writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool all,
                         const typename T::Settings& before, const typename T::Settings& after) {
     using Kind = EditedKind<T>;
-    const auto differs = [&](const auto& field) { return isNew || !field.same(before, after); };
+    const auto differs = [&](const auto& field) { return all || !field.same(before, after); };
     const auto write = [&](auto step) {
         MessageId error = MessageId::None;
         for (const auto& field : Kind::fields)
@@ -107,9 +124,11 @@ bool Edit<T>::isChanged() const {
 template <class T>
 MessageId Edit<T>::write(T& made) const {
     using Record = typename EditedKind<T>::Record;
-    const engine::Ref<Record> record = object_ ? recordOf<Record>(object_) : engine::as<Record>(state_->make());
+    const engine::Ref<Record> record =
+        object_ ? recordOf<Record>(object_) : engine::as<Record>(state_->make(&settings_));
     if (!record) return engine::session().error;
-    const MessageId error = writeSettings<T>(record, !object_, original_, settings_);
+    const bool all = !object_ && !KeepsDefaults<T>;
+    const MessageId error = writeSettings<T>(record, all, object_ ? original_ : Settings(), settings_);
     made = handleOf<T>(record);
     return error;
 }
@@ -161,7 +180,9 @@ Value Edit<T>::get(std::string_view name) const {
 template <class T>
 void Edit<T>::set(std::string_view name, const Value& value) {
     const auto& field = fieldNamed<T>(name);
-    if (!field.set || !field.set(settings_, value)) raise(MessageId::OperationNotAllowed);
+    const std::string* text = std::get_if<std::string>(&value);
+    const Value meant = text && field.named ? field.named(*text, object_ ? LwObject(object_) : state_->near) : value;
+    if (!field.set || !field.set(settings_, meant)) raise(MessageId::OperationNotAllowed);
 }
 
 template <class T>

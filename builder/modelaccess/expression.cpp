@@ -9,7 +9,7 @@ LwExpression::LwExpression(const LwObject& owner) : owner_(owner), text_(express
 
 void LwExpression::verify(std::string_view text) const {
     tryOut([&] {
-        const engine::Ref<engine::Object> owner = owner_ ? Record::of(owner_) : state_->make();
+        const engine::Ref<engine::Object> owner = owner_ ? Record::of(owner_) : state_->make(nullptr);
         if (!owner) return engine::session().error;
         engine::Ref<engine::Calculation> made;
         return makeCalculation(owner, text, made);

@@ -5,6 +5,7 @@
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
 #include "builder/engine/text/textmodel.h"
+#include "builder/modelaccess/record.h"
 #include "platform/text/text.h"
 
 namespace modelaccess {
@@ -39,7 +40,16 @@ engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view tex
     return typed;
 }
 
+// What could be read may still make no value: `"Revenue" -`.
+MessageId refuseUnfinished(Ref<engine::Object> owner) {
+    if (as<engine::Measure>(owner)) return MessageId::MeasureExpressionNeeded;
+    if (as<engine::Column>(owner)) return MessageId::ColumnCalculationError;
+    language::Message_SetSubstitutionParameters(nameOf(owner));
+    return MessageId::CalculationDefinitionInvalid;
+}
+
 MessageId fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
+    if (calculation->valueKind == engine::ValueKind::Null) return refuseUnfinished(owner);
     if (const Ref<engine::Category> category = as<engine::Category>(owner))
         return engine::CalcVerification(category->dimension, calculation, owner);
     if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner))

@@ -19,7 +19,9 @@ namespace modelaccess {
 
 template <class To, class From>
 void convert(To& to, const From& from) {
-    if constexpr (std::is_base_of_v<LwObject, To>)
+    if constexpr (std::is_same_v<To, From>)
+        to = from;
+    else if constexpr (std::is_base_of_v<LwObject, To>)
         to = handleOf<To>(from);
     else
         to = static_cast<To>(from);
@@ -50,7 +52,8 @@ template <ByName T>
 bool assign(T& field, const Value& value) {
     if constexpr (std::is_base_of_v<LwObject, T>) {
         const LwObject* object = std::get_if<LwObject>(&value);
-        if (object && !(std::is_same_v<T, LwObject> || object->as<T>())) return false;
+        if constexpr (!std::is_same_v<T, LwObject>)
+            if (object && !object->as<T>()) return false;
         field = object ? T(*object) : T();
         return object || std::holds_alternative<std::monostate>(value);
     } else if constexpr (std::is_same_v<T, std::string>) {
@@ -95,6 +98,7 @@ struct Field {
     std::function<void(Settings& to, const Settings& from)> copy{};
     std::function<Value(const Settings&)> get{};
     std::function<bool(Settings&, const Value&)> set{};
+    std::function<Value(const std::string& name, const LwObject& near)> named{};  // for objects that go by their names
     std::function<void(Settings&, Target, const Stored&)> read{};
     // Into the engine's settings, which are stored once all fields are there; or into the record, before or after.
     std::function<MessageId(Stored&, Target, const Settings&)> store{};

@@ -6,6 +6,7 @@
 #include "builder/modelaccess/expressions.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/ownedlists.h"
+#include "builder/modelaccess/valueformat.h"
 
 namespace modelaccess {
 
@@ -50,31 +51,20 @@ Row standingFor(MessageId shown, std::string_view name, std::string S::*place, S
     return row;
 }
 
-// "format~decimals"
-constexpr char FormatEnd = '~', FormatMark = '^';
+constexpr char FormatMark = '^';
 
-Row format() {
-    Row row = Maker::bare("Format", &S::format);
-    row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
-        settings.format = from.format.substr(0, from.format.find(FormatEnd));
+template <class Place>
+Row format(std::string_view name, Place place, auto ValueFormat::*part) {
+    Row row = Maker::bare(name, place);
+    row.read = [=](S& settings, Ref<engine::Measure>, const Stored& from) {
+        settings.*place = readFormat(from.format).*part;
     };
     row.store = [](Stored& to, Ref<engine::Measure>, const S& settings) {
-        to.format = settings.format;
-        if (to.format.empty()) return MessageId::None;
-        if (const auto mark = to.format.find(FormatMark); mark != std::string::npos) to.format.erase(mark, 1);
-        to.format += FormatEnd + std::to_string(settings.formatDecimals);
+        ValueFormat format{settings.format, settings.formatDecimals};
+        if (const auto mark = format.text.find(FormatMark); mark != std::string::npos) format.text.erase(mark, 1);
+        to.format = storedFormat(format);
         return MessageId::None;
     };
-    return row;
-}
-Row formatDecimals() {
-    Row row = Maker::bare("FormatDecimals", &S::formatDecimals);
-    row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
-        const auto end = from.format.find(FormatEnd);
-        settings.formatDecimals =
-            end == std::string::npos ? 0 : static_cast<unsigned>(std::atoi(from.format.c_str() + end + 1));
-    };
-    row.store = format().store;
     return row;
 }
 
@@ -124,8 +114,8 @@ const std::vector<Row> Kind::fields{
     Maker::description(&S::description),
     standingFor(MessageId::PlaceholderFromMeasureName, "Label", &S::label, &Stored::label),
     standingFor(MessageId::PlaceholderFromMeasureName, "ShortName", &S::shortName, &Stored::shortName),
-    format(),
-    formatDecimals(),
+    format("Format", &S::format, &ValueFormat::text),
+    format("FormatDecimals", &S::formatDecimals, &ValueFormat::decimals),
     Maker::field("RegularRollup", &S::rollup, &Stored::rollup),
     Maker::field("TimeStateRollup", &S::timeRollup, &Stored::timeRollup),
     Maker::field("DuplicateRollup", &S::duplicatesRollup, &Stored::duplicatesRollup),
@@ -149,6 +139,17 @@ const std::vector<Row> Kind::fields{
 };
 
 template class Edit<LwMeasure>;
+
+constexpr char FormatEnd = '~';
+
+ValueFormat readFormat(std::string_view stored) {
+    const auto end = stored.find(FormatEnd);
+    if (end == stored.npos) return {std::string(stored)};
+    return {std::string(stored.substr(0, end)), static_cast<unsigned>(std::atoi(stored.data() + end + 1))};
+}
+std::string storedFormat(const ValueFormat& format) {
+    return format.text.empty() ? std::string() : format.text + FormatEnd + std::to_string(format.decimals);
+}
 
 Edit<LwMeasure> LwModel::newMeasure() const {
     Record::of(*this);

@@ -39,6 +39,22 @@ MessageId runWhole(const std::function<MessageId()>& operation, Touches touches)
     });
 }
 
+// What was remembered before an operation is worth nothing while it runs and afterwards. What was done before it stays,
+// also when the engine would rather go back to its checkpoint.
+class Attempt {
+  public:
+    Attempt() {
+        ++access().changes;
+        access().proceed = Proceed::GoOn;
+    }
+    ~Attempt() {
+        ++access().changes;
+        engine::session().backOut = false;
+    }
+    Attempt(const Attempt&) = delete;
+    Attempt& operator=(const Attempt&) = delete;
+};
+
 }  // namespace
 
 Access& access() {
@@ -80,27 +96,23 @@ void requireFree() {
 void operate(const std::function<MessageId()>& operation, Touches touches) {
     requireFree();
     if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
-    ++access().changes;
-    const MessageId error = runWhole(operation, touches);
-    ++access().changes;
-    // What was done before stays, also when the engine would rather go back to its checkpoint.
-    engine::session().backOut = false;
-    check(error);
+    {
+        const Attempt attempt;
+        check(runWhole(operation, touches));
+    }
     engine::session().modified = true;
     tell({.everything = true});
 }
 
 void tryOut(const std::function<MessageId()>& operation, Touches touches) {
     requireFree();
-    ++access().changes;
+    const Attempt attempt;
     bool succeeded = false;
     const MessageId error = engine::allOrNothing([&] {
         const MessageId failed = runWhole(operation, touches);
         succeeded = failed == MessageId::None;
         return succeeded ? MessageId::SilentCancel : failed;  // either way all of it is taken back
     });
-    ++access().changes;
-    engine::session().backOut = false;
     if (!succeeded) raise(error);
 }
 

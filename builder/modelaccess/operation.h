@@ -27,6 +27,7 @@ struct Access {
     int guards = 0;             // while there are any, notices wait
     int hostCalls = 0;          // the host is being asked: it may not change the model
     Changes pending{};
+    Proceed proceed = Proceed::GoOn;  // what the host last said to the operation in hand
     Answers* answers = nullptr;
     std::vector<Changes> savepoints{};                // what was told since each one began
     std::vector<std::shared_ptr<ListState>> lists{};  // used last, with the places that they know

@@ -11,22 +11,34 @@ using engine::as;
 using engine::Object;
 using engine::Ref;
 
+Association readAssociation(Ref<engine::Association> record) {
+    return {.object = handleOf<LwAssociation>(record),
+            .role = record->role,
+            .type = record->kind,
+            .label = record->label.str(),
+            .reference = record->reference.str(),
+            .context = handleOf<LwDrillDown>(engine::AssociationContext(record))};
+}
+
+MessageId writeAssociation(Ref<engine::Association> record, const Association& wanted) {
+    engine::AssociationSetType(record, wanted.type);
+    engine::AssociationSetRole(record, wanted.role);
+    return engine::AssociationUpdate(record,
+                                     {.context = recordOrNone<Object>(wanted.context),
+                                      .reference = wanted.reference.empty() ? wanted.label : wanted.reference,
+                                      .label = wanted.label},
+                                     false);
+}
+
 std::vector<Association> associationsOf(Ref<Object> owner) {
     std::vector<Association> found;
     for (Ref<engine::Association> one; (one = engine::UniqueNextAssociationFiltered(owner->id, one));)
-        found.push_back({.object = handleOf<LwAssociation>(one),
-                         .role = one->role,
-                         .type = one->kind,
-                         .label = one->label.str(),
-                         .reference = one->reference.str(),
-                         .context = handleOf<LwDrillDown>(engine::AssociationContext(one))});
+        found.push_back(readAssociation(one));
     return found;
 }
 
-namespace {
-
 // A level's first source column replaces the categories that were made by hand.
-MessageId make(Ref<Object> owner, const Association& wanted, Ref<engine::Association>& made) {
+MessageId makeAssociation(Ref<Object> owner, const Association& wanted, Ref<engine::Association>& made) {
     made = engine::AssociationCreate(0, owner, wanted.type, wanted.role);
     if (!made) return engine::session().error;
     const Ref<engine::Level> level = as<engine::Level>(owner);
@@ -34,8 +46,6 @@ MessageId make(Ref<Object> owner, const Association& wanted, Ref<engine::Associa
                ? engine::LevelAddSourceAssociation(level, made, wanted.type, true)
                : MessageId::None;
 }
-
-}  // namespace
 
 MessageId setAssociations(Ref<Object> owner, const std::vector<Association>& wanted) {
     for (const Association& old : associationsOf(owner)) {
@@ -47,17 +57,9 @@ MessageId setAssociations(Ref<Object> owner, const std::vector<Association>& wan
         Ref<engine::Association> record;
         if (each.object)
             record = recordOf<engine::Association>(each.object);
-        else if (const MessageId error = make(owner, each, record); error != MessageId::None)
+        else if (const MessageId error = makeAssociation(owner, each, record); error != MessageId::None)
             return error;
-        engine::AssociationSetType(record, each.type);
-        engine::AssociationSetRole(record, each.role);
-        const MessageId error =
-            engine::AssociationUpdate(record,
-                                      {.context = recordOrNone<Object>(each.context),
-                                       .reference = each.reference.empty() ? each.label : each.reference,
-                                       .label = each.label},
-                                      false);
-        if (error != MessageId::None) return error;
+        if (const MessageId error = writeAssociation(record, each); error != MessageId::None) return error;
     }
     return MessageId::None;
 }

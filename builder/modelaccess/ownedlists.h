@@ -4,7 +4,16 @@
 
 #include "builder/modelaccess/fields.h"
 
+namespace engine {
+struct Association;
+}
+
 namespace modelaccess {
+
+Association readAssociation(engine::Ref<engine::Association> record);
+MessageId writeAssociation(engine::Ref<engine::Association> record, const Association& wanted);
+MessageId makeAssociation(engine::Ref<engine::Object> owner, const Association& wanted,
+                          engine::Ref<engine::Association>& made);
 
 std::vector<Association> associationsOf(engine::Ref<engine::Object> owner);
 // What isn't in `wanted` goes; what names no object of the model is made.

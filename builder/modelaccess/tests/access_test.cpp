@@ -1,11 +1,8 @@
 // The model as programs see it: lists, edit copies, steps back, notices, and what becomes of handles.
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
 #include <fstream>
 #include <random>
 
-#include "builder/modelaccess/testhost/testmodel.h"
+#include "builder/modelaccess/tests/checks.h"
 
 namespace modelaccess {
 namespace {
@@ -13,23 +10,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-template <class T>
-std::vector<std::string> names(const ObjectList<T>& list) {
-    std::vector<std::string> names;
-    for (const T& object : list) names.push_back(object.name());
-    return names;
-}
-
-template <class Function>
-LwError failureOf(Function function) {
-    try {
-        function();
-    } catch (const LwError& error) {
-        return error;
-    }
-    return LwError({});
-}
 
 TEST(Access, ListsGiveTheModelInItsOrder) {
     const TestModel test;

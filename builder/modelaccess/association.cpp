@@ -1,0 +1,79 @@
+#include "builder/modelaccess/association.h"
+
+#include <algorithm>
+#include <set>
+
+#include "builder/engine/model/association.h"
+#include "builder/modelaccess/editing.h"
+#include "builder/modelaccess/model.h"
+#include "builder/modelaccess/ownedlists.h"
+
+namespace modelaccess {
+
+template <>
+struct EditedKind<LwAssociation> {
+    using Record = engine::Association;
+    using Stored = Association;
+    static const std::vector<Field<Association, Record, Stored>> fields;
+    static Stored stored(engine::Ref<Record> record) { return readAssociation(record); }
+    static MessageId store(engine::Ref<Record> record, const Stored& settings) {
+        return writeAssociation(record, settings);
+    }
+    static constexpr Touches touches = Touches::Categories;
+};
+
+namespace {
+
+using S = Association;
+using Maker = FieldMaker<S, engine::Association, S>;
+
+}  // namespace
+
+const std::vector<Maker::Row> EditedKind<LwAssociation>::fields{
+    Maker::field("AssociationRole", &S::role, &S::role), Maker::field("AssociationType", &S::type, &S::type),
+    Maker::field("Label", &S::label, &S::label),         Maker::field("", &S::reference, &S::reference),
+    Maker::field("Context", &S::context, &S::context),
+};
+
+template class Edit<LwAssociation>;
+
+Edit<LwAssociation> newAssociation(const LwObject& owner) {
+    Record::of(owner);
+    return EditState::begin<LwAssociation>([owner](const Association& chosen) -> engine::Ref<engine::Object> {
+        engine::Ref<engine::Association> made;
+        const MessageId error = makeAssociation(Record::of(owner), chosen, made);
+        if (error != MessageId::None) raise(error);
+        return made;
+    });
+}
+
+std::vector<AssociationRole> associationRoles(const LwObject& owner) {
+    const std::uint32_t mask = engine::AssociationGetRole(Record::of(owner)->type);
+    std::vector<AssociationRole> roles;
+    for (unsigned bit = 0; bit < static_cast<unsigned>(AssociationRole::DrillThrough); ++bit)
+        if (mask >> bit & 1) roles.push_back(static_cast<AssociationRole>(bit + 1));
+    return roles;
+}
+
+std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present) {
+    const LwModel model(Record::handle(engine::Ref<engine::Object>(engine::ApplicationId())));
+    Record::of(owner);
+    const auto isNamed = [&](const LwColumn& column) {
+        return std::ranges::any_of(present, [&](const Association& one) {
+            return column.name() == (one.reference.empty() ? one.label : one.reference);
+        });
+    };
+    std::vector<LwColumn> all, near;
+    std::set<std::string> names;
+    for (const LwDataSource& source : model.sources()) {
+        if (source.kind() == ObjectType::PackageSource || source.kind() == ObjectType::PackageQuery) continue;
+        const std::vector<LwColumn> columns = source.columns().all();
+        all.insert(all.end(), columns.begin(), columns.end());
+        if (std::ranges::none_of(columns, isNamed)) continue;
+        for (const LwColumn& column : columns)
+            if (names.insert(column.name()).second) near.push_back(column);
+    }
+    return near.empty() ? all : near;
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,16 @@
+// Associations one by one. The edit copies of their owners have them all in a list, too.
+#pragma once
+
+#include "builder/modelaccess/edit.h"
+
+namespace modelaccess {
+
+// Of a dimension, level, measure or currency table.
+Edit<LwAssociation> newAssociation(const LwObject& owner);
+std::vector<AssociationRole> associationRoles(const LwObject& owner);  // those that it can have
+
+// The columns to choose from for another association: those of the sources that the given ones name, each name once;
+// without any, of all sources but packages.
+std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present);
+
+}  // namespace modelaccess

@@ -1,0 +1,34 @@
+// Looks for categories by one of their texts, forth and back. There is one search at a time: a new one ends the last.
+//
+//     CategorySearch search({.text = "tent"});
+//     LwCategory found = search.next();   // throws LwError when there is none, or no other
+#pragma once
+
+#include "builder/modelaccess/dimension.h"
+
+namespace modelaccess {
+
+class CategorySearch {
+  public:
+    enum class Match : std::uint8_t { Anywhere, AtStart, AtEnd, Whole, Pattern };  // Pattern: a regular expression
+    struct Settings {
+        std::string text{};
+        Match match = Match::Anywhere;
+        bool matchCase = false;
+        SearchField field = SearchField::LabelOrCode;
+        LwDimension dimension{};  // none: all
+        LwLevel level{};          // none: all
+    };
+    explicit CategorySearch(Settings settings) : settings_(std::move(settings)) {}
+
+    LwCategory next();
+    LwCategory previous();  // throws 35009 where no search has begun
+    // Goes on with another text.
+    void look(std::string_view text, bool matchCase);
+
+  private:
+    Settings settings_;
+    bool begun_ = false;
+};
+
+}  // namespace modelaccess
