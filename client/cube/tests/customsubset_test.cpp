@@ -265,6 +265,16 @@ TEST(CustomSubset, LosesNothingThatOneCubeLacks) {
     EXPECT_THAT(shop.members(subsets[3]), ElementsAre("Tea"));
 }
 
+// Its category can be searched like any other.
+TEST(CustomSubset, StandsOnAnotherOne) {
+    Shop shop(100);
+    CustomSubset best = byMeasure(ValueCutoff{ValueCutoff::Top, 3});
+    best.create(shop.cube());
+    CustomSubset within = byName({{"a", NameSearch::EndsWith, below(best.code.c_str(), SearchPlace::Children)}});
+    within.create(shop.cube());
+    EXPECT_THAT(shop.members(within), ElementsAre("Tea", "Cola"));
+}
+
 TEST(CustomSubset, ReadsWhatOthersWrote) {
     pugi::xml_document report;
     ASSERT_TRUE(report.load_string(R"(
