@@ -36,6 +36,7 @@ endif()
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(GTest REQUIRED)
+find_package(Qt6 REQUIRED COMPONENTS Widgets PrintSupport Test)
 include(GoogleTest)
 
 # mirvane_library(name SHARED|STATIC [WIDGETS] [FOLDERS folder...] [LINKS library...])

@@ -1,0 +1,89 @@
+#include "desktop/application.h"
+
+#include <clocale>
+
+#include <QIcon>
+#include <QKeyEvent>
+#include <QWidget>
+
+#include "desktop/dialogs/ask.h"
+#include "desktop/guard.h"
+#include "desktop/palette.h"
+#include "desktop/style.h"
+#include "desktop/text.h"
+#include "desktop/texts.h"
+
+namespace desktop {
+namespace {
+
+constexpr char HelpPage[] = "helpPage";
+
+// Our icons come in two kinds, for light and for dark grounds.
+void chooseIcons(const QPalette& palette) {
+    QIcon::setThemeName(isDark(palette) ? QStringLiteral("mirvane-dark") : QStringLiteral("mirvane"));
+}
+
+QString messageOf(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const std::exception& known) {
+        return qt(known.what());
+    } catch (...) {
+        return {};
+    }
+}
+
+}  // namespace
+
+Application::Application(int& argc, char** argv, const char* name) : QApplication(argc, argv), name_(name) {
+    std::setlocale(LC_NUMERIC, "C");
+    setApplicationName(qt(name));
+    setApplicationDisplayName(qt(name));
+    setStyle(new Style);
+    QStringList places = QIcon::themeSearchPaths();
+    for (const char* place : {"/usr/share/icons", ":/icons"})
+        if (!places.contains(QLatin1String(place))) places.append(QLatin1String(place));
+    QIcon::setThemeSearchPaths(places);
+    chooseIcons(palette());
+}
+
+// Slots are connected through guard(); this is for the events of widgets that forgot.
+bool Application::notify(QObject* receiver, QEvent* event) {
+    if (event->type() == QEvent::ApplicationPaletteChange) chooseIcons(palette());
+    if (event->type() == QEvent::KeyPress && receiver->isWidgetType() &&
+        static_cast<QKeyEvent*>(event)->key() == Qt::Key_F1 && showHelp_) {
+        showHelp();
+        return true;
+    }
+    bool handled = true;
+    guarded([&] { handled = QApplication::notify(receiver, event); });
+    return handled;
+}
+
+void Application::showHelp() {
+    for (const QWidget* widget = focusWidget(); widget; widget = widget->parentWidget())
+        if (const QVariant page = widget->property(HelpPage); page.isValid()) {
+            guarded([&] { showHelp_(page.toInt()); });
+            return;
+        }
+}
+
+void setHelp(QWidget& widget, int page) {
+    widget.setProperty(HelpPage, page);
+}
+
+void reportFailure() noexcept {
+    const std::exception_ptr failure = std::current_exception();
+    try {
+        const Application* application = Application::running();
+        if (application && application->showFailure_) return application->showFailure_(failure);
+        ask({.text = utf8(shown(Text::Unexpected)),
+             .help = utf8(shown(Text::UnexpectedHelp)),
+             .details = utf8(messageOf(failure)),
+             .mark = Mark::Failure});
+    } catch (...) {
+        // Nothing more can be shown.
+    }
+}
+
+}  // namespace desktop

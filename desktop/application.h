@@ -1,0 +1,49 @@
+// The start of each program with windows: the suite's look, its icons, and what becomes of exceptions.
+//
+//     int main(int argc, char** argv) {
+//         desktop::Application program(argc, argv, "Loomwright");
+//         program.onFailure([](const std::exception_ptr& failure) { ... });
+//         desktop::MainWindow window("Loomwright"); ...
+//         return program.exec();
+//     }
+//
+// Fonts and colours are those of the desktop. Numbers that C functions write and read keep their ".", whatever the
+// user's region is.
+#pragma once
+
+#include <exception>
+#include <functional>
+#include <string>
+
+#include <QApplication>
+
+namespace desktop {
+
+class Application : public QApplication {
+  public:
+    // `name` stands over messages, and what windows remember is kept under it.
+    Application(int& argc, char** argv, const char* name);
+    // The running one; null in a program without windows.
+    static Application* running() { return dynamic_cast<Application*>(qApp); }
+
+    const std::string& name() const { return name_; }
+    // Shows what was thrown, in place of the plain message that the layer shows itself.
+    void onFailure(std::function<void(const std::exception_ptr&)> show) { showFailure_ = std::move(show); }
+    // Opens a help page by its number. F1 asks for the page of what has the focus (setHelp).
+    void onHelp(std::function<void(int page)> show) { showHelp_ = std::move(show); }
+
+    bool notify(QObject* receiver, QEvent* event) override;
+
+  private:
+    friend void reportFailure() noexcept;
+    void showHelp();
+
+    std::string name_;
+    std::function<void(const std::exception_ptr&)> showFailure_;
+    std::function<void(int)> showHelp_;
+};
+
+// The help page of a window, page or control, and of all in it that has none of its own.
+void setHelp(QWidget& widget, int page);
+
+}  // namespace desktop

@@ -1,0 +1,147 @@
+#include "desktop/dialogs/ask.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QGridLayout>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QThread>
+
+#include "desktop/drawing.h"
+#include "desktop/icons/icon.h"
+#include "desktop/style.h"
+#include "desktop/text.h"
+#include "desktop/texts.h"
+
+namespace desktop {
+namespace {
+
+constexpr int SignSize = 32;
+constexpr int WidestLine = 34;  // of a message, in line heights
+
+const char* signOf(Mark mark) {
+    switch (mark) {
+        case Mark::Information:
+            return "dialog-information";
+        case Mark::Question:
+            return "dialog-question";
+        case Mark::Warning:
+            return "dialog-warning";
+        default:
+            return "dialog-error";
+    }
+}
+
+QLabel* sentence(const std::string& text, bool bold, QWidget* parent) {
+    auto* label = new QLabel(qt(text), parent);
+    label->setObjectName(bold ? "text" : "help");
+    label->setTextFormat(Qt::PlainText);
+    label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    if (bold) {
+        QFont font = label->font();
+        font.setBold(true);
+        label->setFont(font);
+    }
+    // Short texts take one line; long ones are broken where a line is still easy to read.
+    const int widest = WidestLine * label->fontMetrics().height();
+    if (label->sizeHint().width() > widest) {
+        label->setWordWrap(true);
+        label->setMinimumWidth(widest);
+    }
+    label->setVisible(!text.empty());
+    return label;
+}
+
+class Message : public QDialog {
+  public:
+    Message(const Question& question, QWidget* parent) : QDialog(parent), escape_(question.escape) {
+        setObjectName("message");
+        setWindowTitle(question.title.empty() ? QApplication::applicationDisplayName() : qt(question.title));
+        auto* sign = new QLabel(this);
+        sign->setPixmap(icon(signOf(question.mark)).pixmap(SignSize));
+
+        auto* grid = new QGridLayout(this);
+        grid->setHorizontalSpacing(space::Group);
+        grid->addWidget(sign, 0, 0, 2, 1, Qt::AlignTop);
+        grid->addWidget(sentence(question.text, true, this), 0, 1);
+        grid->addWidget(sentence(question.help, false, this), 1, 1);
+        grid->setColumnStretch(1, 1);
+        grid->addLayout(buttons(question), 3, 0, 1, 2);
+        if (!question.details.empty()) addDetails(question.details, *grid);
+        grid->setSizeConstraint(QLayout::SetFixedSize);
+    }
+
+    int answer() { return exec() == 0 ? escape_ : result() - 1; }
+
+  private:
+    QHBoxLayout* buttons(const Question& question) {
+        std::vector<std::string> captions = question.buttons;
+        if (captions.empty()) captions.push_back(utf8(shown(Text::Ok)));
+        if (escape_ < 0) escape_ = static_cast<int>(captions.size()) - 1;
+        row_ = new QHBoxLayout;
+        row_->setContentsMargins(0, space::Near, 0, 0);
+        row_->addStretch();
+        for (int i = 0; i < static_cast<int>(captions.size()); ++i) {
+            auto* button = new QPushButton(qt(captions[i]), this);
+            button->setObjectName(qt(captions[i]).remove(u'&'));
+            connect(button, &QPushButton::clicked, this, [this, i] { done(i + 1); });
+            row_->addWidget(button);
+            if (i != question.standard) continue;
+            button->setDefault(true);
+            button->setFocus();
+        }
+        return row_;
+    }
+
+    void addDetails(const std::string& details, QGridLayout& grid) {
+        auto* text = new QPlainTextEdit(qt(details), this);
+        text->setObjectName("details");
+        text->setReadOnly(true);
+        text->setTabChangesFocus(true);
+        text->setFixedSize(WidestLine * fontMetrics().height(), 8 * fontMetrics().height());
+        text->hide();
+        grid.addWidget(text, 2, 0, 1, 2);
+
+        auto* fold = new QPushButton(shown(Text::Details), this);
+        fold->setObjectName("Details");
+        fold->setCheckable(true);
+        fold->setAutoDefault(false);
+        connect(fold, &QPushButton::toggled, text, &QWidget::setVisible);
+        row_->insertWidget(0, fold);
+    }
+
+    int escape_;
+    QHBoxLayout* row_ = nullptr;
+};
+
+}  // namespace
+
+int ask(const Question& question, QWidget* parent) {
+    int answer = -1;
+    const auto show = [&] {
+        QWidget* window = parent ? parent : QApplication::activeModalWidget();
+        if (!window) window = QApplication::activeWindow();
+        answer = Message(question, window).answer();
+    };
+    if (QThread::currentThread() == qApp->thread())
+        show();
+    else
+        QMetaObject::invokeMethod(qApp, show, Qt::BlockingQueuedConnection);
+    return answer;
+}
+
+void refuseValue(QWidget& field, const std::string& text, const std::string& help) {
+    refuse(field);
+    auto* edit = qobject_cast<QLineEdit*>(&field);
+    if (edit)
+        QObject::connect(
+            edit, &QLineEdit::textEdited, edit, [edit] { refuse(*edit, false); }, Qt::SingleShotConnection);
+    ask({.text = text, .help = help}, field.window());
+    field.setFocus();
+    if (edit) edit->selectAll();
+}
+
+}  // namespace desktop

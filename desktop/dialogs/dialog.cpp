@@ -1,0 +1,103 @@
+#include "desktop/dialogs/dialog.h"
+
+#include <QAbstractButton>
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "desktop/dialogs/ask.h"
+#include "desktop/drawing.h"
+#include "desktop/frames/remembered.h"
+#include "desktop/guard.h"
+#include "desktop/sheets/form.h"
+#include "desktop/text.h"
+#include "desktop/texts.h"
+
+namespace desktop {
+
+Dialog::Dialog(const std::string& title, QWidget* parent)
+    : QDialog(parent ? parent->window() : nullptr), body_(new QWidget(this)), buttons_(new QHBoxLayout) {
+    setWindowTitle(qt(title));
+    setObjectName(qt(title));
+    auto* layout = new QVBoxLayout(this);
+    layout->setSpacing(space::Group);
+    layout->addWidget(body_, 1);
+    layout->addLayout(buttons_);
+    buttons_->addStretch();
+    auto* contents = new QVBoxLayout(body_);
+    contents->setContentsMargins(0, 0, 0, 0);
+}
+
+QPushButton* Dialog::addButton(std::string_view caption, std::function<void()> pressed) {
+    auto* button = new QPushButton(qt(caption), this);
+    button->setObjectName(qt(nameOf(caption)));
+    button->setAutoDefault(false);
+    if (buttons_->count() == 1) button->setDefault(true);
+    if (pressed) connect(button, &QPushButton::clicked, this, guard(std::move(pressed)));
+    buttons_->addWidget(button);
+    return button;
+}
+
+void Dialog::addOkCancel() {
+    addButton(utf8(shown(Text::Ok)), [this] { accept(); });
+    addButton(utf8(shown(Text::Cancel)), [this] { reject(); });
+}
+
+void Dialog::setSizable() {
+    sizable_ = true;
+    setSizeGripEnabled(true);
+}
+
+bool Dialog::run() {
+    return exec() == Accepted;
+}
+
+void Dialog::accept() {
+    bool ends = false;
+    guarded([&] {
+        if (const auto refusal = bind.take())
+            refuseValue(*refusal->field, refusal->text, refusal->help);
+        else
+            ends = agreed();
+    });
+    if (ends) QDialog::accept();
+}
+
+void Dialog::reject() {
+    QDialog::reject();
+}
+
+void Dialog::done(int result) {
+    if (sizable_) Remembered("Sizes").keepSize(*this);
+    QDialog::done(result);
+}
+
+void Dialog::setVisible(bool visible) {
+    if (!visible || std::exchange(opened_, true)) return QDialog::setVisible(visible);
+    guarded([this] { opening(); });
+    bind.show();
+    setMinimumSize(sizeHint().expandedTo(minimumSize()));
+    if (sizable_)
+        Remembered("Sizes").restoreSize(*this);
+    else
+        layout()->setSizeConstraint(QLayout::SetFixedSize);
+    QDialog::setVisible(true);
+    if (!focusWidget() || !body_->isAncestorOf(focusWidget())) focusFirst(*body_);
+}
+
+void focusFirst(QWidget& place) {
+    QWidget* first = nullptr;
+    for (QWidget* widget = place.nextInFocusChain(); widget && widget != &place; widget = widget->nextInFocusChain())
+        if (place.isAncestorOf(widget) && widget->isVisibleTo(&place) && widget->isEnabled() &&
+            (widget->focusPolicy() & Qt::TabFocus) && !qobject_cast<QLabel*>(widget)) {
+            first = widget;
+            break;
+        }
+    if (!first) return;
+    first->setFocus(Qt::TabFocusReason);
+    if (auto* edit = qobject_cast<QLineEdit*>(first)) edit->selectAll();
+}
+
+}  // namespace desktop

@@ -1,0 +1,1 @@
+#include "desktop/frames/childwindow.h"

@@ -1,0 +1,94 @@
+#include "desktop/frames/framearea.h"
+
+#include <QEvent>
+#include <QStyle>
+
+#include "desktop/frames/childwindow.h"
+#include "desktop/icons/icon.h"
+#include "desktop/text.h"
+
+namespace desktop {
+
+FrameArea::FrameArea(QWidget* parent) : QMdiArea(parent) {
+    setObjectName("area");
+    setFrameShape(QFrame::NoFrame);
+    setBackground(palette().dark());
+}
+
+ChildWindow* FrameArea::open(QWidget* view, int kind, const std::string& title, const char* icon) {
+    auto* window = new ChildWindow(kind);
+    window->setAttribute(Qt::WA_DeleteOnClose);
+    if (view->objectName().isEmpty()) view->setObjectName(qt(title));
+    window->setWidget(view);
+    window->setObjectName(qt(title));
+    window->setWindowTitle(qt(title));
+    window->setWindowIcon(desktop::icon(icon));
+    addSubWindow(window);
+    put(*window);
+    window->show();
+    view->setFocus();
+    return window;
+}
+
+ChildWindow* FrameArea::find(int kind) const {
+    for (ChildWindow* window : windows())
+        if (window->kind() == kind) return window;
+    return nullptr;
+}
+
+std::vector<ChildWindow*> FrameArea::windows() const {
+    std::vector<ChildWindow*> windows;
+    for (QMdiSubWindow* window : subWindowList(CreationOrder)) windows.push_back(static_cast<ChildWindow*>(window));
+    return windows;
+}
+
+ChildWindow* FrameArea::active() const {
+    return static_cast<ChildWindow*>(activeSubWindow());
+}
+
+void FrameArea::show(ChildWindow& window) {
+    if (window.isMinimized()) window.showNormal();
+    setActiveSubWindow(&window);
+}
+
+void FrameArea::arrange(std::span<const Placing> layout) {
+    layout_.assign(layout.begin(), layout.end());
+    for (ChildWindow* window : windows()) {
+        if (window->isMinimized() || window->isMaximized()) window->showNormal();
+        put(*window);
+    }
+}
+
+void FrameArea::put(ChildWindow& window) {
+    int before = 0;
+    for (const ChildWindow* other : windows()) {
+        if (other == &window) break;
+        before += other->kind() == window.kind();
+    }
+    const int offset = before * style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, &window);
+    const float width = static_cast<float>(viewport()->width()), height = static_cast<float>(viewport()->height());
+    for (const auto& [kind, place] : layout_) {
+        if (kind != window.kind()) continue;
+        const int left = static_cast<int>(width * place.x) + offset, top = static_cast<int>(height * place.y) + offset;
+        const int right = std::min(static_cast<int>(width * (place.x + place.width)) + offset, viewport()->width());
+        const int bottom = std::min(static_cast<int>(height * (place.y + place.height)) + offset, viewport()->height());
+        window.setGeometry(left, top, right - left, bottom - top);
+        window.placed_ = window.geometry();
+        return;
+    }
+}
+
+void FrameArea::resizeEvent(QResizeEvent* event) {
+    std::vector<ChildWindow*> standing;
+    for (ChildWindow* window : windows())
+        if (window->geometry() == window->placed_) standing.push_back(window);
+    QMdiArea::resizeEvent(event);
+    for (ChildWindow* window : standing) put(*window);
+}
+
+void FrameArea::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange) setBackground(palette().dark());
+    QMdiArea::changeEvent(event);
+}
+
+}  // namespace desktop

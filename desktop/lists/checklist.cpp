@@ -1,0 +1,69 @@
+#include "desktop/lists/checklist.h"
+
+#include <numeric>
+
+namespace desktop {
+
+// A row's id is its place, from 1 on.
+class CheckList::Items : public RowSource {
+  public:
+    std::vector<RowId> children(RowId parent) override {
+        std::vector<RowId> rows(parent == Root ? items.size() : 0);
+        std::iota(rows.begin(), rows.end(), 1);
+        return rows;
+    }
+    Look look(RowId row, int) override {
+        const CheckItem& item = items[row - 1];
+        return {.text = item.text,
+                .bold = item.bold,
+                .italic = item.italic,
+                .quiet = !item.enabled || item.readOnly,
+                .tick = item.tick};
+    }
+    void tick(RowId row, bool) override {
+        CheckItem& item = items[row - 1];
+        if (!item.enabled || item.readOnly) return;
+        if (item.tick == Tick::None)
+            item.tick = Tick::All;
+        else
+            item.tick = item.tick == Tick::All && three ? Tick::Some : Tick::None;
+        emit list->ticked(static_cast<int>(row) - 1);
+    }
+
+    CheckList* list = nullptr;
+    std::vector<CheckItem> items;
+    bool three = false;
+};
+
+CheckList::CheckList(QWidget* parent) : CheckList(std::make_unique<Items>(), parent) {}
+
+CheckList::CheckList(std::unique_ptr<Items> items, QWidget* parent) : Tree(*items, parent), items_(std::move(items)) {
+    items_->list = this;
+    setRootIsDecorated(false);
+}
+
+CheckList::~CheckList() = default;
+
+void CheckList::setItems(std::vector<CheckItem> items) {
+    items_->items = std::move(items);
+    refresh();
+}
+
+const std::vector<CheckItem>& CheckList::items() const {
+    return items_->items;
+}
+
+void CheckList::setTick(int place, Tick tick) {
+    items_->items[place].tick = tick;
+    viewport()->update();
+}
+
+void CheckList::setThreeStates(bool three) {
+    items_->three = three;
+}
+
+int CheckList::currentPlace() const {
+    return static_cast<int>(current()) - 1;
+}
+
+}  // namespace desktop

@@ -1,0 +1,45 @@
+// A short list of texts with boxes before them.
+//
+//     list.setItems({{"Sunday", 0}, {"Monday", 1, Tick::All}});
+//     connect(&list, &CheckList::ticked, this, [&](int place) { ... list.items()[place] ... });
+#pragma once
+
+#include <memory>
+
+#include "desktop/lists/tree.h"
+
+namespace desktop {
+
+struct CheckItem {
+    std::string text;
+    std::int64_t value = 0;
+    Tick tick = Tick::None;
+    bool enabled = true;    // disabled ones can't be clicked
+    bool readOnly = false;  // can be selected, not ticked
+    bool italic = false;
+    bool bold = false;
+};
+
+class CheckList : public Tree {
+    Q_OBJECT
+  public:
+    explicit CheckList(QWidget* parent = nullptr);
+    ~CheckList() override;
+
+    void setItems(std::vector<CheckItem> items);
+    const std::vector<CheckItem>& items() const;
+    void setTick(int place, Tick tick);
+    // Clicks go round through "some", too.
+    void setThreeStates(bool three);
+    int currentPlace() const;  // -1: none
+
+  signals:
+    void ticked(int place);  // by the user
+
+  private:
+    class Items;
+    explicit CheckList(std::unique_ptr<Items> items, QWidget* parent);
+    std::unique_ptr<Items> items_;
+};
+
+}  // namespace desktop

@@ -1,0 +1,56 @@
+// What a tree or list shows. Rows are named by ids, which stay while the row exists; so a refresh keeps selection, open
+// branches and scroll position.
+//
+//     class Levels : public RowSource {
+//         std::vector<RowId> children(RowId parent) override { return parent == Root ? dimensions() : levels(parent); }
+//         bool hasChildren(RowId row) override { return isDimension(row); }
+//         Look look(RowId row, int) override { return {.text = nameOf(row), .icon = "level"}; }
+//     };
+//
+// Nothing is asked of closed branches, and looks only of what is painted: a branch can have a million rows.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace desktop {
+
+using RowId = std::uint64_t;
+inline constexpr RowId Root = 0;  // what the top rows lie below; never a row itself
+
+enum class Tick { None, Some, All };
+
+struct Look {
+    std::string text;
+    const char* icon = "";
+    bool bold = false, italic = false;
+    bool quiet = false;             // of second rank, or not to be used now
+    bool right = false;             // numbers
+    std::optional<Tick> tick = {};  // a box before the text
+    std::string tip = {};           // without one, a text that is cut off shows whole
+};
+
+class RowSource {
+  public:
+    virtual ~RowSource() = default;
+
+    virtual std::vector<RowId> children(RowId parent) = 0;
+    // Asked for each row of an open branch, so it must be quick. A list has no children.
+    virtual bool hasChildren(RowId) { return false; }
+    virtual Look look(RowId row, int column) = 0;
+    // Headings of the columns; none: one column without a heading.
+    virtual std::vector<std::string> headings() { return {}; }
+    // The row above; lets a row be selected whose branch was never open.
+    virtual std::optional<RowId> parent(RowId) { return {}; }
+
+    // Whether the text can be edited in place, and the text that was entered. False: it is refused, the user knows why.
+    virtual bool canEdit(RowId, int /*column*/) { return false; }
+    virtual bool edit(RowId, int /*column*/, const std::string& /*text*/) { return false; }
+    // The user has clicked on the box before the text.
+    virtual void tick(RowId, bool) {}
+};
+
+}  // namespace desktop

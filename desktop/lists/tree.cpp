@@ -1,0 +1,136 @@
+#include "desktop/lists/tree.h"
+
+#include <QContextMenuEvent>
+#include <QDialog>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QMetaMethod>
+
+#include "desktop/commands/commands.h"
+#include "desktop/lists/looks.h"
+#include "desktop/lists/treemodel.h"
+
+namespace desktop {
+
+Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new TreeModel(source)) {
+    model_->setParent(this);
+    setItemDelegate(new Looks(this));
+    setUniformRowHeights(true);
+    setEditTriggers(EditKeyPressed);
+    setHeaderHidden(source.headings().empty());
+    setExpandsOnDoubleClick(false);
+    header()->setStretchLastSection(true);
+    header()->setSectionsMovable(false);
+    setModel(model_);
+}
+
+// The row at the top stays there, whatever came and went above it.
+void Tree::refresh() {
+    const QPersistentModelIndex top = indexAt(QPoint(1, 1));
+    model_->refresh();
+    executeDelayedItemsLayout();
+    if (top.isValid() && visualRect(top).y() != 0) scrollTo(top, PositionAtTop);
+    viewport()->update();
+}
+
+void Tree::setSeveral(bool several) {
+    setSelectionMode(several ? ExtendedSelection : SingleSelection);
+}
+
+RowId Tree::current() const {
+    return selectionModel()->isSelected(currentIndex()) ? model_->row(currentIndex()) : Root;
+}
+
+std::vector<RowId> Tree::selected() const {
+    std::vector<RowId> rows;
+    for (const QItemSelectionRange& range : selectionModel()->selection())
+        for (int place = range.top(); place <= range.bottom(); ++place)
+            rows.push_back(model_->row(model_->index(place, 0, range.parent())));
+    return rows;
+}
+
+bool Tree::select(RowId row) {
+    const QModelIndex index = model_->find(row);
+    if (!index.isValid()) return false;
+    setCurrentIndex(index);
+    return true;
+}
+
+void Tree::select(std::span<const RowId> rows) {
+    QItemSelection selection;
+    for (const RowId row : rows)
+        if (const QModelIndex index = model_->find(row); index.isValid()) selection.select(index, index);
+    selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    if (!selection.isEmpty())
+        selectionModel()->setCurrentIndex(selection.indexes().front(), QItemSelectionModel::NoUpdate);
+}
+
+bool Tree::isOpen(RowId row) const {
+    return isExpanded(model_->find(row));
+}
+
+void Tree::setOpen(RowId row, bool open) {
+    setExpanded(model_->find(row), open);
+}
+
+bool Tree::beginEdit(RowId row, int column) {
+    const QModelIndex index = model_->find(row);
+    return index.isValid() && edit(index.siblingAtColumn(column), AllEditTriggers, nullptr);
+}
+
+bool Tree::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
+    const bool asked = trigger == AllEditTriggers || (editTriggers() & trigger);
+    // Clicks on the box before a text come this way, too: without a trigger Qt only looks for those.
+    if (asked && !model_->source().canEdit(model_->row(index), index.column())) trigger = NoEditTriggers;
+    return QTreeView::edit(index, trigger, event);
+}
+
+void Tree::selectionChanged(const QItemSelection& selected, const QItemSelection& deselected) {
+    QTreeView::selectionChanged(selected, deselected);
+    if (Commands* commands = Commands::of(*this)) commands->changed();
+    emit rowsSelected();
+}
+
+void Tree::contextMenuEvent(QContextMenuEvent* event) {
+    QPoint where = event->globalPos();
+    if (event->reason() == QContextMenuEvent::Keyboard)
+        where = viewport()->mapToGlobal(visualRect(currentIndex()).center());
+    emit menuWanted(where);
+}
+
+void Tree::activate(const QModelIndex& index) {
+    if (index.isValid()) emit rowActivated(model_->row(index));
+}
+
+void Tree::keyPressEvent(QKeyEvent* event) {
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (enter && state() != EditingState && isSignalConnected(QMetaMethod::fromSignal(&Tree::rowActivated)))
+        return activate(currentIndex());
+    // Qt's "*" would open all below, perhaps a million rows.
+    if (event->modifiers() & Qt::KeypadModifier)
+        for (const char sign : {'+', '*', '-'})
+            if (event->text() == QLatin1Char(sign)) {
+                const QModelIndexList rows = selectionModel()->selectedRows();
+                for (const QModelIndex& row : rows) setExpanded(row, sign != '-');
+                return;
+            }
+    QTreeView::keyPressEvent(event);
+}
+
+void Tree::mouseDoubleClickEvent(QMouseEvent* event) {
+    const QModelIndex index = indexAt(event->position().toPoint());
+    const bool onRow = index.isValid() && visualRect(index).contains(event->position().toPoint());
+    if (!onRow || event->button() != Qt::LeftButton) return QTreeView::mouseDoubleClickEvent(event);
+    if (isSignalConnected(QMetaMethod::fromSignal(&Tree::rowActivated)))
+        activate(index);
+    else
+        setExpanded(index, !isExpanded(index));
+}
+
+// In a dialog the frame shows the focus; in a view the rows reach its edges.
+void Tree::showEvent(QShowEvent* event) {
+    if (!qobject_cast<QDialog*>(window())) setFrameShape(NoFrame);
+    QTreeView::showEvent(event);
+}
+
+}  // namespace desktop

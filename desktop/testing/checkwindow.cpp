@@ -1,0 +1,67 @@
+#include <map>
+
+#include <gtest/gtest.h>
+#include <QAbstractButton>
+#include <QApplication>
+#include <QComboBox>
+#include <QDir>
+#include <QLabel>
+#include <QLineEdit>
+#include <QStyleOptionButton>
+
+#include "desktop/palette.h"
+#include "desktop/testing/testing.h"
+#include "desktop/text.h"
+
+namespace desktop::test {
+namespace {
+
+bool isControl(const QWidget& widget) {
+    const bool within = qobject_cast<const QLineEdit*>(&widget) && qobject_cast<QComboBox*>(widget.parentWidget());
+    return (widget.focusPolicy() & Qt::TabFocus) && !within && !qobject_cast<const QLabel*>(&widget);
+}
+
+QChar mnemonicOf(const QString& text) {
+    for (qsizetype i = text.indexOf(u'&'); i >= 0 && i + 1 < text.size(); i = text.indexOf(u'&', i + 2))
+        if (text[i + 1] != u'&') return text[i + 1].toLower();
+    return {};
+}
+
+}  // namespace
+
+void checkWindow(QWidget& window) {
+    std::map<QChar, QString> mnemonics;
+    for (const QWidget* widget : window.findChildren<QWidget*>()) {
+        if (!widget->isVisible() || widget->window() != &window) continue;
+        const QString text = widget->property("text").toString();
+        if (isControl(*widget) && widget->objectName().isEmpty())
+            ADD_FAILURE() << "a " << widget->metaObject()->className() << " without a name in "
+                          << utf8(window.windowTitle());
+        const auto* label = qobject_cast<const QLabel*>(widget);
+        const bool button = qobject_cast<const QAbstractButton*>(widget);
+        if (!button && !(label && label->buddy())) continue;
+        if (const QChar sign = mnemonicOf(text); !sign.isNull() && !mnemonics.emplace(sign, text).second)
+            ADD_FAILURE() << "Alt+" << utf8(sign) << " is both \"" << utf8(mnemonics[sign]) << "\" and \"" << utf8(text)
+                          << "\"";
+        if (!text.isEmpty() && widget->width() < widget->sizeHint().width())
+            ADD_FAILURE() << "\"" << utf8(text) << "\" is cut off";
+    }
+    picture(window, utf8(window.windowTitle()));
+}
+
+void picture(QWidget& window, std::string_view name) {
+    const QString folder = qEnvironmentVariable("MIRVANE_PICTURES");
+    if (folder.isEmpty()) return;
+    QDir().mkpath(folder);
+    const QPalette before = QApplication::palette();
+    const QString test = QString::fromUtf8(::testing::UnitTest::GetInstance()->current_test_info()->name());
+    for (const auto& [mode, colours] : {std::pair{"light", lightColours()}, std::pair{"dark", darkColours()}}) {
+        QApplication::setPalette(colours);
+        QApplication::sendPostedEvents();
+        const QString file = QStringLiteral("%1/%2 - %3-%4.png").arg(folder, test, qt(name).replace(u'/', u'_'), mode);
+        window.grab().save(file);
+    }
+    QApplication::setPalette(before);
+}
+
+}  // namespace desktop::test

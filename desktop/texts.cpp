@@ -1,0 +1,51 @@
+#include "desktop/texts.h"
+
+#include <algorithm>
+#include <array>
+
+namespace desktop {
+namespace {
+
+struct Row {
+    Text text;
+    const char* english;
+};
+
+constexpr std::array Rows{
+    Row{Text::Ok, "OK"},
+    Row{Text::Cancel, "Cancel"},
+    Row{Text::Apply, "&Apply"},
+    Row{Text::Back, "&Back"},
+    Row{Text::Next, "&Next"},
+    Row{Text::Finish, "&Finish"},
+    Row{Text::Stop, "&Stop"},
+    Row{Text::Details, "&Details"},
+    Row{Text::Unexpected, "Something went wrong that wasn’t expected."},
+    Row{Text::UnexpectedHelp, "What you did last may not have been carried out. You can go on working."},
+    Row{Text::Required, "%1 is missing."},
+    Row{Text::RequiredHelp, "Please enter it."},
+    Row{Text::TooLong, "%1 takes at most %2 characters."},
+    Row{Text::TooLongHelp, "What you entered has %1."},
+    Row{Text::WholeNumber, "%1 takes a whole number, such as 30."},
+    Row{Text::Number, "%1 takes a number, such as %2."},
+    Row{Text::Between, "%1 takes a number from %2 to %3."},
+    Row{Text::NotOne, "“%1” isn’t one."},
+};
+
+}  // namespace
+
+QString shown(Text text, std::initializer_list<QString> values) {
+    const auto row = std::ranges::find(Rows, text, &Row::text);
+    const QString english = QString::fromUtf8(row->english);
+    QString result;
+    for (qsizetype i = 0; i < english.size(); ++i) {
+        const bool place = english[i] == u'%' && i + 1 < english.size() && english[i + 1].isDigit();
+        if (place)
+            result += values.begin()[english[++i].digitValue() - 1];
+        else
+            result += english[i];
+    }
+    return result;
+}
+
+}  // namespace desktop

@@ -1,0 +1,33 @@
+// The few texts that the desktop layer shows by itself. "%1" and so on stand for what is filled in.
+#pragma once
+
+#include <initializer_list>
+
+#include <QString>
+
+namespace desktop {
+
+enum class Text {
+    Ok,
+    Cancel,
+    Apply,
+    Back,
+    Next,
+    Finish,
+    Stop,
+    Details,
+    Unexpected,
+    UnexpectedHelp,
+    Required,
+    RequiredHelp,
+    TooLong,
+    TooLongHelp,
+    WholeNumber,
+    Number,
+    Between,
+    NotOne,
+};
+
+QString shown(Text text, std::initializer_list<QString> values = {});
+
+}  // namespace desktop
