@@ -62,8 +62,9 @@ void reportOutcome(const Build& build) {
 MessageId compressBuilt() {
     while (const Ref<CubeDefinition> cube = BuildListFirst()) {
         const std::string path = BuildListGetPath(cube);
+        const bool written = isWritten(cube);
         BuildListRemove(cube);
-        if (path.empty() || !hasFile(cube)) continue;
+        if (!written) continue;
         const MessageId error = ActCompressCube(cube, path);
         if (error != MessageId::None && error != MessageId::NoCompressionWithOptimizer) return error;
     }

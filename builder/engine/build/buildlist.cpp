@@ -1,13 +1,17 @@
 #include "builder/engine/build/buildlist.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 #include "builder/engine/build/cubewriter.h"
+#include "builder/engine/model/application.h"
 #include "builder/engine/model/pendingprocess.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/engine.h"
@@ -18,10 +22,11 @@ namespace engine {
 namespace {
 
 struct Entry {
-    Ref<CubeDefinition> cube;
-    std::string path;
-    FileLock lock;        // keeps other builds out, as long as this process lives
-    bool locked = false;  // the cube itself, for all who would open it
+    Ref<CubeDefinition> cube{};
+    std::string path{};
+    FileLock lock{};         // keeps other builds out, as long as this process lives
+    bool locked = false;     // the cube itself, for all who would open it
+    bool isNewName = false;  // nobody had a file of this name: it is there, and empty until it gets the cube
 };
 std::vector<Entry> list;
 
@@ -33,6 +38,11 @@ Entry* find(Ref<CubeDefinition> cube) {
 bool exists(const std::string& path) {
     std::error_code ignored;
     return std::filesystem::exists(path, ignored);
+}
+
+bool isEmptyFile(const std::string& path) {
+    std::error_code missing;
+    return std::filesystem::file_size(path, missing) == 0 && !missing;
 }
 
 // Whether the last lock failed because somebody has the cube; else its file can't be written at all.
@@ -65,6 +75,50 @@ bool reserve(Entry& entry, const std::string& path) {
     entry.lock = std::move(lock);
     entry.path = path;
     return true;
+}
+
+// Takes a name that no file has. The file that it gets at once keeps others from taking it, too. One that is empty was
+// left by a build that died.
+bool reserveNewName(Entry& entry, const std::string& path) {
+    FileLock lock = FileLock::beside(path + ".lock");
+    if (!lock) return false;
+    const int file = ::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file >= 0) ::close(file);
+    if (file < 0 && !isEmptyFile(path)) return false;
+    entry.lock = std::move(lock);
+    entry.path = path;
+    entry.isNewName = true;
+    return true;
+}
+
+// Whether a file holds this very cube, from a build that couldn't have its first name.
+bool isSameCube(Ref<CubeDefinition> definition, const std::string& path) {
+    char source[4097] = "", name[129] = "";
+    QmdsCubeStatus status{};
+    if (qmdsGetHeader(path.c_str(), source, name) != 0 ||
+        qmdsGetMDCStatus(dataServerClient(), path.c_str(), "", "", &status) != 0)
+        return false;
+    const Ref<Cube> cube = as<Cube>(definition);
+    return status.clientStamp == ApplicationClientStamp() &&
+           name == (cube ? cubeEffectiveName(cube) : CubyGetName(definition));
+}
+
+// The user has given the cube a second name for such cases. What lies there is replaced when it is this cube.
+bool reserveSecondName(Entry& entry) {
+    const std::string path = cubeAlternateOutputName(entry.cube);
+    if (reserveNewName(entry, path)) return true;
+    return isSameCube(entry.cube, path) && reserve(entry, path);
+}
+
+// Opens the cube for others again. Somebody who looks at it just now is gone in a moment.
+bool unlock(const std::string& path) {
+    constexpr int MostTries = 20;
+    for (int tries = 0; tries < MostTries; ++tries) {
+        if (setLock(path, false)) return true;
+        if (!isInUse()) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(25));
+    }
+    return false;
 }
 
 // "sales_1.mdc"
@@ -103,7 +157,7 @@ bool isUpdatedInPlace(Ref<CubeDefinition> definition) {
 }
 
 void BuildListAdd(Ref<CubeDefinition> cube) {
-    if (!find(cube)) list.push_back({cube, {}, {}, false});
+    if (!find(cube)) list.push_back({.cube = cube});
     if (const Ref<CubeGroup> group = as<CubeGroup>(cube))
         for (Ref<Cube> member; (member = BorgNextCube(group, member));) BuildListAdd(member);
 }
@@ -143,7 +197,7 @@ MessageId inUse(const std::string& path, MessageId message) {
 // Somebody has the cube: it gets another name, unless the user can free the file.
 MessageId reserveOtherName(Entry& entry, const std::string& path) {
     const Ref<CubeDefinition> cube = entry.cube;
-    if (CubyUseAltFileName(cube) && reserve(entry, cubeAlternateOutputName(cube))) return MessageId::None;
+    if (CubyUseAltFileName(cube) && reserveSecondName(entry)) return MessageId::None;
     constexpr int MostTries = 99;
     int tries = 0;
     for (bool retry = true; retry && tries < MostTries; ++tries) {
@@ -160,7 +214,7 @@ MessageId reserveOtherName(Entry& entry, const std::string& path) {
             name = host().cubeAlternateName(cube);
             BuildListSetPath(cube, {});
         }
-        if (name.empty() || !reserve(entry, name)) continue;
+        if (name.empty() || !reserveNewName(entry, name)) continue;
         language::Message_SetSubstitutionParameters(CubyGetName(cube), name);
         Message_PutMessage(MessageId::CubeUsesTemporaryName, cube);
         return MessageId::None;
@@ -203,8 +257,10 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
 void ReleaseCubeOutputFile(Ref<CubeDefinition> cube) {
     Entry* const entry = find(cube);
     if (!entry || entry->path.empty()) return;
-    if (entry->locked) setLock(entry->path, false);
-    *entry = {cube, {}, {}, false};
+    // Who finds the mark in the cube and this file without a holder knows that the cube is free.
+    if (entry->locked && !unlock(entry->path)) entry->lock.leaveFile();
+    if (entry->isNewName && isEmptyFile(entry->path)) ::unlink(entry->path.c_str());
+    *entry = {.cube = cube};
 }
 
 MessageId BuildListReserveAll(bool force) {
@@ -216,6 +272,11 @@ MessageId BuildListReserveAll(bool force) {
 }
 void BuildListReleaseAll() {
     for (const Entry& entry : list) ReleaseCubeOutputFile(entry.cube);
+}
+
+bool isWritten(Ref<CubeDefinition> cube) {
+    const std::string path = BuildListGetPath(cube);
+    return !path.empty() && hasFile(cube) && exists(path) && !isEmptyFile(path);
 }
 
 bool TestMDCInUse(Ref<CubeDefinition> cube) {

@@ -20,12 +20,14 @@ std::string BuildListGetPath(Ref<CubeDefinition> cube);  // "" while none is res
 void BuildListSetPath(Ref<CubeDefinition> cube, std::string path);
 
 // Keeps everybody else from writing a cube's file. A file that is in use is asked about: the cube can then get its
-// other name, or one made from it. `force`: the file may not have another name.
+// other name, or one made from it, but never that of another file. `force`: the file may not have another name.
 MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force);
 void ReleaseCubeOutputFile(Ref<CubeDefinition> cube);
 MessageId BuildListReserveAll(bool force);
 void BuildListReleaseAll();
 
+// Whether a cube lies under the name that is reserved for it.
+bool isWritten(Ref<CubeDefinition> cube);
 // Whether somebody else has the file of a cube.
 bool TestMDCInUse(Ref<CubeDefinition> cube);
 // Whether there is a file to be written: for each cube, and for a group only when it is partitioned by time.

@@ -346,7 +346,9 @@ MessageId CubeWriter::finish(CubeStatus state) {
     QmdsCubeStatus status{};
     if (!file_.status(status)) return failure();
     status.clientStamp = ApplicationClientStamp();
-    status.creationStamp = GetNewId();
+    // Several builds may end within a second. Two with the same stamp would look like one, and add their rows twice.
+    const std::uint32_t stampBefore = std::max(status.creationStamp, cube ? CubeCreationStamp(cube) : 0);
+    status.creationStamp = std::max(GetNewId(), stampBefore + 1);
     status.mainDimension = ObjectUniqueId(BorgMainDim(definition));
     status.state = static_cast<std::uint16_t>(state);
     if (cube) status.cycle = ApplicationCycle();

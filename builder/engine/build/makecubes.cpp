@@ -90,8 +90,8 @@ MessageId Build::makeAll() {
 MessageId Build::fetchMetadata() const {
     if (GetPrefEnablePCOptimizer() == 0) return MessageId::None;
     for (const CubeWork& work : state_.cubes) {
+        if (!isWritten(work.plan.cube())) continue;
         const std::string path = BuildListGetPath(work.plan.cube());
-        if (!std::filesystem::exists(path)) continue;
         const QmdsStatus status = qmdsFetchCubeMetaData(("local;" + path).c_str(), nullptr);
         if (status != qmds::StatusOk && status != qmds::StatusNotSupported) return dataServerFailure(0, path);
     }

@@ -20,6 +20,9 @@ class FileLock {
     static FileLock opened(int descriptor);
 
     explicit operator bool() const { return descriptor_ >= 0; }
+    // The file that goes with the lock stays: whoever finds it free sees that its holder couldn't finish.
+    void leaveFile() { remove_.clear(); }
+
     int descriptor() const { return descriptor_; }
     bool holds(const std::string& path) const;  // under whatever name
 

@@ -45,8 +45,9 @@ struct Statement {
 
 class Reader {
   public:
-    // An expression statement fills `target`.
-    explicit Reader(Scanner& scanner, Ref<Calculation> target = {}) : target(target), scanner_(scanner) {}
+    explicit Reader(Scanner& scanner) : scanner_(scanner) {}
+    // For an expression that a user typed: the only statement is one that fills `target`.
+    Reader(Scanner& scanner, Ref<Calculation> target) : target(target), scanner_(scanner) { scanner.refuseIncludes(); }
 
     // To the end of the input. Throws what stops it.
     void read();

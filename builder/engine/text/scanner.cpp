@@ -310,7 +310,7 @@ void Scanner::read(TextToken& token) {
             if (!inExpression_ || !readDate(token)) readNumber(token);
         } else if (isLetter(c) || (inExpression_ && c >= 0x80)) {
             readWord(token);
-            if (token.keyword == Keyword::Use || token.keyword == Keyword::OpenMDL) {
+            if (includes_ && (token.keyword == Keyword::Use || token.keyword == Keyword::OpenMDL)) {
                 include();
                 continue;
             }
@@ -411,25 +411,31 @@ bool Scanner::readDate(TextToken& token) {
     return true;
 }
 
-std::size_t Scanner::wordLength() {
+std::size_t Scanner::wordLength(bool withNumbers) {
     std::size_t size = 0;
     for (;; ++size) {
         const int c = look(size);
         if (isWordByte(c)) continue;
         if (c == '/' && isLetter(look(size + 1))) continue;  // N/A
-        if (inExpression_ && (c >= 0x80 || (c == '-' && isLetter(look(size + 1))))) continue;
+        const bool goesOn = isLetter(look(size + 1)) || (withNumbers && isDigit(look(size + 1)));
+        if (inExpression_ && (c >= 0x80 || (c == '-' && goesOn))) continue;
         return size;
     }
 }
 
 void Scanner::readWord(TextToken& token) {
-    const std::size_t size = wordLength();
     std::string& word = token.text;
-    for (std::size_t i = 0; i < size; ++i) word.push_back(static_cast<char>(look(i)));
-    advance(size);
+    const auto see = [&](std::size_t size) {
+        word.clear();
+        for (std::size_t i = 0; i < size; ++i) word.push_back(static_cast<char>(look(i)));
+        if (inExpression_) token.function = calc::ExprTokenLookup(word);
+    };
+    // "date-to-days-from-1900" is one word, "today-30" are three.
+    if (inExpression_) see(wordLength(true));
+    if (token.function == calc::TokenCode::None) see(wordLength());
+    advance(word.size());
     token.kind = TokenKind::Word;
     token.keyword = findKeyword(word);
-    if (inExpression_) token.function = calc::ExprTokenLookup(word);
     if (token.keyword == Keyword::Unknown && token.function == calc::TokenCode::None) {
         const bool truth = platform::equalIgnoringCase(word, "True");
         if (!truth && !platform::equalIgnoringCase(word, "False")) stop(MessageId::ImportKeywordInvalid, token.line);

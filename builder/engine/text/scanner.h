@@ -60,6 +60,8 @@ class Scanner {
     void whenRead(std::function<void(std::size_t bytes)> tell) { tell_ = std::move(tell); }
     // In an expression, functions and operators are words too.
     void setInExpression(bool on) { inExpression_ = on; }
+    // What users type may not bring in files.
+    void refuseIncludes() { includes_ = false; }
     // Texts that follow are in this character set, by its name in text models; an unknown one changes nothing.
     void setCharacterSet(std::string_view name);
 
@@ -89,12 +91,12 @@ class Scanner {
     void readSign(TextToken& token);
     void readVerbatim(TextToken& token);
     bool readDate(TextToken& token);
-    std::size_t wordLength();
+    std::size_t wordLength(bool withNumbers = false);  // behind a "-"
 
     std::vector<std::unique_ptr<Input>> inputs_;  // the including ones below
     std::optional<platform::CodePage> characterSet_;
     std::function<void(std::size_t bytes)> tell_;
-    bool inExpression_ = false, verbatim_ = false;
+    bool inExpression_ = false, verbatim_ = false, includes_ = true;
 };
 
 // Ends an import: what stopped it stands in the session.

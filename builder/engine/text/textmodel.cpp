@@ -42,7 +42,7 @@ constexpr std::string_view Memory = "(memory)";
 // Text models can open others.
 int importsInHand = 0;
 
-MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
+MessageId import(Scanner& scanner, Reader reader) {
     const Switched depth(importsInHand, importsInHand + 1);
     if (importsInHand > static_cast<int>(Scanner::DeepestInclude)) {
         language::Message_SetSubstitutionParameters(scanner.name(), 1);
@@ -51,8 +51,8 @@ MessageId import(Scanner& scanner, Ref<Calculation> target = {}) {
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
-    const MessageId error = guarded([&scanner, target] {
-        Reader(scanner, target).read();
+    const MessageId error = guarded([&reader] {
+        reader.read();
         return MessageId::None;
     });
     // Cubes that keep their rows guard the model against changes that they can't follow.
@@ -75,7 +75,7 @@ MessageId ApplicationImportModel(std::FILE* file, const std::string& path) {
     std::rewind(file);
     Scanner scanner(file, path);
     scanner.whenRead([&bar](std::size_t bytes) { bar.step(static_cast<std::int64_t>(bytes)); });
-    return import(scanner);
+    return import(scanner, Reader(scanner));
 }
 
 MessageId ApplicationImportDef(std::FILE*, const std::string& path) {
@@ -88,14 +88,14 @@ MessageId ApplicationImportGen(std::FILE* file, const std::string& path) {
 
 MessageId ApplicationImportModelBuffer(std::string_view text) {
     Scanner scanner(text, std::string(Memory));
-    return import(scanner);
+    return import(scanner, Reader(scanner));
 }
 
 // ---- Expressions
 
 MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
     Scanner scanner(text, std::string(Memory));
-    return import(scanner, calculation);
+    return import(scanner, Reader(scanner, calculation));
 }
 
 namespace {

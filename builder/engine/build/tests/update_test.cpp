@@ -1,11 +1,19 @@
 // Cubes that are built again, updated with new rows, or kept when something fails.
 #include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <array>
+
+#include "builder/engine/build/buildlist.h"
 #include "builder/engine/build/recordtrace.h"
 #include "builder/engine/build/tests/updates.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/sources/datasource.h"
 #include "builder/language/preferences.h"
+#include "platform/paths/paths.h"
+#include "platform/sqlite/sqlite.h"
 
 namespace engine {
 namespace {
@@ -286,9 +294,73 @@ TEST_F(Updates, AFileThatSomebodyElseBuildsIsLeftAlone) {
     build.model.host.answer(MessageId::CubeLockedRetry, {Answer::Cancel});
     EXPECT_THAT(made(), HasSubstr("cancelled"));
     build.model.host.answer(MessageId::CubeLockedRetry, {Answer::No});
+
+    // Nor does the cube get the name of any other file.
+    build.write("sales_1.mdc", "somebody's cube");
     ASSERT_EQ(made(), "");
-    EXPECT_THAT(build.model.host.textOf(MessageId::CubeUsesTemporaryName), HasSubstr("sales_1.mdc"));
-    EXPECT_EQ(BuiltCube(build.model.file("sales_1.mdc")).cell("Revenue"), "15");
+    EXPECT_THAT(build.model.host.textOf(MessageId::CubeUsesTemporaryName), HasSubstr("sales_2.mdc"));
+    EXPECT_EQ(BuiltCube(build.model.file("sales_2.mdc")).cell("Revenue"), "15");
+    EXPECT_EQ(*platform::readFile(build.model.file("sales_1.mdc")), "somebody's cube");
+}
+
+// It may replace what this cube left there, and nothing else.
+TEST_F(Updates, ASecondNameIsTheCubesOwn) {
+    CubeSettings settings = cubeSettings(cube);
+    settings.useAlternateFileName = true;
+    ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    ASSERT_EQ(made(), "");
+    const FileLock other = FileLock::beside(build.cubePath() + ".lock");
+    build.model.host.answer(MessageId::CubeLockedRetry, {Answer::No});
+    const std::string second = build.model.file("sales~1.mdc");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,7\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(BuiltCube(second).cell("Revenue"), "7");
+    build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,8\n");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(BuiltCube(second).cell("Revenue"), "8");
+    std::filesystem::remove(second);
+    build.write("sales~1.mdc", "somebody's cube");
+    ASSERT_EQ(made(), "");
+    EXPECT_EQ(*platform::readFile(second), "somebody's cube");
+}
+
+// Somebody opens the cube in the very moment in which its update ends.
+TEST_F(Updates, ACubeThatCouldNotBeUnlockedOpensLater) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    BuildListAdd(cube);
+    ASSERT_EQ(ReserveCubeOutputFile(cube, true), MessageId::None);
+    std::array<int, 2> pipe;
+    ASSERT_EQ(::pipe(pipe.data()), 0);
+    const pid_t reader = ::fork();
+    if (reader == 0) {
+        auto file = platform::Database::open(build.cubePath(), platform::OpenMode::Read);
+        (void)file->execute("BEGIN; SELECT count(*) FROM sqlite_master");
+        (void)!::write(pipe[1], "r", 1);
+        ::pause();
+    }
+    char ready;
+    ASSERT_EQ(::read(pipe[0], &ready, 1), 1);
+    ReleaseCubeOutputFile(cube);
+    ::kill(reader, SIGKILL);
+    ::waitpid(reader, nullptr, 0);
+    EXPECT_EQ(files().size(), 2u) << "the lock file tells of it";
+    EXPECT_EQ(cell(), "15");
+    EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
+    BuildListFree();
+}
+
+// The job ended when the cube had its rows and the model hadn't been saved.
+TEST_F(Updates, RowsThatTheModelDoesNotKnowOfAreToldWithinASecond) {
+    makeIncremental();
+    ASSERT_EQ(made(), "");
+    const std::uint32_t saved = CubeCreationStamp(cube);
+    ASSERT_EQ(made(), "");
+    edit(cube).creationStamp = saved;
+    build.model.host.answer(MessageId::WrongStamp, {Answer::Cancel});
+    made();
+    EXPECT_TRUE(build.model.host.saw(MessageId::WrongStamp));
+    EXPECT_EQ(cell(), "30");
 }
 
 TEST_F(Updates, HouseCleaningDropsWhatNoBuildHasUsed) {

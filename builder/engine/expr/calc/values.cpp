@@ -43,7 +43,7 @@ std::optional<double> parsePlain(std::string_view text, int scale, NumberSeparat
     const char* const end = at + text.size();
     const bool negative = at != end && *at == '-';
     at += negative;
-    if (end - at > 16 || separators.thousands == separators.decimalPoint) return {};
+    if (end - at > 16) return {};
     std::uint64_t digits = 0;
     const char* point = nullptr;
     std::ptrdiff_t count = end - at;
@@ -75,11 +75,24 @@ std::optional<std::int32_t> parseExponent(const char* at, const char* end) {
     return failure == std::errc{} && stop == end ? std::optional(exponent) : std::nullopt;
 }
 
+// Whether the thousands signs of a number are some: between digits, before the decimal point, and with three digits
+// behind the last one. "47,90" in a file with decimal points has a decimal comma, and must not count as 4790.
+bool hasSoundThousands(std::string_view text, NumberSeparators separators) {
+    const std::size_t last = text.rfind(separators.thousands);
+    if (last == text.npos) return true;
+    const std::size_t first = text.find(separators.thousands), point = text.find(separators.decimalPoint);
+    const std::string_view behind = text.substr(last + 1);
+    const auto digits = std::find_if_not(behind.begin(), behind.end(), isDigit) - behind.begin();
+    return digits == 3 && first > 0 && isDigit(text[first - 1]) && last < point;
+}
+
 std::optional<double> parseAny(std::string_view text, int scale, NumberSeparators separators) {
     std::array<char, LongestNumber + 16> buffer;  // room for a new exponent
     char* end = buffer.data();
+    const bool hasThousands = separators.thousands != '\0' && separators.thousands != separators.decimalPoint;
+    if (hasThousands && !hasSoundThousands(text, separators)) return {};
     for (const char c : text) {
-        if (c == separators.thousands && c != '\0') continue;
+        if (hasThousands && c == separators.thousands) continue;
         if (end == buffer.data() + LongestNumber) return {};
         *end++ = c == separators.decimalPoint ? '.' : c == 'D' || c == 'd' || c == 'e' ? 'E' : c;
     }

@@ -20,7 +20,7 @@ enum class Status : std::int8_t { Null = -1, Ok, Error };
 // ---- Numbers
 
 struct NumberSeparators {
-    char thousands = '\0';  // none
+    char thousands = '\0';  // none; nor when it is the decimal point
     char decimalPoint = '.';
 };
 // Those of the open source. Set them before its first row is read.

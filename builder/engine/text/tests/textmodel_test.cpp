@@ -606,6 +606,39 @@ TEST_F(StatementTest, ExpressionsCompileAndPrint) {
     good("MeasureAdd \"Afterwards\"");
 }
 
+// Nothing that stands behind an expression is done.
+TEST_F(StatementTest, TypedExpressionsAreNothingElse) {
+    good(R"(MeasureAdd "Qty" MeasureAdd "Total" Calc "Qty")");
+    write(model.file("more.mdl"), "+ 1");
+    const Ref<Measure> total = ApplicationFindMeasureByName("Total");
+    for (const std::string behind : {"MeasureDelete \"Qty\"", "SaveMDL \"stolen.mdl\"", "Token Measure 1 Calc 2",
+                                     "Use \"more.mdl\"", "OpenMDL \"more.mdl\""}) {
+        bool understood = true;
+        const TypedExpression typed{ObjectType::Measure, total->id, 0, "1 " + behind};
+        EXPECT_NE(ProcessExpressionBuf(CalcCreate(), typed, understood), MessageId::None) << behind;
+        EXPECT_FALSE(understood);
+        EXPECT_EQ(measures(), "Qty Total ");
+    }
+    EXPECT_FALSE(std::filesystem::exists(model.file("stolen.mdl")));
+}
+
+TEST_F(StatementTest, WordsWithNumbersArentDifferences) {
+    good(
+        R"(DataSourceMake "Q" SourceType FlatFile OrgName "Day" Origin Source Offset 0 OrgName "Age" Origin Source Offset 1)");
+    const Ref<Query> query = QueryGetQueryId("Q");
+    const Ref<Column> age = QueryFindColumnByName(query, "Age");
+    for (const char* text : {"date-to-days-from-1900 ( today-30 )", "days-from-1900-to-datetime ( 12-1 )"}) {
+        const Ref<Calculation> calculation = CalcCreate();
+        bool understood = false;
+        EXPECT_EQ(ProcessExpressionBuf(calculation, {ObjectType::Column, age->id, query->id, text}, understood),
+                  MessageId::None)
+            << text;
+        std::size_t tokens = 0;
+        for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) ++tokens;
+        EXPECT_EQ(tokens, 7u) << text;
+    }
+}
+
 // ---- The build server
 
 struct SentLines : LineSink {
