@@ -64,9 +64,9 @@ Result<Found> descendants(CubeConnection& cube, std::uint32_t start, std::uint32
     return found;
 }
 
-// An unknown category has an empty list. `parents` may be null.
+// An unknown category has an empty list, and so has one that the user may not see. `parents` may be null.
 Result<> give(Result<Found>&& found, QmdsId** ids, QmdsId** parents, std::uint32_t* capacity, std::uint32_t* count) {
-    if (!found && found.error().notFound()) found = Found{};
+    if (!found && (found.error().notFound() || found.error().number == Error::NotVisible)) found = Found{};
     if (!found) return failed(found);
     if (!ids || !count) return fail(Error::InvalidArgument, Location::General);
     *ids = giveList(found->ids);
@@ -97,7 +97,7 @@ QmdsStatus qmdsmvCSGetChildren(void* driver, QmdsConnection connection, QmdsId c
     return operation(driver, connection, Location::General, [&](CubeConnection& cube) {
         const auto children = [&]() -> Result<Found> {
             LOCAL_TRY(askToGoOn(cancel));
-            auto record = cube.categories.get(category);
+            auto record = visibleCategory(cube, category);
             if (!record) return failed(record);
             auto shown = shownRelatives(cube, *record, Direction::Down, mainLinks ? Link::Main : Link::Alternate);
             if (!shown) return failed(shown);

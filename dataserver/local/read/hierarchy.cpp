@@ -54,7 +54,7 @@ namespace {
 QmdsStatus answerRelatives(void* driver, QmdsConnection connection, QmdsId id, Direction direction, Link link,
                            QmdsId* ids, std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        auto category = cube.categories.get(id);
+        auto category = visibleCategory(cube, id);
         if (!category) return failed(category);
         auto relatives = shownRelatives(cube, *category, direction, link);
         if (!relatives) return failed(relatives);
@@ -87,8 +87,10 @@ Result<std::vector<MetLevel>> levelsAround(CubeConnection& cube, const QmdsId* c
             known->depth = depth;
         return Next::Further;
     };
-    for (std::uint16_t i = 0; categories && i < count; ++i)
+    for (std::uint16_t i = 0; categories && i < count; ++i) {
+        if (auto start = visibleCategory(cube, categories[i]); !start) return failed(start);
         LOCAL_TRY(walkTree(cube, categories[i], direction, {Link::Main, Link::Alternate}, meet, Again::ForLongerWays));
+    }
     return levels;
 }
 

@@ -16,20 +16,26 @@
 namespace local {
 
 Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category) {
-    if (cube.isUpdatable() || !(cube.main.content & Content::RowHolders)) return category;
+    const bool allAreShown = cube.isUpdatable() || !(cube.main.content & Content::RowHolders);
+    if (allAreShown && classesInForce(cube).empty()) return category;
     const CategoryRecord stored = category;
-    for (const auto& [link, count] :
-         {std::pair(Link::Main, &category.children), {Link::Alternate, &category.alternateChildren}}) {
+    const struct {
+        Direction direction;
+        Link link;
+        std::uint16_t* count;
+    } lists[] = {{Direction::Down, Link::Main, &category.children},
+                 {Direction::Down, Link::Alternate, &category.alternateChildren},
+                 {Direction::Up, Link::Main, &category.parents},
+                 {Direction::Up, Link::Alternate, &category.alternateParents}};
+    for (const auto& [direction, link, count] : lists) {
         if (*count == 0) continue;
-        auto children = cube.links.children(stored, link);
-        if (!children) return failed(children);
-        std::size_t shown = 0;
-        for (const std::uint32_t id : *children) {
-            auto child = cube.categories.get(id);
-            if (!child) return child;
-            shown += !onlyHoldsRows(*child);
-        }
-        *count = static_cast<std::uint16_t>(std::min<std::size_t>(shown, std::numeric_limits<std::uint16_t>::max()));
+        auto relatives =
+            direction == Direction::Down ? cube.links.children(stored, link) : cube.links.parents(stored, link);
+        if (relatives)
+            if (auto kept = keepVisible(cube, *relatives); !kept) return failed(kept);
+        if (!relatives) return failed(relatives);
+        constexpr std::size_t Most = std::numeric_limits<std::uint16_t>::max();
+        *count = static_cast<std::uint16_t>(std::min(relatives->size(), Most));
     }
     return category;
 }

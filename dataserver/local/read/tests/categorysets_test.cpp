@@ -77,7 +77,7 @@ TEST(CategorySets, ChildrenFollowLinksClassesAndTheCallback) {
               Error::Interrupted);
 
     EXPECT_EQ(cube.errorOf(qmdsmvSetUserClass, "", Drinkers), Error::None) << "a class that may not see food";
-    EXPECT_EQ(children(AllProducts, 1), Ids{Drinks});
+    EXPECT_EQ(children(AllProducts, 1), Ids());  // isn't there for the class
 }
 
 }  // namespace

@@ -82,6 +82,29 @@ TEST(Visibility, EachClassSeesItsOwn) {
     EXPECT_EQ(look(cube), all);
 }
 
+// As in a cube that lacks what the class may not see.
+TEST(Visibility, HoldsForStructure) {
+    ReadsCube cube;
+    EXPECT_EQ(cube.errorOf(qmdsmvSetUserClass, "Eaters", Eaters), Error::None);
+    for (const QmdsId id : {AllProducts, Drinks, Tea, Ale, Food, Bread, Liked}) {
+        QmdsCategory category;
+        const Error error = cube.errorOf(qmdsmvGetCategory, id, &category);
+        QmdsId ids[20];
+        std::uint16_t count = 0;
+        for (const std::uint8_t mainLinks : {1, 0}) {
+            EXPECT_EQ(cube.errorOf(qmdsmvGetChildren, id, ids, 20, mainLinks, &count), error) << id;
+            EXPECT_TRUE(error != Error::None || count == (mainLinks ? category.children : category.alternateChildren));
+            EXPECT_EQ(cube.errorOf(qmdsmvGetParents, id, ids, 20, mainLinks, &count), error) << id;
+            EXPECT_TRUE(error != Error::None || count == (mainLinks ? category.parents : category.alternateParents));
+        }
+        EXPECT_EQ(cube.errorOf(qmdsmvGetParentLevels, &id, 1, ids, 20, &count), error) << id;
+        EXPECT_EQ(cube.errorOf(qmdsmvGetChildLevels, &id, 1, ids, 20, &count), error) << id;
+    }
+    QmdsCategory root;
+    EXPECT_EQ(cube.errorOf(qmdsmvGetCategory, AllProducts, &root), Error::None);
+    EXPECT_EQ(root.children, 1) << "the drinks are hidden";
+}
+
 TEST(Visibility, NothingOfAnEarlierClassStaysBehind) {
     ReadsCube cube;
     const QmdsId context[] = {Bread, 0}, start[] = {AllProducts, 0}, group[] = {Tea, Bread, 0};
