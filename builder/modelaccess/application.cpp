@@ -1,5 +1,6 @@
 #include "builder/modelaccess/application.h"
 
+#include "builder/engine/model/directory.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/preferences.h"
@@ -78,6 +79,57 @@ void LwApplication::closeModel() {
     state_->replace();
     engine::CloseModelIL();
     tell({.everything = true});
+}
+
+// ---- Suspended models
+
+std::vector<SuspendedModel> LwApplication::suspendedModels() const {
+    std::vector<SuspendedModel> found;
+    for (std::string copy = engine::FindFirstSuspendedModel(); !copy.empty(); copy = engine::FindNextSuspendedModel())
+        found.push_back({.workCopy = copy});
+    for (SuspendedModel& model : found) {
+        model.path = engine::GetModelPathFromQYFile(model.workCopy);
+        model.size = engine::GetDocumentStatus(model.workCopy).size;
+        model.damaged = model.path.empty() && !recordstore::Store::open(model.workCopy, platform::OpenMode::Read);
+    }
+    return found;
+}
+
+LwModel LwApplication::openSuspended(const SuspendedModel& suspended) {
+    if (!exists(suspended.workCopy)) raise(MessageId::ModelNotOpened);
+    state_->replace();
+    const MessageId error = engine::CheckResume(suspended.workCopy);
+    tell({.everything = true});
+    check(error);
+    return current();
+}
+
+void LwApplication::removeSuspended(const SuspendedModel& suspended) {
+    if (engine::DeleteSuspendedModelFile(suspended.workCopy)) return;
+    raise(MessageId::CannotDeleteFile);
+}
+
+// ---- Around the models
+
+std::vector<std::string> LwApplication::namespaces() const {
+    std::vector<std::string> names;
+    for (auto name = engine::LoadWDNameSpaceIL(true); name; name = engine::LoadWDNameSpaceIL(false))
+        names.push_back(*name);
+    return names;
+}
+std::string LwApplication::defaultNamespace() const {
+    return engine::GetAuthDefaultNameSpace();
+}
+
+void LwApplication::updatePreferences() {
+    language::GetMainPreferences().LoadPreferences();
+    engine::UpdatePreferences();
+}
+std::string LwApplication::version() const {
+    return engine::GetServicesVersionText();
+}
+int LwApplication::buildNumber() const {
+    return engine::GetServicesBuildNumber();
 }
 
 }  // namespace modelaccess

@@ -11,6 +11,14 @@
 
 namespace modelaccess {
 
+// The work copy of a model whose program died. It can be opened again as it was at its last checkpoint.
+struct SuspendedModel {
+    std::string workCopy{};
+    std::string path{};  // the file that it was opened from; none for a model that was never saved
+    std::uint64_t size = 0;
+    bool damaged = false;  // it can only be removed
+};
+
 class LwApplication {
   public:
     // Reads the user's preferences. The host must live longer.
@@ -25,6 +33,18 @@ class LwApplication {
     LwModel openModel(const std::string& path, const LogOn& logOn = {});
     LwModel model() const;  // empty when none is open
     void closeModel();      // with all changes that weren't saved
+
+    std::vector<SuspendedModel> suspendedModels() const;
+    LwModel openSuspended(const SuspendedModel& suspended);
+    void removeSuspended(const SuspendedModel& suspended);
+
+    // Of the security directory.
+    std::vector<std::string> namespaces() const;
+    std::string defaultNamespace() const;  // empty when there is none
+
+    void updatePreferences();  // after the user changed them
+    std::string version() const;
+    int buildNumber() const;
 
   private:
     struct State;

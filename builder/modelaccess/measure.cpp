@@ -1,7 +1,10 @@
 // Measures: their fields, and how they are made.
 #include "builder/modelaccess/measure.h"
 
+#include "builder/engine/dimension/level.h"
+#include "builder/engine/model/cube.h"
 #include "builder/engine/model/measure.h"
+#include "builder/engine/model/subset.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/expressions.h"
 #include "builder/modelaccess/model.h"
@@ -68,6 +71,84 @@ Row format(std::string_view name, Place place, auto ValueFormat::*part) {
     return row;
 }
 
+// ---- Where its values come from
+
+bool hasColumns(const S& settings) {
+    return settings.expression.empty() && !settings.countedLevel;
+}
+
+// A calculated measure and one that counts categories have no columns.
+MessageId writeAssociations(Ref<engine::Measure> measure, const S& settings) {
+    return setAssociations(measure, hasColumns(settings) ? settings.associations : std::vector<Association>());
+}
+Row associations() {
+    Row row = associationField<Maker>(&S::associations);
+    row.writeBefore = writeAssociations;
+    return row;
+}
+
+// Without a name it is called like its first column.
+Row name() {
+    Row row = Maker::field("Name", &S::name, &Stored::name);
+    row.store = [](Stored& to, Ref<engine::Measure>, const S& settings) {
+        to.name = settings.name;
+        if (!to.name.empty() || !hasColumns(settings) || settings.associations.empty()) return MessageId::None;
+        const Association& column = settings.associations.front();
+        to.name = column.reference.empty() ? column.label : column.reference;
+        return MessageId::None;
+    };
+    return row;
+}
+
+// ---- Folders
+
+// A folder has no values, so cubes don't show it.
+MessageId leaveOut(Ref<engine::Measure> folder) {
+    for (Ref<engine::Subset> subset; (subset = engine::SubsetNextSubset(subset));)
+        if (engine::as<engine::CubeDefinition>(engine::UniqueObject(subset->owner)))
+            engine::SubsetSetMeasureInclude(subset, folder, engine::MeasureInclusion::No);
+    return MessageId::None;
+}
+
+Row folder() {
+    Row row = Maker::field("IsFolder", &S::folder, &Stored::folder);
+    row.writeBefore = [](Ref<engine::Measure> measure, const S& settings) {
+        return !settings.folder && engine::MeasureGetFolderHasChildren(measure) ? MessageId::ChildrenNotEmpty
+                                                                                : MessageId::None;
+    };
+    row.writeAfter = [](Ref<engine::Measure> measure, const S& settings) {
+        return settings.folder && settings.expression.empty() ? leaveOut(measure) : MessageId::None;
+    };
+    return row;
+}
+
+// It comes behind all others of its folder.
+MessageId placeInFolder(Ref<engine::Measure> measure) {
+    if (!measure->parent) return MessageId::None;
+    unsigned place = 0, behind = 0;
+    for (Ref<engine::Measure> other; (other = engine::MeasureNextMeasure(other));) {
+        if (other == measure) continue;
+        ++place;
+        if (other == measure->parent || other->parent == measure->parent) behind = place;
+    }
+    engine::MeasureListMove(measure, behind);
+    return MessageId::None;
+}
+
+Row parent() {
+    Row row = Maker::field("", &S::parent, &Stored::parent);
+    row.writeBefore = [](Ref<engine::Measure> measure, const S& settings) {
+        const Ref<engine::Measure> folder = recordOrNone<engine::Measure>(settings.parent);
+        const bool fits =
+            !folder || (folder->folder && folder != measure && !engine::MeasureGetFolderHasChildren(measure));
+        return fits ? MessageId::None : MessageId::OperationNotAllowed;
+    };
+    row.writeAfter = [](Ref<engine::Measure> measure, const S&) { return placeInFolder(measure); };
+    return row;
+}
+
+// ---- Calculations
+
 // What a measure does follows from what it has: a calculation, a level to count, or columns.
 Row expression() {
     Row row = Maker::bare("ExpressionText", &S::expression);
@@ -79,6 +160,7 @@ Row expression() {
     row.read = [](S& settings, Ref<engine::Measure>, const Stored& from) {
         settings.expression = expressionText(from.calculation, engine::ObjectType::Measure);
     };
+    row.writeBefore = writeAssociations;
     row.store = [](Stored& to, Ref<engine::Measure> measure, const S& settings) {
         return makeCalculation(measure, settings.expression, to.calculation);
     };
@@ -86,6 +168,7 @@ Row expression() {
 }
 Row countedLevel() {
     Row row = Maker::field("CategoryCountLevel", &S::countedLevel, &Stored::countedLevel);
+    row.writeBefore = writeAssociations;
     row.set = [](S& settings, const Value& value) {
         LwLevel level;
         if (!assign(level, value)) return false;
@@ -109,8 +192,8 @@ void MeasureSettings::setCountedLevel(const LwLevel& level) {
 }
 
 const std::vector<Row> Kind::fields{
-    associationField<Maker>(&S::associations),
-    Maker::field("Name", &S::name, &Stored::name),
+    associations(),
+    name(),
     Maker::description(&S::description),
     standingFor(MessageId::PlaceholderFromMeasureName, "Label", &S::label, &Stored::label),
     standingFor(MessageId::PlaceholderFromMeasureName, "ShortName", &S::shortName, &Stored::shortName),
@@ -131,8 +214,8 @@ const std::vector<Row> Kind::fields{
     Maker::field("ReverseSign", &S::reverseSign, &Stored::reverseSign),
     Maker::field("AllowCurrencyConversion", &S::currency, &Stored::isCurrency),
     Maker::own("AllowDrillThrough", &S::drillThrough, engine::MeasureDrillThrough, engine::MeasureSetDrillThrough),
-    Maker::field("IsFolder", &S::folder, &Stored::folder),
-    Maker::field("", &S::parent, &Stored::parent),
+    folder(),
+    parent(),
     expression(),
     countedLevel(),
     reportField<Maker>(&S::reports),
@@ -157,6 +240,28 @@ Edit<LwMeasure> LwModel::newMeasure() const {
         const Ref<engine::Measure> measure = engine::MeasureCreate();
         if (measure) engine::MeasureListLink(measure);
         return measure;
+    });
+}
+
+bool LwMeasure::isFromPackage() const {
+    return engine::MeasureIsFlarelMeasure(recordOf<engine::Measure>(*this));
+}
+LwLevel LwMeasure::leafLevel(const LwDimension& dimension) const {
+    return handleOf<LwLevel>(
+        engine::MeasureLeafLevel(recordOf<engine::Measure>(*this), recordOf<engine::Dimension>(dimension)));
+}
+LwLevel LwMeasure::chosenLevel(const LwDimension& dimension) const {
+    return handleOf<LwLevel>(
+        engine::MeasureGetOverrideLevel(recordOf<engine::Measure>(*this), recordOf<engine::Dimension>(dimension)));
+}
+void LwMeasure::chooseLevel(const LwDimension& dimension, const LwLevel& level) const {
+    const auto measure = recordOf<engine::Measure>(*this);
+    const auto place = recordOf<engine::Dimension>(dimension);
+    const auto chosen = recordOrNone<engine::Level>(level);
+    if (chosen && chosen->dimension != place) raise(MessageId::OnlyWithinDimension);
+    operate([&] {
+        chosen ? engine::MeasureSetOverrideLevel(measure, chosen) : engine::MeasureResetOverrideLevel(measure, place);
+        return MessageId::None;
     });
 }
 

@@ -6,6 +6,8 @@
 namespace modelaccess {
 
 class LwAssociation;
+class LwDimension;
+class LwLevel;
 struct MeasureSettings;
 
 class LwMeasure : public HandleOf<ObjectType::Measure, ObjectType::CalculatedMeasure> {
@@ -15,6 +17,13 @@ class LwMeasure : public HandleOf<ObjectType::Measure, ObjectType::CalculatedMea
 
     ObjectList<LwMeasure> measures() const { return {*this, ObjectType::Measure}; }  // in this folder
     ObjectList<LwAssociation> associations() const { return {*this, ObjectType::Association}; }
+    bool isFromPackage() const;
+
+    // The level at which its values arrive in a dimension; none: at the root. It follows from the sources. For a
+    // measure of a package another one can be chosen.
+    LwLevel leafLevel(const LwDimension& dimension) const;
+    LwLevel chosenLevel(const LwDimension& dimension) const;                     // override level
+    void chooseLevel(const LwDimension& dimension, const LwLevel& level) const;  // none: ends the choice
 };
 
 }  // namespace modelaccess

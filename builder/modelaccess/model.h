@@ -11,6 +11,13 @@ namespace modelaccess {
 
 struct ModelSettings;
 
+// The file of a model as it was saved last.
+struct ModelFile {
+    std::string path{}, modified{};  // when, as the user's region writes it
+    std::uint64_t size = 0;
+    std::string format{};  // by its extension: "lmi"
+};
+
 class LwModel : public HandleOf<ObjectType::Model> {
   public:
     using Settings = ModelSettings;
@@ -26,7 +33,10 @@ class LwModel : public HandleOf<ObjectType::Model> {
     ObjectList<LwCurrencyTable> currencyTables() const { return {*this, ObjectType::CurrencyTable}; }
     ObjectList<LwCurrencyRecord> currencies() const { return {*this, ObjectType::Currency}; }
     ObjectList<LwUserClass> userClasses() const { return {*this, ObjectType::UserClass}; }
-    LwObject find(std::uint32_t id) const;  // empty when no object has this id
+    LwObject find(std::uint32_t id) const;     // empty when no object has this id
+    LwUserClass rootUserClass() const;         // empty when there is none
+    bool hasPartitionedCube() const;           // by time
+    MessageId canHavePartitionedCube() const;  // None, or why not
 
     // An object that enters the model, as the last of its kind, at its first update().
     Edit<LwDimension> newDimension() const;
@@ -35,6 +45,7 @@ class LwModel : public HandleOf<ObjectType::Model> {
     // ---- The model as a file
 
     std::string path() const;  // empty until it is saved
+    ModelFile file() const;    // nothing in it until it is saved
     bool isChanged() const;    // since it was opened or saved
     // As a model file or as text, by the extension; without a path where it came from.
     void save(const std::string& path = {}) const;

@@ -234,6 +234,52 @@ TEST(Access, SettingsAreKnownByName) {
         EXPECT_EQ(failureOf([&] { edit.set(attempt.first, attempt.second); }).number, MessageId::OperationNotAllowed);
 }
 
+TEST(Access, MeasuresLieInFoldersOrGetTheirNameFromAColumn) {
+    const TestModel test;
+    const auto measure = [&](const char* name) { return test.model.measures().find(name); };
+    Edit<LwMeasure> folder(measure("Figures"));
+    folder->folder = false;
+    EXPECT_EQ(failureOf([&] { folder.update(); }).number, MessageId::ChildrenNotEmpty);
+    Edit<LwMeasure> stock(measure("Stock"));
+    stock->parent = measure("Revenue");
+    EXPECT_EQ(failureOf([&] { stock.update(); }).number, MessageId::OperationNotAllowed);
+    stock->parent = measure("Figures");
+    stock.update();
+    EXPECT_THAT(names(measure("Figures").measures()), ElementsAre("Cost", "Stock"));
+    EXPECT_THAT(names(test.model.measures()),
+                ElementsAre("Margin", "Revenue", "Cost", "Figures", "Stock", "Lines", "Mean"));
+
+    Edit<LwMeasure> unnamed = test.model.newMeasure();
+    unnamed->associations = {{.label = "Half"}};
+    EXPECT_EQ(unnamed.update().name(), "Half");
+    unnamed->expression = "\"Revenue\" * 2";
+    unnamed.update();
+    EXPECT_THAT(unnamed->associations, IsEmpty());
+    EXPECT_EQ(unnamed.object().kind(), ObjectType::CalculatedMeasure);
+    unnamed->expression = "\"Revenue\" -";
+    EXPECT_EQ(failureOf([&] { unnamed.update(); }).number, MessageId::MeasureExpressionNeeded);
+
+    const LwDimension products = test.model.dimensions().find("Products");
+    const LwLevel line = products.levels().find("Line");
+    measure("Revenue").chooseLevel(products, line);
+    EXPECT_EQ(measure("Revenue").chosenLevel(products), line);
+    measure("Revenue").chooseLevel(products, {});
+    EXPECT_FALSE(measure("Revenue").chosenLevel(products));
+}
+
+TEST(Access, TheModelHasSettingsOfItsOwn) {
+    const TestModel test;
+    Edit<LwModel> edit(test.model);
+    EXPECT_EQ(edit->directoryNamespace, "Staff");
+    edit->name = "Shop";
+    edit->orderDefault = OrderDefault::Yes;
+    edit.set("UseAutoAccess", false);
+    edit.update();
+    EXPECT_EQ(test.model.name(), "Shop");
+    EXPECT_EQ(Edit<LwModel>(test.model)->orderDefault, OrderDefault::Yes);
+    EXPECT_EQ(test.model.rootUserClass().name(), "Sellers");
+}
+
 TEST(Access, FilesThatCantBeOpenedLeaveTheModelThatIs) {
     TestModel test;
     EXPECT_EQ(failureOf([&] { test.application.openModel("no such model.mdl"); }).number, MessageId::ModelNotOpened);
