@@ -142,6 +142,18 @@ struct FieldMaker {
         return row;
     }
 
+    // A password: by name it can be set, not read.
+    template <class Place, class StoredPlace>
+    static Row secret(std::string_view name, Place place, StoredPlace stored) {
+        Row row = field(name, place, stored);
+        row.set = [place](Settings& settings, const Value& value) {
+            const std::string* text = std::get_if<std::string>(&value);
+            if (text) std::invoke(place, settings) = ClearText(*text);
+            return text != nullptr;
+        };
+        return row;
+    }
+
     // What stands beside the engine's settings. `write` gives a message, or nothing when it can't fail.
     template <class Place, class Read, class Write>
     static Row own(std::string_view name, Place place, Read read, Write write) {

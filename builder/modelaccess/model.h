@@ -41,6 +41,8 @@ class LwModel : public HandleOf<ObjectType::Model> {
     // An object that enters the model, as the last of its kind, at its first update().
     Edit<LwDimension> newDimension() const;
     Edit<LwMeasure> newMeasure() const;
+    Edit<LwDataSource> newSource(SourceType type = SourceType::DelimitedWithNames) const;
+    Edit<LwCube> newCube() const;
 
     // ---- The model as a file
 

@@ -25,6 +25,9 @@ class LwDataSource : public HandleOf<ObjectType::Source, ObjectType::CrosstabQue
     ObjectList<LwDataSource> queries() const {
         return {*this, ObjectType::PackageQuery};
     }  // that were made from a package
+
+    // Sources get their columns from what they read; those of fixed width, and calculations, are made one by one.
+    Edit<LwColumn> newColumn() const;
 };
 
 // A column of a source, a calculated column, or an item of a package.

@@ -21,7 +21,7 @@
 namespace engine {
 namespace {
 
-long lastSeconds = 0;
+BuildReport last;
 
 // Runs an action of a host. The model is saved before and afterwards; an action that failed after it had changed the
 // model leaves it as it was.
@@ -169,6 +169,7 @@ MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDef
     if (refused != MessageId::None) return refused;
     logLine(MessageId::LogCubeUpdateStart);
     const StepTimer timer;
+    last = {};
     setPendingWorkPath(workPath);
     Build build;
     MessageId error = build.makeCubes(cube);
@@ -177,7 +178,7 @@ MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDef
         reportOutcome(build);
         if (build.incompleteCubes() == 0) error = compressBuilt();
     }
-    lastSeconds = timer.seconds();
+    last = {build.incompleteCubes(), build.conversionErrors(), timer.seconds()};
     logLine(MessageId::LogCubeUpdateEnd);
     timer.log(MessageId::TimingTotal);
     return error;
@@ -244,8 +245,8 @@ MessageId ReportCubePartitionStatus(std::string_view cubeName) {
     return fail(MessageId::NoPartitionStatus);
 }
 
-long buildSeconds() {
-    return lastSeconds;
+const BuildReport& lastBuild() {
+    return last;
 }
 
 }  // namespace engine

@@ -48,7 +48,11 @@ MessageId ActMDCAdopt(Ref<CubeDefinition> cube);
 // Which rows lie in which partition, as lines of the log.
 MessageId ReportCubePartitionStatus(std::string_view cubeName);
 
-// How long the last build took.
-long buildSeconds();
+// How the last build went. Cubes that couldn't be made don't end a build, nor do values that couldn't be read.
+struct BuildReport {
+    std::uint32_t incompleteCubes = 0, conversionErrors = 0;
+    long seconds = 0;
+};
+const BuildReport& lastBuild();
 
 }  // namespace engine

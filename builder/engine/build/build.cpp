@@ -138,9 +138,12 @@ MessageId Build::readSource(Ref<Query> query) {
             for (CubeWork& work : state_.cubes)
                 if (alternatePath(work.plan.cube(), query) == path) cubes.push_back(&work);
         ChangeScope scope;
-        if (const MessageId error = SourcePass(state_, query, path, std::move(cubes)).run(); error != MessageId::None)
-            return error;
-        if (const MessageId error = scope.finish(); error != MessageId::None) return error;
+        const MessageId error = SourcePass(state_, query, path, std::move(cubes)).run();
+        if (error != MessageId::None && session().backOut) return error;
+        // Who stops may keep the categories that were made so far.
+        const MessageId finished = scope.finish();
+        if (error != MessageId::None) return error;
+        if (finished != MessageId::None) return finished;
     }
     return MessageId::None;
 }

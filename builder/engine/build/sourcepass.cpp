@@ -249,7 +249,7 @@ MessageId SourcePass::report(MessageId error) {
         return MessageId::None;
     }
     if (findings_.row == 0) return error;
-    session().backOut = true;
+    if (error != MessageId::Cancelled) session().backOut = true;
     if (error == MessageId::UniquenessViolation) return error;
     const std::string reason = language::Message_SubstituteParameters(error).text;
     language::Message_SetSubstitutionParameters(std::int64_t{findings_.row}, QueryGetName(query_), reason);

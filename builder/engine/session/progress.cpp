@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
+#include <utility>
 
 #include "builder/engine/session/batchlog.h"
+#include "builder/engine/session/session.h"
 #include "builder/language/preferences.h"
 #include "platform/text/text.h"
 
@@ -57,9 +59,19 @@ std::string withNumbers(MessageId id, std::initializer_list<std::uint32_t> numbe
     return language::Message_DoSubParms(id, set).text;
 }
 
+// Whoever stops an action takes back what it did, unless the host clears `backOut` while it is asked.
+bool stoppedBy(const std::function<bool()>& askHost) {
+    const bool before = std::exchange(session().backOut, true);
+    if (askHost()) return true;
+    session().backOut = before;
+    return false;
+}
+
 bool stopped() {
-    int step = 0;
-    return callHost(host().abortRequested, false, polls, step) || callHost(host().progressAborted, false);
+    return stoppedBy([] {
+        int step = 0;
+        return callHost(host().abortRequested, false, polls, step) || callHost(host().progressAborted, false);
+    });
 }
 
 void show(ProgressCounter which, Counter& counter) {
@@ -192,8 +204,10 @@ void SetAbortRequestedVar(bool requested) {
 
 bool CheckAbortRequest(int step) {
     animation.step = step;
-    if (callHost(host().abortRequested, false, polls, animation.step)) return true;
-    return animation.abortRequested = callHost(host().animation, false, AnimationEvent::AbortQuery);
+    return stoppedBy([] {
+        if (callHost(host().abortRequested, false, polls, animation.step)) return true;
+        return animation.abortRequested = callHost(host().animation, false, AnimationEvent::AbortQuery);
+    });
 }
 
 const PrGrssDetails& GetPrGrssDetails() {

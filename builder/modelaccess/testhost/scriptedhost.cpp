@@ -31,7 +31,8 @@ bool ScriptedHost::askLogOn(LogOn& question) {
 
 Proceed ScriptedHost::progress(const Progress& progress) {
     progressed.push_back(progress);
-    return static_cast<int>(progressed.size()) == stopAt_ ? stop_ : Proceed::GoOn;
+    const bool stops = static_cast<int>(progressed.size()) == stopAt_ || (stopWhen_ && stopWhen_(progress));
+    return stops ? stop_ : Proceed::GoOn;
 }
 
 }  // namespace modelaccess

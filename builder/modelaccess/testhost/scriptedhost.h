@@ -1,6 +1,7 @@
 // A host for tests: answers from a script, and keeps all that it was asked and told.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <optional>
 #include <vector>
@@ -18,6 +19,10 @@ class ScriptedHost : public LwHost {
     std::optional<LogOn> logOn;
     // Answers the nth report of progress from 1 on.
     void stopAt(int report, Proceed how) { stopAt_ = report, stop_ = how; }
+    // Answers every report for which this is true.
+    void stopWhen(std::function<bool(const Progress&)> condition, Proceed how) {
+        stopWhen_ = std::move(condition), stop_ = how;
+    }
 
     struct Shown {
         Message message;
@@ -38,6 +43,7 @@ class ScriptedHost : public LwHost {
   private:
     std::map<MessageId, std::vector<Answer>> answers_;
     int stopAt_ = 0;
+    std::function<bool(const Progress&)> stopWhen_;
     Proceed stop_ = Proceed::GoOn;
 };
 

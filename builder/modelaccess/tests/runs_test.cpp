@@ -1,0 +1,60 @@
+#include "builder/modelaccess/runs.h"
+
+#include "builder/modelaccess/tests/shop.h"
+
+namespace modelaccess {
+namespace {
+
+TEST(Runs, MakeACubeFromATextFile) {
+    Sales shop;
+    EXPECT_EQ(names(shop.model.sources().find("Sales").columns()),
+              (std::vector<std::string>{"Line", "Product", "Store", "Revenue"}));
+    EXPECT_EQ(buildCubes(shop.model).incompleteCubes, 0u);
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue"), "42");
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Tents"), "37");
+    EXPECT_FALSE(shop.host.progressed.empty());
+    EXPECT_TRUE(shop.host.changes.back().everything);
+}
+
+TEST(Runs, ATrialLeavesTheNextBuildWhole) {
+    Sales shop;
+    buildCubes(shop.model, {.rows = 2});
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue"), "30");
+    EXPECT_EQ(lastTrialRows(), 2u);
+    buildCubes(shop.model);
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue"), "42");
+}
+
+TEST(Runs, AStopKeepsOrTakesBackTheChanges) {
+    for (const Proceed stop : {Proceed::StopAndKeep, Proceed::StopAndUndo}) {
+        Sales shop;
+        constexpr int Rows = 20'000;  // enough to be asked again while they are read
+        std::string text = "Line,Product,Store,Revenue\n";
+        for (int i = 0; i < Rows; ++i) text += "Tents,P" + std::to_string(i) + ",Boston,1\n";
+        shop.write("Sales.csv", text);
+        const LwDimension products = shop.model.dimensions().find("Products");
+        const std::size_t before = products.categoryCount();
+        shop.host.stopWhen([&](const Progress&) { return products.categoryCount() > before; }, stop);
+        const LwError stopped = failureOf([&] { buildCubes(shop.model); });
+        EXPECT_EQ(stopped.number, MessageId::CategoryGenerationQuit) << stopped.text;
+        EXPECT_EQ(products.categoryCount() > before, stop == Proceed::StopAndKeep);
+        shop.host.stopWhen({}, Proceed::GoOn);
+        buildCubes(shop.model);
+        EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue"), std::to_string(Rows));
+    }
+}
+
+TEST(Runs, TellWhatFailedAndLeaveTheModel) {
+    Sales shop;
+    buildCubes(shop.model);
+    const std::string before = shop.text();
+    std::filesystem::remove(shop.file("Sales.csv"));
+    const LwError error = failureOf([&] { generateCategories(shop.model); });
+    EXPECT_THAT(error.text, testing::HasSubstr("Sales.csv")) << static_cast<int>(error.number);
+    EXPECT_EQ(shop.text(), before);
+    const Savepoint savepoint(shop.model);
+    EXPECT_EQ(failureOf([&] { buildCubes(shop.model); }).number, MessageId::OperationNotAllowed);
+}
+
+}  // namespace
+}  // namespace modelaccess
