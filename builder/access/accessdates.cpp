@@ -1,5 +1,6 @@
 #include "builder/access/accessdates.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <chrono>
@@ -28,9 +29,27 @@ double monthOf(const Parts& date) {
 double firstOfYear(const Parts& date) {
     return daySerial(date.year, 1, 1);
 }
-// Weeks begin on Sunday; day 1 was one.
-double weekOf(double day) {
-    return std::floor((day - 1) / 7);
+// Day 1 was a Sunday.
+double weekOf(double day, double firstDay = WeekRule::Sunday) {
+    return std::floor((day - firstDay) / 7);
+}
+double startOfWeek(double day, double firstDay) {
+    return firstDay + weekOf(day, firstDay) * 7;
+}
+
+double startOfFirstWeek(int year, const WeekRule& rule) {
+    const double newYear = daySerial(year, 1, 1), start = startOfWeek(newYear, rule.firstDay);
+    const double daysOfYear = 7 - (newYear - start);
+    return daysOfYear >= rule.leastDays ? start : start + 7;
+}
+
+// The first days of a year may belong to the last week of the one before, and its last days to the first week of the
+// next.
+double weekOfYear(double day, int year, const WeekRule& rule) {
+    double start = startOfFirstWeek(year, rule);
+    if (day < start) start = startOfFirstWeek(year - 1, rule);
+    if (rule.leastDays > 1 && day >= startOfFirstWeek(year + 1, rule)) start = startOfFirstWeek(year + 1, rule);
+    return std::floor((day - start) / 7) + 1;
 }
 
 // The months that a period has; 0 for those of days.
@@ -47,8 +66,7 @@ auto unknown(std::string_view period) {
 }  // namespace
 
 double daySerial(double year, double month, double day) {
-    constexpr double LastOf2000 = 29;  // two digits up to this are years of the next century
-    if (year >= 0 && year < 100) year += year <= LastOf2000 ? 2000 : 1900;
+    if (year >= 0 && year < 100) year = fullYear(static_cast<int>(year));
     const double months = year * 12 + month - 1, whole = std::floor(months / 12);
     if (!(whole >= 0 && whole <= LargestYear)) return 0;
     const Date first = dateOf(static_cast<int>(whole), static_cast<int>(months - whole * 12) + 1, 1);
@@ -77,19 +95,25 @@ Result<Value> dateAdd(std::string_view name, double count, const Value& value) {
     return std::min(first + date.day - 1, daySerial(date.year, date.month + months + 1, 0));
 }
 
-Result<Value> dateDifference(std::string_view name, const Value& first, const Value& last) {
+WeekRule WeekRule::of(double firstDay, double firstWeek) {
+    constexpr std::array<double, 4> LeastDays{1, 1, 4, 7};  // 0 is as the system says
+    const auto index = static_cast<std::size_t>(std::clamp(firstWeek, 0.0, 3.0));
+    return {std::clamp(std::trunc(firstDay), 1.0, 7.0), LeastDays[index]};
+}
+
+Result<Value> dateDifference(std::string_view name, const Value& first, const Value& last, const WeekRule& rule) {
     const std::string period = platform::toLower(name);
     const Result<double> from = dayIn(first), to = dayIn(last);
     if (!from || !to) return platform::fail(from ? to.error() : from.error());
     if (period == "w") return std::trunc((*to - *from) / 7);
     if (isOfDays(period)) return *to - *from;
-    if (period == "ww") return weekOf(*to) - weekOf(*from);
+    if (period == "ww") return weekOf(*to, rule.firstDay) - weekOf(*from, rule.firstDay);
     const double months = monthsOf(period);
     if (months == 0) return unknown(name);
     return std::floor(monthOf(partsOf(*to)) / months) - std::floor(monthOf(partsOf(*from)) / months);
 }
 
-Result<Value> datePart(std::string_view name, const Value& value) {
+Result<Value> datePart(std::string_view name, const Value& value, const WeekRule& rule) {
     const std::string period = platform::toLower(name);
     const Result<double> known = dayIn(value);
     if (!known) return platform::fail(known.error());
@@ -100,8 +124,8 @@ Result<Value> datePart(std::string_view name, const Value& value) {
     if (period == "m") return static_cast<double>(date.month);
     if (period == "d") return static_cast<double>(date.day);
     if (period == "y") return day - firstOfYear(date) + 1;
-    if (period == "w") return day - weekOf(day) * 7;
-    if (period == "ww") return weekOf(day) - weekOf(firstOfYear(date)) + 1;
+    if (period == "w") return day - startOfWeek(day, rule.firstDay) + 1;
+    if (period == "ww") return weekOfYear(day, date.year, rule);
     return unknown(name);
 }
 

@@ -73,6 +73,7 @@ class QueryRows : public TableRows {
             fields_.push_back(sqlite3_column_name(statement_.get(), static_cast<int>(i)));
             areDates_.push_back(hasDates(statement_.get(), i));
         }
+        tellFieldsApart();
         findComputedDates();
         return true;
     }
@@ -97,6 +98,22 @@ class QueryRows : public TableRows {
     }
 
   private:
+    // Fields of several tables may have one name: then their tables' names stand before it, as in "Makers.Id".
+    void tellFieldsApart() {
+        const std::vector<std::string> names = fields_;
+        const auto isSame = [](const std::string& a) {
+            return [&a](const std::string& b) { return platform::equalIgnoringCase(a, b); };
+        };
+        for (std::size_t i = 0; i < names.size(); ++i) {
+            if (std::ranges::count_if(names, isSame(names[i])) < 2) continue;
+            if (const char* table = sqlite3_column_table_name(statement_.get(), static_cast<int>(i)))
+                fields_[i] = std::string(table) + "." + names[i];
+            const auto before = fields_.begin() + static_cast<std::ptrdiff_t>(i);
+            const std::string name = fields_[i];
+            for (int number = 1; std::any_of(fields_.begin(), before, isSame(fields_[i])); ++number)
+                fields_[i] = name + std::to_string(number);
+        }
+    }
     static bool hasDates(sqlite3_stmt* statement, std::size_t column) {
         const char* const type = sqlite3_column_decltype(statement, static_cast<int>(column));
         return type && type == DateType;

@@ -125,8 +125,16 @@ class Translator {
     std::string level() {
         std::string done;
         Side side;
+        bool isMember = false;  // what comes next is a table's column
         while (!scanner_.atEnd()) {
             const Token token = scanner_.next();
+            const std::string_view constant = std::exchange(isMember, token.text == "." || token.text == "!")
+                                                  ? std::string_view()
+                                                  : constantOf(token, side.hasOperand());
+            if (!constant.empty()) {
+                side.add(constant, false);
+                continue;
+            }
             if (token.text == ")") break;
             if (token.text == "(")
                 side.add("(" + level() + ")", false);
@@ -167,6 +175,12 @@ class Translator {
                                     "SELECT", "FROM", "WHERE", "GROUP",    "BY",  "HAVING",  "ORDER", "UNION",
                                     "ALL",    "ON",   "JOIN",  "DISTINCT", "ASC", "DESC",    "EXISTS"});
     }
+    // "On" is a value where one can stand, and else belongs to a join.
+    static std::string_view constantOf(const Token& token, bool hasOperand) {
+        if (token.kind != TokenKind::Word) return {};
+        if (isOneOf(token.text, {"True", "Yes"}) || (!hasOperand && isOneOf(token.text, {"On"}))) return "-1";
+        return isOneOf(token.text, {"False", "No", "Off"}) ? "0" : "";
+    }
     static std::string written(const Token& token) {
         if (token.kind == TokenKind::Date) return dateNumber(token.text);
         if (token.kind == TokenKind::Text && token.text[0] == '"') return textLiteral(token.text);
@@ -174,7 +188,7 @@ class Translator {
         if (token.text == "/") return "*1.0/";
         if (token.text == ";") return " ";
         constexpr std::pair<std::string_view, std::string_view> Words[] = {
-            {"True", "-1"}, {"False", "0"}, {"Mod", "%"}, {"DistinctRow", " "}};
+            {"Mod", "%"}, {"DistinctRow", " "}};
         for (const auto& [word, sql] : Words)
             if (token.kind == TokenKind::Word && platform::equalIgnoringCase(word, token.text)) return std::string(sql);
         return std::string(token.text);
@@ -475,6 +489,11 @@ class StatementBuilder {
 
 }  // namespace
 
+int fullYear(int year) {
+    constexpr int LastOf2000 = 29;
+    return year < 0 || year >= 100 ? year : year + (year <= LastOf2000 ? 2000 : 1900);
+}
+
 Date dateIn(std::string_view text) {
     int numbers[3] = {};
     std::size_t count = 0;
@@ -488,7 +507,7 @@ Date dateIn(std::string_view text) {
         at = static_cast<std::size_t>(end - text.begin()) + 1;
     }
     if (count < 3) return NoDate;
-    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2]) : dateOf(numbers[2], numbers[0], numbers[1]);
+    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2]) : dateOf(fullYear(numbers[2]), numbers[0], numbers[1]);
 }
 
 std::int64_t dayOf(const Date& date) {

@@ -262,6 +262,7 @@ struct Cursor::State {
     std::vector<Bound> bound;
     std::vector<SQLUSMALLINT> statuses;
     SQLULEN fetchedRows = 0;
+    bool countsRows = true;  // else each fetch is one row
 
     ~State() {
         if (statement != SQL_NULL_HSTMT) SQLFreeHandle(SQL_HANDLE_STMT, statement);
@@ -319,10 +320,13 @@ bool Cursor::State::bind(std::size_t longestText) {
     std::size_t bytes = 1;
     for (const Column& column : columns) bytes += fetched(column.type, longestText).size;
     SQLULEN rows = std::clamp<std::size_t>(BytesOfArray / bytes, 1, MostRows);
-    if (!succeeded(SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(rows), 0))) rows = 1;
+    const auto takesRows = [this](SQLULEN count) {
+        return succeeded(SQLSetStmtAttr(statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(count), 0));
+    };
+    countsRows = succeeded(SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetchedRows, 0));
+    if (!countsRows || !takesRows(rows)) takesRows(rows = 1);
     statuses.resize(rows);
     SQLSetStmtAttr(statement, SQL_ATTR_ROW_STATUS_PTR, statuses.data(), 0);
-    SQLSetStmtAttr(statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetchedRows, 0);
 
     for (const Column& column : columns) {
         const auto [as, size] = fetched(column.type, longestText);
@@ -370,7 +374,7 @@ Result<std::size_t> Cursor::fetch() {
     const SQLRETURN result = SQLFetch(state_->statement);
     if (result == SQL_NO_DATA) return 0;
     if (!succeeded(result)) return fail(state_->failure());
-    const auto rows = static_cast<std::size_t>(state_->fetchedRows);
+    const std::size_t rows = state_->countsRows ? state_->fetchedRows : 1;
     // A row that can't be read isn't passed over.
     if (std::ranges::count(state_->statuses.begin(), state_->statuses.begin() + rows, SQL_ROW_ERROR) > 0)
         return fail(state_->failure());

@@ -180,6 +180,8 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
           {Column, 0, "Makers.Maker"},
           {Join, 2, "Sales.Name=Makers.Product", "Sales", "Makers"},
           {Order, 0, "Sales.Name", "D"}}},
+        {"Pairs", {{Options, 1}, {Source, 0, "", "Sales"}, {Source, 0, "", "Makers"}, {Source, 0, "", "Makers", "Others"}}},
+        {"Paired", {{Source, 0, "", "Pairs"}, {Column, 0, "Count([Makers.Maker])"}, {Column, 0, "Max([Price])"}}},
         {"Sums", {{Source, 0, "", "Made"}, {Column, 0, "Count(*)/2", "Half"}}},
         {"First", {{Options, 16, "", "1"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Len(\"x\")"}}},
         {"Both", {{Type, 9}, {Source, 0, "SELECT Name FROM Sales;"}, {Source, 0, "SELECT Maker FROM Makers;"}}},
@@ -197,6 +199,8 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Cheap"), ElementsAre("Day|Title", "-|No \"1\": Bolts!"));
     EXPECT_THAT(query("Made"), ElementsAre("Name|Maker", "Schräuble|-", "Bolts|Ann", "-|-"));
     EXPECT_THAT(query("Sums"), ElementsAre("Half", "1.5"));
+    EXPECT_THAT(query("Pairs")[0], HasSubstr("|Makers.Product|Makers.Maker|Makers.Product1|Makers.Maker1"));
+    EXPECT_THAT(query("Paired")[1], "12|12.5");
     EXPECT_THAT(query("First"), ElementsAre("Name", "Schräuble", "Bolts", "-"));  // all share the first place
     EXPECT_THAT(query("Both"), ElementsAre("Name", "Schräuble", "Bolts", "-", "Ann", "Bob"));
     EXPECT_THAT(query("Half"), ElementsAre("Name", "-", "Bolts"));  // a third, and what is begun of the next
@@ -207,7 +211,7 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Asks"), ElementsAre(HasSubstr("parameters")));
     EXPECT_THAT(
         (*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
-        ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Remove", "Sums", "Unknown"));
+        ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Paired", "Pairs", "Remove", "Sums", "Unknown"));
 }
 
 // From long ago until for ever.
@@ -233,6 +237,13 @@ TEST_F(TableFiles, AccessQueriesComputeDatesAndTexts) {
         {"DateDiff(\"ww\",#11/29/2003#,[Day])", "1"},  // a Sunday lies between them
         {"DatePart(\"q\",[Day])", "4"},
         {"Weekday([Day])", "2"},
+        {"Weekday([Day],2)", "1"},
+        {"DatePart(\"ww\",#1/1/2005#)", "1"},
+        {"DatePart(\"ww\",#1/1/2005#,2,2)", "53"},
+        {"DatePart(\"ww\",#12/31/2003#,2,2)", "1"},
+        {"DatePart(\"ww\",#1/3/2005#,2,3)", "1"},
+        {"Year(#1/1/95#) & Year(#2/1/04#)", "19952004"},
+        {"IIf(Yes,On,Off) & IIf(No=Off,\"same\",\"other\")", "-1same"},
         {"Year(\"2003-12-24\")*100+Month(\"12/24/2003\")", "200312"},
         {"Format(7,\"0 \"\"days\"\"\")", "7 days"},
         {"CDate(\"2003-12-24\")", "20031224"},

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "builder/engine/sources/read/tests/sourcefiles.h"
+#include "platform/paths/paths.h"
 #include "platform/sql/tests/databases.h"
 #include "platform/text/tests/germanlocale.h"
 
@@ -63,6 +64,14 @@ TEST(SqlReader, ReadsSqlite) {
     for (const FieldDescription& field : fields) types.push_back(field.sqlType);
     EXPECT_THAT(types,
                 ElementsAre(SqlType::Date, SqlType::LongText, SqlType::Float, SqlType::Integer, SqlType::BigInt));
+}
+
+TEST(SqlReader, TakesRowsOneByOneWhereTheDriverHasNoArrays) {
+    const SourceFiles files;
+    std::string sales = sqliteFile(files.path("sales.db"), "create table t (a integer); insert into t values (1), (2)");
+    const std::string driver = platform::joinPath(platform::programDirectory(), "libsinglerows.so");
+    sales.replace(0, sales.find(';'), "Driver=" + driver);
+    EXPECT_THAT(valuesOf(specOf(sales, "select a from t")), ElementsAre("1", "2"));
 }
 
 // SQLite keeps whatever it is given, and knows decimals only as texts.
