@@ -74,8 +74,9 @@ Result<> Insertion::number(const std::uint32_t* categories) {
     return {};
 }
 
-// Columns of counted categories hold ids of the counted level, which the measure names as its weight. When the cube has
-// no such ids, readers find the categories by their rows.
+// Columns of counted categories hold ids of the counted level, which the measure names as its weight; 0 where nothing of
+// that level lies above the row. When the cube has no such ids, or not any more, readers find the categories by their
+// rows: those that have a number.
 Result<> Insertion::countCategories() {
     if (!(cube_.main.content & Content::CategoryCountIds)) return {};
     for (std::size_t column = 0; column < row_.size(); ++column) {
@@ -83,12 +84,12 @@ Result<> Insertion::countCategories() {
         const MeasureEntry& measure = cube_.measures[plan_.measureOf(column)];
         const LevelEntry* level = cube_.levels.find(measure.weight);
         if (!level) return fail(Error::NoCountedLevel, Location::Object, measure.id);
-        row_[column] = {};
+        row_[column] = {0, qmds::State::Number};
         for (std::size_t i = 0; i < categories_.size(); ++i) {
             if (categories_[i].dimension() != level->dimension) continue;
             auto counted = categories_[i].onLevel(numbers_[i], level->id);
             if (!counted) return failed(counted);
-            if (*counted != 0) row_[column] = {*counted, qmds::State::Number};
+            row_[column].number = *counted;
         }
     }
     return {};

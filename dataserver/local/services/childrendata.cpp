@@ -339,6 +339,9 @@ QmdsValue ChildrenData::valueOf(std::size_t number, const std::vector<StoredValu
     Dispatcher::Parts parts;
     for (std::size_t i = 0; i < stored.size() && i < parts.size(); ++i) {
         const StoredValue& value = columns[firstColumn_[number] + i];
+        const bool countsNothing = stored[i].stored == Stored::CountedCategory && value.present() &&
+                                   value.number == 0 && (cube_.main.content & Content::CategoryCountIds) != 0;
+        if (countsNothing) return QmdsValue::absent(State::Missing);
         const bool counts = stored[i].stored == Stored::CountedCategory && value.present();
         parts[i] = value.present() ? Number::ofInteger(counts ? 1 : value.number, stored[i].decimals)
                                    : Number::absent(value.state);

@@ -377,6 +377,27 @@ TEST(Build, StoresWhatOtherRollupsNeed) {
     EXPECT_EQ(countLines(), 1);
 }
 
+// A row that had nothing of the counted level above it counts once its category is moved there.
+TEST(Build, CountsCategoriesAboveRowsAsTheyAreNow) {
+    constexpr QmdsId Lines = 1302, Loose = 1990;
+    NewPath path;
+    CubeBuild build(*path);
+    const QmdsLevel line{Line, Products, 0};
+    build.done(qmdsmvInsertLevel(build.driver(), build.connection(), &line));
+    build.dimension(Products, AllProducts);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.category(101, Products, AllProducts, 0, Line);
+    build.category(Loose, Products, AllProducts);
+    build.measure(Lines, RollupKind::CategoryCount, 0, Line);
+    build.row({Loose}, {QmdsValue::int32(1)});
+    build.commit();
+    EXPECT_EQ(cell(build, {AllProducts, Lines}), 0);
+    Tree parents{{Loose, AllProducts}};
+    move(build, parents, Loose, 101);
+    build.commit();
+    EXPECT_EQ(cell(build, {AllProducts, Lines}), 1);
+}
+
 // Rows from before a measure have missing values, also in the block that old and new rows share.
 TEST(Build, NewMeasuresAreMissingInOldRows) {
     const Tree parents = makeTree();
