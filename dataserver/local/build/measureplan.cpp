@@ -213,6 +213,19 @@ Result<> MeasurePlan::calculate() {
     return {};
 }
 
+namespace {
+
+// Whether a number lost digits when it was rounded to these decimals. The average of several rows has such. It must be
+// weighed as it is: else it doesn't give their sum.
+bool hasMoreDigits(const Number& number, std::int64_t rounded, unsigned decimals) {
+    if (number.kind != Number::Kind::Real) return false;
+    const double size = number.real * qmds::powerOfTen(decimals);
+    constexpr double Noise = 1e-15;  // of a double, in relation to its size
+    return std::fabs(size - static_cast<double>(rounded)) > std::max(1e-6, std::fabs(size) * Noise);
+}
+
+}  // namespace
+
 Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& source, bool detail) const {
     const Number& number = numbers_[source.measure];
     if (!detail && column.detailOnly && column.stored != Stored::Value) return StoredValue{};
@@ -227,13 +240,22 @@ Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& 
     };
     const Number& factor = numbers_[source.factor];
     const auto product = [&]() -> Result<StoredValue> {
-        auto one = integer(number, column.decimals - source.factorDecimals);
+        const unsigned decimals = column.decimals - source.factorDecimals;
+        auto one = integer(number, decimals);
         auto other = integer(factor, source.factorDecimals);
         if (!one) return failed(one);
         if (!other) return failed(other);
         std::int64_t result;
-        if (__builtin_mul_overflow(*one, *other, &result) || result == NoMagnitude)
+        if (hasMoreDigits(number, *one, decimals)) {
+            const long double exact = static_cast<long double>(number.real) * qmds::powerOfTen(decimals) *
+                                      static_cast<long double>(*other);
+            constexpr long double Limit = 0x1p63L;
+            if (std::fabs(exact) >= Limit) return fail(Error::ValueOverflow, Location::InsertData);
+            result = std::llround(exact);
+        } else if (__builtin_mul_overflow(*one, *other, &result)) {
             return fail(Error::ValueOverflow, Location::InsertData);
+        }
+        if (result == NoMagnitude) return fail(Error::ValueOverflow, Location::InsertData);
         return stored(result);
     };
     switch (column.stored) {

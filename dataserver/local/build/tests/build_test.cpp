@@ -377,6 +377,22 @@ TEST(Build, StoresWhatOtherRollupsNeed) {
     EXPECT_EQ(countLines(), 1);
 }
 
+// The average of three rows in a cell comes as 0.333... with the weight 3, and stands for their sum of 1.
+TEST(Build, WeighsAveragesBeforeItRoundsThem) {
+    constexpr QmdsId Weight = 1300, Weighted = 1301;
+    NewPath path;
+    CubeBuild build(*path);
+    build.dimension(Products, AllProducts);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    build.category(101, Products, AllProducts);
+    build.category(102, Products, AllProducts);
+    build.measure(Weight, RollupKind::Sum);
+    build.measure(Weighted, RollupKind::WeightedAverage, 2, Weight);
+    for (const QmdsId id : {101, 102}) build.row({id}, {QmdsValue::int32(3), QmdsValue::float64(1 / 3.0)});
+    build.commit();
+    EXPECT_EQ(StoredCells(build.cube()).value(Weighted, {AllProducts}), 2 / 6.0);
+}
+
 // A row that had nothing of the counted level above it counts once its category is moved there.
 TEST(Build, CountsCategoriesAboveRowsAsTheyAreNow) {
     constexpr QmdsId Lines = 1302, Loose = 1990;
