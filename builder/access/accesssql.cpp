@@ -187,8 +187,7 @@ class Translator {
         if (token.text == "!") return ".";
         if (token.text == "/") return "*1.0/";
         if (token.text == ";") return " ";
-        constexpr std::pair<std::string_view, std::string_view> Words[] = {
-            {"Mod", "%"}, {"DistinctRow", " "}};
+        constexpr std::pair<std::string_view, std::string_view> Words[] = {{"Mod", "%"}, {"DistinctRow", " "}};
         for (const auto& [word, sql] : Words)
             if (token.kind == TokenKind::Word && platform::equalIgnoringCase(word, token.text)) return std::string(sql);
         return std::string(token.text);
@@ -507,7 +506,8 @@ Date dateIn(std::string_view text) {
         at = static_cast<std::size_t>(end - text.begin()) + 1;
     }
     if (count < 3) return NoDate;
-    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2]) : dateOf(fullYear(numbers[2]), numbers[0], numbers[1]);
+    return yearFirst ? dateOf(numbers[0], numbers[1], numbers[2])
+                     : dateOf(fullYear(numbers[2]), numbers[0], numbers[1]);
 }
 
 std::int64_t dayOf(const Date& date) {

@@ -180,7 +180,8 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
           {Column, 0, "Makers.Maker"},
           {Join, 2, "Sales.Name=Makers.Product", "Sales", "Makers"},
           {Order, 0, "Sales.Name", "D"}}},
-        {"Pairs", {{Options, 1}, {Source, 0, "", "Sales"}, {Source, 0, "", "Makers"}, {Source, 0, "", "Makers", "Others"}}},
+        {"Pairs",
+         {{Options, 1}, {Source, 0, "", "Sales"}, {Source, 0, "", "Makers"}, {Source, 0, "", "Makers", "Others"}}},
         {"Paired", {{Source, 0, "", "Pairs"}, {Column, 0, "Count([Makers.Maker])"}, {Column, 0, "Max([Price])"}}},
         {"Sums", {{Source, 0, "", "Made"}, {Column, 0, "Count(*)/2", "Half"}}},
         {"First", {{Options, 16, "", "1"}, {Source, 0, "", "Sales"}, {Column, 0, "Name"}, {Order, 0, "Len(\"x\")"}}},
@@ -209,9 +210,9 @@ TEST_F(TableFiles, AccessQueriesRunOnTheirTables) {
     EXPECT_THAT(query("Unknown"), ElementsAre(HasSubstr("Rnd")));
     EXPECT_THAT(query("Remove"), ElementsAre(HasSubstr("changes data")));
     EXPECT_THAT(query("Asks"), ElementsAre(HasSubstr("parameters")));
-    EXPECT_THAT(
-        (*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
-        ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Paired", "Pairs", "Remove", "Sums", "Unknown"));
+    EXPECT_THAT((*openTableFile(TableFormat::AccessQueries, path("sales.mdb")))->names().value(),
+                ElementsAre("Asks", "Both", "Cheap", "First", "Half", "Joined", "Last", "Made", "Paired", "Pairs",
+                            "Remove", "Sums", "Unknown"));
 }
 
 // From long ago until for ever.

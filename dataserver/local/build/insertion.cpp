@@ -74,9 +74,9 @@ Result<> Insertion::number(const std::uint32_t* categories) {
     return {};
 }
 
-// Columns of counted categories hold ids of the counted level, which the measure names as its weight; 0 where nothing of
-// that level lies above the row. When the cube has no such ids, or not any more, readers find the categories by their
-// rows: those that have a number.
+// Columns of counted categories hold ids of the counted level, which the measure names as its weight; 0 where nothing
+// of that level lies above the row. When the cube has no such ids, or not any more, readers find the categories by
+// their rows: those that have a number.
 Result<> Insertion::countCategories() {
     if (!(cube_.main.content & Content::CategoryCountIds)) return {};
     for (std::size_t column = 0; column < row_.size(); ++column) {

@@ -247,8 +247,8 @@ Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& 
         if (!other) return failed(other);
         std::int64_t result;
         if (hasMoreDigits(number, *one, decimals)) {
-            const long double exact = static_cast<long double>(number.real) * qmds::powerOfTen(decimals) *
-                                      static_cast<long double>(*other);
+            const long double exact =
+                static_cast<long double>(number.real) * qmds::powerOfTen(decimals) * static_cast<long double>(*other);
             constexpr long double Limit = 0x1p63L;
             if (std::fabs(exact) >= Limit) return fail(Error::ValueOverflow, Location::InsertData);
             result = std::llround(exact);
