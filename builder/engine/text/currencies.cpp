@@ -162,6 +162,8 @@ CurrencyText load(Ref<Currency> currency) {
     text.euroBase = CurrencyIsEuroBase(currency);
     for (Ref<ConversionRate> rate : ratesOf.of(currency)) {
         if (rate->rate == NoRateYet) continue;  // a placeholder
+        // Without its date it would be taken for the currency's general rate.
+        if (rate->dateCategory != 0 && !UniqueObject(rate->dateCategory)) continue;
         const auto kind = rate->table ? rate->table->kind : CurrencyTableKind::Base;
         text.rates.push_back({UniqueObject(rate->dateCategory), kind, rate->byQuery, rate->rate});
     }

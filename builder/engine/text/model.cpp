@@ -196,6 +196,7 @@ void emptyModel(Reader& reader) {
 
 void readNewModel(Reader& reader) {
     emptyModel(reader);
+    reader.madeNames.clear();
     readModel(reader);
 }
 

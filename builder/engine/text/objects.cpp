@@ -8,11 +8,48 @@
 
 namespace engine {
 
+namespace {
+
+// What is wrong when two objects of a kind have one name.
+MessageId nameTaken(Target target) {
+    switch (target) {
+        case Target::Measure:
+            return MessageId::MeasureNameTaken;
+        case Target::Dimension:
+            return MessageId::DimensionNameTaken;
+        case Target::Cube:
+        case Target::CubeGroup:
+            return MessageId::CubeNameTaken;
+        case Target::Query:
+        case Target::PackageSource:
+            return MessageId::DataSourceNameTaken;
+        case Target::Currency:
+            return MessageId::CurrencyLabelTaken;
+        case Target::SignOn:
+            return MessageId::SignOnNameTaken;
+        default:
+            return MessageId::None;
+    }
+}
+
+}  // namespace
+
 Subject readSubject(Reader& reader, StatementForm form, Target target) {
     Subject subject{form, reader.reference(), {}};
     if (form == StatementForm::Add) return subject;
     subject.known = reader.find(subject.head, target);
-    if (form == StatementForm::Update && !subject.known) reader.refuse();
+    if (form == StatementForm::Update) {
+        if (!subject.known) reader.refuse();
+        return subject;
+    }
+    // A second one of the name would silently change the first.
+    const MessageId taken = nameTaken(target);
+    if (taken == MessageId::None || subject.head.name.empty()) return subject;
+    const std::pair name(taken, subject.head.name);
+    if (!subject.known)
+        reader.madeNames.insert(name);
+    else if (reader.madeNames.contains(name))
+        reader.refuse(taken);
     return subject;
 }
 

@@ -7,6 +7,7 @@
 
 #include <functional>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -135,6 +136,8 @@ class Reader {
     const Ref<Calculation> target;
     Scanner& scanner() { return scanner_; }
     Section section = Section::Statements;
+    // What this import has made in the model, by the message that stands for its kind.
+    std::set<std::pair<MessageId, std::string>> madeNames;
 
     // Things that are told once, at the end.
     void warnLater(MessageId message) { warnings_.push_back(message); }

@@ -4,6 +4,7 @@
 
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/currency.h"
+#include "builder/engine/model/userclass.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
@@ -51,10 +52,14 @@ MessageId import(Scanner& scanner, Reader reader) {
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
-    const MessageId error = guarded([&reader] {
+    MessageId error = guarded([&reader] {
         reader.read();
         return MessageId::None;
     });
+    // Classes see nothing that those above them don't, whatever the order in which their views were told.
+    if (session().application)
+        if (const MessageId failure = guarded([] { return recomputeEffectiveViews(); }); error == MessageId::None)
+            error = failure;
     // Cubes that keep their rows guard the model against changes that they can't follow.
     ApplicationUpdateIncrementalState();
     if (error == MessageId::None) {

@@ -409,6 +409,37 @@ TEST_F(StatementTest, DatesAreMadeAgainAndAgain) {
     EXPECT_EQ(months->categoryCount, 6u);
 }
 
+// The rate of a date that has gone must not become the currency's general one.
+TEST_F(StatementTest, RatesOfDatesThatHaveGoneAreLeftOut) {
+    good(R"(DimMake "Dates" DimType Date EarliestDate 20240101 LatestDate 20240430 Association "Day"
+            GenerateDateDimension "Dates" LevelYear All LevelMonth All)");
+    const Ref<Level> months = level(DimensionFindByName("Dates"), "Month");
+    good(R"(LevelUpdate "Month" Dimension "Dates" UniqueCategories True CurrencyTableMake "Rates"
+            CurrencyMake "Franken" Dimension "Dates" Levels "Month" CountryCode "CHE"
+            CurrencyRateList EffectiveDate 0 ConversionRate 2 EndList)");
+    const Ref<Currency> franken = CurrencyFindCurrencyByLabel("Franken");
+    const Ref<Category> january = *categoriesOf.of(months).begin();
+    ASSERT_EQ(CurrencyAddConvRate(franken, {.date = january, .rate = 5}), MessageId::None);
+    ASSERT_EQ(CategoryDelete(january), MessageId::None);
+    exported();
+    ASSERT_EQ(ModelFileOpenIL(model.file("exported.mdl")), MessageId::None);
+    const Ref<ConversionRate> general = CurrencyGetConversionRatebyDate(CurrencyFindCurrencyByLabel("Franken"), {});
+    ASSERT_TRUE(general);
+    EXPECT_EQ(general->rate, 2);
+}
+
+TEST_F(StatementTest, ClassesSeeNothingThatThoseAboveDoNot) {
+    good(R"(DimMake "Places" LevelMake "Country" Association "Country" LevelMake "City" Parent "Country" Association "City"
+            CatMake "DE" Levels "Country" CatMake "Bonn" Parent "DE" CatMake "Ulm" Parent "DE"
+            ViewMake "Above" Type Custom Filter "Ulm" ViewMake "Below" Type Custom Summary "DE"
+            UserClassMake "All" DimensionView "Places" "Above" UserClassMake "Some" DimensionView "Places" "Below"
+            UserClassListUpdate "All" StartList "Some" EndList)");
+    const Ref<Dimension> places = DimensionFindByName("Places");
+    const Ref<View> view = SubsetView(UserScope(UserFindByUserName("Some")), places);
+    EXPECT_EQ(ViewCategoryStatus(view, category(places, "Ulm")), ViewStatus::Filtered);
+    EXPECT_EQ(ViewCategoryStatus(view, category(places, "DE")), ViewStatus::Summarized);
+}
+
 // Objects without an id never get one that the file tells later, also in a file that it uses.
 TEST_F(StatementTest, IdsThatComeLaterAreKeptFree) {
     write(model.file("more.mdl"), "MeasureMake 1000000001 \"C\"\nMeasureMake 1000000003 \"D\"");
@@ -572,6 +603,10 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"\nMeasureUpdate \"none\" Label\n \"x\"", MessageId::ImportModelError, "line 2"},
         {"\nDimUpdate 901 NewCatsLock True", MessageId::ImportWrongObjectType, "line 2"},
         {"\nMeasureAdd \"Known\"", MessageId::ImportModelError, "different name"},
+        {"MeasureMake \"M\" \n MeasureMake \"M\"", MessageId::ImportModelError, "measure in a model must have a different name"},
+        {"DimMake \"D\" DimMake \"D\"", MessageId::ImportModelError, "different name"},
+        {"DataSourceMake \"S\" DataSourceMake \"S\"", MessageId::ImportModelError, "different name"},
+        {"CubeMake \"C\" CubeMake \"C\"", MessageId::ImportModelError, "different name"},
         {"// use \"/dev/zero\"\nUse \"/dev/zero\"", MessageId::ImportTypeOrSyntaxError, "/dev/zero"},
         {"\nPopulateModel onserver", MessageId::ImportModelError, "build server failed"},
         {"\nUserClassMake \"U\" DimensionView \"Places\" 903", MessageId::ImportModelError, "line 2"},
