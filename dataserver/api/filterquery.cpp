@@ -25,11 +25,6 @@ std::vector<std::uint8_t> ended(std::initializer_list<Bytes> parts) {
     return program;
 }
 
-bool isEmpty(const QmdsValue& value) {
-    const auto number = unpack(value);
-    return isMissing(value.state) || (number.present() && number.toDouble() == 0);
-}
-
 }  // namespace
 
 Error FilterQuery::readPart(Bytes bytes, Part& part) const {
@@ -93,6 +88,25 @@ Error FilterQuery::readParameters() {
     }
 }
 
+Error FilterQuery::readOptions() {
+    if (request_.options == nullptr) return Error::None;
+    constexpr std::uint8_t grammar = 25;
+    constexpr unsigned masksOnly = 1, end = 201;
+    std::uint32_t* const empties[] = {&empties_.divisionByZero, &empties_.missing, &empties_.overflow, &empties_.zero};
+    constexpr unsigned firstEmpty = 2;
+    auto stream = platform::StreamReader::fromPointer(request_.options);
+    if (stream.checkHeader(grammar, 1) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+    for (;;) {
+        const unsigned token = stream.getToken();
+        if (token == end) return Error::None;
+        bool isSet = false;
+        if (stream.getBool(isSet) != platform::StreamStatus::Ok) return Error::StreamDamaged;
+        if (token == masksOnly) masksOnly_ = isSet;
+        if (token >= firstEmpty && token - firstEmpty < std::size(empties)) *empties[token - firstEmpty] = isSet;
+        if (stream.skipToToken() == platform::StreamTag::None) return Error::StreamDamaged;
+    }
+}
+
 std::optional<Program> FilterQuery::programOf(const Part& row, const Part& column) const {
     constexpr std::uint8_t query[] = {static_cast<std::uint8_t>(Opcode::Query)};
     const bool asks = !prefix_.plain || !row.plain || !column.plain;
@@ -147,87 +161,121 @@ QmdsStatus FilterQuery::readRow(std::size_t row) {
     return StatusOk;
 }
 
-QmdsStatus FilterQuery::readCells() {
-    cells_.assign(rows_.size() * columns_.size(), QmdsValue::absent(State::Unset));
+// Whether the cells are all combinations of one category for each row and column.
+bool FilterQuery::isProduct() const {
+    const auto isSingle = [](const Part& part) { return part.plain && !part.stays && part.ids.size() == 1; };
+    return connection_.driver->query.VQuery != nullptr && prefix_.plain && std::all_of(rows_.begin(), rows_.end(), isSingle) &&
+           std::all_of(columns_.begin(), columns_.end(), isSingle);
+}
+
+QmdsStatus FilterQuery::readBlock(std::size_t first, std::size_t count) {
+    std::vector<std::vector<QmdsId>> lists;
+    for (const QmdsId id : prefix_.ids) lists.push_back({id, 0});
+    auto& rows = lists.emplace_back();
+    for (std::size_t row = first; row < first + count; ++row) rows.push_back(rows_[row].ids[0]);
+    rows.push_back(0);
+    auto& columns = lists.emplace_back();
+    for (const auto& column : columns_) columns.push_back(column.ids[0]);
+    columns.push_back(0);
+    std::vector<const QmdsId*> pointers;
+    for (const auto& list : lists) pointers.push_back(list.data());
+    pointers.push_back(nullptr);
+    return qmdsVQuery(connection_.number, pointers.data(), &cell(first, 0));
+}
+
+QmdsStatus FilterQuery::judgeCells(const Program& filter) {
+    constexpr std::size_t cellsAtOnce = 1 << 16;
+    const bool inBlocks = isProduct();
+    const std::size_t rowsAtOnce = inBlocks ? std::max<std::size_t>(1, cellsAtOnce / columns_.size()) : 1;
+    if (!masksOnly_) cells_.assign(rows_.size() * columns_.size(), QmdsValue::absent(State::Unset));
     const auto callback = connection_.callbacks.empty() ? nullptr : connection_.callbacks.back();
-    for (std::size_t row = 0; row < rows_.size(); ++row) {
-        if (rows_[row].stays) continue;
-        if (callback != nullptr && callback(static_cast<std::uint32_t>(row + 1), nullptr) == 0)
+    for (std::size_t first = 0; first < rows_.size(); first += rowsAtOnce) {
+        const std::size_t count = std::min(rowsAtOnce, rows_.size() - first);
+        if (rows_[first].stays) continue;
+        if (callback != nullptr && callback(static_cast<std::uint32_t>(first + count), nullptr) == 0)
             return connection_.fail(Error::Interrupted);
-        if (const auto status = readRow(row)) return status;
+        if (masksOnly_) {
+            firstRow_ = first;
+            cells_.assign(count * columns_.size(), QmdsValue::absent(State::Unset));
+        }
+        if (const auto status = inBlocks ? readBlock(first, count) : readRow(first)) return status;
+        for (std::size_t row = first; row < first + count; ++row) judgeRow(row, filter);
     }
     return StatusOk;
 }
 
-template <class Function>
-void FilterQuery::forEachCell(Function&& function) {
-    for (std::size_t row = 0; row < rows_.size(); ++row)
-        for (std::size_t column = 0; column < columns_.size(); ++column)
-            if (!rows_[row].stays && !columns_[column].stays) function(rows_[row], columns_[column], cell(row, column));
+bool FilterQuery::isEmpty(const QmdsValue& value) const {
+    if (value.state == State::DivisionByZero) return empties_.divisionByZero != 0;
+    if (value.state == State::Overflow) return empties_.overflow != 0;
+    if (isMissing(value.state)) return empties_.missing != 0;
+    const auto number = unpack(value);
+    return empties_.zero != 0 && number.present() && number.toDouble() == 0;
 }
 
-void FilterQuery::applyFilter(const Program& filter) {
+void FilterQuery::judgeRow(std::size_t row, const Program& filter) {
     Evaluator evaluator;
     Registers registers;
-    forEachCell([&](Part& row, Part& column, const QmdsValue& value) {
-        registers.clear();
-        registers.store(Registers::CurrentValue, value);
-        const auto conditions = evaluator.run(filter, {{}, {}, &registers, {}}).conditions;
-        row.mask &= conditions;
-        column.mask &= conditions;
-        if (!isPresent(value.state)) return;
+    for (std::size_t column = 0; column < columns_.size(); ++column) {
+        if (columns_[column].stays) continue;
+        const QmdsValue& value = cell(row, column);
+        std::uint32_t conditions = 0;
+        if (!request_.filter.empty()) {
+            registers.clear();
+            registers.store(Registers::CurrentValue, value);
+            conditions = evaluator.run(filter, {{}, {}, &registers, {}}).conditions & ~EmptyBit;
+        }
+        if (isEmpty(value)) conditions |= EmptyBit;
+        rows_[row].mask &= conditions;
+        columns_[column].mask &= conditions;
+        if (!isPresent(value.state) || shares_.empty()) continue;
         const double number = unpack(value).toDouble();
-        row.sum += number;
-        column.sum += number;
-    });
+        rows_[row].sum += number;
+        columns_[column].sum += number;
+    }
 }
 
 // Drivers can often tell empty rows and columns without looking at each cell, and know what counts as missing. The
 // check sets a query context, so it can't be asked when the connection's own one is to hold.
 bool FilterQuery::askZeroCheck() {
-    const auto isPlain = [](const Part& part) { return part.plain && !part.stays; };
+    const auto isPlain = [](const Part& part) { return part.plain || part.stays; };
     if (connection_.driver->query.ZeroCheck == nullptr || request_.context == nullptr || !prefix_.plain ||
         !std::all_of(rows_.begin(), rows_.end(), isPlain) || !std::all_of(columns_.begin(), columns_.end(), isPlain))
         return false;
-    const auto describe = [](const std::vector<Part>& parts) {
-        std::vector<std::uint32_t> offsets{0}, ids;
-        for (const auto& part : parts) {
-            ids.insert(ids.end(), part.ids.begin(), part.ids.end());
-            offsets.push_back(static_cast<std::uint32_t>(ids.size()));
+    // The members that may go: for each the end of its ids, then all ids.
+    struct Asked {
+        explicit Asked(std::vector<Part>& all) {
+            std::vector<std::uint32_t> ids;
+            description.push_back(0);
+            for (auto& part : all) {
+                if (part.stays) continue;
+                parts.push_back(&part);
+                ids.insert(ids.end(), part.ids.begin(), part.ids.end());
+                description.push_back(static_cast<std::uint32_t>(ids.size()));
+            }
+            description.insert(description.end(), ids.begin(), ids.end());
+            empty.resize(parts.size());
+            count.items = static_cast<std::uint32_t>(parts.size());
         }
-        offsets.insert(offsets.end(), ids.begin(), ids.end());
-        return offsets;
-    };
-    const auto rows = describe(rows_), columns = describe(columns_);
+        void mark() const {
+            for (std::size_t i = 0; i < parts.size(); ++i)
+                parts[i]->mask = (parts[i]->mask & ~EmptyBit) | (empty[i] != 0 ? EmptyBit : 0);
+        }
+        std::vector<Part*> parts;
+        std::vector<std::uint32_t> description;
+        std::vector<std::uint8_t> empty;
+        QmdsZeroCheckCount count{0, 0};
+    } rows(rows_), columns(columns_);
+    if (rows.parts.empty() || columns.parts.empty()) return false;
     auto fixed = prefix_.ids;
     fixed.push_back(0);
-    std::vector<std::uint8_t> emptyRows(rows_.size()), emptyColumns(columns_.size());
     constexpr std::uint32_t bothAxes = 3;
-    const QmdsZeroCheckOptions options{0, 1, 0, 1};
-    const QmdsZeroCheckCount rowCount{static_cast<std::uint32_t>(rows_.size()), 0};
-    const QmdsZeroCheckCount columnCount{static_cast<std::uint32_t>(columns_.size()), 0};
-    QmdsZeroCheckResult answer{emptyRows.data(), emptyColumns.data()};
-    if (connection_.ask(&QmdsDriverOps::ZeroCheck, &options, bothAxes, request_.context, fixed.data(), &rowCount,
-                        rows.data(), &columnCount, columns.data(), &answer) != StatusOk)
+    QmdsZeroCheckResult answer{rows.empty.data(), columns.empty.data()};
+    if (connection_.ask(&QmdsDriverOps::ZeroCheck, &empties_, bothAxes, request_.context, fixed.data(), &rows.count,
+                        rows.description.data(), &columns.count, columns.description.data(), &answer) != StatusOk)
         return false;
-    const auto mark = [](std::vector<Part>& parts, const std::vector<std::uint8_t>& empty) {
-        for (std::size_t i = 0; i < parts.size(); ++i)
-            parts[i].mask = (parts[i].mask & ~EmptyBit) | (empty[i] != 0 ? EmptyBit : 0);
-    };
-    mark(rows_, emptyRows);
-    mark(columns_, emptyColumns);
+    rows.mark();
+    columns.mark();
     return true;
-}
-
-void FilterQuery::markEmpty() {
-    if (askZeroCheck()) return;
-    for (auto* parts : {&rows_, &columns_})
-        for (auto& part : *parts) part.mask |= EmptyBit;
-    forEachCell([](Part& row, Part& column, const QmdsValue& value) {
-        if (isEmpty(value)) return;
-        row.mask &= ~EmptyBit;
-        column.mask &= ~EmptyBit;
-    });
 }
 
 void FilterQuery::markSurplus(std::vector<Part>& parts, const Share& share) const {
@@ -249,10 +297,11 @@ void FilterQuery::markSurplus(std::vector<Part>& parts, const Share& share) cons
 }
 
 void FilterQuery::give(QmdsFilterResult& result) const {
-    const auto fill = [](const std::vector<Part>& parts, QmdsFilterMember* members, std::size_t cellCount,
-                         auto&& cellOf) {
+    const auto fill = [this](const std::vector<Part>& parts, QmdsFilterMember* members, std::size_t cellCount,
+                             auto&& cellOf) {
         for (std::size_t i = 0; i < parts.size(); ++i) {
             members[i].mask = parts[i].stays || cellCount == 0 ? 0 : parts[i].mask;
+            if (masksOnly_) continue;
             members[i].cells = allocate<QmdsValue>(cellCount);
             for (std::size_t j = 0; j < cellCount; ++j) members[i].cells[j] = cellOf(i, j);
         }
@@ -270,7 +319,7 @@ QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
     const auto filter = Program::decode(filterBytes, Kind::Filter);
     if (!filter) return connection_.fail(filter.error());
     for (const auto error : {readPart(request_.prefix, prefix_), readAxis(request_.rows, rows_),
-                             readAxis(request_.columns, columns_), readParameters()})
+                             readAxis(request_.columns, columns_), readParameters(), readOptions()})
         if (error != Error::None) return connection_.fail(error);
 
     const auto most = iniFile().number(DataServerSection, "MaxCrosstabZC_Cells");
@@ -287,12 +336,12 @@ QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
     }
     if (request_.context != nullptr)
         if (const auto status = qmdsSetQueryContext(connection_.number, request_.context)) return status;
-    const auto status = readCells();
+    // Which rows and columns are empty a driver can often tell without any cell.
+    const bool asksForCells = !masksOnly_ || !request_.filter.empty() || !shares_.empty();
+    QmdsStatus status = StatusOk;
+    if (asksForCells || !askZeroCheck()) status = judgeCells(*filter);
     const auto error = connection_.error;
-    if (status == StatusOk) {
-        applyFilter(*filter);
-        markEmpty();
-    }
+    if (status == StatusOk && asksForCells) askZeroCheck();
     if (request_.context != nullptr) qmdsSetQueryContext(connection_.number, nullptr);
     connection_.error = error;
     if (status != StatusOk) return status;
@@ -301,7 +350,7 @@ QmdsStatus FilterQuery::run(QmdsFilterResult& result) {
         markSurplus(columns_, share);
     }
     give(result);
-    connection_.state<FilterCells>().cells = std::move(cells_);
+    connection_.state<FilterCells>().cells = masksOnly_ ? std::vector<QmdsValue>() : std::move(cells_);
     return StatusOk;
 }
 
@@ -327,8 +376,13 @@ QmdsStatus qmdsFilterQuery(QmdsConnection number, const std::uint8_t* filter, st
             if (const auto offered = connection.offer(&QmdsDriverOps::FilterQuery, filter, filterLength, parameters,
                                                       context, prefix, prefixLength, rows, columns, options, result))
                 return *offered;
-            const FilterRequest request{{filter, filter == nullptr ? 0 : filterLength}, parameters, context,
-                                        {prefix, prefix == nullptr ? 0 : prefixLength}, rows,       columns};
+            const FilterRequest request{{filter, filter == nullptr ? 0 : filterLength},
+                                        parameters,
+                                        context,
+                                        {prefix, prefix == nullptr ? 0 : prefixLength},
+                                        rows,
+                                        columns,
+                                        options};
             try {
                 return FilterQuery(connection, request).run(*result);
             } catch (const std::bad_alloc&) {

@@ -1,8 +1,16 @@
 // Which rows and columns of a crosstab may go. Each cell of the crosstab is asked for, a filter program looks at its
 // value, and a member's mask tells which of the program's conditions hold in all of its cells:
 //
-//   bit 0       all are zero or missing
+//   bit 0       all are empty: zero or missing, unless the options say otherwise
 //   bit n       condition n holds in each; or the member isn't needed to reach a given share of the axis' sum
+//
+// Options are a message of grammar 25, in which each item may be left out:
+//
+//   token 1, Boolean    masks only: cells aren't kept, so the query needs no more room than a few rows
+//   token 2, Boolean    whether a division by zero counts as empty; else it doesn't
+//   token 3, Boolean    the same for missing cells; else they do
+//   token 4, Boolean    the same for an overflow; else it doesn't
+//   token 5, Boolean    the same for zeros; else they do
 //
 // A cell's program is the prefix, the row's part and the column's part; one without "query" asks for the cell that they
 // name.
@@ -24,6 +32,7 @@ struct FilterRequest {
     std::span<const std::uint8_t> prefix;
     const QmdsFilterAxis* rows = nullptr;
     const QmdsFilterAxis* columns = nullptr;
+    const std::uint8_t* options = nullptr;  // a message of grammar 25
 };
 
 // The cells of a connection's last filter query, row by row.
@@ -57,25 +66,34 @@ class FilterQuery {
     Error readPart(std::span<const std::uint8_t> bytes, Part& part) const;
     Error readAxis(const QmdsFilterAxis* axis, std::vector<Part>& parts) const;
     Error readParameters();
-    QmdsStatus readCells();
+    Error readOptions();
+    QmdsStatus judgeCells(const Program& filter);
+    QmdsStatus readBlock(std::size_t first, std::size_t count);
     QmdsStatus readRow(std::size_t row);
     std::optional<Program> programOf(const Part& row, const Part& column) const;
-    void applyFilter(const Program& filter);
-    void markEmpty();
+    void judgeRow(std::size_t row, const Program& filter);
+    bool isEmpty(const QmdsValue& value) const;
+    bool isProduct() const;
     bool askZeroCheck();
     void markSurplus(std::vector<Part>& parts, const Share& share) const;
     void give(QmdsFilterResult& result) const;
-    QmdsValue& cell(std::size_t row, std::size_t column) { return cells_[row * columns_.size() + column]; }
-    const QmdsValue& cell(std::size_t row, std::size_t column) const { return cells_[row * columns_.size() + column]; }
-    template <class Function>
-    void forEachCell(Function&& function);
+    QmdsValue& cell(std::size_t row, std::size_t column) {
+        return cells_[(row - firstRow_) * columns_.size() + column];
+    }
+    const QmdsValue& cell(std::size_t row, std::size_t column) const {
+        return cells_[(row - firstRow_) * columns_.size() + column];
+    }
 
     Connection& connection_;
     const FilterRequest& request_;
     Part prefix_;
     std::vector<Part> rows_, columns_;
     std::vector<Share> shares_;
+    bool masksOnly_ = false;
+    QmdsZeroCheckOptions empties_{0, 1, 0, 1};
+    // All cells, or those of the rows at hand where only masks are wanted.
     std::vector<QmdsValue> cells_;
+    std::size_t firstRow_ = 0;
 };
 
 }  // namespace qmds::api

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "dataserver/api/query/categorytree.h"
 
@@ -20,7 +22,24 @@ using DriverList = std::unique_ptr<QmdsId, Free>;
 
 }  // namespace
 
-Error RollupGroups::askDriver(const std::vector<QmdsId>& members, Group& group) {
+// Drivers take so many members at a time. More go as a group of groups, which count as their members.
+Error RollupGroups::ask(std::span<const QmdsId> members, Group& group) {
+    constexpr std::size_t most = std::numeric_limits<std::uint16_t>::max();
+    const auto all = [&] { return std::vector(members.begin(), members.end()); };
+    if (members.size() <= most) return askDriver(all(), group);
+    std::vector<QmdsId> parts;
+    for (std::size_t first = 0; first < members.size(); first += most) {
+        Group part;
+        const auto some = members.subspan(first, std::min(most, members.size() - first));
+        if (const Error error = askDriver({some.begin(), some.end()}, part); error != Error::None) return error;
+        if (part.form == Form::Members) return keepUpper(all(), group);
+        if (part.form == Form::Refused) return Error::None;
+        parts.insert(parts.end(), part.ids.begin(), part.ids.end());
+    }
+    return ask(parts, group);
+}
+
+Error RollupGroups::askDriver(std::vector<QmdsId> members, Group& group) {
     QmdsId *ids = nullptr, *dimensions = nullptr, *hierarchies = nullptr;
     std::uint8_t state = 0;
     const auto count = static_cast<std::uint16_t>(members.size());
@@ -57,21 +76,46 @@ bool RollupGroups::askForMembers(std::vector<QmdsId> members, Group& group) {
     return false;
 }
 
+namespace {
+
+// Whether some categories lie below others of a list. Each category on the ways up is looked at once.
+class CoverTest {
+  public:
+    CoverTest(CategoryTree& tree, const std::vector<QmdsId>& members)
+        : tree_(tree), members_(members.begin(), members.end()) {}
+
+    platform::Result<bool, Error> isCovered(QmdsId id) {
+        const auto [known, isNew] = known_.try_emplace(id, false);
+        if (!isNew) return known->second;
+        for (const Link link : {Link::Main, Link::Alternate}) {
+            const auto parents = tree_.parents(id, link);
+            if (!parents) return platform::fail(parents.error());
+            for (const QmdsId parent : *parents) {
+                auto above = members_.contains(parent) ? platform::Result<bool, Error>(true) : isCovered(parent);
+                if (!above || *above) {
+                    known_[id] = true;
+                    return above;
+                }
+            }
+        }
+        return false;
+    }
+
+  private:
+    CategoryTree& tree_;
+    std::unordered_set<QmdsId> members_;
+    std::unordered_map<QmdsId, bool> known_;
+};
+
+}  // namespace
+
 Error RollupGroups::keepUpper(const std::vector<QmdsId>& members, Group& group) {
-    auto& tree = connection_.state<CategoryTree>();
+    CoverTest test(connection_.state<CategoryTree>(), members);
     group.form = Form::Members;
     for (const QmdsId member : members) {
-        bool counted = false;
-        for (const QmdsId other : members) {
-            const auto record = tree.record(member), otherRecord = tree.record(other);
-            if (!record || !otherRecord) return !record ? record.error() : otherRecord.error();
-            if (other == member || (*record)->dimension != (*otherRecord)->dimension) continue;
-            const auto above = tree.isAbove(other, member);
-            if (!above) return above.error();
-            counted = *above;
-            if (counted) break;
-        }
-        if (!counted) group.ids.push_back(member);
+        const auto covered = test.isCovered(member);
+        if (!covered) return covered.error();
+        if (!*covered) group.ids.push_back(member);
     }
     return Error::None;
 }
@@ -80,10 +124,9 @@ platform::Result<const RollupGroups::Group*, Error> RollupGroups::convert(std::s
     std::vector<QmdsId> key(members.begin(), members.end());
     std::sort(key.begin(), key.end());
     key.erase(std::unique(key.begin(), key.end()), key.end());
-    if (key.size() > std::numeric_limits<std::uint16_t>::max()) return platform::fail(Error::TooManyMembers);
     if (const auto found = known_.find(key); found != known_.end()) return &found->second;
     Group group;
-    if (const Error error = askDriver(key, group); error != Error::None) return platform::fail(error);
+    if (const Error error = ask(key, group); error != Error::None) return platform::fail(error);
     return &known_.emplace(std::move(key), std::move(group)).first->second;
 }
 

@@ -26,11 +26,12 @@ class RollupGroups : public ConnectionState {
         std::vector<QmdsId> ids;
     };
 
-    // Equal groups are converted once.
+    // Equal groups are converted once. The time grows with the members, of which there can be any number.
     platform::Result<const Group*, Error> convert(std::span<const QmdsId> members);
 
   private:
-    Error askDriver(const std::vector<QmdsId>& members, Group& group);
+    Error ask(std::span<const QmdsId> members, Group& group);
+    Error askDriver(std::vector<QmdsId> members, Group& group);
     bool askForMembers(std::vector<QmdsId> members, Group& group);
     Error keepUpper(const std::vector<QmdsId>& members, Group& group);
 

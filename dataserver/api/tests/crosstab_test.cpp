@@ -151,6 +151,45 @@ TEST_F(CrosstabTest, PassesOverMarksInParameters) {
     qmdsDestroyAllocatedObject(cube, 4, &result);
 }
 
+// The same masks as with cells, whatever counts as empty.
+TEST_F(CrosstabTest, GivesMasksWithoutKeepingCells) {
+    const auto options = [](std::initializer_list<std::pair<unsigned, bool>> items) {
+        platform::StreamWriter message(25, 1);
+        for (const auto& [token, flag] : items) {
+            message.putToken(token);
+            message.putBool(flag);
+        }
+        message.close();
+        return Bytes(message.bytes().begin(), message.bytes().end());
+    };
+    const struct {
+        Bytes options;
+        std::uint32_t cake, mocha;
+    } cases[] = {{options({{1, true}}), 1, 0},
+                 {options({{1, true}, {2, true}}), 1, 1},  // a division by zero counts, too
+                 {options({{1, true}, {3, false}, {5, false}}), 0, 0}};
+    // Cake was never sold, and dividing by what was sold of it fails.
+    Axis rows, columns;
+    rows.add(Tea, domain(Tea));
+    rows.add(Cake, domain(Cake));
+    rows.add(Bread, push(1) + domain(Cake) + op(Opcode::Query) + op(Opcode::NullsAreZero) + op(Opcode::Divide));
+    columns.add(Year2024, domain(Year2024));
+    const auto rowAxis = rows.axis(), columnAxis = columns.axis();
+    const QmdsId context[] = {Sales, 0};
+    for (const auto& each : cases) {
+        QmdsFilterResult result;
+        ASSERT_EQ(qmdsFilterQuery(cube, nullptr, 0, nullptr, context, nullptr, 0, &rowAxis, &columnAxis,
+                                  each.options.data(), &result),
+                  StatusOk)
+            << explain(cube);
+        EXPECT_EQ(result.rows[0].mask, 0u);
+        EXPECT_EQ(result.rows[0].cells, nullptr);
+        EXPECT_EQ(result.rows[1].mask, each.cake);
+        EXPECT_EQ(result.rows[2].mask, each.mocha);
+        qmdsDestroyAllocatedObject(cube, 4, &result);
+    }
+}
+
 TEST_F(CrosstabTest, LetsTheDriverFindEmptyRows) {
     setting("Quellmark Server - Testcubes", "Library", driverPath("te"));
     const auto demo = open("Testcubes;demo");
@@ -184,7 +223,7 @@ TEST_F(CrosstabTest, StopsAFilterQueryWhenAsked) {
     EXPECT_EQ(run(), StatusFailed);
     EXPECT_EQ(error(cube), Error::Interrupted);
     qmdsRegisterCallback(cube, nullptr);
-    EXPECT_EQ(run(), StatusOk);
+    EXPECT_EQ(run(), StatusOk) << explain(cube);
     qmdsDestroyAllocatedObject(cube, 4, &result);
     EXPECT_EQ(qmdsDeregisterCallback(cube), StatusOk);
     EXPECT_EQ(qmdsDeregisterCallback(cube), StatusOk);

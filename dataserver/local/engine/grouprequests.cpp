@@ -1,6 +1,7 @@
 // Rollup groups as callers make them, and how categories lie to one another.
 #include <algorithm>
 #include <memory>
+#include <unordered_set>
 
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
@@ -20,6 +21,7 @@ enum GroupState : std::uint8_t { Converted = 1, NotConvertible = 2, Failed = 8 }
 // NotSupported when one can't be part of a group.
 Result<std::vector<RollupGroup>> byDimension(CubeConnection& cube, std::span<const QmdsId> ids) {
     std::vector<RollupGroup> groups;
+    std::unordered_set<QmdsId> taken;
     for (const QmdsId id : ids) {
         std::size_t measure = CellRequest::NoMeasure;
         std::vector<Coordinate> found;
@@ -31,7 +33,7 @@ Result<std::vector<RollupGroup>> byDimension(CubeConnection& cube, std::span<con
         if (group == groups.end()) group = groups.insert(group, {dimension, {}});
         const RollupGroup* const inner = cube.state<RollupGroups>().find(id);
         for (const QmdsId member : inner ? inner->members : std::vector{id})
-            if (std::ranges::find(group->members, member) == group->members.end()) group->members.push_back(member);
+            if (taken.insert(member).second) group->members.push_back(member);
     }
     return groups;
 }

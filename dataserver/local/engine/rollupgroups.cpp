@@ -1,6 +1,8 @@
 #include "dataserver/local/engine/rollupgroups.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "dataserver/local/context.h"
 
@@ -16,19 +18,47 @@ std::uint32_t RollupGroups::idOf(RollupGroup group) {
     return FirstId + place;
 }
 
-Result<> keepUpper(CubeConnection& cube, std::vector<std::uint32_t>& members) {
-    const std::vector<std::uint32_t> all = members;
-    members.clear();
-    for (const std::uint32_t member : all) {
-        bool covered = false;
-        for (std::size_t i = 0; i < all.size() && !covered; ++i) {
-            if (all[i] == member) continue;
-            auto below = cube.links.isBelowByAnyLink(all[i], member);
-            if (!below) return failed(below);
-            covered = *below;
+namespace {
+
+// Whether some categories lie below others of a list. Each category on the ways up is looked at once.
+class CoverTest {
+  public:
+    CoverTest(CubeConnection& cube, const std::vector<std::uint32_t>& members)
+        : cube_(cube), members_(members.begin(), members.end()) {}
+
+    Result<bool> isCovered(std::uint32_t id) {
+        const auto [known, isNew] = known_.try_emplace(id, false);
+        if (!isNew) return known->second;
+        auto category = cube_.categories.get(id);
+        if (!category) return failed(category);
+        // Alternate links count where there is no main one.
+        auto parents = cube_.links.parents(*category, category->parents > 0 ? Link::Main : Link::Alternate);
+        if (!parents) return failed(parents);
+        for (const std::uint32_t parent : *parents) {
+            auto covered = members_.contains(parent) ? Result<bool>(true) : isCovered(parent);
+            if (!covered) return covered;
+            if (*covered) return known_[id] = true;
         }
-        if (!covered) members.push_back(member);
+        return false;
     }
+
+  private:
+    CubeConnection& cube_;
+    std::unordered_set<std::uint32_t> members_;
+    std::unordered_map<std::uint32_t, bool> known_;
+};
+
+}  // namespace
+
+Result<> keepUpper(CubeConnection& cube, std::vector<std::uint32_t>& members) {
+    CoverTest test(cube, members);
+    std::vector<std::uint32_t> upper;
+    for (const std::uint32_t member : members) {
+        auto covered = test.isCovered(member);
+        if (!covered) return failed(covered);
+        if (!*covered) upper.push_back(member);
+    }
+    members = std::move(upper);
     return {};
 }
 
