@@ -126,17 +126,13 @@ Position Axis::count(List list) const {
     return listing->count() + (list == List::Current && other_ != NoPosition ? 1 : 0);
 }
 
-Position Axis::actualOf(Position position, List list) const {
+Position Axis::toActual(Position position, List list) const {
     if (position < 0 || position >= count(list)) return NoPosition;
     if (isOther(position, list)) return static_cast<Position>(gathered_->find(0));
     const Listing* listing = this->listing(list);
     if (listing == nullptr) return position;
     const bool isBehindOther = list == List::Current && other_ != NoPosition && position > other_;
     return listing->actual(position - (isBehindOther ? 1 : 0));
-}
-
-Position Axis::toActual(Position shown) const {
-    return actualOf(shown, List::Current);
 }
 
 Position Axis::toShown(Position actual) const {
@@ -163,7 +159,7 @@ Position Axis::leafAt(Position actual, int block, int group) const {
 }
 
 Axis::Home Axis::home(Position position, int level, List list) const {
-    const Position actual = isOther(position, list) ? NoPosition : actualOf(position, list);
+    const Position actual = isOther(position, list) ? NoPosition : toActual(position, list);
     if (actual == NoPosition || level < 0) return {};
     const int block = blockAt(actual);
     const Block& groups = content_.blocks[block];
@@ -177,7 +173,7 @@ Axis::Home Axis::home(Position position, int level, List list) const {
 
 void Axis::leavesAt(Position position, List list, std::vector<Home>& leaves) const {
     leaves.clear();
-    const Position actual = isOther(position, list) ? NoPosition : actualOf(position, list);
+    const Position actual = isOther(position, list) ? NoPosition : toActual(position, list);
     if (actual == NoPosition) return;
     const int block = blockAt(actual);
     for (int group = static_cast<int>(places_[block].groups.size()) - 1; group >= 0; --group)
@@ -186,7 +182,7 @@ void Axis::leavesAt(Position position, List list, std::vector<Home>& leaves) con
 
 int Axis::levels(Position position, List list) const {
     if (isOther(position, list)) return 1;
-    const Position actual = actualOf(position, list);
+    const Position actual = toActual(position, list);
     return actual == NoPosition ? 0 : places_[blockAt(actual)].levels;
 }
 
@@ -214,11 +210,11 @@ int Axis::boundary(Position before, Position behind) const {
 
 int Axis::starts(Position position, List list) const {
     if (isOther(position, list)) return position == 0 ? 1 : 0;
-    const Position actual = actualOf(position, list);
+    const Position actual = toActual(position, list);
     if (actual == NoPosition) return -1;
     const int block = blockAt(actual);
     // What was left out before it counts, too: the blocks that begin there, or the headings that change on the way.
-    const Position before = position == 0 ? NoPosition : actualOf(position - 1, list);
+    const Position before = position == 0 ? NoPosition : toActual(position - 1, list);
     const int blockBefore = before == NoPosition ? -1 : blockAt(before);
     if (blockBefore == block) return boundary(before, actual);
     int most = before == NoPosition ? 0 : boundary(before, places_[blockBefore].last());
@@ -228,10 +224,10 @@ int Axis::starts(Position position, List list) const {
 
 int Axis::ends(Position position, List list) const {
     if (isOther(position, list)) return position == count(list) - 1 ? 1 : 0;
-    const Position actual = actualOf(position, list);
+    const Position actual = toActual(position, list);
     if (actual == NoPosition) return -1;
     const int block = blockAt(actual);
-    const Position behind = actualOf(position + 1, list);
+    const Position behind = toActual(position + 1, list);
     const int blockBehind = behind == NoPosition ? static_cast<int>(places_.size()) : blockAt(behind);
     if (blockBehind == block) return boundary(actual, behind);
     int most = behind == NoPosition ? 0 : boundary(places_[blockBehind].first, behind);
@@ -254,7 +250,7 @@ Span Axis::span(Position position, int level, List list) const {
     const BlockPlace& block = places_[found.block];
     const GroupPlace& place = block.groups[found.group];
     const MemberTree& tree = *group(found).tree;
-    const Position repeat = place.inner * tree.leaves(), offset = actualOf(position, list) - block.first;
+    const Position repeat = place.inner * tree.leaves(), offset = toActual(position, list) - block.first;
     const Span leaves = tree.leavesOf(found.node);
     const Position first = block.first + offset / repeat * repeat + leaves.first * place.inner;
     return listed({first, first + leaves.count() * place.inner - 1}, list);

@@ -57,8 +57,11 @@ class Axis {
     int outermost(Position position, List list = List::Current) const { return levels(position, list) - 1; }
     // Between the current list and the actual one. "Other" stands for the first of its members and is where each of
     // them is found; -1 for what is hidden.
-    Position toActual(Position shown) const;
+    Position toActual(Position position, List list = List::Current) const;
     Position toShown(Position actual) const;
+    bool isOther(Position position, List list = List::Current) const {
+        return position >= 0 && position == other_ && list == List::Current;
+    }
 
     // ---- Headings
     MemberId at(Position position, int level, List list = List::Current) const;
@@ -74,6 +77,7 @@ class Axis {
     // The next place where a member stands, behind a position of the current list; its first position there.
     Position next(MemberId member, Position after = NoPosition) const;
     Position find(PoolNumber expression, Position hint = NoPosition) const;  // a member with an equal expression
+    Position findActual(PoolNumber expression) const;                        // the same in the actual list
     Position find(std::string_view label) const;
     // Small number of what stands there, given at first sight and kept while it stands. Names cells and picks colours.
     std::uint32_t key(Position position, List list = List::Current) const;
@@ -98,6 +102,10 @@ class Axis {
     // Whether the other axis can be ordered or ranked by it.
     bool canSortBy(MemberId member) const;
     bool canRank(MemberId member) const;
+    // Whether rankings of this axis number a position of the actual list: summaries, ranks and forecasts aren't
+    // numbered.
+    bool canHaveOrdinal(Position actual) const;
+    bool isRank(Position actual) const;
     HideReasons hiddenFor(MemberId member) const;
     HideReasons hiddenAt(Position actual) const;
 
@@ -120,6 +128,7 @@ class Axis {
     void setContent(AxisContent content);
     void setExtent(int extent) { content_.extent = extent, ++version_; }
     void setHeadingExtent(int extent) { content_.headingExtent = extent, ++version_; }
+    void setSort(const SortSettings& sort) { content_.sort = sort, ++version_; }
     void setOther(const OtherSettings& other) { content_.other = other, refreshLists(); }
     // Positions of the actual list that values hide; null: none.
     using Marks = std::shared_ptr<const std::vector<HideReasons>>;
@@ -188,11 +197,9 @@ class Axis {
     };
 
     const Listing* listing(List list) const;  // null: all positions
-    bool isOther(Position position, List list) const {
-        return position >= 0 && position == other_ && list == List::Current;
-    }
-    Position actualOf(Position position, List list) const;
     Position leafAt(Position actual, int block, int group) const;
+    template <class Places>
+    Position findFirst(PoolNumber expression, Places&& firstOf) const;
     int boundary(Position before, Position behind) const;
     Position total() const;
     Span listed(Span actual, List list) const;

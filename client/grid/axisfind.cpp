@@ -45,7 +45,7 @@ Position Axis::next(MemberId member, Position after) const {
     if (member != 0 && member == otherMember_) return other_ > after ? other_ : NoPosition;
     const Home found = home(member);
     if (!found) return NoPosition;
-    const Position from = after == NoPosition ? 0 : actualOf(after, List::Current) + 1;
+    const Position from = after == NoPosition ? 0 : toActual(after, List::Current) + 1;
     const Listing* listing = this->listing(List::Current);
     Position result = NoPosition;
     forEachStretch(found, from, [&](Span stretch) {
@@ -60,26 +60,40 @@ Position Axis::next(MemberId member, Position after) const {
     return result;
 }
 
-Position Axis::find(PoolNumber expression, Position hint) const {
+// The first position with a member that stands for the expression; firstOf(home) tells where one stands.
+template <class Places>
+Position Axis::findFirst(PoolNumber expression, Places&& firstOf) const {
     const QmdsId category = state_.pool.id(expression);
-    const auto matches = [&](const Home& home) {
-        return category != 0 ? this->category(home) == category : own(home).expression == expression;
-    };
-    for (int level = 0; level < levels(hint); ++level)
-        if (matches(home(hint, level))) return hint;
     Position first = NoPosition;
     for (int block = 0; block < static_cast<int>(content_.blocks.size()) && first == NoPosition; ++block)
         for (int group = 0; group < static_cast<int>(content_.blocks[block].size()); ++group) {
             const MemberTree& tree = *content_.blocks[block][group].tree;
-            for (MemberTree::Node node = 0; node < tree.size(); ++node) {
+            for (MemberTree::Node node = tree.findCategory(category); node != MemberTree::NoNode;
+                 node = tree.findCategory(category, node + 1)) {
                 const Home home{block, group, node};
-                if (!matches(home)) continue;
-                const Position found = next(member(home));
+                if (category == 0 && own(home).expression != expression) continue;
+                const Position found = firstOf(home);
                 if (found != NoPosition && (first == NoPosition || found < first)) first = found;
-                break;
+                if (found != NoPosition) break;
             }
         }
     return first;
+}
+
+Position Axis::find(PoolNumber expression, Position hint) const {
+    if (expression == 0) return NoPosition;
+    for (int level = 0; level < levels(hint); ++level)
+        if (this->expression(at(hint, level)) == expression) return hint;
+    return findFirst(expression, [this](const Home& home) { return next(member(home)); });
+}
+
+Position Axis::findActual(PoolNumber expression) const {
+    if (expression == 0) return NoPosition;
+    return findFirst(expression, [this](const Home& home) {
+        Position first = NoPosition;
+        forEachStretch(home, 0, [&](Span stretch) { return first = stretch.first, false; });
+        return first;
+    });
 }
 
 Position Axis::find(std::string_view label) const {
@@ -104,7 +118,7 @@ Position Axis::find(std::string_view label) const {
 
 std::uint32_t Axis::key(Position position, List list) const {
     if (isOther(position, list)) return otherMember();
-    const Position actual = actualOf(position, list);
+    const Position actual = toActual(position, list);
     if (actual == NoPosition) return 0;
     const int block = blockAt(actual);
     std::uint32_t key = 0;

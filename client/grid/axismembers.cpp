@@ -170,6 +170,26 @@ bool Axis::canRank(MemberId member) const {
     return !(hiddenFor(member) - HideReason::Ranked);
 }
 
+bool Axis::canHaveOrdinal(Position actual) const {
+    std::vector<Home> leaves;
+    leavesAt(actual, List::Actual, leaves);
+    for (const Home& leaf : leaves) {
+        if (category(leaf) == 0) {
+            const MemberKind kind = this->kind(member(leaf));
+            if (kind != MemberKind::Calculated) return false;
+        }
+        for (Home each = leaf; each.node != MemberTree::NoNode; each.node = group(each).tree->parent(each.node))
+            if (isSummary(each)) return false;
+    }
+    return !leaves.empty();
+}
+
+bool Axis::isRank(Position actual) const {
+    std::vector<Home> leaves;
+    leavesAt(actual, List::Actual, leaves);
+    return std::ranges::any_of(leaves, [this](const Home& leaf) { return own(leaf).rank != nullptr; });
+}
+
 bool Axis::canSortBy(MemberId member) const {
     return canRank(member);
 }

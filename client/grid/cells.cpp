@@ -1,9 +1,10 @@
 #include "client/grid/cells.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "client/cube/fetchwindow.h"
-#include "client/grid/blockplan.h"
+#include "client/grid/cellreader.h"
 #include "client/grid/gridstate.h"
 #include "platform/settings/settings.h"
 
@@ -118,24 +119,13 @@ void Cells::fetch(Span rows, Span columns, bool asked) {
 // ---- Reading blocks
 
 void Cells::read(Span rows, Span columns, std::span<QmdsValue> out, List list, Position layer) const {
-    std::fill(out.begin(), out.end(), QmdsValue::absent(qmds::State::Missing));
     if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
-    const std::vector<QmdsId> layerIds = coordinatesAt(state_.axis(AxisId::Layers), layer, List::Current);
-    const BlockPlan rowPlan = planBlock(state_.axis(AxisId::Rows), rows, list);
-    const BlockPlan columnPlan = planBlock(state_.axis(AxisId::Columns), columns, list);
-    const auto width = static_cast<std::size_t>(columns.count());
-    for (const Product& row : rowPlan.products)
-        for (const Product& column : columnPlan.products) {
-            cube::Cube::Lists lists;
-            for (const QmdsId& id : layerIds) lists.push_back({&id, 1});
-            for (const Product* product : {&row, &column})
-                lists.insert(lists.end(), product->lists.begin(), product->lists.end());
-            const std::vector<QmdsValue> values = state_.cube.values(lists);
-            std::size_t next = 0;
-            for (const std::uint32_t rowPlace : row.positions)
-                for (const std::uint32_t columnPlace : column.positions)
-                    out[rowPlace * width + columnPlace] = values[next++];
-        }
+    const auto positions = [](Span span) {
+        CellReader::Positions all(static_cast<std::size_t>(span.count()));
+        std::iota(all.begin(), all.end(), span.first);
+        return all;
+    };
+    CellReader(state_, list, layer).read(positions(rows), positions(columns), out);
 }
 
 }  // namespace grid

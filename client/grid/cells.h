@@ -4,7 +4,7 @@
 //     cells.fetch({firstRow, lastRow}, {firstColumn, lastColumn});   // one request for what is about to be drawn
 //     const QmdsValue value = cells.value(row, column);              // Unset when it wasn't fetched
 //
-// A block is split once into full products of categories, which the cube answers as vectors, and all other cells.
+// What a cell is and where its value comes from, cellreader.h tells.
 #pragma once
 
 #include <cstdint>
@@ -18,9 +18,6 @@
 namespace grid {
 
 struct GridState;
-
-// Two members meet that have no value together: a rank and a rank, a rank and a forecast. Reads "na".
-inline constexpr qmds::State NoCommonValue{20};
 
 class Cells {
   public:

@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "client/grid/axis.h"
+#include "client/grid/calculations.h"
 #include "client/grid/effects.h"
+#include "client/grid/forecast.h"
 #include "client/grid/outlineedits.h"
 #include "client/grid/terms.h"
 
@@ -67,6 +69,25 @@ class Editor {
     Outcome insertBlanks(Members members);  // these two in Reporter reports only
     Outcome removeBlanks(Members members);
 
+    // ---- Calculations, ranks, forecasts
+    // Behind a heading. `added` gets the new members.
+    Outcome addCalculated(Place place, const CalculationRequest& request, std::vector<MemberId>* added = nullptr);
+    Outcome addCalculated(Place place, PoolNumber expression, std::string_view name,
+                          std::vector<MemberId>* added = nullptr);
+    // Ranks the other axis by a heading; or gives a rank that stands there other settings. An axis of an Explorer
+    // report has one rank at most.
+    Outcome rank(Place decider, RankInfo info, MemberId* added = nullptr);
+    // Behind the last period of the rows or columns of an Explorer report. 0 periods remove it.
+    Outcome forecast(ForecastMethod method, int periods);
+
+    // ---- Order, and what 80/20 gathers
+    Outcome sort(AxisId axis, const SortSettings& settings);
+    Outcome sortAgain(AxisId axis);
+    Outcome setOther(AxisId axis, const OtherSettings& settings);
+
+    // Another category on the dimension line. In Explorer reports its dimension's group takes it as owner.
+    Outcome choose(QmdsId category);
+
   private:
     struct Standing {  // where a dimension stands in an Explorer report
         AxisId axis;
@@ -90,6 +111,11 @@ class Editor {
     Outcome drillUpInReporter(Place place, QmdsId target);
     Outcome removeInExplorer(AxisId axis, std::span<const MemberId> members);
     Outcome removeInReporter(AxisId axis, std::span<const MemberId> members);
+    Outcome putBehind(Place place, const std::vector<Member>& members, std::vector<MemberId>* added);
+    Outcome putRank(Place decider, const Axis::Home& home, const Member& own, const std::vector<MemberId>& ranks,
+                    MemberId* added);
+    std::vector<MemberId> ranksOn(const Axis& axis) const;
+    std::int32_t nextRankNumber() const;
     Outcome put(AxisId axis, AxisContent content, Effects more = {});
     void follow(QmdsId category);
     template <class Change>

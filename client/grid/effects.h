@@ -16,8 +16,9 @@ enum class Effect : std::uint32_t {
     Values = 128,  // what cells show
     Filter = 256,  // the dimension line
     Mode = 512,
-    Place = 1024,  // another current place
+    Layer = 1024,  // another current one
     Drilled = 2048,
+    Conditions = 4096,  // what hides rows and columns
 };
 using Effects = Bits<Effect>;
 constexpr Effect membersOf(AxisId axis) {

@@ -104,6 +104,20 @@ class Filler {
                (!isOutermost || (state_.settings.showSummary & bits[static_cast<std::size_t>(axis_)]) != 0);
     }
 
+    // A forecast goes on where the lowest members end; its steps stand one behind the other.
+    void addBehindLastPeriod(MemberId member, MemberTree::Outline& outline) const {
+        std::uint32_t lowest = 0;
+        for (const MemberTree::Entry& entry : outline) lowest = std::max(lowest, entry.depth);
+        std::vector<QmdsId> above(lowest + 1, group_.owner);  // by depth: the category over the entries there
+        std::size_t place = 0;
+        for (std::size_t i = 0; i < outline.size(); ++i) {
+            const MemberTree::Entry& entry = outline[i];
+            if (entry.depth == lowest && (entry.category == 0 || entry.category != above[lowest - 1])) place = i + 1;
+            above[entry.depth] = entry.category;
+        }
+        outline.insert(outline.begin() + static_cast<std::ptrdiff_t>(place), {0, member, lowest});
+    }
+
     // Calculations stand behind what they follow and all that lies below it; those that follow nothing before the
     // total.
     void addFollowers(MemberTree::Outline& outline) const {
@@ -114,6 +128,10 @@ class Filler {
             };
             auto place = std::find_if(outline.begin(), outline.end(), isFollowed);
             if (follower.category == 0 && follower.calculation == 0) {
+                if (readForecast(state_.pool.bytes(state_.members[follower.member].expression))) {
+                    addBehindLastPeriod(follower.member, outline);
+                    continue;
+                }
                 place = outline.end();
                 if (outline.back().category == group_.owner && outline.back().depth == 1) --place;
                 outline.insert(place, {0, follower.member, 1});

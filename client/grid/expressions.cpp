@@ -79,6 +79,14 @@ std::vector<std::uint8_t> rankExpression(std::int32_t id, PoolNumber operand, bo
     return std::move(bytes).bytes();
 }
 
+std::int32_t rankNumber(std::span<const std::uint8_t> expression) {
+    return begins(expression, Function, Rank) ? readRank(expression).id : 0;
+}
+
+PoolNumber rankedOperand(std::span<const std::uint8_t> expression) {
+    return begins(expression, Function, Rank) ? readRank(expression).operand : 0;
+}
+
 std::vector<std::uint8_t> forecastExpression(const ForecastStep& step) {
     support::ByteWriter bytes;
     bytes.put<std::uint8_t>(Function);

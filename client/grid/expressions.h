@@ -19,6 +19,10 @@ std::vector<PoolNumber> intersectedCategories(std::span<const std::uint8_t> expr
 // `id` tells rankings of the same member apart.
 std::vector<std::uint8_t> rankExpression(std::int32_t id, PoolNumber operand, bool operandIsExpression);
 
+// Both are 0 for an expression that is no rank.
+std::int32_t rankNumber(std::span<const std::uint8_t> expression);
+PoolNumber rankedOperand(std::span<const std::uint8_t> expression);
+
 struct ForecastStep {
     std::int32_t periods = 0;  // of the whole forecast
     std::int32_t period = 0;   // this one, from 0

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <exception>
+#include <tuple>
 #include <utility>
 
 #include "client/grid/explorerfill.h"
 #include "client/grid/gridstate.h"
+#include "client/grid/refresh.h"
 #include "client/grid/storedform.h"
 #include "client/support/xml.h"
 
@@ -21,6 +23,7 @@ struct Backup {
           mode(state.mode),
           settings(state.settings),
           current(state.current),
+          ranks(state.ranking.results()),
           effects(state.effects) {
         for (const Axis& axis : state.axes) axes.push_back({axis.content(), axis.marks(), axis.gathered()});
     }
@@ -31,6 +34,7 @@ struct Backup {
         state.mode = mode;
         state.settings = settings;
         state.current = current;
+        state.ranking.setResults(ranks);
         for (std::size_t i = 0; i < axes.size(); ++i) {
             state.axes[i].setContent(axes[i].content);
             if (axes[i].marks) state.axes[i].setMarks(axes[i].marks);
@@ -48,6 +52,7 @@ struct Backup {
     Mode mode;
     Settings settings;
     std::array<Place, 3> current;
+    std::shared_ptr<const Ranking::Results> ranks;
     Effects effects;
     std::vector<AxisBackup> axes;
 };
@@ -96,6 +101,46 @@ const Settings& Grid::settings() const {
     return parts_->state.settings;
 }
 
+void Grid::use(Calculations& calculations) {
+    parts_->state.calculations = &calculations;
+}
+void Grid::use(CellFormats& formats) {
+    parts_->state.formats = &formats;
+}
+
+void Grid::set(const Settings& settings) {
+    GridState& state = parts_->state;
+    const Settings before = state.settings;
+    if (settings == before) return;
+    const auto conditions = [](const Settings& each) {
+        return std::tuple(each.suppress, each.shares, each.zeroIsEmpty, each.divisionByZeroIsEmpty, each.missingIsEmpty,
+                          each.overflowIsEmpty);
+    };
+    Effects effects = Effect::Looks;
+    if (settings.valueMode != before.valueMode) effects |= Effect::Values;
+    if (conditions(settings) != conditions(before)) effects |= Effects(Effect::Conditions) | Effect::Hidden;
+    const bool fillsAnew =
+        settings.calculatedCategories != before.calculatedCategories || settings.showSummary != before.showSummary;
+    if (fillsAnew && state.mode == Mode::Explorer) effects |= anyMembers;
+    state.about(effects);
+    state.settings = settings;
+    if (fillsAnew && state.mode == Mode::Explorer) refill();
+}
+
+void Grid::refill() {
+    GridState& state = parts_->state;
+    for (Axis& axis : state.axes) {
+        AxisContent content = axis.content();
+        for (Block& block : content.blocks)
+            for (Group& group : block) fill(group, state, axis.id());
+        axis.setContent(std::move(content));
+    }
+}
+
+void Grid::touch(Touched what) {
+    parts_->state.about(what == Touched::Values ? Effect::Values : Effect::Looks);
+}
+
 void Grid::fillByDefault() {
     GridState& state = parts_->state;
     const auto& dimensions = state.cube.dimensions();
@@ -121,7 +166,24 @@ void Grid::setCurrent(Place place) {
     GridState& state = parts_->state;
     if (place == state.currentOn(place.axis)) return;
     state.host.tell(Hint::PlaceMoves);
-    state.currentOn(place.axis) = place;
+    const bool isOtherLayer = place.axis == AxisId::Layers && place.position != state.currentOn(place.axis).position;
+    const Place before = std::exchange(state.currentOn(place.axis), place);
+    if (isOtherLayer && parts_->open.empty()) {
+        const Backup backup(state);
+        try {
+            state.effects = Effect::Layer;
+            refresh();
+        } catch (...) {  // the other layer can't be shown
+            backup.restore(state);
+            state.currentOn(place.axis) = before;
+            state.effects = {};
+            state.host.tell(Hint::PlaceMoved);
+            throw;
+        }
+        state.effects = {};
+    } else if (isOtherLayer) {
+        state.effects |= Effect::Layer;
+    }
     state.host.tell(Hint::PlaceMoved);
 }
 
@@ -143,6 +205,7 @@ void Grid::begin() {
     Parts& parts = *parts_;
     if (parts.open.empty()) {
         parts.state.effects = {};
+        parts.state.sortAsked = {};
         parts.text = {};
     }
     parts.open.emplace_back(parts.state);
@@ -174,15 +237,7 @@ void Grid::takeBack(bool isBrokenOff) {
 }
 
 void Grid::refresh() {
-    Parts& parts = *parts_;
-    GridState& state = parts.state;
-    if (state.effects & (Effects(Effect::Filter) | Effect::Values)) parts.cells.forget();
-    if (state.formats != nullptr) state.formats->prepare();
-    for (const AxisId axis : allAxes) {
-        Position& position = state.currentOn(axis).position;
-        if (axis == AxisId::Layers) position = std::max(position, 0);  // one layer is always shown
-        position = std::min(position, state.axis(axis).count() - 1);
-    }
+    if (grid::refresh(parts_->state)) parts_->cells.forget();
 }
 
 void Grid::tellViews() {
@@ -262,7 +317,9 @@ void Grid::read(pugi::xml_node specification) {
             state.axis(id).setContent(std::move(content));
         }
         state.current = stored.current;
+        state.effects = anyMembers | Effect::Values;
         refresh();
+        state.effects = {};
     } catch (...) {
         before.restore(state);
         throw;

@@ -19,6 +19,8 @@
 #include <pugixml.hpp>
 
 #include "client/grid/axis.h"
+#include "client/grid/calculations.h"
+#include "client/grid/cellformats.h"
 #include "client/grid/cells.h"
 #include "client/grid/change.h"
 #include "client/grid/editor.h"
@@ -53,6 +55,10 @@ class Grid {
     // What the report refers to and the cube lacks, as "dimension/code".
     const std::vector<std::string>& missing() const;
 
+    // What the document hands over; both outlive the grid.
+    void use(Calculations& calculations);
+    void use(CellFormats& formats);
+
     cube::Cube& cube() const;
     Mode mode() const;
     const Axis& axis(AxisId id) const;
@@ -61,6 +67,11 @@ class Grid {
     const Cells& cells() const;
     NamePool& pool();
     const Settings& settings() const;
+    // These two inside a Change. What the grid can't see is told by touch(): other values in the cube or another
+    // currency, other formats or exceptions.
+    void set(const Settings& settings);
+    enum class Touched : std::uint8_t { Values, Formats };
+    void touch(Touched what);
 
     // The current place on each axis.
     Place current(AxisId axis) const;
@@ -76,6 +87,7 @@ class Grid {
     void begin();
     void finish(UndoText text);  // of the change opened last
     void takeBack(bool isBrokenOff);
+    void refill();
     void refresh();
     void tellViews();
 

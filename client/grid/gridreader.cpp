@@ -30,7 +30,7 @@ class Reader {
             content.sort = {
                 std::string_view(sort.attribute("SortBy").value()) == "values" ? SortBy::Value : SortBy::Label,
                 readOrder(sort, "SortOrder", SortOrder::Ascending), state_.pool.parse(sort.attribute("RefIds").value()),
-                sort.attribute("AutoSort").as_bool()};
+                sort.attribute("AutoSort").as_bool(), sort.attribute("Applied").as_bool(true)};
         return content;
     }
 

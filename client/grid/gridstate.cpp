@@ -20,6 +20,10 @@ void GridState::about(Effects coming) {
     host.tell(Hint::SelectionChanges);
 }
 
+void GridState::goOn() const {
+    if (host.cancelled()) throw cube::CubeError(cube::Cause::Cancelled, 0, "Cancelled.");
+}
+
 bool GridState::replace(AxisId axis, AxisContent content, Effects more) {
     if (countPositions(content.blocks) > MostPositions) return false;
     about(more | membersOf(axis));

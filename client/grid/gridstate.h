@@ -16,6 +16,7 @@
 #include "client/grid/host.h"
 #include "client/grid/membertable.h"
 #include "client/grid/namepool.h"
+#include "client/grid/ranking.h"
 #include "client/grid/settings.h"
 
 namespace grid {
@@ -32,6 +33,8 @@ struct GridState {
     CellFormats* formats = nullptr;  // null: nobody formats
     MemberTable members;
 
+    Ranking ranking{*this};
+
     Mode mode;
     Settings settings;
     std::array<Axis, 3> axes;
@@ -47,6 +50,10 @@ struct GridState {
     // False, and nothing changes, when the axis would become too long.
     [[nodiscard]] bool replace(AxisId axis, AxisContent content, Effects effects = {});
     Effects effects;
+    std::array<bool, 3> sortAsked{};  // of which axes
+
+    // Throws when the user pressed Escape. Asked in everything that may take long.
+    void goOn() const;
 };
 
 }  // namespace grid

@@ -45,6 +45,7 @@ class Writer {
         element.append_attribute("SortBy") = sort.by == SortBy::Value ? "values" : "labels";
         element.append_attribute("SortOrder") = orderText(sort.order);
         if (sort.repeats) element.append_attribute("AutoSort") = trueText;
+        if (!sort.isApplied) element.append_attribute("Applied") = "false";
         if (sort.decider != 0) element.append_attribute("RefIds") = state_.pool.reference(sort.decider).c_str();
         axis.append_attribute("RankOrSort") = "Sort";
     }

@@ -30,8 +30,8 @@ struct RankInfo {
     bool governs = false;  // the last ranking that was applied to its axis
     bool ofSummary = false;
     SortOrder orderBefore = SortOrder::None;
-    std::string label;
-    std::optional<FixedRanks> fixed;  // only of rankings that aren't repeated
+    std::string label = {};
+    std::optional<FixedRanks> fixed = {};  // only of rankings that aren't repeated
 
     bool operator==(const RankInfo&) const = default;
 };

@@ -40,6 +40,10 @@ enum class Mode : std::uint8_t { Explorer, Reporter };
 
 enum class AxisId : std::uint8_t { Rows, Columns, Layers };
 inline constexpr AxisId allAxes[] = {AxisId::Rows, AxisId::Columns, AxisId::Layers};
+// Columns cross rows, and rows cross columns.
+constexpr AxisId crossing(AxisId axis) {
+    return axis == AxisId::Rows ? AxisId::Columns : AxisId::Rows;
+}
 
 // The list in which a position counts.
 enum class List : std::uint8_t { Current, Actual, Shown };

@@ -164,8 +164,8 @@ QmdsStatus FilterQuery::readRow(std::size_t row) {
 // Whether the cells are all combinations of one category for each row and column.
 bool FilterQuery::isProduct() const {
     const auto isSingle = [](const Part& part) { return part.plain && !part.stays && part.ids.size() == 1; };
-    return connection_.driver->query.VQuery != nullptr && prefix_.plain && std::all_of(rows_.begin(), rows_.end(), isSingle) &&
-           std::all_of(columns_.begin(), columns_.end(), isSingle);
+    return connection_.driver->query.VQuery != nullptr && prefix_.plain &&
+           std::all_of(rows_.begin(), rows_.end(), isSingle) && std::all_of(columns_.begin(), columns_.end(), isSingle);
 }
 
 QmdsStatus FilterQuery::readBlock(std::size_t first, std::size_t count) {
@@ -225,8 +225,10 @@ void FilterQuery::judgeRow(std::size_t row, const Program& filter) {
             conditions = evaluator.run(filter, {{}, {}, &registers, {}}).conditions & ~EmptyBit;
         }
         if (isEmpty(value)) conditions |= EmptyBit;
-        rows_[row].mask &= conditions;
-        columns_[column].mask &= conditions;
+        for (auto* part : {&rows_[row], &columns_[column]}) {
+            part->mask &= conditions;
+            part->judged = true;
+        }
         if (!isPresent(value.state) || shares_.empty()) continue;
         const double number = unpack(value).toDouble();
         rows_[row].sum += number;
@@ -258,7 +260,7 @@ bool FilterQuery::askZeroCheck() {
         }
         void mark() const {
             for (std::size_t i = 0; i < parts.size(); ++i)
-                parts[i]->mask = (parts[i]->mask & ~EmptyBit) | (empty[i] != 0 ? EmptyBit : 0);
+                parts[i]->mask = (parts[i]->judged ? parts[i]->mask & ~EmptyBit : 0) | (empty[i] != 0 ? EmptyBit : 0);
         }
         std::vector<Part*> parts;
         std::vector<std::uint32_t> description;

@@ -55,6 +55,7 @@ class FilterQuery {
         std::vector<QmdsId> ids;
         std::span<const std::uint8_t> bytes;
         std::uint32_t mask = 0xFFFFFFFF;
+        bool judged = false;  // by a cell at least
         double sum = 0;
     };
     // Keep the members whose cells make so many percent of the axis' sum; condition n marks the others.

@@ -383,7 +383,10 @@ std::vector<Country> allCountries(const std::string& language) {
 
 }  // namespace
 
-int collate(std::string_view left, std::string_view right, bool ignoreCase) {
+namespace {
+
+// Null where the locale has none.
+const icu::Collator* collator(bool ignoreCase) {
     static const auto collators = [] {
         std::array<std::unique_ptr<icu::Collator>, 2> made;
         for (std::size_t i = 0; i < made.size(); ++i) {
@@ -395,15 +398,38 @@ int collate(std::string_view left, std::string_view right, bool ignoreCase) {
         }
         return made;
     }();
-    const auto& collator = collators[ignoreCase];
-    if (!collator) {
+    return collators[ignoreCase].get();
+}
+
+}  // namespace
+
+int collate(std::string_view left, std::string_view right, bool ignoreCase) {
+    const icu::Collator* order = collator(ignoreCase);
+    if (order == nullptr) {
         return ignoreCase ? compareIgnoringCase(left, right) : compare(left, right);
     }
     const auto piece = [](std::string_view text) {
         return icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size()));
     };
     UErrorCode status = U_ZERO_ERROR;
-    return collator->compareUTF8(piece(left), piece(right), status);
+    return order->compareUTF8(piece(left), piece(right), status);
+}
+
+std::string collationKey(std::string_view text) {
+    const icu::Collator* order = collator(false);
+    if (order == nullptr) return std::string(text);
+    const icu::UnicodeString characters =
+        icu::UnicodeString::fromUTF8(icu::StringPiece(text.data(), static_cast<std::int32_t>(text.size())));
+    std::string key(text.size() * 2 + 8, '\0');
+    const auto write = [&] {
+        return order->getSortKey(characters, reinterpret_cast<std::uint8_t*>(key.data()),
+                                 static_cast<std::int32_t>(key.size()));
+    };
+    const auto length = static_cast<std::size_t>(write());
+    const bool fitted = length <= key.size();
+    key.resize(length);
+    if (!fitted) write();
+    return key;
 }
 
 std::optional<std::string> localeValue(std::string_view name) {

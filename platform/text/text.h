@@ -37,6 +37,8 @@ int compareIgnoringCase(std::string_view left, std::string_view right);
 bool equalIgnoringCase(std::string_view left, std::string_view right);
 // As the user's language sorts.
 int collate(std::string_view left, std::string_view right, bool ignoreCase = false);
+// Bytes that compare as the texts collate, for sorting many of them.
+std::string collationKey(std::string_view text);
 
 // A character set, by name ("windows-1252") or by number (1252, 850, 65001).
 class CodePage {

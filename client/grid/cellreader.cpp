@@ -1,0 +1,201 @@
+#include "client/grid/cellreader.h"
+
+#include <algorithm>
+#include <map>
+
+#include "client/grid/expressions.h"
+#include "client/grid/forecast.h"
+#include "client/grid/totals.h"
+#include "dataserver/util/arithmetic.h"
+
+namespace grid {
+
+CellReader::CellReader(const GridState& state, List list, Position layer) : state_(state), list_(list), layer_(layer) {
+    std::vector<Axis::Home> leaves;
+    state.axis(AxisId::Layers).leavesAt(layer, List::Current, leaves);
+    if (!leaves.empty()) layerLine_ = lineOf(state.axis(AxisId::Layers), layer, leaves, layerTuple_);
+}
+
+// ---- What stands on rows and columns
+
+CellReader::Line CellReader::lineOf(const Axis& axis, Position position, const std::vector<Axis::Home>& leaves,
+                                    Tuple& tuple) const {
+    if (leaves.empty()) {  // "Other"
+        if (position < 0 || position >= axis.count(list_)) return {Kind::None};
+        tuple = gatheredTuple(axis);
+        return {};
+    }
+    Line line;
+    for (const Axis::Home& leaf : leaves) {
+        if (addCoordinates(state_, axis, leaf, tuple.ids)) continue;
+        // The calculation may be the leaf or stand over it.
+        MemberTree::Node node = leaf.node;
+        while (axis.group(leaf).tree->category(node) != 0) node = axis.group(leaf).tree->parent(node);
+        const MemberId member = axis.member({leaf.block, leaf.group, node});
+        const MemberKind kind = axis.kind(member);
+        const Kind here = kind == MemberKind::Rank         ? Kind::Rank
+                          : kind == MemberKind::Forecast   ? Kind::Forecast
+                          : kind == MemberKind::Calculated ? Kind::Calculated
+                                                           : Kind::None;
+        if (here > line.kind) line = {here, member};
+    }
+    return line;
+}
+
+CellReader::Half CellReader::describe(AxisId id, const Positions& positions) const {
+    Half half{state_.axis(id), positions, {}, {}, true};
+    std::vector<Axis::Home> leaves;
+    Tuple tuple;
+    for (std::size_t i = 0; i < positions.size(); ++i) {
+        tuple.ids.clear();
+        tuple.rollups.clear();
+        half.axis.leavesAt(positions[i], list_, leaves);
+        const Line line = lineOf(half.axis, positions[i], leaves, tuple);
+        if (line.kind == Kind::Plain) {
+            half.side.add(static_cast<std::uint32_t>(i), tuple);
+        } else if (half.isPlain) {
+            half.isPlain = false;
+            half.lines.resize(positions.size());
+        }
+        if (!half.isPlain) half.lines[i] = line;
+    }
+    half.side.close();
+    return half;
+}
+
+void CellReader::read(const Positions& rows, const Positions& columns, std::span<QmdsValue> out) const {
+    std::fill(out.begin(), out.end(), QmdsValue::absent(qmds::State::Missing));
+    const Half rowHalf = describe(AxisId::Rows, rows), columnHalf = describe(AxisId::Columns, columns);
+    if (layerLine_.kind == Kind::Plain) {
+        readCells(state_.cube, rowHalf.side, columnHalf.side, layerTuple_, columns.size(), out);
+        if (state_.settings.valueMode != ValueMode::Values) divideByTotals(rowHalf, columnHalf, out);
+    }
+    if (rowHalf.isPlain && columnHalf.isPlain && layerLine_.kind == Kind::Plain) return;
+    readCalculated(rowHalf, columnHalf, out);
+    readRanks(rowHalf, columnHalf, out);
+    readForecasts(rowHalf, columnHalf, out);
+}
+
+namespace {
+
+template <class Half>
+auto lineAt(const Half& half, std::size_t place) {
+    return half.isPlain ? typename decltype(half.lines)::value_type() : half.lines[place];
+}
+
+}  // namespace
+
+// ---- Calculations
+
+void CellReader::readCalculated(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
+    std::vector<std::uint8_t> programs;
+    std::vector<std::size_t> cells;
+    const Position layer = state_.axis(AxisId::Layers).toActual(layer_);
+    for (std::size_t row = 0; row < rows.positions.size(); ++row)
+        for (std::size_t column = 0; column < columns.positions.size(); ++column) {
+            const Kind most = std::max({lineAt(rows, row).kind, lineAt(columns, column).kind, layerLine_.kind});
+            if (most != Kind::Calculated) continue;
+            QmdsValue& value = out[row * columns.positions.size() + column];
+            const auto before = programs.size();
+            switch (state_.calculations->program(rows.axis.toActual(rows.positions[row], list_),
+                                                 columns.axis.toActual(columns.positions[column], list_), layer,
+                                                 programs)) {
+                case CellProgram::Program:
+                    cells.push_back(row * columns.positions.size() + column);
+                    continue;
+                case CellProgram::Error:
+                    value = QmdsValue::absent(qmds::State::Error);
+                    break;
+                default:
+                    break;
+            }
+            programs.resize(before);
+        }
+    if (cells.empty()) return;
+    const std::vector<QmdsValue> values = state_.cube.values(programs, static_cast<std::uint32_t>(cells.size()));
+    for (std::size_t i = 0; i < cells.size(); ++i) out[cells[i]] = values[i];
+}
+
+// ---- Ranks
+
+void CellReader::readRanks(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
+    if (rows.isPlain && columns.isPlain) return;
+    for (std::size_t row = 0; row < rows.positions.size(); ++row)
+        for (std::size_t column = 0; column < columns.positions.size(); ++column) {
+            const Line ofRow = lineAt(rows, row), ofColumn = lineAt(columns, column);
+            if (ofRow.kind != Kind::Rank && ofColumn.kind != Kind::Rank) continue;
+            QmdsValue& value = out[row * columns.positions.size() + column];
+            const Line& other = ofRow.kind == Kind::Rank ? ofColumn : ofRow;
+            if (other.kind == Kind::Rank || other.kind == Kind::Forecast) {
+                value = QmdsValue::absent(NoCommonValue);
+                continue;
+            }
+            const bool isRow = ofRow.kind == Kind::Rank;
+            const Half &own = isRow ? rows : columns, &ranked = isRow ? columns : rows;
+            const int ordinal =
+                state_.ranking.ordinal(own.axis.key(own.positions[isRow ? row : column], list_),
+                                       ranked.axis.toActual(ranked.positions[isRow ? column : row], list_));
+            if (ordinal > 0) value = QmdsValue::int32(ordinal);
+        }
+}
+
+// ---- Forecasts
+
+// The positions that differ from this one only in the forecast's group, at its plain members of the lowest level.
+CellReader::Positions CellReader::historyOf(const Axis& axis, Position position, MemberId forecast) const {
+    const Axis::Home home = axis.home(forecast);
+    const MemberTree& tree = *axis.group(home).tree;
+    const Position inner = axis.inner(home.block, home.group), actual = axis.toActual(position, list_);
+    const Position here = tree.leavesOf(home.node).first;
+    Positions history;
+    for (Position leaf = 0; leaf < tree.leaves(); ++leaf) {
+        const Axis::Home each{home.block, home.group, tree.leaf(leaf)};
+        const bool isLowest = tree.depthOf(each.node) == tree.depth();
+        if (isLowest && axis.category(each) != 0 && !axis.isSummary(each))
+            history.push_back(actual + (leaf - here) * inner);
+    }
+    return history;
+}
+
+void CellReader::readForecasts(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
+    const CellReader actual(state_, List::Actual, layer_);
+    const auto project = [&](const Half& along, const Half& across, bool isColumn) {
+        Positions others;
+        for (const Position position : across.positions) others.push_back(across.axis.toActual(position, list_));
+        Positions history;
+        std::vector<QmdsValue> values;
+        for (std::size_t place = 0; place < along.positions.size(); ++place) {
+            const Line line = lineAt(along, place);
+            if (line.kind != Kind::Forecast) continue;
+            // Steps of one forecast share their history.
+            Positions periods = historyOf(along.axis, along.positions[place], line.member);
+            if (periods != history) {
+                history = std::move(periods);
+                values.assign(history.size() * others.size(), {});
+                isColumn ? actual.read(others, history, values) : actual.read(history, others, values);
+            }
+            const auto step = readForecast(state_.pool.bytes(along.axis.own(line.member).expression));
+            for (std::size_t other = 0; other < others.size() && step; ++other) {
+                QmdsValue& value =
+                    isColumn ? out[other * along.positions.size() + place] : out[place * others.size() + other];
+                const Kind across_ = lineAt(across, other).kind;
+                if (across_ >= Kind::Rank) {
+                    value = QmdsValue::absent(NoCommonValue);
+                    continue;
+                }
+                std::vector<double> numbers, future(static_cast<std::size_t>(step->period) + 1);
+                for (std::size_t i = 0; i < history.size(); ++i) {
+                    const QmdsValue& past =
+                        isColumn ? values[other * history.size() + i] : values[i * others.size() + other];
+                    if (qmds::isPresent(past.state)) numbers.push_back(qmds::unpack(past).toDouble());
+                }
+                if (numbers.size() == history.size() && grid::project(ForecastMethod(step->method), numbers, future))
+                    value = QmdsValue::float64(future.back());
+            }
+        }
+    };
+    if (!columns.isPlain) project(columns, rows, true);
+    if (!rows.isPlain) project(rows, columns, false);
+}
+
+}  // namespace grid

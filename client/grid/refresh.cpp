@@ -1,0 +1,98 @@
+#include "client/grid/refresh.h"
+
+#include <algorithm>
+
+#include "client/grid/gridstate.h"
+#include "client/grid/ordering.h"
+#include "client/grid/suppression.h"
+
+namespace grid {
+
+namespace {
+
+int levelsOf(const Axis& axis) {
+    int most = 0;
+    for (const Block& block : axis.content().blocks) {
+        int levels = 0;
+        for (const Group& group : block) levels += group.levelCount();
+        most = std::max(most, levels);
+    }
+    return most;
+}
+
+// Without a second level there are no subtotals: they become totals.
+void settleValueMode(GridState& state) {
+    ValueMode& mode = state.settings.valueMode;
+    if (mode == ValueMode::RowSubtotal && levelsOf(state.axis(AxisId::Columns)) < 2) mode = ValueMode::RowTotal;
+    if (mode == ValueMode::ColumnSubtotal && levelsOf(state.axis(AxisId::Rows)) < 2) mode = ValueMode::ColumnTotal;
+}
+
+bool mustSort(const GridState& state, AxisId id, bool otherValues) {
+    const SortSettings& sort = state.axis(id).content().sort;
+    if (state.sortAsked[static_cast<std::size_t>(id)]) return true;
+    if (sort.by == SortBy::Nothing) return false;
+    // Explorer groups were filled anew, in the cube's order.
+    if (state.effects.has(membersOf(id))) return sort.repeats || (sort.isApplied && state.mode == Mode::Explorer);
+    if (!sort.repeats) return false;
+    if (sort.by == SortBy::Label) return state.effects.has(Effect::Order);
+    return otherValues || (state.effects & anyMembers);
+}
+
+void sort(GridState& state, bool otherValues) {
+    for (const AxisId id : allAxes) {
+        if (!mustSort(state, id, otherValues)) continue;
+        state.goOn();
+        sortAxis(state, id);
+        AxisContent content = state.axis(id).content();
+        content.sort.isApplied = content.sort.by != SortBy::Nothing;
+        state.axis(id).setContent(std::move(content));
+    }
+}
+
+// What ranks and values hide, together on each axis.
+void hide(GridState& state) {
+    Suppression suppression(state);
+    std::array<Suppression::Result, 2> results;
+    if (suppression.hasConditions()) results = suppression.run();
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns}) {
+        Axis& axis = state.axis(id);
+        auto& [marks, gathered] = results[static_cast<std::size_t>(id)];
+        const std::vector<bool>& ranked = state.ranking.hidden(id);
+        if (!ranked.empty()) marks.resize(ranked.size());
+        for (std::size_t position = 0; position < ranked.size(); ++position)
+            if (ranked[position]) marks[position] |= HideReason::Ranked;
+        if (marks.empty() != !axis.marks() || !marks.empty())
+            axis.setMarks(marks.empty() ? nullptr : std::make_shared<std::vector<HideReasons>>(std::move(marks)));
+        if (gathered != axis.gathered()) axis.setGathered(std::move(gathered));
+    }
+}
+
+}  // namespace
+
+bool refresh(GridState& state) {
+    const Effects effects = state.effects;
+    const bool otherValues = static_cast<bool>(effects & (Effects(Effect::Filter) | Effect::Values | Effect::Layer));
+    const ValueMode mode = state.settings.valueMode;
+    settleValueMode(state);
+    sort(state, otherValues);
+    if (otherValues || (effects & (anyMembers | Effect::Ranks | Effect::Order))) {
+        state.goOn();
+        state.ranking.refresh();
+    }
+    if (otherValues || (effects & (movingMembers | Effect::Conditions)) ||
+        (effects.has(Effect::Looks) && state.formats != nullptr)) {
+        state.goOn();
+        hide(state);
+    }
+    if (state.formats != nullptr) state.formats->prepare();
+    for (const AxisId axis : allAxes) {
+        Position& position = state.currentOn(axis).position;
+        if (axis == AxisId::Layers) position = std::max(position, 0);  // one layer is always shown
+        position = std::min(position, state.axis(axis).count() - 1);
+    }
+    // Members of Reporter reports may have got others over them, which are part of what their cells are.
+    return mode != state.settings.valueMode || (state.mode == Mode::Reporter && (effects & anyMembers)) ||
+           (effects & (Effects(Effect::Filter) | Effect::Values | Effect::Ranks | Effect::Mode));
+}
+
+}  // namespace grid
