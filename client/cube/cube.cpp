@@ -264,6 +264,7 @@ CategoryRows Cube::read(std::span<const QmdsId> ids, const Wanted& wanted) const
 
 void Cube::forgetCategories() {
     state_->cache.clear();
+    state_->levelsBelow.clear();
 }
 
 Found Cube::run(const support::SetQuery& query, Parents parents) const {

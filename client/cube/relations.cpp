@@ -69,7 +69,12 @@ void collectPaths(const Category& category, const std::string& below, std::vecto
 }  // namespace
 
 std::vector<Level> Category::levels() const {
-    return id_ == 0 ? std::vector<Level>() : levelsAround(*cube_, cube_->state_->connection, id_, qmdsGetChildLevels);
+    if (id_ == 0) return {};
+    constexpr std::size_t most = 1000;
+    auto& known = cube_->state_->levelsBelow;
+    if (const auto found = known.find(id_); found != known.end()) return found->second;
+    if (known.size() == most) known.clear();
+    return known[id_] = levelsAround(*cube_, cube_->state_->connection, id_, qmdsGetChildLevels);
 }
 
 std::vector<Level> Category::levelsAbove() const {

@@ -1,6 +1,7 @@
 // What an open cube consists of. Only the files of this folder see it.
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "client/cube/categorycache.h"
@@ -32,6 +33,8 @@ struct Cube::State {
     std::string title, fingerprint;
     std::vector<QmdsId> shortNames;  // dimensions whose categories show these
     std::optional<DimensionLine> line;
+    // Of categories that were asked for: finding them takes a walk through all that lies below one.
+    std::map<QmdsId, std::vector<Level>> levelsBelow;
 
   private:
     std::vector<QmdsId> context_;

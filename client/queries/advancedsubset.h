@@ -56,8 +56,8 @@ std::vector<cube::Level> levelsOf(const AdvancedSubset& subset, const cube::Cube
 // What the levels hold before anything narrows them: from these the user chooses.
 support::SetQuery levelCategories(const AdvancedSubset& subset, const cube::Cube& cube);
 
-// Under which category each one is shown: the nearest one above it, within the scope, on one of the chosen levels; else
-// the scope. Nothing for a subset of one level.
-std::vector<QmdsId> parentsOf(const std::vector<QmdsId>& found, const AdvancedSubset& subset, const cube::Cube& cube);
+// Puts in the place of each category's parent the one under which it is shown: the nearest one above it, within the
+// scope, on one of the chosen levels; else the scope.
+void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cube::Cube& cube);
 
 }  // namespace queries

@@ -106,19 +106,23 @@ bool Queries::isComplete(Key key) const {
     return std::visit([this](const auto& one) { return queries::isComplete(one, *this); }, queries_.at(key).definition);
 }
 
+bool Queries::hasSeveralLevels(const Definition& definition) const {
+    if (const auto* subset = std::get_if<AdvancedSubset>(&definition)) return levelsOf(*subset, *cube_).size() > 1;
+    const auto* parentage = std::get_if<ParentageQuery>(&definition);
+    return parentage != nullptr && parentage->reach == Reach::NextTwoLevels &&
+           offers(cube_->category(parentage->category.id), Reach::NextTwoLevels);
+}
+
 const cube::Found& Queries::run(Key key) {
     SavedQuery& query = at(key);
     cube::Found found;
     if (isComplete(key)) {
         const support::SetQuery set =
             std::visit([this](const auto& one) { return queries::query(one, *this); }, query.definition);
-        const auto* parentage = std::get_if<ParentageQuery>(&query.definition);
-        const bool hasParents = parentage != nullptr && parentage->reach == Reach::NextTwoLevels &&
-                                offers(cube_->category(parentage->category.id), Reach::NextTwoLevels);
-        if (!set.empty())
-            found = cube_->run(set, hasParents ? cube::Cube::Parents::Wanted : cube::Cube::Parents::Unasked);
-        if (const auto* subset = std::get_if<AdvancedSubset>(&query.definition))
-            found.parents = parentsOf(found.ids, *subset, *cube_);
+        const bool hasParents = hasSeveralLevels(query.definition);
+        found = cube_->run(set, hasParents ? cube::Cube::Parents::Wanted : cube::Cube::Parents::Unasked);
+        const auto* subset = std::get_if<AdvancedSubset>(&query.definition);
+        if (subset != nullptr && hasParents) showBelowLevels(found, *subset, *cube_);
     }
     return query.found.emplace(std::move(found));
 }

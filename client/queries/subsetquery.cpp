@@ -101,7 +101,12 @@ class NearestAbove {
         answers_[scope] = {scope, 0};
     }
 
-    QmdsId of(QmdsId category) { return category == scope_ ? 0 : above(category).category; }
+    // reachedFrom: a parent of it. Most have no other, and their parents' answers are there.
+    QmdsId of(QmdsId category, QmdsId reachedFrom) {
+        if (category == scope_) return 0;
+        const bool hasOneParent = cube_.category(category).record().parents == 1;
+        return (hasOneParent ? from(reachedFrom) : above(category)).category;
+    }
 
   private:
     struct Answer {
@@ -137,14 +142,10 @@ class NearestAbove {
 
 }  // namespace
 
-std::vector<QmdsId> parentsOf(const std::vector<QmdsId>& found, const AdvancedSubset& subset, const cube::Cube& cube) {
+void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cube::Cube& cube) {
     const std::vector<cube::Level> levels = levelsOf(subset, cube);
-    if (levels.size() < 2) return {};
     NearestAbove nearest(cube, scopeOf(subset), levels);
-    std::vector<QmdsId> parents;
-    parents.reserve(found.size());
-    for (const QmdsId category : found) parents.push_back(nearest.of(category));
-    return parents;
+    for (std::size_t i = 0; i < found.ids.size(); ++i) found.parents[i] = nearest.of(found.ids[i], found.parents[i]);
 }
 
 }  // namespace queries
