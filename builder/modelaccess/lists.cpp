@@ -277,7 +277,7 @@ std::optional<std::size_t> MemberList::position(const LwObject& object) const {
 
 Cursor MemberList::next(Cursor place) const {
     const auto [owner, row] = openList(*state_);
-    return row ? row->next(owner, place) : 0;
+    return row ? readOrRaise([&] { return row->next(owner, place); }) : 0;
 }
 Cursor MemberList::seek(std::size_t position) const {
     return state_->seek(position);
@@ -298,7 +298,7 @@ Cursor MemberList::search(std::string_view name) const {
 LwObject MemberList::member(Cursor place) const {
     if (place == 0) return {};
     const auto [owner, row] = openList(*state_);
-    return row ? Record::handle(row->object(place)) : LwObject();
+    return row ? readOrRaise([&] { return Record::handle(row->object(place)); }) : LwObject();
 }
 
 }  // namespace modelaccess

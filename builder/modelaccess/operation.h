@@ -36,6 +36,23 @@ struct Access {
 Access& access();
 void setAccess(Access* access);
 
+// Failures as this library throws them. The text gets the parameters that the engine left for it.
+Message messageOf(MessageId number, Answer standard = Answer::Ok);
+[[noreturn]] void raise(MessageId error);
+inline void check(MessageId error) {
+    if (error != MessageId::None) raise(error);
+}
+
+// Reads what may have gone since its place was noted, as in a loop that deletes what it goes through.
+template <class Read>
+auto readOrRaise(Read read) {
+    try {
+        return read();
+    } catch (const recordstore::EngineFailure&) {
+        raise(MessageId::ObjectNotFound);
+    }
+}
+
 // While the host is asked or told something.
 class HostCall {
   public:
@@ -44,13 +61,6 @@ class HostCall {
     HostCall(const HostCall&) = delete;
     HostCall& operator=(const HostCall&) = delete;
 };
-
-// Failures as this library throws them. The text gets the parameters that the engine left for it.
-Message messageOf(MessageId number, Answer standard = Answer::Ok);
-[[noreturn]] void raise(MessageId error);
-inline void check(MessageId error) {
-    if (error != MessageId::None) raise(error);
-}
 
 enum class Touches : bool { Categories, Others };  // calculated categories follow the others
 
