@@ -31,7 +31,7 @@ struct DateDimensionPlan {
 // With its levels and relative times. Dates come from the data, or from generateDates().
 LwDimension createDateDimension(const LwModel& model, const DateDimensionPlan& plan);
 
-// Makes the categories of a range; 0: as far as the dimension goes.
+// Makes the categories of a range. Without one, those that the levels want in any case.
 void generateDates(const LwDimension& dimension, std::uint32_t from = 0, std::uint32_t to = 0);
 void generateDates(const LwModel& model, std::uint32_t from = 0, std::uint32_t to = 0);  // of all time dimensions
 // The usual relative times: the current and the last period, to date... Without a drill path on the first one, without

@@ -4,6 +4,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
+#include "builder/engine/session/engine.h"
 #include "builder/engine/text/textmodel.h"
 #include "builder/modelaccess/record.h"
 #include "platform/text/text.h"
@@ -40,8 +41,7 @@ engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view tex
     return typed;
 }
 
-// What could be read may still make no value: `"Revenue" -`.
-MessageId refuseUnfinished(Ref<engine::Object> owner) {
+MessageId refuseUnreadable(Ref<engine::Object> owner) {
     if (as<engine::Measure>(owner)) return MessageId::MeasureExpressionNeeded;
     if (as<engine::Column>(owner)) return MessageId::ColumnCalculationError;
     language::Message_SetSubstitutionParameters(nameOf(owner));
@@ -49,7 +49,6 @@ MessageId refuseUnfinished(Ref<engine::Object> owner) {
 }
 
 MessageId fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
-    if (calculation->valueKind == engine::ValueKind::Null) return refuseUnfinished(owner);
     if (const Ref<engine::Category> category = as<engine::Category>(owner))
         return engine::CalcVerification(category->dimension, calculation, owner);
     if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner))
@@ -76,14 +75,44 @@ std::string expressionText(Ref<engine::Object> owner) {
     return category ? expressionText(engine::CategoryExpVal(category), owner->type) : std::string();
 }
 
+namespace {
+
+MessageId read(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& calculation) {
+    calculation = engine::CalcCreate();
+    bool understood = false;
+    return engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
+}
+
+// The engine reads a calculation like a line of a model file, and says no more of it than that. Here people typed it:
+// they are told which name nobody has, or else what can't be read.
+void explain(Ref<engine::Object> owner, std::string_view text) {
+    constexpr char Quote = '"';
+    std::string_view unknown;
+    for (std::size_t begin = 0; unknown.empty() && (begin = text.find(Quote, begin)) != text.npos;) {
+        const std::size_t end = text.find(Quote, begin + 1);
+        if (end == text.npos) break;
+        const std::string_view name = text.substr(begin, end + 1 - begin);
+        Ref<engine::Calculation> alone;
+        if (read(owner, name, alone) == MessageId::ImportModelError) unknown = name;
+        begin = end + 1;
+    }
+    engine::AddServiceMessage(unknown.empty() ? "This can't be worked out: " + std::string(text)
+                                              : "Nothing here is called " + std::string(unknown) + ".");
+}
+
+}  // namespace
+
 MessageId makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
     made = {};
     if (platform::trim(text).empty()) return MessageId::None;
-    const Ref<engine::Calculation> calculation = engine::CalcCreate();
-    bool understood = false;
-    if (const MessageId error = engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
-        error != MessageId::None)
-        return error;
+    Ref<engine::Calculation> calculation;
+    const MessageId unread = read(owner, text, calculation);
+    const bool typing = unread == MessageId::ImportModelError || unread == MessageId::ImportTypeOrSyntaxError;
+    if (typing || (unread == MessageId::None && calculation->valueKind == engine::ValueKind::Null)) {
+        explain(owner, text);
+        return refuseUnreadable(owner);
+    }
+    if (unread != MessageId::None) return unread;
     const MessageId error = fits(owner, calculation);
     if (error == MessageId::None) made = calculation;
     return error;

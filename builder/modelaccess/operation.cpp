@@ -46,6 +46,7 @@ class Attempt {
     Attempt() {
         ++access().changes;
         access().proceed = Proceed::GoOn;
+        engine::ResetServiceMessages();
     }
     ~Attempt() {
         ++access().changes;

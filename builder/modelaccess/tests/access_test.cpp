@@ -2,6 +2,7 @@
 #include <fstream>
 #include <random>
 
+#include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/tests/checks.h"
 
 namespace modelaccess {
@@ -265,6 +266,76 @@ TEST(Access, MeasuresLieInFoldersOrGetTheirNameFromAColumn) {
     EXPECT_EQ(measure("Revenue").chosenLevel(products), line);
     measure("Revenue").chooseLevel(products, {});
     EXPECT_FALSE(measure("Revenue").chosenLevel(products));
+}
+
+TEST(Access, NamesInAnyScriptComeBackAndLongOnesAreCutBetweenCharacters) {
+    const TestModel test;
+    const LwDimension products = test.model.dimensions().find("Products");
+    const LwObject objects[] = {products,
+                                products.levels()[0],
+                                products.drillDowns()[0],
+                                products.views()[2],
+                                products.findCategory("Tents"),
+                                products.specials()[0],
+                                products.calculations()[0],
+                                products.calculations()[0].sets()[0],
+                                test.model.measures()[0],
+                                test.model.cubes()[0],
+                                test.model.sources()[1],
+                                test.model.userClasses()[0]};
+    for (const LwObject& object : objects) {
+        for (const char* name : {"Größe 製品 Ελλάδα", "عربى", "e\u0301 🏕"}) {
+            object.rename(name);
+            EXPECT_EQ(object.name(), name);
+        }
+        std::string name = "x", cut;
+        while (name.size() < 300) name += "製";
+        object.rename(name);
+        cut = object.name();
+        EXPECT_TRUE(name.starts_with(cut)) << static_cast<int>(object.kind());
+        EXPECT_EQ(cut.size() % 3, 1u) << static_cast<int>(object.kind());
+        EXPECT_EQ(cut.size(), 253u) << static_cast<int>(object.kind());
+    }
+}
+
+TEST(Access, HandlesFollowTheirObjects) {
+    const TestModel test;
+    const LwDimension products = test.model.dimensions().find("Products");
+    const LwCategory dome = products.findCategory("Dome");
+    {
+        const Savepoint savepoint(test.model);
+        dome.remove();
+        EXPECT_FALSE(dome.exists());
+    }
+    EXPECT_EQ(dome.name(), "Dome");  // undone, it is back
+    dome.moveBelow(products.findCategory("Bags"));
+    EXPECT_EQ(products.findCategory("Dome"), dome);
+    for (int place = 0; place < 3; ++place) {
+        products.moveTo(place);
+        EXPECT_EQ(test.model.dimensions()[place], products);
+        EXPECT_EQ(test.model.dimensions().position(products), place);
+    }
+    const std::vector<LwDimension> all = test.model.dimensions().all();
+    all[2].moveBefore(all[0]);
+    all[2].moveAfter(all[0]);
+    EXPECT_EQ(test.model.dimensions().all(), (std::vector{all[0], all[2], all[1]}));
+    EXPECT_EQ(failureOf([&] { all[0].moveAfter(dome); }).number, MessageId::ObjectNotFound);
+    const LwError gone = failureOf([&] {
+        for (const LwMeasure& measure : test.model.measures()) measure.remove();
+    });
+    EXPECT_FALSE(gone.text.empty());
+}
+
+TEST(Access, LongOperationsCanBeStopped) {
+    TestModel test;
+    test.host.answer(MessageId::ManyDateCategories, {Answer::Yes});
+    test.host.answer(MessageId::ManyDateCategoriesPossible, {Answer::Yes});
+    const LwDimension century = createDateDimension(test.model, {.name = "Century", .column = "Day", .days = true});
+    const std::string before = test.text();
+    test.host.stopWhen([&](const Progress&) { return century.categoryCount() > 100; }, Proceed::StopAndUndo);
+    const LwError stopped = failureOf([&] { generateDates(century, 19500101, 20491231); });
+    EXPECT_TRUE(stopped.isCancelled()) << stopped.text;
+    EXPECT_TRUE(test.text() == before);
 }
 
 TEST(Access, TheModelHasSettingsOfItsOwn) {

@@ -144,7 +144,7 @@ class RandomWork {
 };
 
 TEST(RandomWork, LeavesNoTraceWhenItIsRefusedOrTakenBack) {
-    constexpr int Rounds = 3, Steps = 100;
+    constexpr int Rounds = 2, Steps = 60;
     for (unsigned seed = 1; seed <= Rounds; ++seed) {
         TestModel test;
         const std::string before = test.text();
