@@ -22,6 +22,13 @@ support::MatchOptions optionsOf(const FindQuery& find) {
     return {.matchCase = find.matchCase, .wildcards = find.wildcards};
 }
 
+// All dimensions; "Products"; "Drinks"
+std::string scopeName(const CubeObject& scope, const cube::Cube& cube) {
+    if (!scope && !scope.isMissing) return std::string(text(TextId::AllDimensions));
+    const cube::Category category = cube.category(scope.id);
+    return '"' + (category.isRoot() ? category.dimension().label() : nameOf(scope, cube)) + '"';
+}
+
 }  // namespace
 
 std::string describe(const FindQuery& find, const Queries& queries) {
@@ -37,10 +44,8 @@ std::string describe(const FindQuery& find, const Queries& queries) {
     if (find.wildcards) add(", ", TextId::FindWildcards);
     if (find.wholeName) add(", ", TextId::FindWholeCategory);
     if (!find.wildcards && !find.wholeName) add(" ", places[static_cast<std::size_t>(find.match)]);
-    const bool everywhere = !find.scope && !find.scope.isMissing;
-    const std::string scope =
-        everywhere ? std::string(text(TextId::AllDimensions)) : '"' + nameOf(find.scope, queries.cube()) + '"';
-    return text(TextId::FindDescription, {how, find.text, text(names[static_cast<std::size_t>(find.name)]), scope});
+    return text(TextId::FindDescription, {how, find.text, text(names[static_cast<std::size_t>(find.name)]),
+                                          scopeName(find.scope, queries.cube())});
 }
 
 bool isComplete(const FindQuery& find, const Queries&) {

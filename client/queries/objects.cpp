@@ -68,8 +68,8 @@ CubeObject FileObjects::note(CubeObject object) {
 std::string nameOf(const CubeObject& object, const cube::Cube& cube) {
     if (object.isMissing) return object.code.empty() ? object.dimension : object.code;
     const cube::Category category = cube.category(object.id);
-    if (category.isRoot()) return category.dimension().text(cube::Text::LongName);
-    return category.text(cube::Text::LongName);
+    const std::string name = category.text(cube::Text::LongName);
+    return name.empty() ? category.code() : name;
 }
 
 }  // namespace queries

@@ -136,6 +136,13 @@ std::vector<DimensionSetting> settingsOf(const ValueFilter* filter, const cube::
     return settings;
 }
 
+std::string describe(const DimensionSetting& setting) {
+    if (setting.category) return nameOf(setting.category, setting.dimension.cube());
+    const std::string name =
+        setting.category.isMissing ? setting.category.code : "< " + std::string(text(TextId::NewDimension)) + " >";
+    return name + " - " + std::string(text(TextId::NotValid));
+}
+
 std::string basedOnText(const ValueFilter& filter, const cube::Cube& cube) {
     std::string names;
     for (const CubeObject& category : filter.basedOn) names += (names.empty() ? "" : ", ") + nameOf(category, cube);

@@ -65,12 +65,13 @@ support::SetQuery restricted(const support::SetQuery& set, const ValueFilter& fi
 // ">=", "Largest", "Between": how automation names an operator. The mode goes with it.
 std::optional<std::pair<ValueFilter::Mode, ValueFilter::Operator>> parseOperator(std::string_view text);
 
-// For each other dimension but that of the measures, for which of its categories the values are taken: the filter's own
-// choice, else what the dimension line shows. Without a filter's entry for its dimension the choice is empty.
+// For which category of another dimension the values are taken: what the filter says, or, for a new one, the dimension
+// line. A dimension that the filter doesn't know yet has none. That of the measures isn't among them.
 struct DimensionSetting {
     cube::Dimension dimension;
     CubeObject category;
 };
+std::string describe(const DimensionSetting& setting);  // says when it isn't valid any more
 std::vector<DimensionSetting> settingsOf(const ValueFilter* filter, const cube::Dimension& restricted);
 std::string basedOnText(const ValueFilter& filter, const cube::Cube& cube);
 

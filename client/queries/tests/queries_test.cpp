@@ -1,5 +1,8 @@
 #include "client/queries/queries.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <random>
 
 #include "client/queries/tests/queriesfixture.h"
@@ -124,6 +127,24 @@ TEST_F(QueriesTest, RestrictByValue) {
     EXPECT_EQ(parseOperator("largest"), std::pair(Mode::Count, Operator::Largest));
     EXPECT_EQ(parseOperator(">="), std::pair(Mode::Comparison, Operator::AtLeast));
     EXPECT_EQ(parseOperator(""), std::nullopt);
+}
+
+// Which categories of other dimensions the window offers for the values, and what it says of those that are gone.
+TEST_F(QueriesTest, TakeValuesForTheDimensionLineAtFirst) {
+    open(shop());
+    const cube::Dimension products = cube_->dimension("Products");
+    const auto texts = [&](const ValueFilter* filter) {
+        Codes texts;
+        for (const DimensionSetting& setting : settingsOf(filter, products)) texts.push_back(describe(setting));
+        return texts;
+    };
+    EXPECT_THAT(texts(nullptr), ElementsAre("Ever"));
+    ValueFilter filter{.basedOn = {id("Years/2024")}};
+    EXPECT_THAT(texts(&filter), ElementsAre("2024"));
+    filter.basedOn = {CubeObject::missing("Years", "2019")};
+    EXPECT_THAT(texts(&filter), ElementsAre("2019 - Not valid"));
+    filter.basedOn.clear();
+    EXPECT_THAT(texts(&filter), ElementsAre("< New Dimension > - Not valid"));
 }
 
 TEST_F(QueriesTest, KeepTheirResultsWhenARunFails) {
@@ -262,26 +283,61 @@ TEST_F(StoredQueries, NameWhatTheCubeLacksAndKeepTheRest) {
     EXPECT_NE(queries_->find(subset), nullptr);
 }
 
-TEST_F(StoredQueries, ArePastedWithAllThatTheyUse) {
-    open(shop());
-    fill();
-    TestNames names(*cube_);
-    pugi::xml_document clipboard;
-    queries_->copy(subset, clipboard, names);
-    names.write(clipboard);
+// A report of its own, with a data server that starts with it.
+struct Report : StoredQueries {
+    void TestBody() override {}
+    using StoredQueries::cube_;
+    using StoredQueries::queries_;
 
-    open(shop(), 500);
-    queries_->add(ParentageQuery{id("Products/All")});
-    queries_->add(ValueFilter{.name = "another"});
-    for (const char* alias : {"Warm <drinks> & \"more\"", "Warm <drinks> & \"more\"-1"}) {
-        TestNames pasted(*cube_);
-        pasted.read(clipboard);
-        const std::optional<Key> key = queries_->paste(clipboard, pasted);
-        ASSERT_TRUE(key);
-        EXPECT_THAT(codesOf(*key), ElementsAre("Drinks", "Tea"));
-        EXPECT_EQ(queries_->find(*key)->alias, alias);
+    std::string copied() {
+        open(shop());
+        fill();
+        TestNames names(*cube_);
+        pugi::xml_document clipboard;
+        queries_->copy(subset, clipboard.append_child("Query"), names);
+        names.write(clipboard.first_child());
+        std::ostringstream text;
+        clipboard.save(text);
+        return text.str();
     }
-    EXPECT_EQ(queries_->size(), 4) << "both subsets share the search";
+    void paste(const std::string& text) {
+        open(shop(), 500);
+        queries_->add(ParentageQuery{id("Products/All")});
+        queries_->add(ValueFilter{.name = "another"});
+        pugi::xml_document clipboard;
+        ASSERT_TRUE(clipboard.load_string(text.c_str()));
+        for (const char* alias : {"Warm <drinks> & \"more\"", "Warm <drinks> & \"more\"-1"}) {
+            TestNames names(*cube_);
+            names.read(clipboard.first_child());
+            const std::optional<Key> key = queries_->paste(clipboard.first_child(), names);
+            ASSERT_TRUE(key);
+            EXPECT_THAT(codesOf(*key), ElementsAre("Drinks", "Tea"));
+            EXPECT_EQ(queries_->find(*key)->alias, alias);
+        }
+        EXPECT_EQ(queries_->size(), 4) << "both subsets share the search";
+    }
+};
+
+TEST(CopiedQueries, ArePastedInAnotherProcessWithAllThatTheyUse) {
+    int pipe[2];
+    ASSERT_EQ(::pipe(pipe), 0);
+    const pid_t other = fork();
+    if (other == 0) {
+        close(pipe[1]);
+        std::string text;
+        char buffer[4096];
+        for (ssize_t count; (count = ::read(pipe[0], buffer, sizeof buffer)) > 0;) text.append(buffer, count);
+        Report().paste(text);
+        std::fflush(nullptr);
+        _exit(testing::Test::HasFailure());
+    }
+    const std::string text = Report().copied();
+    EXPECT_EQ(::write(pipe[1], text.data(), text.size()), static_cast<ssize_t>(text.size()));
+    close(pipe[1]);
+    close(pipe[0]);
+    int status = -1;
+    EXPECT_EQ(waitpid(other, &status, 0), other);
+    EXPECT_EQ(status, 0);
 }
 
 // Whatever a file holds: it is read, or refused with a text, and then the report is as it was.
@@ -343,6 +399,21 @@ TEST_F(StoredQueries, SurviveDamagedFiles) {
         check([&] { readArchive(damaged, names); });
     }
     EXPECT_GT(refused, 1000);
+}
+
+// The add-in names what it saves itself; what it calls an alias was never the user's.
+TEST_F(StoredQueries, TakeNoAliasFromTheAddIn) {
+    open(shop());
+    for (const bool byAddIn : {true, false}) {
+        pugi::xml_document document;
+        pugi::xml_node report = document.append_child("QuellmarkReport");
+        if (byAddIn) report.append_attribute("Author") = "QMXL";
+        pugi::xml_node find = report.append_child("QueryList").append_child("FindQuery");
+        for (const char* attribute : {"QueryString", "Name", "Alias"}) find.append_attribute(attribute) = "x";
+        TestNames names(*cube_);
+        queries_->read(report, names);
+        EXPECT_EQ(queries_->find(0)->alias, byAddIn ? R"(Contains "x" (Long name in All dimensions))" : "x");
+    }
 }
 
 TEST_F(StoredQueries, NumberSubsetsAsTheyAreOpened) {
