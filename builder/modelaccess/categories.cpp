@@ -1,10 +1,14 @@
 // What categories are, and where they go.
 #include "builder/modelaccess/categories.h"
 
+#include <algorithm>
+
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/special.h"
+#include "builder/engine/dimension/tree.h"
 #include "builder/engine/expr/calculationdefinition.h"
+#include "builder/engine/model/cube.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/operation.h"
 
@@ -36,6 +40,18 @@ bool LwCategory::canChangeCalculation() const {
 bool LwCategory::isSpecial() const {
     return !engine::CategoryPrimary(recordOf<Category>(*this));
 }
+bool LwCategory::isRelativeTime() const {
+    return engine::SpecialAggregate(recordOf<Category>(*this)) > TimeAggregate::None;
+}
+MessageId LwCategory::canCalculate() const {
+    return engine::CategoryCanChangeCalculated(recordOf<Category>(*this));
+}
+unsigned LwCategory::depth() const {
+    return engine::CategoryDistance(recordOf<Category>(*this));
+}
+unsigned LwCategory::depth(const LwDrillDown& drillDown) const {
+    return engine::CategoryDepth(recordOf<Category>(*this), recordOf<Category>(drillDown));
+}
 bool LwCategory::isSuppressed() const {
     return engine::CategorySuppressed(recordOf<Category>(*this));
 }
@@ -59,10 +75,35 @@ void LwCategory::moveToLevel(const LwLevel& level) const {
         },
         Touches::Categories);
 }
+
+namespace {
+
+MessageId moveSpecial(Ref<Category> special, Ref<Category> parent, Ref<Category> before) {
+    const Ref<Category> old = engine::CategoryParent(special);
+    MessageId error = MessageId::None;
+    if (parent->kind == CategoryKind::Root) {
+        engine::RootLinkSpecial(parent, special, before, error);
+        return error;
+    }
+    if (parent->kind != CategoryKind::Special) return MessageId::OperationNotAllowed;
+    error = engine::SpecialLinkSpecial(special, parent, before);
+    if (error == MessageId::None) engine::CategoryUnlinkParent(special, old);
+    return error;
+}
+
+MessageId move(Ref<Category> category, Ref<Category> parent, Ref<Category> before) {
+    const bool stays = engine::CategoryFindMomRef(category, parent) != Ref<engine::CategoryLink>();
+    if (!stays && !engine::CategoryPrimary(category)) return moveSpecial(category, parent, before);
+    if (!stays && !engine::CategoryPrimary(parent)) return engine::SpecialLinkPrimary(parent, category, before);
+    return engine::CategoryMoveWithinLevel(category, parent, before);
+}
+
+}  // namespace
+
 void LwCategory::moveBelow(const LwCategory& parent, const LwCategory& before) const {
     const Ref<Category> category = recordOf<Category>(*this), target = recordOf<Category>(parent),
                         next = recordOrNone<Category>(before);
-    operate([&] { return engine::CategoryMoveWithinLevel(category, target, next); }, Touches::Categories);
+    operate([&] { return move(category, target, next); }, Touches::Categories);
 }
 MessageId LwCategory::canMoveBelow(const LwCategory& parent) const {
     return engine::CategoryCanMove(recordOf<Category>(*this), recordOf<Category>(parent));
@@ -89,13 +130,27 @@ void LwCategory::moveMember(const LwCategory& member, const LwCategory& to, cons
 
 // ---- States
 
+namespace {
+
+void setState(bool asks, MessageId question, const std::function<MessageId()>& change) {
+    const auto whole = [&] {
+        const MessageId refused = asks ? engine::ApplicationCheckIncremental(question) : MessageId::None;
+        return refused == MessageId::None ? change() : refused;
+    };
+    operate(whole, Touches::Categories);
+}
+
+}  // namespace
+
 void LwCategory::setSuppressed(bool on) const {
     const Ref<Category> category = recordOf<Category>(*this);
-    operate([&] { return engine::CategorySetSuppressed(category, on); }, Touches::Categories);
+    setState(on && !isSuppressed(), MessageId::MayInvalidateSuppressCategory,
+             [&] { return engine::CategorySetSuppressed(category, on); });
 }
 void LwCategory::setFiltered(bool on) const {
     const Ref<Category> category = recordOf<Category>(*this);
-    operate([&] { return engine::CategorySetClipped(category, on); }, Touches::Categories);
+    setState(on && !isFiltered(), MessageId::MayInvalidateFilterCategory,
+             [&] { return engine::CategorySetClipped(category, on); });
 }
 
 namespace {
@@ -108,6 +163,22 @@ void changeKind(const LwCategory& handle) {
 
 }  // namespace
 
+// Levels that a cube group uses, and those where drill paths meet, have to stay in the dimension itself.
+bool LwCategory::canChangeSubdimension() const {
+    const Ref<Category> category = recordOf<Category>(*this);
+    if (category->kind == CategoryKind::Root) return category != engine::DimensionRoot(category->dimension);
+    if (!category->level || category->flags.calculated || !engine::CategoryIsKeyKid(category)) return false;
+    std::vector<Ref<engine::Level>> below;
+    for (Ref<engine::Level> level = category->level->next; level; level = level->next) below.push_back(level);
+    const auto isBelow = [&](Ref<engine::Level> level) { return std::ranges::find(below, level) != below.end(); };
+    if (std::ranges::any_of(below, engine::LevelJoiningLevel)) return false;
+    for (Ref<engine::CubeGroup> group; (group = engine::BorgNextBorg(group));)
+        if (group->mainDimension == category->dimension &&
+            (isBelow(group->summaryLevel) || isBelow(group->detailLevel) ||
+             (group->timePartitioned && isBelow(group->groupLevel))))
+            return false;
+    return true;
+}
 void LwCategory::makeSubdimension() const {
     changeKind<engine::CategoryChangeToRoot>(*this);
 }

@@ -39,6 +39,10 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
     bool isCalculated() const;
     bool canChangeCalculation() const;  // not when a definition made it
     bool isSpecial() const;             // it lies outside the levels
+    bool isRelativeTime() const;        // a special that stands for periods
+    MessageId canCalculate() const;     // None, or why it can't become a calculated one
+    unsigned depth() const;             // steps below the root, which has 0
+    unsigned depth(const LwDrillDown& drillDown) const;
     bool isSuppressed() const;
     bool isFiltered() const;        // clipped: with all below it
     std::uint32_t lastUse() const;  // by the data, YYYYMMDD
@@ -51,7 +55,8 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
     // ---- Places
 
     void moveToLevel(const LwLevel& level) const;
-    // To another parent of the same level, or among its siblings.
+    // To another parent, or among its siblings; without `before` behind them. Below a special a regular category
+    // becomes a member, and keeps its place in the levels.
     void moveBelow(const LwCategory& parent, const LwCategory& before = {}) const;
     MessageId canMoveBelow(const LwCategory& parent) const;  // None, or why not
     // Makes the deeper of two categories a child of the other; a special gets the other as a member.
@@ -61,11 +66,12 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
     void removeMember(const LwCategory& member) const;
     void moveMember(const LwCategory& member, const LwCategory& to, const LwCategory& before = {}) const;
 
-    // ---- States that hold in all cubes
+    // ---- States that hold in all cubes. The user is asked when a cube may be out of step afterwards.
 
     void setSuppressed(bool on) const;
     void setFiltered(bool on) const;
     // Lets a dimension of its own begin here, or ends that.
+    bool canChangeSubdimension() const;
     void makeSubdimension() const;
     void endSubdimension() const;
 };

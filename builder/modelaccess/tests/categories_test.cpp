@@ -55,6 +55,40 @@ TEST_F(Categories, MoveAsAWhole) {
     EXPECT_EQ(favourites.children().count(), 2u);
 }
 
+TEST_F(Categories, SpecialsMoveAmongThemselves) {
+    const auto special = [](Edit<LwCategory> edit, const char* code) {
+        edit->code = code;
+        return edit.update();
+    };
+    const LwCategory one = special(products.newSpecial(), "One"), two = special(products.newSpecial(), "Two"),
+                     inner = special(one.newSpecial(), "Inner");
+    inner.moveBelow(two);
+    EXPECT_EQ(inner.parents().all(), std::vector{two});
+    EXPECT_EQ(failureOf([&] { two.moveBelow(inner); }).number, MessageId::ConnectOnlyToAncestor);
+    EXPECT_EQ(failureOf([&] { two.moveBelow(tents); }).number, MessageId::OperationNotAllowed);
+    inner.moveBelow(products.root(), one);
+    EXPECT_EQ(inner.parents().all(), std::vector{products.root()});
+    dome.moveBelow(two);
+    EXPECT_EQ(dome.parent(), tents);
+    EXPECT_EQ(two.children().all(), std::vector{dome});
+}
+
+TEST_F(Categories, HaveStatesThatHoldInAllCubes) {
+    const LwCategory summer = category("Summer");
+    summer.setSuppressed(true);
+    EXPECT_TRUE(summer.isSuppressed());
+    EXPECT_EQ(failureOf([&] { tents.setSuppressed(true); }).number, MessageId::SuppressedWithPartition);
+    summer.setFiltered(true);
+    EXPECT_TRUE(summer.isFiltered());
+
+    const LwCategory works = test.model.dimensions().find("Staff").findCategory("Works");
+    EXPECT_TRUE(works.canChangeSubdimension());
+    works.endSubdimension();
+    EXPECT_EQ(works.categoryKind(), CategoryKind::Parent);
+    EXPECT_FALSE(tents.canChangeSubdimension());  // drill paths meet below it
+    EXPECT_EQ(dome.depth(products.primaryDrillDown()), 3u);
+}
+
 TEST_F(Categories, CalculationsSayWhatIsWrong) {
     Edit<LwCategory> edit = tents.newCategory(products.levels().find("Product"));
     edit->label = "Ratio";
