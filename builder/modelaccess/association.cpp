@@ -11,15 +11,8 @@
 namespace modelaccess {
 
 template <>
-struct EditedKind<LwAssociation> {
-    using Record = engine::Association;
-    using Stored = Association;
-    static const std::vector<Field<Association, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> record) { return readAssociation(record); }
-    static MessageId store(engine::Ref<Record> record, const Stored& settings) {
-        return writeAssociation(record, settings);
-    }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwAssociation> : StoredWith<readAssociation, writeAssociation, Touches::Categories> {
+    static const Fields<Association> fields;
 };
 
 namespace {

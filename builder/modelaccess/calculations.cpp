@@ -17,19 +17,11 @@ using engine::Category;
 using engine::CategorySet;
 using engine::Ref;
 
-// Neither has settings that the engine stores at once.
-struct NoSettings {};
-
 // ---- Definitions
 
 template <>
-struct EditedKind<LwCalcDef> {
-    using Record = CalculationDefinition;
-    using Stored = NoSettings;
-    static const std::vector<Field<CalculationSettings, Record, Stored>> fields;
-    static Stored stored(Ref<Record>) { return {}; }
-    static MessageId store(Ref<Record>, const Stored&) { return MessageId::None; }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwCalcDef> : StoredOneByOne<CalculationDefinition, Touches::Categories> {
+    static const Fields<CalculationSettings> fields;
 };
 
 namespace {
@@ -117,13 +109,8 @@ void LwCalcDef::purge() const {
 // ---- Sets
 
 template <>
-struct EditedKind<LwCategorySet> {
-    using Record = CategorySet;
-    using Stored = NoSettings;
-    static const std::vector<Field<CategorySetSettings, Record, Stored>> fields;
-    static Stored stored(Ref<Record>) { return {}; }
-    static MessageId store(Ref<Record>, const Stored&) { return MessageId::None; }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwCategorySet> : StoredOneByOne<CategorySet, Touches::Categories> {
+    static const Fields<CategorySetSettings> fields;
 };
 
 namespace {

@@ -19,18 +19,29 @@ struct StoredCategory {
     engine::RelativeTimeSettings time{};
 };
 
-template <>
-struct EditedKind<LwCategory> {
-    using Record = engine::Category;
-    using Stored = StoredCategory;
-    static const std::vector<Field<CategorySettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> category) {
-        return {.category = engine::categorySettings(category),
-                .rollup = engine::SpecialRollup(category),
-                .time = engine::relativeTimeSettings(category)};
+static StoredCategory readStored(engine::Ref<engine::Category> category) {
+    return {.category = engine::categorySettings(category),
+            .rollup = engine::SpecialRollup(category),
+            .time = engine::relativeTimeSettings(category)};
+}
+static MessageId writeStored(engine::Ref<engine::Category> category, const StoredCategory& settings) {
+    if (CategoryType(category) == CategoryKind::Special) {
+        engine::SpecialSettings special = engine::specialSettings(category);
+        special.code = settings.category.code;
+        special.label = settings.category.label;
+        special.share = settings.category.share;
+        special.inclusion = settings.category.inclusion;
+        special.reverseSign = settings.category.reverseSign;
+        special.rollup = settings.rollup;
+        special.time = settings.time;
+        if (const MessageId error = engine::SpecialOk(category, special); error != MessageId::None) return error;
     }
-    static MessageId store(engine::Ref<Record> category, const Stored& settings);
-    static constexpr Touches touches = Touches::Categories;
+    return engine::CategoryOk(category, settings.category);
+}
+
+template <>
+struct EditedKind<LwCategory> : StoredWith<readStored, writeStored, Touches::Categories> {
+    static const Fields<CategorySettings> fields;
     static constexpr bool keepsDefaults = true;
 };
 
@@ -197,21 +208,6 @@ Row timeLevel(std::string_view name, LwLevel T::*part, Ref<engine::Level> (*read
 }
 
 }  // namespace
-
-MessageId Kind::store(Ref<Record> category, const Stored& settings) {
-    if (CategoryType(category) == CategoryKind::Special) {
-        engine::SpecialSettings special = engine::specialSettings(category);
-        special.code = settings.category.code;
-        special.label = settings.category.label;
-        special.share = settings.category.share;
-        special.inclusion = settings.category.inclusion;
-        special.reverseSign = settings.category.reverseSign;
-        special.rollup = settings.rollup;
-        special.time = settings.time;
-        if (const MessageId error = engine::SpecialOk(category, special); error != MessageId::None) return error;
-    }
-    return engine::CategoryOk(category, settings.category);
-}
 
 const std::vector<Row> Kind::fields{
     label(),

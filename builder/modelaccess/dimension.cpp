@@ -9,15 +9,8 @@
 namespace modelaccess {
 
 template <>
-struct EditedKind<LwDimension> {
-    using Record = engine::Dimension;
-    using Stored = engine::DimensionSettings;
-    static const std::vector<Field<DimensionSettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> dimension) { return engine::dimensionSettings(dimension); }
-    static MessageId store(engine::Ref<Record> dimension, const Stored& settings) {
-        return engine::DimensionOk(dimension, settings);
-    }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwDimension> : StoredWith<engine::dimensionSettings, engine::DimensionOk, Touches::Categories> {
+    static const Fields<DimensionSettings> fields;
 };
 
 namespace {

@@ -13,16 +13,19 @@ struct StoredDrillDown {
     engine::DrillDateSettings calendar{};
 };
 
+static StoredDrillDown readStored(engine::Ref<engine::Category> path) {
+    return {.category = engine::categorySettings(path), .calendar = engine::drillDateSettings(path)};
+}
+static MessageId writeStored(engine::Ref<engine::Category> path, const StoredDrillDown& settings) {
+    if (engine::DimensionTime(path->dimension))
+        if (const MessageId error = engine::DrillDateOk(path, settings.calendar); error != MessageId::None)
+            return error;
+    return engine::CategoryOk(path, settings.category);
+}
+
 template <>
-struct EditedKind<LwDrillDown> {
-    using Record = engine::Category;
-    using Stored = StoredDrillDown;
-    static const std::vector<Field<DrillDownSettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> path) {
-        return {.category = engine::categorySettings(path), .calendar = engine::drillDateSettings(path)};
-    }
-    static MessageId store(engine::Ref<Record> path, const Stored& settings);
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwDrillDown> : StoredWith<readStored, writeStored, Touches::Categories> {
+    static const Fields<DrillDownSettings> fields;
     static constexpr bool keepsDefaults = true;
 };
 
@@ -69,13 +72,6 @@ MessageId setJoinLevel(Ref<Category> path, const LwLevel& wanted) {
 }
 
 }  // namespace
-
-MessageId Kind::store(Ref<Record> path, const Stored& settings) {
-    if (engine::DimensionTime(path->dimension))
-        if (const MessageId error = engine::DrillDateOk(path, settings.calendar); error != MessageId::None)
-            return error;
-    return engine::CategoryOk(path, settings.category);
-}
 
 const std::vector<Row> Kind::fields{
     name(),

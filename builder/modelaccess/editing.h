@@ -2,13 +2,8 @@
 // copies:
 //
 //     template <>
-//     struct EditedKind<LwMeasure> {
-//         using Record = engine::Measure;
-//         using Stored = engine::MeasureSettings;
-//         static const std::vector<Field<MeasureSettings, Record, Stored>> fields;
-//         static Stored stored(engine::Ref<Record> record);
-//         static MessageId store(engine::Ref<Record> record, const Stored& settings);   // verifies, then updates
-//         static constexpr Touches touches = Touches::Others;
+//     struct EditedKind<LwMeasure> : StoredWith<engine::measureSettings, engine::MeasureOk> {
+//         static const Fields<MeasureSettings> fields;
 //     };
 //     template class Edit<LwMeasure>;
 //
@@ -24,6 +19,32 @@ namespace modelaccess {
 
 template <class T>
 struct EditedKind;
+
+template <class RecordType, class StoredType, Touches touched>
+struct KindBase {
+    using Record = RecordType;
+    using Stored = StoredType;
+    template <class Settings>
+    using Fields = std::vector<Field<Settings, Record, Stored>>;
+    static constexpr Touches touches = touched;
+};
+
+// For what the engine reads and stores as one struct; `ok` verifies it, too.
+template <auto read, auto ok, Touches touched = Touches::Others>
+struct StoredWith;
+template <class RecordType, class StoredType, StoredType (*read)(engine::Ref<RecordType>), auto ok, Touches touched>
+struct StoredWith<read, ok, touched> : KindBase<RecordType, StoredType, touched> {
+    static StoredType stored(engine::Ref<RecordType> record) { return read(record); }
+    static MessageId store(engine::Ref<RecordType> record, const StoredType& settings) { return ok(record, settings); }
+};
+
+// For what has a function of the engine for each field.
+struct NoSettings {};
+template <class RecordType, Touches touched = Touches::Others>
+struct StoredOneByOne : KindBase<RecordType, NoSettings, touched> {
+    static NoSettings stored(engine::Ref<RecordType>) { return {}; }
+    static MessageId store(engine::Ref<RecordType>, const NoSettings&) { return MessageId::None; }
+};
 
 struct EditState {
     // Makes an object that isn't in the model yet, with its settings in view; null: the defaults.

@@ -13,15 +13,8 @@
 namespace modelaccess {
 
 template <>
-struct EditedKind<LwLevel> {
-    using Record = engine::Level;
-    using Stored = engine::LevelSettings;
-    static const std::vector<Field<LevelSettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> level) { return engine::levelSettings(level); }
-    static MessageId store(engine::Ref<Record> level, const Stored& settings) {
-        return engine::LevelOk(level, settings);
-    }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwLevel> : StoredWith<engine::levelSettings, engine::LevelOk, Touches::Categories> {
+    static const Fields<LevelSettings> fields;
     static constexpr bool keepsDefaults = true;
 };
 

@@ -14,15 +14,8 @@
 namespace modelaccess {
 
 template <>
-struct EditedKind<LwMeasure> {
-    using Record = engine::Measure;
-    using Stored = engine::MeasureSettings;
-    static const std::vector<Field<MeasureSettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record> measure) { return engine::measureSettings(measure); }
-    static MessageId store(engine::Ref<Record> measure, const Stored& settings) {
-        return engine::MeasureOk(measure, settings);
-    }
-    static constexpr Touches touches = Touches::Others;
+struct EditedKind<LwMeasure> : StoredWith<engine::measureSettings, engine::MeasureOk> {
+    static const Fields<MeasureSettings> fields;
 };
 
 namespace {

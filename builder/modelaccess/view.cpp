@@ -10,17 +10,9 @@
 
 namespace modelaccess {
 
-// A view has no settings of its own that are stored at once: each field is a record's.
-struct NoSettings {};
-
 template <>
-struct EditedKind<LwView> {
-    using Record = engine::View;
-    using Stored = NoSettings;
-    static const std::vector<Field<ViewSettings, Record, Stored>> fields;
-    static Stored stored(engine::Ref<Record>) { return {}; }
-    static MessageId store(engine::Ref<Record>, const Stored&) { return MessageId::None; }
-    static constexpr Touches touches = Touches::Categories;
+struct EditedKind<LwView> : StoredOneByOne<engine::View, Touches::Categories> {
+    static const Fields<ViewSettings> fields;
 };
 
 namespace {
