@@ -13,9 +13,12 @@
 
 #include <exception>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include <QApplication>
+
+class QMimeData;
 
 namespace desktop {
 
@@ -32,6 +35,11 @@ class Application : public QApplication {
     // Opens a help page by its number. F1 asks for the page of what has the focus (setHelp).
     void onHelp(std::function<void(int page)> show) { showHelp_ = std::move(show); }
 
+    // Takes the place of the desktop's drags, where it has none: tests carry them out themselves.
+    using Dragger = std::function<Qt::DropAction(QWidget& from, std::unique_ptr<QMimeData>, Qt::DropActions)>;
+    void setDragger(Dragger dragger) { dragger_ = std::move(dragger); }
+    const Dragger& dragger() const { return dragger_; }
+
     bool notify(QObject* receiver, QEvent* event) override;
 
   private:
@@ -41,6 +49,7 @@ class Application : public QApplication {
     std::string name_;
     std::function<void(const std::exception_ptr&)> showFailure_;
     std::function<void(int)> showHelp_;
+    Dragger dragger_;
 };
 
 // The help page of a window, page or control, and of all in it that has none of its own.

@@ -63,16 +63,41 @@ void Commands::add(std::span<const Command> table) {
     for (const Command& command : table) {
         table_.insert_or_assign(command.id, command);
         QAction*& action = actions_[command.id];
-        if (!action) action = new QAction(&window_);
+        if (!action) {
+            action = new QAction(&window_);
+            connect(action, &QAction::triggered, this, [this, id = command.id] { run(id); });
+        }
         action->setProperty(Id, command.id);
         action->setObjectName(qt(command.caption).remove(u'&').remove(QStringLiteral("...")));
         action->setShortcuts(QKeySequence::listFromString(qt(command.key)));
         action->setIcon(icon(command.icon));
         action->setStatusTip(qt(command.prompt).section(u'\n', 0, 0));
-        connect(action, &QAction::triggered, this, [this, id = command.id] { run(id); });
         window_.addAction(action);
         show(command.id, *action);
     }
+}
+
+void Commands::add(const Command& command, std::function<void()> run) {
+    own_[command.id] = {command.id, std::move(run)};
+    add({&command, 1});
+}
+
+void Commands::remove(int id) {
+    delete actions_.extract(id).mapped();
+    table_.erase(id);
+    own_.erase(id);
+}
+
+std::vector<int> Commands::ids() const {
+    std::vector<int> ids;
+    for (const auto& [id, command] : table_)
+        if (!menus_.contains(id) && !lists_.contains(id)) ids.push_back(id);
+    return ids;
+}
+
+const Command* Commands::command(int id) const {
+    const auto found = table_.find(id);
+    return found == table_.end() ? nullptr : &found->second;
 }
 
 void Commands::setMenu(int id, std::vector<int> entries) {
@@ -111,14 +136,18 @@ void Commands::fill(QMenu& menu, std::span<const int> ids) {
     }
 }
 
-void Commands::fill(QToolBar& bar, std::span<const int> ids) {
-    bar.clear();
-    for (const int id : ids) {
-        if (id == Separator)
-            bar.addSeparator();
-        else if (QAction* known = action(id))
-            bar.addAction(known);
+void Commands::fill(QWidget& toolbar, std::span<const int> ids) {
+    for (QAction* action : toolbar.actions()) {
+        toolbar.removeAction(action);
+        if (action->isSeparator()) delete action;
     }
+    for (const int id : ids)
+        if (id == Separator) {
+            auto* line = new QAction(&toolbar);
+            line->setSeparator(true);
+            toolbar.addAction(line);
+        } else if (QAction* known = action(id))
+            toolbar.addAction(known);
 }
 
 void Commands::addMenu(QMenu& menu, int id) {
@@ -225,6 +254,7 @@ void Commands::follow(QWidget* focus) {
 const Handler* Commands::find(int id, bool withProgram) const {
     for (CommandTarget* target = view(); target && target != &program_; target = target->next())
         if (const Handler* handler = answerOf(target, id)) return handler;
+    if (const auto own = own_.find(id); own != own_.end()) return &own->second;
     return withProgram ? answerOf(&program_, id) : nullptr;
 }
 

@@ -22,7 +22,6 @@ class QKeyEvent;
 class QMenu;
 class QMenuBar;
 class QPoint;
-class QToolBar;
 class QWidget;
 
 namespace desktop {
@@ -36,6 +35,9 @@ class Commands : public QObject {
     static Commands* of(const QWidget& widget);
 
     void add(std::span<const Command> table);
+    // One that does this, whoever has the focus.
+    void add(const Command& command, std::function<void()> run);
+    void remove(int id);
     // Makes the command `id` a menu: wherever it is listed, its caption opens these.
     void setMenu(int id, std::vector<int> entries);
     const std::vector<int>& menu(int id) const { return menus_.at(id); }
@@ -44,10 +46,13 @@ class Commands : public QObject {
 
     void fill(QMenuBar& bar, std::span<const int> menus);
     void fill(QMenu& menu, std::span<const int> ids);
-    void fill(QToolBar& bar, std::span<const int> ids);
+    void fill(QWidget& toolbar, std::span<const int> ids);  // its actions become these
     // Opens a context menu at a place on the screen; it deletes itself.
     void popUp(std::span<const int> ids, const QPoint& where);
 
+    QWidget& window() const { return window_; }
+    std::vector<int> ids() const;  // of all that can stand on a toolbar
+    const Command* command(int id) const;
     QAction* action(int id) const;  // null when no table has it
     CommandState state(int id) const;
     // Does what the command does now, when it can be done.
@@ -75,6 +80,7 @@ class Commands : public QObject {
     QPointer<QWidget> view_;
     std::map<int, Command> table_;
     std::map<int, QAction*> actions_;
+    std::map<int, Handler> own_;  // of single commands
     std::map<int, std::vector<int>> menus_;
     std::map<int, std::function<std::vector<MenuEntry>()>> lists_;
     bool waiting_ = false;

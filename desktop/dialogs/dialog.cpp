@@ -25,6 +25,7 @@ Dialog::Dialog(const std::string& title, QWidget* parent)
     layout->setSpacing(space::Group);
     layout->addWidget(body_, 1);
     layout->addLayout(buttons_);
+    buttons_->setSpacing(space::Near);
     buttons_->addStretch();
     auto* contents = new QVBoxLayout(body_);
     contents->setContentsMargins(0, 0, 0, 0);
@@ -47,7 +48,6 @@ void Dialog::addOkCancel() {
 
 void Dialog::setSizable() {
     sizable_ = true;
-    setSizeGripEnabled(true);
 }
 
 bool Dialog::run() {

@@ -45,6 +45,9 @@ class FrameArea : public QMdiArea {
 
     // Puts all windows where this layout has them; kinds that it lacks stay.
     void arrange(std::span<const Placing> layout);
+    // How near an edge must come to another one to snap to it, in pixels; 0: never.
+    void setSnapRange(int range) { snapRange_ = range; }
+    int snapRange() const { return snapRange_; }
 
   protected:
     void resizeEvent(QResizeEvent* event) override;
@@ -53,6 +56,7 @@ class FrameArea : public QMdiArea {
   private:
     void put(ChildWindow& window);
     std::vector<Placing> layout_;
+    int snapRange_ = 10;
 };
 
 }  // namespace desktop

@@ -3,10 +3,13 @@
 #include <QCloseEvent>
 #include <QLabel>
 #include <QMenuBar>
+#include <QProgressBar>
 #include <QScreen>
 #include <QStatusBar>
+#include <QTimer>
 #include <QToolBar>
 
+#include "desktop/commands/toolbars.h"
 #include "desktop/drawing.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
@@ -22,7 +25,12 @@ constexpr char Name[] = "Main window";
 }  // namespace
 
 MainWindow::MainWindow(const std::string& title)
-    : commands_(new Commands(*this, *this)), area_(new FrameArea(this)), status_(new QLabel(this)) {
+    : commands_(new Commands(*this, *this)),
+      area_(new FrameArea(this)),
+      toolbars_(std::make_unique<Toolbars>(*commands_)),
+      status_(new QLabel(this)),
+      work_(new QProgressBar(this)),
+      workEnds_(new QTimer(this)) {
     setObjectName(Name);
     setWindowTitle(qt(title));
     setCentralWidget(area_);
@@ -31,8 +39,17 @@ MainWindow::MainWindow(const std::string& title)
     status_->setContentsMargins(space::Tight, 0, 0, 0);
     statusBar()->addWidget(status_, 1);
     statusBar()->setSizeGripEnabled(false);
+    work_->setObjectName("work");
+    work_->setTextVisible(false);
+    work_->setFixedWidth(8 * fontMetrics().height());
+    work_->hide();
+    statusBar()->addPermanentWidget(work_);
+    workEnds_->setSingleShot(true);
+    connect(workEnds_, &QTimer::timeout, work_, &QWidget::hide);
     connect(area_, &QMdiArea::subWindowActivated, commands_, &Commands::changed);
 }
+
+MainWindow::~MainWindow() = default;
 
 void MainWindow::showMenus(const std::vector<int>& menus) {
     commands_->fill(*menuBar(), menus);
@@ -43,13 +60,21 @@ QToolBar* MainWindow::addToolbar(const std::string& name, const std::vector<int>
     auto* bar = new QToolBar(qt(name), this);
     bar->setObjectName(qt(name));
     bar->setMovable(false);
-    commands_->fill(*bar, ids);
     addToolBar(bar);
+    toolbars_->add(name, *bar, ids);
     return bar;
 }
 
 void MainWindow::setStatus(const std::string& text) {
     status_->setText(qt(text));
+}
+
+void MainWindow::stepWork() {
+    constexpr int Steps = 20, Patience = 2000;
+    work_->setRange(0, Steps);
+    work_->setValue(work_->value() % Steps + 1);
+    work_->show();
+    workEnds_->start(Patience);
 }
 
 void MainWindow::closeEvent(QCloseEvent* event) {

@@ -14,6 +14,7 @@
 // Size and place are those of the last run.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -22,23 +23,30 @@
 #include "desktop/commands/commands.h"
 
 class QLabel;
+class QProgressBar;
+class QTimer;
 
 namespace desktop {
 
 class FrameArea;
+class Toolbars;
 
 class MainWindow : public QMainWindow, public CommandTarget {
     Q_OBJECT
   public:
     explicit MainWindow(const std::string& title);
+    ~MainWindow() override;
 
     Commands& commands() { return *commands_; }
     FrameArea& area() { return *area_; }
 
     void showMenus(const std::vector<int>& menus);
     QToolBar* addToolbar(const std::string& name, const std::vector<int>& ids);
+    Toolbars& toolbars() { return *toolbars_; }
     // What the status line says while no command's prompt is shown.
     void setStatus(const std::string& text);
+    // One step of work that goes on beside the window: a gauge in the status line, which goes when no step follows.
+    void stepWork();
 
   protected:
     // The window is about to close. False: it stays.
@@ -50,7 +58,10 @@ class MainWindow : public QMainWindow, public CommandTarget {
   private:
     Commands* commands_;
     FrameArea* area_;
+    std::unique_ptr<Toolbars> toolbars_;
     QLabel* status_;
+    QProgressBar* work_;
+    QTimer* workEnds_;
     bool opened_ = false;
 };
 

@@ -27,7 +27,7 @@ std::string Remembered::text(std::string_view name) const {
 
 // What can't be kept is missing in the next run, which is no reason to disturb the user now.
 void Remembered::setText(std::string_view name, std::string_view text) {
-    (void)settings().write(key_, name, std::string(text));
+    if (text != this->text(name)) (void)settings().write(key_, name, std::string(text));
 }
 
 void Remembered::keepSize(const QWidget& window) {

@@ -11,10 +11,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
 #include <vector>
+
+class QMimeData;
 
 namespace desktop {
 
@@ -31,6 +34,14 @@ struct Look {
     bool right = false;             // numbers
     std::optional<Tick> tick = {};  // a box before the text
     std::string tip = {};           // without one, a text that is cut off shows whole
+};
+
+// Where something is dropped.
+struct DropPlace {
+    enum Where { On, Before, Behind };
+    RowId row = Root;  // Root: below all rows
+    Where where = On;
+    bool operator==(const DropPlace&) const = default;
 };
 
 class RowSource {
@@ -51,6 +62,16 @@ class RowSource {
     virtual bool edit(RowId, int /*column*/, const std::string& /*text*/) { return false; }
     // The user has clicked on the box before the text.
     virtual void tick(RowId, bool) {}
+
+    // What is dragged with these rows; none: they can't be dragged.
+    virtual std::unique_ptr<QMimeData> drag(std::span<const RowId> rows);
+    // Whether this can be dropped there. Asked while the pointer moves, so it must be quick.
+    virtual bool accepts(const QMimeData&, const DropPlace&) { return false; }
+    // The drag has ended, so this may ask or open a window.
+    virtual void drop(const QMimeData&, const DropPlace&) {}
+
+    // These rows are about to be asked for their texts: a chance to read them at once.
+    virtual void prepare(std::span<const RowId>) {}
 };
 
 }  // namespace desktop

@@ -1,5 +1,6 @@
 #include "desktop/lists/tree.h"
 
+#include <QApplication>
 #include <QContextMenuEvent>
 #include <QDialog>
 #include <QHeaderView>
@@ -7,8 +8,11 @@
 #include <QMetaMethod>
 
 #include "desktop/commands/commands.h"
+#include "desktop/dialogs/busy.h"
+#include "desktop/guard.h"
 #include "desktop/lists/looks.h"
 #include "desktop/lists/treemodel.h"
+#include "desktop/text.h"
 
 namespace desktop {
 
@@ -19,6 +23,9 @@ Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new T
     setEditTriggers(EditKeyPressed);
     setHeaderHidden(source.headings().empty());
     setExpandsOnDoubleClick(false);
+    setDragEnabled(true);
+    setAcceptDrops(true);
+    setDropIndicatorShown(false);  // Qt's own
     header()->setStretchLastSection(true);
     header()->setSectionsMovable(false);
     setModel(model_);
@@ -57,12 +64,11 @@ bool Tree::select(RowId row) {
 }
 
 void Tree::select(std::span<const RowId> rows) {
+    const QModelIndexList found = model_->find(rows);
     QItemSelection selection;
-    for (const RowId row : rows)
-        if (const QModelIndex index = model_->find(row); index.isValid()) selection.select(index, index);
+    for (const QModelIndex& index : found) selection.append(QItemSelectionRange(index));
     selectionModel()->select(selection, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
-    if (!selection.isEmpty())
-        selectionModel()->setCurrentIndex(selection.indexes().front(), QItemSelectionModel::NoUpdate);
+    if (!found.isEmpty()) selectionModel()->setCurrentIndex(found.front(), QItemSelectionModel::NoUpdate);
 }
 
 bool Tree::isOpen(RowId row) const {
@@ -131,6 +137,60 @@ void Tree::mouseDoubleClickEvent(QMouseEvent* event) {
 void Tree::showEvent(QShowEvent* event) {
     if (!qobject_cast<QDialog*>(window())) setFrameShape(NoFrame);
     QTreeView::showEvent(event);
+}
+
+void Tree::paintEvent(QPaintEvent* event) {
+    std::vector<RowId> rows;
+    for (QModelIndex index = indexAt(QPoint(1, 1)); index.isValid(); index = indexBelow(index)) {
+        if (visualRect(index).top() > viewport()->height()) break;
+        rows.push_back(model_->row(index));
+    }
+    guarded([&] { model_->source().prepare(rows); });
+    QTreeView::paintEvent(event);
+    drawLanding();
+}
+
+// Letters lead to the next open row that begins so.
+void Tree::keyboardSearch(const QString& letters) {
+    const bool more = typed_.isValid() && typed_.elapsed() < QApplication::keyboardInputInterval();
+    typed_.start();
+    letters_ = more ? letters_ + letters : letters;
+    // The same letter again goes on to the next one.
+    const bool same = letters_.count(letters_.front(), Qt::CaseInsensitive) == letters_.size();
+    QModelIndex from = currentIndex().siblingAtColumn(0);
+    if (from.isValid() && (!more || same)) from = indexBelow(from);
+    search(same ? letters_.left(1) : letters_, from);
+}
+
+bool Tree::search(const QString& text, QModelIndex from) {
+    constexpr int Run = 1024;  // rows whose texts are read at once
+    if (!from.isValid()) from = model_->index(0, 0, {});
+    const QModelIndex begin = from;
+    std::optional<Busy> busy;
+    std::vector<QModelIndex> run;
+    std::vector<RowId> rows;
+    bool found = false, round = false;
+    guarded([&] {
+        while (!round && !found && from.isValid() && (!busy || busy->step())) {
+            run.clear();
+            rows.clear();
+            for (; static_cast<int>(run.size()) < Run && !round; round = from == begin) {
+                run.push_back(from);
+                rows.push_back(model_->row(from));
+                from = indexBelow(from);
+                if (!from.isValid()) from = model_->index(0, 0, {});
+            }
+            model_->source().prepare(rows);
+            for (const QModelIndex& index : run) {
+                found = qt(model_->source().look(model_->row(index), 0).text).startsWith(text, Qt::CaseInsensitive);
+                if (!found) continue;
+                setCurrentIndex(index);
+                break;
+            }
+            if (!busy) busy.emplace(Busy::Stop::Escape);
+        }
+    });
+    return found;
 }
 
 }  // namespace desktop

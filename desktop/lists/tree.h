@@ -6,9 +6,11 @@
 //     tree.refresh();    // after the source has changed
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
+#include <QElapsedTimer>
 #include <QTreeView>
 
 #include "desktop/lists/rowsource.h"
@@ -48,10 +50,26 @@ class Tree : public QTreeView {
     void keyPressEvent(QKeyEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void showEvent(QShowEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void keyboardSearch(const QString& letters) override;
+
+    void startDrag(Qt::DropActions actions) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
   private:
     void activate(const QModelIndex& index);
+    bool search(const QString& text, QModelIndex from);
+    std::optional<DropPlace> landingOf(const QDropEvent& event) const;
+    void follow(QDropEvent& event);
+    void drawLanding();
+
     TreeModel* model_;
+    std::optional<DropPlace> landing_;  // of what is dragged over it now
+    QString letters_;                   // typed shortly after each other
+    QElapsedTimer typed_;
 };
 
 }  // namespace desktop

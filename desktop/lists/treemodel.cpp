@@ -1,7 +1,6 @@
 #include "desktop/lists/treemodel.h"
 
 #include <algorithm>
-#include <unordered_set>
 
 #include "desktop/guard.h"
 #include "desktop/text.h"
@@ -119,6 +118,22 @@ QModelIndex TreeModel::search(Branch& branch, RowId row) const {
     for (const auto& [id, below] : branch.below)
         if (const QModelIndex found = search(*below, row); found.isValid()) return found;
     return {};
+}
+
+QModelIndexList TreeModel::find(std::span<const RowId> rows) {
+    std::unordered_set<RowId> wanted(rows.begin(), rows.end());
+    QModelIndexList found;
+    read(*root_);
+    search(*root_, wanted, found);
+    for (const RowId row : std::vector(wanted.begin(), wanted.end()))  // in branches that were never open
+        if (const QModelIndex index = find(row); index.isValid()) found.append(index);
+    return found;
+}
+
+void TreeModel::search(Branch& branch, std::unordered_set<RowId>& rows, QModelIndexList& found) const {
+    for (std::size_t place = 0; place < branch.rows.size() && !rows.empty(); ++place)
+        if (rows.erase(branch.rows[place])) found.append(createIndex(static_cast<int>(place), 0, &branch));
+    for (const auto& [id, below] : branch.below) search(*below, rows, found);
 }
 
 void TreeModel::refresh() {

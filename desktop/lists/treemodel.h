@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <unordered_map>
+#include <unordered_set>
 
 #include <QAbstractItemModel>
 
@@ -20,6 +21,8 @@ class TreeModel : public QAbstractItemModel {
     RowId row(const QModelIndex& index) const;
     // The index of a row, reading branches on the way to it; invalid when it can't be found.
     QModelIndex find(RowId row);
+    // The same for many; those that can't be found are left out.
+    QModelIndexList find(std::span<const RowId> rows);
     // Compares all open branches with the source, row by row, and changes only what differs.
     void refresh();
 
@@ -48,6 +51,7 @@ class TreeModel : public QAbstractItemModel {
     QModelIndex indexOf(const Branch& branch) const;
     void read(Branch& branch) const;
     QModelIndex search(Branch& branch, RowId row) const;
+    void search(Branch& branch, std::unordered_set<RowId>& rows, QModelIndexList& found) const;
 
     void refresh(Branch& branch);
     void drop(Branch& branch, const std::vector<RowId>& rows);

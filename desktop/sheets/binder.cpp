@@ -11,6 +11,8 @@
 #include <QPlainTextEdit>
 #include <QSignalBlocker>
 
+#include "desktop/dialogs/dateedit.h"
+#include "desktop/dialogs/numberedit.h"
 #include "desktop/guard.h"
 #include "desktop/style.h"
 #include "desktop/text.h"
@@ -206,6 +208,24 @@ Binding& Binder::operator()(QLineEdit* edit, double& value) {
     Binding& binding = add(std::make_unique<Kinds::NumberBinding>(
         *edit, false, [&value] { return value; }, [&value](double number) { value = number; }));
     QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
+    return binding;
+}
+
+Binding& Binder::operator()(NumberEdit* edit, double& value) {
+    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
+        *edit,
+        [edit, &value] {
+            if (edit->value() != value || !edit->hasValue()) edit->setValue(value);
+        },
+        [edit, &value] { value = edit->value(); }));
+    QObject::connect(edit, &QLineEdit::textEdited, edit, guard([&] { touched(binding); }));
+    return binding;
+}
+
+Binding& Binder::operator()(DateEdit* edit, int& value) {
+    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
+        *edit, [edit, &value] { edit->setValue(value); }, [edit, &value] { value = edit->value(); }));
+    QObject::connect(edit, &DateEdit::changed, edit, guard([&] { touched(binding); }));
     return binding;
 }
 

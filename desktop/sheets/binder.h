@@ -27,6 +27,9 @@ class QWidget;
 
 namespace desktop {
 
+class DateEdit;
+class NumberEdit;
+
 // Why a control's value can't be taken.
 struct Refusal {
     QWidget* field;
@@ -80,6 +83,8 @@ class Binder {
     Binding& operator()(QComboBox* list, std::string& value);  // the chosen or typed text
     Binding& operator()(QAbstractButton* box, bool& value);
     Binding& operator()(QLineEdit* edit, double& value);
+    Binding& operator()(NumberEdit* edit, double& value);
+    Binding& operator()(DateEdit* edit, int& value);
     template <std::integral Value>
     Binding& operator()(QLineEdit* edit, Value& value) {
         return number(edit, accessTo(value));

@@ -55,11 +55,13 @@ void picture(QWidget& window, std::string_view name) {
     QDir().mkpath(folder);
     const QPalette before = QApplication::palette();
     const QString test = QString::fromUtf8(::testing::UnitTest::GetInstance()->current_test_info()->name());
+    const QString title = qt(name).replace(u'/', u'_');
+    int count = 1;  // a window can be taken several times in one test
+    while (QDir(folder).exists(QStringLiteral("%1 %2 %3-dark.png").arg(test).arg(count).arg(title))) ++count;
     for (const auto& [mode, colours] : {std::pair{"light", lightColours()}, std::pair{"dark", darkColours()}}) {
         QApplication::setPalette(colours);
         QApplication::sendPostedEvents();
-        const QString file = QStringLiteral("%1/%2 - %3-%4.png").arg(folder, test, qt(name).replace(u'/', u'_'), mode);
-        window.grab().save(file);
+        window.grab().save(QStringLiteral("%1/%2 %3 %4-%5.png").arg(folder, test).arg(count).arg(title, mode));
     }
     QApplication::setPalette(before);
 }

@@ -29,6 +29,7 @@ bool Dialogs::eventFilter(QObject* object, QEvent* event) {
 void Dialogs::serve(QDialog& dialog) {
     const std::string title = utf8(dialog.windowTitle());
     const QPointer<QDialog> open(&dialog);
+    activate(dialog);
     picture(dialog, title);
     if (awaited_.empty()) {
         std::string texts;

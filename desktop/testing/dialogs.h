@@ -11,6 +11,9 @@ class QWidget;
 
 namespace desktop::test {
 
+// Makes it the active window, as the desktop would.
+void activate(QWidget& window);
+
 class Dialogs : public QObject {
   public:
     static Dialogs& ofTest();

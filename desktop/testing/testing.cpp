@@ -9,6 +9,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
+#include <QMouseEvent>
 #include <QPlainTextEdit>
 #include <QtTest/QTest>
 
@@ -24,20 +25,13 @@ namespace {
     throw std::runtime_error(text);
 }
 
-// Qt's own test for this counts a dialog as active when the window behind it is.
-void activate(QWidget& window) {
-    if (QApplication::activeWindow() == &window) return;
-    window.activateWindow();
-    if (!QTest::qWaitFor([&] { return QApplication::activeWindow() == &window; }))
-        fail("\"" + utf8(window.windowTitle()) + "\" doesn't become active");
-}
-
 // The window that a person would see in front. When one closes, the desktop makes the one behind it active; the
 // offscreen platform doesn't.
 QWidget& frontWindow() {
     if (QWidget* popup = QApplication::activePopupWidget()) return *popup;
     QWidget* window = QApplication::activeModalWidget();
     if (!window) window = QApplication::activeWindow();
+    if (window && !window->isVisible()) window = nullptr;  // a menu that has just closed
     for (QWidget* other : QApplication::topLevelWidgets())
         if (!window && other->isVisible() && other->windowType() == Qt::Window) window = other;
     if (!window) fail("no window is open");
@@ -48,7 +42,8 @@ QWidget& frontWindow() {
 QWidget& focus() {
     const QWidget& window = frontWindow();
     if (QWidget* focus = QApplication::focusWidget()) return *focus;
-    fail("nothing has the focus in \"" + utf8(window.windowTitle()) + "\"");
+    fail("nothing has the focus in the " + std::string(window.metaObject()->className()) + " \"" +
+         utf8(window.windowTitle()) + "\"");
 }
 
 QString plain(QString text) {
@@ -68,6 +63,14 @@ QAction& entryOf(const QWidget& menu, const QString& caption) {
 }
 
 }  // namespace
+
+// Qt's own test for this counts a dialog as active when the window behind it is.
+void activate(QWidget& window) {
+    if (QApplication::activeWindow() == &window) return;
+    window.activateWindow();
+    if (!QTest::qWaitFor([&] { return QApplication::activeWindow() == &window; }))
+        fail("\"" + utf8(window.windowTitle()) + "\" doesn't become active");
+}
 
 void open(QWidget& window, int width, int height) {
     if (width && height) window.resize(width, height);
@@ -106,6 +109,18 @@ void click(QWidget& widget, QPoint where, Qt::MouseButton button, Qt::KeyboardMo
 void doubleClick(QWidget& widget, QPoint where) {
     QTest::mouseClick(&widget, Qt::LeftButton, {}, where);
     QTest::mouseDClick(&widget, Qt::LeftButton, {}, where);
+    settle();
+}
+
+void slide(QWidget& widget, QPoint begin, QPoint end) {
+    // Without a button QTest only moves the desktop's pointer, which isn't there.
+    QMouseEvent hover(QEvent::MouseMove, begin, widget.mapToGlobal(begin), Qt::NoButton, Qt::NoButton, Qt::NoModifier);
+    QApplication::sendEvent(&widget, &hover);
+    const QPoint before = widget.mapToGlobal(end);
+    QTest::mousePress(&widget, Qt::LeftButton, {}, begin);
+    QTest::mouseMove(&widget, (begin + end) / 2);
+    QTest::mouseMove(&widget, widget.mapFromGlobal(before));  // the widget may have moved along
+    QTest::mouseRelease(&widget, Qt::LeftButton, {}, widget.mapFromGlobal(before));
     settle();
 }
 

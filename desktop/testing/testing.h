@@ -43,6 +43,8 @@ Control& find(std::string_view name) {
 void press(std::string_view name);  // a click in its middle
 void click(QWidget& widget, QPoint where, Qt::MouseButton button = Qt::LeftButton, Qt::KeyboardModifiers keys = {});
 void doubleClick(QWidget& widget, QPoint where);
+// Moves the pointer with the button held: sizes, selects, or moves a window. For drags with a drop there is drag().
+void slide(QWidget& widget, QPoint begin, QPoint end);
 // Types into what has the focus, in place of what is selected there.
 void type(std::string_view text);
 void key(std::string_view key);  // "Ctrl+S", "Down", "Return"
@@ -50,6 +52,10 @@ void key(std::string_view key);  // "Ctrl+S", "Down", "Return"
 void enter(std::string_view field, std::string_view text);
 // Picks an entry of a list by its text.
 void pick(std::string_view list, std::string_view entry);
+
+// Drags from one place to another, and says what was done with it. `over` looks at the window while the pointer is
+// there.
+Qt::DropAction drag(QWidget& from, QPoint begin, QWidget& to, QPoint end, std::function<void()> over = {});
 
 // A command of the active main window. It must be possible.
 void choose(int command);

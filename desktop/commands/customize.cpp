@@ -1,0 +1,277 @@
+#include "desktop/commands/customize.h"
+
+#include <algorithm>
+#include <deque>
+
+#include <QAction>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QMimeData>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+#include "desktop/commands/commands.h"
+#include "desktop/commands/toolbars.h"
+#include "desktop/lists/tree.h"
+#include "desktop/sheets/form.h"
+#include "desktop/text.h"
+#include "desktop/texts.h"
+
+namespace desktop {
+namespace {
+
+constexpr char Format[] = "application/x-mirvane-command";
+constexpr QSize ListSize{14, 16};  // in line heights
+
+class LaunchItemDialog : public Dialog {
+  public:
+    LaunchItemDialog(LaunchItem& item, QWidget* parent) : Dialog(utf8(shown(Text::LaunchItem)), parent) {
+        Form form(body());
+        bind(form.edit(utf8(shown(Text::ItemCaption))), item.caption).required();
+        bind(form.edit(utf8(shown(Text::ItemProgram))), item.program).required();
+        bind(form.edit(utf8(shown(Text::ItemArguments))), item.arguments);
+        bind(form.check(utf8(shown(Text::ItemMinimise))), item.minimiseFirst);
+        addOkCancel();
+    }
+};
+
+std::unique_ptr<QMimeData> dataOf(RowId row) {
+    auto data = std::make_unique<QMimeData>();
+    data->setData(Format, QByteArray::number(static_cast<qulonglong>(row)));
+    return data;
+}
+
+}  // namespace
+
+// Rows are the commands' ids.
+class CustomizeDialog::All : public RowSource {
+  public:
+    All(Toolbars& toolbars, Commands& commands)
+        : toolbars_(toolbars), commands_(commands), items(toolbars.launchItems()) {
+        for (const int id : commands.ids())
+            if (id < toolbars.idOf(0)) ids_.push_back(id);
+        std::ranges::sort(ids_, {}, [&](int id) { return commands.action(id)->objectName(); });
+    }
+    std::vector<RowId> children(RowId parent) override {
+        if (parent != Root) return {};
+        std::vector<RowId> rows(ids_.begin(), ids_.end());
+        for (std::size_t i = 0; i < items.size(); ++i) rows.push_back(static_cast<RowId>(toolbars_.idOf(i)));
+        return rows;
+    }
+    Look look(RowId row, int) override {
+        const int id = static_cast<int>(row);
+        if (id >= toolbars_.idOf(0)) return {.text = items[placeOf(id)].caption, .icon = "system-run"};
+        return {.text = utf8(commands_.action(id)->objectName()), .icon = commands_.command(id)->icon};
+    }
+    std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override { return dataOf(rows.front()); }
+    std::size_t placeOf(int id) const { return static_cast<std::size_t>(id - toolbars_.idOf(0)); }
+    bool isItem(RowId row) const { return row >= static_cast<RowId>(toolbars_.idOf(0)); }
+
+  private:
+    Toolbars& toolbars_;
+    Commands& commands_;
+    std::vector<int> ids_;
+
+  public:
+    std::deque<LaunchItem> items;  // as they will be
+};
+
+// What is on the chosen toolbar. A row is numbered when it comes, since separators are all alike.
+class CustomizeDialog::Shown : public RowSource {
+  public:
+    struct Row {
+        RowId row;
+        int id;
+    };
+    explicit Shown(CustomizeDialog& dialog) : dialog_(dialog) {}
+
+    std::vector<RowId> children(RowId parent) override {
+        std::vector<RowId> rows;
+        if (parent == Root) std::ranges::transform(this->rows(), std::back_inserter(rows), &Row::row);
+        return rows;
+    }
+    Look look(RowId row, int) override {
+        const int id = std::ranges::find(rows(), row, &Row::row)->id;
+        if (id == Separator) return {.text = utf8(shown(Text::SeparatorEntry)), .quiet = true};
+        return dialog_.all_->look(static_cast<RowId>(id), 0);
+    }
+    std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override { return dataOf(rows.front() | Own); }
+    bool accepts(const QMimeData& data, const DropPlace& place) override {
+        return data.hasFormat(Format) && (place.where != DropPlace::On || place.row == Root);
+    }
+    void drop(const QMimeData& data, const DropPlace& place) override {
+        const RowId dragged = data.data(Format).toULongLong();
+        auto& rows = this->rows();
+        const Row row =
+            dragged & Own ? *std::ranges::find(rows, dragged & ~Own, &Row::row) : make(static_cast<int>(dragged));
+        if (place.row == row.row) return;
+        std::erase_if(rows, [&](const Row& old) { return old.row == row.row; });
+        auto before = std::ranges::find(rows, place.row, &Row::row);
+        if (before != rows.end() && place.where == DropPlace::Behind) ++before;
+        rows.insert(before, row);
+        dialog_.shownTree_->refresh();
+        dialog_.shownTree_->select(row.row);
+    }
+    Row make(int id) { return {++last_, id}; }
+    std::vector<Row>& rows() { return bars[static_cast<std::size_t>(dialog_.bar_)]; }
+
+    std::vector<std::vector<Row>> bars;
+
+  private:
+    static constexpr RowId Own = RowId{1} << 63;  // marks a row that moves within the toolbar
+    CustomizeDialog& dialog_;
+    RowId last_ = 0;
+};
+
+CustomizeDialog::CustomizeDialog(Toolbars& toolbars, Commands& commands, QWidget* parent)
+    : Dialog(utf8(shown(Text::Customize)), parent),
+      toolbars_(toolbars),
+      commands_(commands),
+      all_(std::make_unique<All>(toolbars, commands)),
+      shown_(std::make_unique<Shown>(*this)),
+      allTree_(new Tree(*all_, this)),
+      shownTree_(new Tree(*shown_, this)) {
+    auto* bars = new QComboBox(this);
+    bars->setObjectName("toolbar");
+    for (const Toolbars::Bar& bar : toolbars.bars()) {
+        bars->addItem(qt(bar.name));
+        auto& rows = shown_->bars.emplace_back();
+        for (const int id : bar.now) rows.push_back(shown_->make(id));
+    }
+    connect(bars, &QComboBox::currentIndexChanged, this, [this](int bar) { chooseBar(bar); });
+
+    auto* grid = new QGridLayout;
+    static_cast<QVBoxLayout*>(body().layout())->addLayout(grid);
+    auto* commandsLabel = new QLabel(shown(Text::AllCommands), this);
+    commandsLabel->setBuddy(allTree_);
+    grid->addWidget(commandsLabel, 0, 0);
+    grid->addWidget(bars, 0, 2);
+    for (const auto& [tree, name, column] : {std::tuple{allTree_, "commands", 0}, {shownTree_, "shown", 2}}) {
+        tree->setObjectName(name);
+        tree->setRootIsDecorated(false);
+        tree->setMinimumSize(ListSize * fontMetrics().height());
+        tree->installEventFilter(this);
+        grid->addWidget(tree, 1, column);
+    }
+
+    const auto button = [this](Text text, auto pressed) {
+        auto* button = new QPushButton(shown(text), this);
+        button->setObjectName(qt(nameOf(utf8(shown(text)))));
+        button->setAutoDefault(false);
+        connect(button, &QPushButton::clicked, this, pressed);
+        return button;
+    };
+    auto* middle = new QVBoxLayout;
+    middle->addWidget(button(Text::Add, [this] { put(); }));
+    middle->addWidget(button(Text::Remove, [this] { take(); }));
+    middle->addSpacing(2 * fontMetrics().height());
+    middle->addWidget(button(Text::Up, [this] { move(-1); }));
+    middle->addWidget(button(Text::Down, [this] { move(+1); }));
+    middle->addWidget(button(Text::AddSeparator, [this] {
+        shown_->drop(*dataOf(Separator), {shownTree_->current(), DropPlace::Behind});
+    }));
+    middle->addStretch();
+    middle->addWidget(button(Text::Reset, [this] {
+        shown_->rows().clear();
+        for (const int id : toolbars_.bars()[static_cast<std::size_t>(bar_)].standard)
+            shown_->rows().push_back(shown_->make(id));
+        shownTree_->refresh();
+    }));
+    grid->addLayout(middle, 1, 1);
+
+    auto* items = new QHBoxLayout;
+    items->addWidget(button(Text::NewItem, [this] { editItem(true); }));
+    items->addWidget(button(Text::ChangeItem, [this] { editItem(false); }));
+    items->addWidget(button(Text::DeleteItem, [this] { dropItem(); }));
+    items->addStretch();
+    grid->addLayout(items, 2, 0, 1, 3);
+    addOkCancel();
+    setSizable();
+}
+
+CustomizeDialog::~CustomizeDialog() {
+    delete allTree_;  // before what they show
+    delete shownTree_;
+}
+
+void CustomizeDialog::chooseBar(int bar) {
+    bar_ = bar;
+    shownTree_->refresh();
+}
+
+void CustomizeDialog::put() {
+    if (allTree_->current() != Root)
+        shown_->drop(*dataOf(allTree_->current()), {shownTree_->current(), DropPlace::Behind});
+}
+
+void CustomizeDialog::take() {
+    auto& rows = shown_->rows();
+    const auto row = std::ranges::find(rows, shownTree_->current(), &Shown::Row::row);
+    if (row == rows.end()) return;
+    const auto next = rows.erase(row);
+    const RowId stays = rows.empty() ? Root : (next == rows.end() ? rows.back() : *next).row;
+    shownTree_->refresh();
+    shownTree_->select(stays);
+}
+
+void CustomizeDialog::move(int by) {
+    auto& rows = shown_->rows();
+    const auto row = std::ranges::find(rows, shownTree_->current(), &Shown::Row::row);
+    const auto place = row - rows.begin() + by;
+    if (row == rows.end() || place < 0 || place >= static_cast<std::ptrdiff_t>(rows.size())) return;
+    std::iter_swap(row, rows.begin() + place);
+    shownTree_->refresh();
+}
+
+void CustomizeDialog::editItem(bool fresh) {
+    if (!fresh && !all_->isItem(allTree_->current())) return;
+    const std::size_t place = fresh ? all_->items.size() : all_->placeOf(static_cast<int>(allTree_->current()));
+    LaunchItem item = fresh ? LaunchItem{} : all_->items[place];
+    if (!LaunchItemDialog(item, this).run()) return;
+    if (fresh) all_->items.emplace_back();
+    all_->items[place] = item;
+    allTree_->refresh();
+    allTree_->select(static_cast<RowId>(toolbars_.idOf(place)));
+}
+
+// Items behind it move up by one, on the toolbars, too.
+void CustomizeDialog::dropItem() {
+    if (!all_->isItem(allTree_->current())) return;
+    const int id = static_cast<int>(allTree_->current());
+    all_->items.erase(all_->items.begin() + static_cast<std::ptrdiff_t>(all_->placeOf(id)));
+    for (auto& rows : shown_->bars) {
+        std::erase_if(rows, [&](const Shown::Row& row) { return row.id == id; });
+        for (Shown::Row& row : rows) row.id -= row.id > id;
+    }
+    allTree_->refresh();
+    shownTree_->refresh();
+}
+
+bool CustomizeDialog::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() != QEvent::KeyPress) return Dialog::eventFilter(object, event);
+    const auto& key = static_cast<const QKeyEvent&>(*event);
+    const bool alt = key.modifiers() & Qt::AltModifier;
+    if (object == allTree_ && key.key() == Qt::Key_Insert)
+        put();
+    else if (object == shownTree_ && key.key() == Qt::Key_Delete)
+        take();
+    else if (object == shownTree_ && alt && (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down))
+        move(key.key() == Qt::Key_Up ? -1 : +1);
+    else
+        return Dialog::eventFilter(object, event);
+    return true;
+}
+
+bool CustomizeDialog::agreed() {
+    if (all_->items != toolbars_.launchItems()) toolbars_.setLaunchItems(all_->items);
+    for (std::size_t bar = 0; bar < shown_->bars.size(); ++bar) {
+        std::vector<int> ids;
+        std::ranges::transform(shown_->bars[bar], std::back_inserter(ids), &Shown::Row::id);
+        toolbars_.set(bar, std::move(ids));
+    }
+    return true;
+}
+
+}  // namespace desktop

@@ -1,0 +1,58 @@
+#include "desktop/dialogs/dateedit.h"
+
+#include <QCalendarWidget>
+#include <QEvent>
+#include <QLocale>
+#include <QSignalBlocker>
+
+namespace desktop {
+namespace {
+
+QDate dateOf(int number) {
+    return {number / 10000, number / 100 % 100, number % 100};
+}
+
+int numberOf(const QDate& date) {
+    return date.isValid() ? date.year() * 10000 + date.month() * 100 + date.day() : DateEdit::Invalid;
+}
+
+}  // namespace
+
+DateEdit::DateEdit(QWidget* parent) : QDateEdit(QDate::currentDate(), parent), value_(numberOf(date())) {
+    setCalendarPopup(true);
+    setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat));
+    calendarWidget()->installEventFilter(this);
+    connect(this, &QDateEdit::dateChanged, this, [this] {
+        if (!calendarWidget()->isVisible()) follow();
+    });
+}
+
+void DateEdit::setValue(int date) {
+    const QDate valid = dateOf(date);
+    value_ = numberOf(valid);
+    if (!valid.isValid()) return;
+    const QSignalBlocker quiet(this);
+    setDate(valid);
+}
+
+void DateEdit::setLimits(int earliest, int latest) {
+    const QSignalBlocker quiet(this);
+    setDateRange(dateOf(earliest), dateOf(latest));
+}
+
+void DateEdit::follow() {
+    const int now = numberOf(date());
+    if (now == value_) return;
+    value_ = now;
+    emit changed(now);
+}
+
+// Going through the months of the calendar changes the date on the way. What counts is where it closes.
+bool DateEdit::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Hide && object == calendarWidget())
+        QMetaObject::invokeMethod(
+            this, [this] { follow(); }, Qt::QueuedConnection);
+    return QDateEdit::eventFilter(object, event);
+}
+
+}  // namespace desktop

@@ -1,0 +1,34 @@
+// A date with a calendar to choose from. Dates are numbers, year * 10000 + month * 100 + day: 20240229.
+//
+// It tells of a change once: at once when typed, and when the calendar closes. A date that doesn't exist is kept beside
+// what is shown, until the user enters one.
+#pragma once
+
+#include <QDateEdit>
+
+namespace desktop {
+
+class DateEdit : public QDateEdit {
+    Q_OBJECT
+  public:
+    static constexpr int Invalid = -10101;
+
+    explicit DateEdit(QWidget* parent = nullptr);  // with today's date
+
+    void setValue(int date);
+    int value() const { return value_; }
+    void setLimits(int earliest, int latest);
+    // As numbers are written, in place of the desktop's short date.
+    void showAsNumber() { setDisplayFormat(QStringLiteral("yyyyMMdd")); }
+
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+  signals:
+    void changed(int date);  // by the user
+
+  private:
+    void follow();
+    int value_;
+};
+
+}  // namespace desktop

@@ -1,0 +1,59 @@
+// Small fields and labels with one habit each.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include <QLabel>
+#include <QLineEdit>
+
+namespace desktop {
+
+// Edits a name where it stands. It ends with one signal: the text, or none when it was cancelled; then it deletes
+// itself.
+class InPlaceEdit : public QLineEdit {
+    Q_OBJECT
+  public:
+    InPlaceEdit(const std::string& text, const QRect& place, QWidget* parent);
+
+  signals:
+    void entered(const std::string& text);
+
+  protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+  private:
+    void end(bool take);
+    bool ended_ = false;
+};
+
+// A password is never shown and never leaves the field by copying. While it is empty, a prompt stands there.
+class PasswordEdit : public QLineEdit {
+  public:
+    explicit PasswordEdit(QWidget* parent = nullptr);
+    void setPrompt(std::string_view prompt);
+
+  protected:
+    void keyPressEvent(QKeyEvent* event) override;
+};
+
+// A text in one line that is cut where there is no room, in the middle when it is a path, and then shows whole as a
+// tip.
+class CutLabel : public QLabel {
+  public:
+    enum class Cut { End, Middle };
+    explicit CutLabel(Cut cut = Cut::End, QWidget* parent = nullptr);
+    QSize minimumSizeHint() const override;
+
+  protected:
+    void paintEvent(QPaintEvent* event) override;
+
+  private:
+    Cut cut_;
+};
+
+// Puts the text that the field has now back whenever it is left empty.
+void neverEmpty(QLineEdit& edit);
+
+}  // namespace desktop

@@ -1,0 +1,87 @@
+#include "desktop/dialogs/filetypes.h"
+
+#include <QFileDialog>
+#include <QLineEdit>
+
+#include "desktop/text.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
+
+namespace desktop {
+namespace {
+
+QStringList filtersOf(const std::vector<FileType>& types) {
+    QStringList filters;
+    for (const FileType& type : types) {
+        QStringList patterns;
+        for (const std::string& extension : type.extensions) patterns.append("*." + qt(extension));
+        if (patterns.isEmpty()) patterns.append("*");
+        filters.append(qt(type.name) + " (" + patterns.join(u' ') + ")");
+    }
+    return filters;
+}
+
+}  // namespace
+
+FileTypes FileTypes::parse(std::string_view filter) {
+    std::vector<FileType> types;
+    const QStringList parts = qt(filter).split(u'|');
+    for (qsizetype i = 0; i + 1 < parts.size(); i += 2) {
+        FileType type{utf8(parts[i].section(QStringLiteral(" (*"), 0, 0)), {}};
+        for (const QString& pattern : parts[i + 1].split(u';', Qt::SkipEmptyParts))
+            if (const QString extension = pattern.section(u'.', 1); !extension.isEmpty() && extension != "*")
+                type.extensions.push_back(utf8(extension));
+        types.push_back(std::move(type));
+    }
+    return FileTypes(std::move(types));
+}
+
+int FileTypes::typeOf(std::string_view name) const {
+    for (std::size_t type = 0; type < types_.size(); ++type)
+        for (const std::string& extension : types_[type].extensions)
+            if (platform::equalIgnoringCase(platform::splitPath(name).extension, "." + extension))
+                return static_cast<int>(type);
+    return -1;
+}
+
+std::string FileTypes::withType(std::string_view name, int type) const {
+    const auto& extensions = types_[type].extensions;
+    if (name.empty() || extensions.empty()) return std::string(name);
+    const std::string old = platform::splitPath(name).extension;
+    for (const std::string& extension : extensions)
+        if (platform::equalIgnoringCase(old, "." + extension)) return std::string(name);
+    if (typeOf(name) >= 0) name.remove_suffix(old.size());
+    return std::string(name) + "." + extensions.front();
+}
+
+std::optional<std::string> FileTypes::open(QWidget* parent, const std::string& title, const std::string& folder) const {
+    const QString path = QFileDialog::getOpenFileName(parent, qt(title), qt(folder), filtersOf(types_).join(";;"));
+    return path.isEmpty() ? std::nullopt : std::optional(utf8(path));
+}
+
+std::optional<ChosenFile> FileTypes::save(QWidget* parent, const std::string& title, const std::string& path) const {
+    const platform::PathParts parts = platform::splitPath(path);
+    QFileDialog dialog(parent, qt(title), qt(parts.folder));
+    dialog.setObjectName("save");
+    dialog.setOption(QFileDialog::DontUseNativeDialog);
+    dialog.setAcceptMode(QFileDialog::AcceptSave);
+    const QStringList filters = filtersOf(types_);
+    dialog.setNameFilters(filters);
+    const auto typeNow = [&] { return static_cast<int>(filters.indexOf(dialog.selectedNameFilter())); };
+    const auto suffix = [&] {
+        const auto& extensions = types_[std::max(typeNow(), 0)].extensions;
+        dialog.setDefaultSuffix(extensions.empty() ? QString() : qt(extensions.front()));
+    };
+    dialog.selectNameFilter(filters[std::max(typeOf(path), 0)]);
+    dialog.selectFile(qt(parts.name + parts.extension));
+    suffix();
+    auto* name = dialog.findChild<QLineEdit*>();
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&] {
+        if (name) name->setText(qt(withType(utf8(name->text()), typeNow())));
+        suffix();
+    });
+    if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty()) return {};
+    return ChosenFile{utf8(dialog.selectedFiles().front()), std::max(typeNow(), 0)};
+}
+
+}  // namespace desktop
