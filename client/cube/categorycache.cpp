@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <limits>
+#include <optional>
 
 #include "client/support/setquery.h"
 
@@ -42,37 +43,39 @@ const QmdsCategory& CategoryCache::record(QmdsId id) {
 }
 
 Categories::Ids CategoryCache::relatives(QmdsId id, Direction direction, Link link) {
-    const std::uint16_t count = countOf(record(id), direction, link);
-    if (count == 0) return {};
-    const unsigned list = 2 * static_cast<unsigned>(direction) + static_cast<unsigned>(link);
     Place& found = place(id);
+    if (found.record.id == id && countOf(found.record, direction, link) == 0) return {};
+    const unsigned list = 2 * static_cast<unsigned>(direction) + static_cast<unsigned>(link);
     if ((found.hasRelatives >> list & 1) == 0) {
-        found.relatives[list] = std::make_shared<const std::vector<QmdsId>>(readRelatives(id, direction, link, count));
+        found.relatives[list] = readRelatives(id, direction, link);
         found.hasRelatives |= 1 << list;
     }
     return found.relatives[list];
 }
 
-std::vector<QmdsId> CategoryCache::readRelatives(QmdsId id, Direction direction, Link link, std::uint16_t count) const {
+Categories::Ids CategoryCache::readRelatives(QmdsId id, Direction direction, Link link) {
     const auto read = direction == Direction::Down ? qmdsGetChildren : qmdsGetParents;
     const std::uint8_t mainLinks = link == Link::Main;
-    std::vector<QmdsId> ids(count);
-    connection_.call(read, id, ids.data(), count, mainLinks, &count);
-    if (count > ids.size() && count < Many) {
-        ids.resize(count);
-        connection_.call(read, id, ids.data(), count, mainLinks, &count);
+    const auto ask = [&] {
+        std::uint16_t count = 0;
+        connection_.call(read, id, ids_.data(), static_cast<std::uint16_t>(ids_.size()), mainLinks, &count);
+        return count;
+    };
+    std::uint16_t count = ask();
+    if (count == 0) return {};
+    if (count > ids_.size() && count < Many) {
+        ids_.resize(count);
+        count = ask();
     }
-    if (count < Many) {
-        ids.resize(std::min<std::size_t>(count, ids.size()));
-        return ids;
-    }
+    if (count < Many)
+        return std::make_shared<const std::vector<QmdsId>>(
+            ids_.begin(), ids_.begin() + static_cast<std::ptrdiff_t>(std::min<std::size_t>(count, ids_.size())));
     const auto query =
         direction == Direction::Down ? support::SetQuery::children(id, link) : support::SetQuery::parents(id, link);
     Allocated<QmdsCategorySet> set(connection_);
     connection_.query(qmdsGetCategorySet, query.program().data(), std::uint32_t{0}, QmdsCancelCallback{nullptr},
                       &set.value);
-    ids.assign(set.value.members, set.value.members + set.value.count);
-    return ids;
+    return std::make_shared<const std::vector<QmdsId>>(set.value.members, set.value.members + set.value.count);
 }
 
 // Leaves the text in the buffer and gives its length.
@@ -89,21 +92,56 @@ std::uint16_t CategoryCache::readText(QmdsId id, std::uint16_t kind) {
     return length;
 }
 
-std::string_view CategoryCache::text(QmdsId id, qmds::TextKind kind) {
-    std::string& texts = place(id).texts;
-    const auto wanted = static_cast<char>(kind);
-    constexpr std::size_t head = 1 + sizeof(std::uint16_t);
-    for (std::size_t at = 0; at < texts.size();) {
+namespace {
+
+constexpr std::size_t TextHead = 1 + sizeof(std::uint16_t);
+
+std::optional<std::string_view> findText(std::string_view texts, qmds::TextKind kind) {
+    while (!texts.empty()) {
         std::uint16_t length = 0;
-        std::memcpy(&length, &texts[at + 1], sizeof length);
-        if (texts[at] == wanted) return std::string_view(texts).substr(at + head, length);
-        at += head + length;
+        std::memcpy(&length, &texts[1], sizeof length);
+        if (texts[0] == static_cast<char>(kind)) return texts.substr(TextHead, length);
+        texts.remove_prefix(TextHead + length);
     }
-    const std::uint16_t length = readText(id, static_cast<std::uint16_t>(kind));
-    texts += wanted;
+    return std::nullopt;
+}
+
+std::string_view addText(std::string& texts, qmds::TextKind kind, std::string_view text) {
+    const auto length = static_cast<std::uint16_t>(text.size());
+    texts += static_cast<char>(kind);
     texts.append(reinterpret_cast<const char*>(&length), sizeof length);
-    texts.append(buffer_, 0, length);
+    texts.append(text);
     return std::string_view(texts).substr(texts.size() - length);
+}
+
+}  // namespace
+
+std::string_view CategoryCache::text(QmdsId id, qmds::TextKind kind, Keep keep) {
+    const bool isHere = keep == Keep::Yes || places_[id % PlaceCount].id == id;
+    if (isHere)
+        if (const auto found = findText(place(id).texts, kind)) return *found;
+    const std::uint16_t length = readText(id, static_cast<std::uint16_t>(kind));
+    const std::string_view read(buffer_.data(), length);
+    return isHere ? addText(place(id).texts, kind, read) : read;
+}
+
+void CategoryCache::fetch(std::span<const QmdsId> ids, std::uint32_t textOptions) {
+    constexpr QmdsId noContext[] = {0};
+    Allocated<QmdsQueryExResult> owner(connection_);
+    const QmdsQueryExResult& result = owner.value;
+    connection_.query(qmdsQueryEx, noContext, support::SetQuery::of(ids).program().data(),
+                      qmds::QueryReturnCategories | textOptions, nullptr, &owner.value);
+    const auto* records = static_cast<const QmdsCategory*>(result.extras[0]);
+    for (std::uint32_t i = 0; i < result.count; ++i) {
+        Place& found = place(result.members[i]);
+        found.record = records[i];
+        found.hasRecord = true;
+    }
+    for (const QmdsTextEntry* entry = result.texts; entry != nullptr && entry->id != 0; ++entry) {
+        const auto kind = static_cast<qmds::TextKind>(entry->kind);
+        if (std::string& texts = place(entry->id).texts; !findText(texts, kind))
+            addText(texts, kind, {entry->text, entry->length});
+    }
 }
 
 }  // namespace cube

@@ -18,26 +18,32 @@ enum class Direction : std::uint8_t { Down, Up };
 
 class CategoryCache {
   public:
+    static constexpr std::size_t PlaceCount = 1 << 14;
+
     explicit CategoryCache(const Connection& connection) : connection_(connection) {}
 
     // All zeros when the cube has no such category, or doesn't show it.
     const QmdsCategory& record(QmdsId id);
     Categories::Ids relatives(QmdsId id, Direction direction, Link link);
-    // Of any object. Empty when it has none.
-    std::string_view text(QmdsId id, qmds::TextKind kind);
+    // Of any object; empty when it has none. Good until the next call. Who reads a great many leaves the places to
+    // others.
+    enum class Keep : bool { No, Yes };
+    std::string_view text(QmdsId id, qmds::TextKind kind, Keep keep = Keep::Yes);
+    // Records and texts of many categories in one query. textOptions: bits of qmds::QueryOption.
+    void fetch(std::span<const QmdsId> ids, std::uint32_t textOptions);
     void clear();
 
   private:
     // Texts stand one behind the other: kind, length in two bytes, bytes. The room is kept for the next category.
     struct Place {
         QmdsId id = 0;
-        bool hasRecord = false;
+        bool hasRecord = false;         // asked for; all zeros when there is none
         std::uint8_t hasRelatives = 0;  // bits by direction and link
         QmdsCategory record{};
         std::array<Categories::Ids, 4> relatives;
         std::string texts;
     };
-    static constexpr std::size_t PlaceCount = 1 << 14;
+    static constexpr std::size_t UsualList = 128;
     static constexpr std::size_t RoomKept = 256;  // for texts; more is given back
 
     Place& place(QmdsId id) {
@@ -47,12 +53,13 @@ class CategoryCache {
         return place;
     }
     static void take(Place& place, QmdsId id);
-    std::vector<QmdsId> readRelatives(QmdsId id, Direction direction, Link link, std::uint16_t count) const;
+    Categories::Ids readRelatives(QmdsId id, Direction direction, Link link);
 
     std::uint16_t readText(QmdsId id, std::uint16_t kind);
 
     const Connection& connection_;
     std::vector<Place> places_ = std::vector<Place>(PlaceCount);
+    std::vector<QmdsId> ids_ = std::vector<QmdsId>(UsualList);
     std::string buffer_;
 };
 

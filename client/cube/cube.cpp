@@ -94,29 +94,39 @@ DataServer::~DataServer() {
 
 Cube::State::State(Opened given) : opened(std::move(given)), connection(*opened.connection), cache(connection) {}
 
-std::string_view Cube::State::text(QmdsId id, Text kind) {
+std::span<const qmds::TextKind> Cube::State::kindsOf(Text kind, bool showsShortNames) {
     using qmds::TextKind;
-    switch (kind) {
-        case Text::Label:
-            if (!shortNames.empty() && showsShortNames(cache.record(id).dimension))
-                if (const auto name = text(id, Text::ShortName); !name.empty()) return name;
-            if (const auto name = cache.text(id, TextKind::Label); !name.empty()) return name;
-            return cache.text(id, TextKind::Code);
-        case Text::ShortName:  // our builder's categories have it as their alias, all else as the tag
-            if (const auto name = cache.text(id, TextKind::Alias); !name.empty()) return name;
-            return cache.text(id, TextKind::Tag);
-        case Text::Code:
-            return cache.text(id, TextKind::Code);
-        case Text::LongName:
-            return cache.text(id, TextKind::Label);
-        case Text::Description:
-            return cache.text(id, TextKind::Description);
-        case Text::Format:
-            return cache.text(id, TextKind::Format);
-        case Text::Calculation:
-            return cache.text(id, TextKind::Calculation);
+    // Short names are aliases in categories of our builder, tags in all else.
+    static constexpr TextKind kinds[] = {TextKind::Alias,       TextKind::Tag,    TextKind::Label,      TextKind::Code,
+                                         TextKind::Description, TextKind::Format, TextKind::Calculation};
+    constexpr struct {
+        std::size_t first, count;
+    } ranges[TextCount] = {{2, 2}, {3, 1}, {0, 2}, {2, 1}, {4, 1}, {5, 1}, {6, 1}};
+    if (kind == Text::Label && showsShortNames) return std::span(kinds).first(4);
+    const auto [first, count] = ranges[static_cast<std::size_t>(kind)];
+    return std::span(kinds).subspan(first, count);
+}
+
+std::string_view Cube::State::text(QmdsId id, Text kind, CategoryCache::Keep keep) {
+    const bool isShort = kind == Text::Label && !shortNames.empty() && showsShortNames(cache.record(id).dimension);
+    std::string_view text;
+    for (const qmds::TextKind each : kindsOf(kind, isShort))
+        if (text = cache.text(id, each, keep); !text.empty()) break;
+    return text;
+}
+
+void Cube::State::fetch(std::span<const QmdsId> ids, const Wanted& wanted) {
+    std::uint32_t options = 0;
+    for (const Text text : wanted.texts)
+        for (const qmds::TextKind kind : kindsOf(text, !shortNames.empty()))
+            if (kind <= qmds::TextKind::Description)
+                options |= qmds::QueryReturnTextCode << static_cast<unsigned>(kind);
+    try {
+        cache.fetch(ids, options);
+    } catch (const CubeError& error) {
+        if (error.cause == Cause::Cancelled) throw;
+        // One of them can't be had. They are asked for one by one, and the others come.
     }
-    return {};
 }
 
 const QmdsDimension& Cube::State::record(const Dimension& dimension) const {
@@ -249,15 +259,23 @@ Categories Cube::parents(QmdsId category, Link link) const {
 }
 
 CategoryRows Cube::read(std::span<const QmdsId> ids, const Wanted& wanted) const {
+    // A call to a local cube costs next to nothing, one to a server a journey.
+    constexpr std::size_t inOneQuery = CategoryCache::PlaceCount / 4;
+    using Keep = CategoryCache::Keep;
+    const bool isRemote = state_->connection.isRemote();
+    const Keep keep = isRemote || ids.size() <= inOneQuery ? Keep::Yes : Keep::No;
     CategoryRows rows;
-    if (wanted.records) {
-        rows.records.reserve(ids.size());
-        for (const QmdsId id : ids) rows.records.push_back(state_->cache.record(id));
-    }
-    for (const Text kind : wanted.texts) {
-        TextBlock& texts = rows.texts.emplace_back();
-        texts.reserve(ids.size());
-        for (const QmdsId id : ids) texts.add(state_->text(id, kind));
+    rows.texts.resize(wanted.texts.size());
+    rows.records.reserve(wanted.records ? ids.size() : 0);
+    for (TextBlock& texts : rows.texts) texts.reserve(ids.size());
+    while (!ids.empty()) {
+        const auto some = ids.first(std::min(ids.size(), inOneQuery));
+        ids = ids.subspan(some.size());
+        if (isRemote) state_->fetch(some, wanted);
+        if (wanted.records)
+            for (const QmdsId id : some) rows.records.push_back(state_->cache.record(id));
+        for (std::size_t i = 0; i < wanted.texts.size(); ++i)
+            for (const QmdsId id : some) rows.texts[i].add(state_->text(id, wanted.texts[i], keep));
     }
     return rows;
 }

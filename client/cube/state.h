@@ -14,7 +14,9 @@ namespace cube {
 struct Cube::State {
     explicit State(Opened opened);
 
-    std::string_view text(QmdsId id, Text kind);
+    std::string_view text(QmdsId id, Text kind, CategoryCache::Keep keep = CategoryCache::Keep::Yes);
+    // Puts what is wanted of many categories into the cache by one query.
+    void fetch(std::span<const QmdsId> ids, const Wanted& wanted);
     const QmdsDimension& record(const Dimension& dimension) const;
     const QmdsLevel& record(const Level& level) const;
     const QmdsMeasure& record(const Measure& measure) const;
@@ -37,6 +39,9 @@ struct Cube::State {
     std::map<QmdsId, std::vector<Level>> levelsBelow;
 
   private:
+    // The data server's kinds of a text, the first of which an object has.
+    static std::span<const qmds::TextKind> kindsOf(Text kind, bool showsShortNames);
+
     std::vector<QmdsId> context_;
 };
 

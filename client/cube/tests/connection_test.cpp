@@ -9,6 +9,7 @@
 namespace cube {
 namespace {
 
+using Ids = std::vector<QmdsId>;
 using testing::ElementsAre;
 using testing::StartsWith;
 
@@ -32,21 +33,47 @@ TEST(Connections, GoOnAfterEscape) {
     EXPECT_EQ(cube.run(all).ids.size(), count);
 }
 
-TEST(Connections, TellOnceThatTheServerIsGone) {
-    platform::SettingsFolder settings;
+// A cube that another driver reaches over the network, so to speak.
+class RemoteCube : public testing::Test {
+  protected:
+    void SetUp() override {
+        ASSERT_TRUE(platform::IniFile("mirvane.ini").set("Quellmark Server - QMDSRemote", "Library", driver));
+    }
+    OpenRequest request(const std::string& name) {
+        return {.source = "QMDSRemote;" + name, .host = &host, .findMissing = false};
+    }
+
     const std::string driver = platform::joinPath(platform::programDirectory(), "libtestdriver_rm.so");
-    ASSERT_TRUE(platform::IniFile("mirvane.ini").set("Quellmark Server - QMDSRemote", "Library", driver));
+    platform::SettingsFolder settings;
     DataServer server;
     ScriptedHost host;
-    const Cube cube(server, {.source = "QMDSRemote;demo", .host = &host, .findMissing = false});
+};
+
+// More than the data server's lists and records can count.
+TEST_F(RemoteCube, ListsAHundredThousandChildren) {
+    const Cube cube(server, request("wide"));
+    const Categories all = cube.find(cube.dimension("Products"), "Tea").parents().front().children()[2].children();
+    ASSERT_EQ(all.size(), 100'000u);
+    EXPECT_EQ(all[99'999].id(), 100'999u);
+}
+
+TEST_F(RemoteCube, TellsOnceThatTheServerIsGone) {
+    const Cube cube(server, request("demo"));
     const Category root = cube.dimension("Products").root();
     EXPECT_EQ(root.children().size(), 3u);
+
+    const Ids all = {11, 12, 13, 99, 14};
+    const CategoryRows rows = cube.read(all, {.texts = {Text::Label, Text::Description}, .records = true});
+    EXPECT_EQ(rows.texts[0][1], "Tea");
+    EXPECT_EQ(rows.texts[0][3], "") << "there is none";
+    EXPECT_EQ(rows.texts[1][2], "");
+    EXPECT_EQ(rows.records[4].id, 14u);
 
     const auto breakNow = platform::Library::open(driver)->symbol<void(std::uint16_t)>("qmdsrmTestBreak");
     constexpr std::uint16_t sessionEnded = 2053;
     breakNow(sessionEnded);
     for (int i = 0; i < 3; ++i) EXPECT_THROW(cube.run(support::SetQuery::children(root.id())), CubeError);
-    EXPECT_THROW(root.children().front().label(), CubeError);
+    EXPECT_THROW(root.text(Text::Format), CubeError);
     EXPECT_THAT(host.said, ElementsAre(StartsWith("lost ")));
     breakNow(0);
 }

@@ -66,13 +66,17 @@ struct Cube {
         return ids;
     }
 
+    // As far as two bytes reach.
+    static std::uint16_t countOf(std::size_t size) {
+        return static_cast<std::uint16_t>(std::min<std::size_t>(size, UINT16_MAX));
+    }
     // The record with its counts of links.
     QmdsCategory counted(QmdsCategory record) const {
         using qmds::Link;
-        record.children = static_cast<std::uint16_t>(children(record.id, Link::Main).size());
-        record.alternateChildren = static_cast<std::uint16_t>(children(record.id, Link::Alternate).size());
-        record.parents = static_cast<std::uint16_t>(parents(record.id, Link::Main).size());
-        record.alternateParents = static_cast<std::uint16_t>(parents(record.id, Link::Alternate).size());
+        record.children = countOf(children(record.id, Link::Main).size());
+        record.alternateChildren = countOf(children(record.id, Link::Alternate).size());
+        record.parents = countOf(parents(record.id, Link::Main).size());
+        record.alternateParents = countOf(parents(record.id, Link::Alternate).size());
         return record;
     }
 

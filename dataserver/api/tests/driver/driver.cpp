@@ -31,6 +31,14 @@ std::map<std::string, Cube> files = [] {
     return std::map<std::string, Cube>{{"demo", cube}};
 }();
 
+// The same with more below Mead than a list can count.
+Cube wideCube() {
+    constexpr QmdsId mead = 14, first = 1000, count = 100'000;
+    Cube cube = files.at("demo");
+    for (QmdsId id = first; id < first + count; ++id) cube.links[mead].push_back({id, Link::Main});
+    return cube;
+}
+
 // A category by its code, or null.
 const QmdsCategory* findCategory(const Cube& cube, QmdsId dimension, const char* code) {
     for (const auto& [id, category] : cube.categories) {
@@ -43,6 +51,7 @@ const QmdsCategory* findCategory(const Cube& cube, QmdsId dimension, const char*
 QmdsConnection connect(void* driver, const char* source, bool writes) {
     auto& self = *static_cast<Driver*>(driver);
     const auto path = pathOf(source);
+    if (path == "wide" && !files.contains(path)) files[path] = wideCube();
     const auto file = files.find(path);
     if (file == files.end() || packed.contains(path)) {
         self.error = file == files.end() ? FileMissing : Packed;

@@ -81,7 +81,7 @@ QmdsStatus give(void* driver, const Record* found, Record* out) {
 
 template <class Item>
 QmdsStatus list(const std::vector<Item>& items, Item* out, std::uint16_t capacity, std::uint16_t* count) {
-    *count = static_cast<std::uint16_t>(items.size());
+    *count = Cube::countOf(items.size());
     for (std::size_t i = 0; out != nullptr && i < capacity && i <= items.size(); ++i)
         out[i] = i < items.size() ? items[i] : Item{};
     return StatusOk;
