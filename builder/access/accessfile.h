@@ -19,22 +19,25 @@ class AccessFile {
     virtual Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links links = Links::Follow) = 0;
 };
 
-// The named fields of every row of a table; nothing when it lacks one.
+// The named fields of every row of a table; nothing when it lacks one. Fails when the rows don't come to their end.
 template <std::size_t Count, class Use>
-void forEachRow(AccessFile& file, const std::string& table, const std::array<const char*, Count>& names, Use use) {
+Result<bool> forEachRow(AccessFile& file, const std::string& table, const std::array<const char*, Count>& names,
+                        Use use) {
     auto rows = file.rows(table, AccessFile::Links::Refuse);
-    if (!rows) return;
+    if (!rows) return false;
     std::array<std::size_t, Count> places;
     for (std::size_t i = 0; i < Count; ++i) {
         const std::vector<std::string>& fields = (*rows)->fields();
         places[i] = static_cast<std::size_t>(std::ranges::find(fields, names[i]) - fields.begin());
-        if (places[i] == fields.size()) return;
+        if (places[i] == fields.size()) return false;
     }
-    for (auto more = (*rows)->next(); more && *more; more = (*rows)->next()) {
+    auto more = (*rows)->next();
+    for (; more && *more; more = (*rows)->next()) {
         std::array<Value, Count> values;
         for (std::size_t i = 0; i < Count; ++i) values[i] = (*rows)->value(places[i]);
         use(values);
     }
+    return more;
 }
 
 // Kinds of objects in the database's catalog.

@@ -34,15 +34,18 @@ std::vector<KeptQuery> keptQueries(AccessFile& file) {
     return queries;
 }
 
-std::vector<QueryRow> partsOf(AccessFile& file, const KeptQuery& query) {
+// A query that is read in part would give other rows.
+Result<std::vector<QueryRow>> partsOf(AccessFile& file, const KeptQuery& query) {
     std::vector<QueryRow> parts;
-    forEachRow(file, "MSysQueries", std::array{"ObjectId", "Attribute", "Flag", "Expression", "Name1", "Name2"},
-               [&](const std::array<Value, 6>& row) {
-                   if (numberOf(row[0]) != query.id) return;
-                   parts.push_back({static_cast<int>(numberOf(row[1])),
-                                    isNull(row[2]) ? 0 : static_cast<int>(numberOf(row[2])), textOf(row[3]),
-                                    textOf(row[4]), textOf(row[5])});
-               });
+    const auto read =
+        forEachRow(file, "MSysQueries", std::array{"ObjectId", "Attribute", "Flag", "Expression", "Name1", "Name2"},
+                   [&](const std::array<Value, 6>& row) {
+                       if (numberOf(row[0]) != query.id) return;
+                       parts.push_back({static_cast<int>(numberOf(row[1])),
+                                        isNull(row[2]) ? 0 : static_cast<int>(numberOf(row[2])), textOf(row[3]),
+                                        textOf(row[4]), textOf(row[5])});
+                   });
+    if (!read || parts.empty()) return platform::fail("The definition of query \"" + query.name + "\" can't be read.");
     return parts;
 }
 
@@ -174,7 +177,9 @@ class Copy {
         if (query == queries_.end()) return platform::fail("There is no query \"" + name + "\" in the database.");
         known_.insert(platform::toLower(name));
         const ValuesOf valuesOf = [this](const std::string& sql) { return this->valuesOf(sql); };
-        auto statement = selectOf(partsOf(file_, *query), valuesOf);
+        const auto parts = partsOf(file_, *query);
+        if (!parts) return platform::fail(parts.error());
+        auto statement = selectOf(*parts, valuesOf);
         if (!statement) return platform::fail(statement.error());
         return rowsOf(std::move(*statement));
     }

@@ -393,6 +393,21 @@ TEST_F(TableFiles, AreReadWholeOrNotAtAll) {
     }
 }
 
+// These bytes end the library that reads such files: wrong numbers of indexes in the tables' definitions.
+TEST_F(TableFiles, ADamagedDatabaseEndsItsReaderAlone) {
+    writeAccess(path("sales.mdb"), {salesTable()}, {{"Query", {{5, 0, "", "Sales"}}}});
+    std::string bytes;
+    ASSERT_TRUE(readFile(path("sales.mdb"), bytes));
+    const std::tuple<std::size_t, const char*, const char*> cases[] = {
+        {8247, "Sales", "damaged"}, {24631, "Sales", "damaged"}, {16439, "Query", "can't be read"}};
+    for (const auto& [place, table, failure] : cases) {
+        std::string damaged = bytes;
+        damaged[place] = static_cast<char>(217);
+        writeFile(path("damaged.mdb"), damaged);
+        EXPECT_THAT(read(TableFormat::Access, path("damaged.mdb"), table), ElementsAre(HasSubstr(failure))) << place;
+    }
+}
+
 // Whatever a file holds, reading it ends: with rows or with a failure.
 TEST_F(TableFiles, MayHoldAnything) {
     writeDbf(path("Sales.dbf"));
@@ -404,7 +419,6 @@ TEST_F(TableFiles, MayHoldAnything) {
     const TestTable notes{"Notes", {{"Note", TestTable::Type::Memo}}, {{"ab"}, {std::string(1000, 'x')}}};
     writeDbf(path("damaged.dbf"), notes);
     writeParadox(path("damaged.db"), notes);
-    constexpr int Rounds = 300;
     std::mt19937 random(7);
     for (const auto& [format, name] :
          {std::pair(TableFormat::Dbf, "damaged.dbf"), std::pair(TableFormat::Paradox, "damaged.db"),
@@ -414,7 +428,8 @@ TEST_F(TableFiles, MayHoldAnything) {
         std::string bytes;
         if (!readFile(path(name), bytes)) continue;
         const std::string extension = std::filesystem::path(name).extension();
-        for (int round = 0; round < Rounds; ++round) {
+        const int rounds = format == TableFormat::Access ? 20 : 300;  // each starts several processes
+        for (int round = 0; round < rounds; ++round) {
             std::string damaged = bytes;
             for (unsigned changes = 1 + random() % 8; changes > 0; --changes)
                 damaged[random() % damaged.size()] = static_cast<char>(random());

@@ -56,8 +56,8 @@ MessageId DelimitedReader::close() {
 
 MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
     RowBlock names;
-    namesAhead_ = false;
-    const MessageId error = nextRows(names, {.rows = 1, .text = LongestHeading});
+    const bool hasNames = std::exchange(namesAhead_, false);
+    const MessageId error = nextRows(names, {.rows = 1, .text = LongestHeading, .lastEmpty = !hasNames});
     if (names.rows() == 0) return error;
     for (const Field& name : names.lastRow())
         fields.push_back({.name = std::string(name.view()), .offset = static_cast<std::uint32_t>(fields.size())});
@@ -118,12 +118,12 @@ MessageId DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimi
                 continue;
             }
 
-            count += fields[count].length != 0;
+            count += fields[count].length != 0 || (limits.lastEmpty && count > 0);
             const auto length = static_cast<std::size_t>(stop - line);
             const std::size_t rows = block.rows();
             bool fits = true;
             if (odd || length >= limits.text)
-                fits = parser_->parse({line, length}, limits.text, block);
+                fits = parser_->parse({line, length}, limits, block);
             else if (count)
                 block.endRow(count);
             if (high && fits && block.rows() > rows) fits = decode(block.lastRow(), block);

@@ -87,7 +87,7 @@ const char* LineParser::quotedField(const char* at, const char* end, Field& fiel
     return runEnds ? close + 1 : next;
 }
 
-bool LineParser::parse(std::string_view line, std::uint32_t longestText, RowBlock& block) const {
+bool LineParser::parse(std::string_view line, const RowLimits& limits, RowBlock& block) const {
     const char* at = line.data();
     const char* const end = at + line.size();
     std::size_t count = 0, bytes = 0;
@@ -100,9 +100,14 @@ bool LineParser::parse(std::string_view line, std::uint32_t longestText, RowBloc
         } else {
             const bool quoted = *at == '"' || *at == '\'';
             at = quoted ? quotedField(at, end, field, block) : plainField(at, at, end, field);
-            if (field.length >= longestText) cut(field, longestText);
+            if (field.length >= limits.text) cut(field, limits.text);
         }
         bytes += field.length + 1;
+        ++count;
+    }
+    const bool endsInSeparator = at == end && count > 0;  // else the last field has taken all
+    if (endsInSeparator && limits.lastEmpty) {
+        block.room(count + 1, count)[count] = Field::of({end, 0});
         ++count;
     }
     if (count) block.endRow(count);

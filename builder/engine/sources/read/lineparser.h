@@ -2,7 +2,7 @@
 //
 //   - Blanks before a field are passed over, those behind it are cut off.
 //   - A separator where a field would begin makes an empty field; what follows the last separator of a line is a field
-//     only if there is something.
+//     only if there is something, or if the limits say so.
 //   - A field may stand in quotes of either kind, which aren't part of it; two of them inside stand for one. Quotes
 //     that don't enclose the whole field are text: 's-Hertogenbosch takes no other field with it.
 #pragma once
@@ -27,7 +27,7 @@ class LineParser {
 
     // Adds the line's fields as a row, unless there are none; the line comes without its end. False when the row holds
     // more than LongestRow bytes.
-    bool parse(std::string_view line, std::uint32_t longestText, RowBlock& block) const;
+    bool parse(std::string_view line, const RowLimits& limits, RowBlock& block) const;
 
     // Whether a field that begins or ends with this byte needs the careful way. Never true for the separator.
     const std::array<bool, 256>& careful() const { return careful_; }

@@ -64,6 +64,20 @@ INSTANTIATE_TEST_SUITE_P(
                     RecordCase{"Dos", DosText, {"\xC3\xBC|a"}, ',', CharacterType::Oem}),
     [](const auto& test) { return test.param.name; });
 
+// Without names the first row tells how many fields there are, also when it has nothing in the last one.
+TEST(DelimitedReader, CountsFieldsOfTheFirstRow) {
+    const std::pair<std::string_view, std::size_t> files[] = {
+        {"a,b,\nc,d,e\n", 3}, {"a, 'b' , \n", 3}, {"a,b\n", 2}, {"a\n", 1}, {",,\n", 3}};
+    for (const auto& [text, fields] : files) {
+        const SourceFiles folder;
+        DelimitedReader reader;
+        ASSERT_EQ(reader.open({.kind = SourceType::Delimited, .path = folder.write("rows", text)}), MessageId::None);
+        std::vector<FieldDescription> found;
+        ASSERT_EQ(reader.describe(found), MessageId::None);
+        EXPECT_EQ(found.size(), fields) << text;
+    }
+}
+
 TEST(DelimitedReader, CutsLongTextsAndRefusesLongRows) {
     const SourceFiles files;
     const std::string longText(5000, 'x');
