@@ -208,13 +208,13 @@ int Axis::boundary(Position before, Position behind) const {
     return -1;
 }
 
-int Axis::starts(Position position, List list) const {
-    if (isOther(position, list)) return position == 0 ? 1 : 0;
+int Axis::startsAfter(Position previous, Position position, List list) const {
+    if (isOther(position, list)) return previous == NoPosition ? 1 : 0;
     const Position actual = toActual(position, list);
     if (actual == NoPosition) return -1;
     const int block = blockAt(actual);
     // What was left out before it counts, too: the blocks that begin there, or the headings that change on the way.
-    const Position before = position == 0 ? NoPosition : toActual(position - 1, list);
+    const Position before = toActual(previous, list);
     const int blockBefore = before == NoPosition ? -1 : blockAt(before);
     if (blockBefore == block) return boundary(before, actual);
     int most = before == NoPosition ? 0 : boundary(before, places_[blockBefore].last());
@@ -222,12 +222,12 @@ int Axis::starts(Position position, List list) const {
     return most;
 }
 
-int Axis::ends(Position position, List list) const {
-    if (isOther(position, list)) return position == count(list) - 1 ? 1 : 0;
+int Axis::endsBefore(Position position, Position next, List list) const {
+    if (isOther(position, list)) return next == NoPosition || next >= count(list) ? 1 : 0;
     const Position actual = toActual(position, list);
     if (actual == NoPosition) return -1;
     const int block = blockAt(actual);
-    const Position behind = toActual(position + 1, list);
+    const Position behind = toActual(next, list);
     const int blockBehind = behind == NoPosition ? static_cast<int>(places_.size()) : blockAt(behind);
     if (blockBehind == block) return boundary(actual, behind);
     int most = behind == NoPosition ? 0 : boundary(places_[blockBehind].first, behind);

@@ -42,6 +42,11 @@ struct SpecialPosition {
     const std::vector<Blank>* blanks = nullptr;  // of its innermost member
 };
 
+// Which members a walk visits. SelectedByFormat: those selected, ordered by their formats.
+enum class Walk : std::uint8_t { All, Leaves, Selected, Unselected, AboveLowest, SelectedByFormat };
+
+class Selection;
+
 class Axis {
   public:
     Axis(AxisId id, GridState& state) : id_(id), state_(state) {}
@@ -66,8 +71,11 @@ class Axis {
     // ---- Headings
     MemberId at(Position position, int level, List list = List::Current) const;
     // The outermost level whose heading begins or ends there; the number of levels where a block does; -1 for none.
-    int starts(Position position, List list = List::Current) const;
-    int ends(Position position, List list = List::Current) const;
+    int starts(Position position, List list = List::Current) const { return startsAfter(position - 1, position, list); }
+    int ends(Position position, List list = List::Current) const { return endsBefore(position, position + 1, list); }
+    // The same where more positions are left out, up to the previous or next one that is shown; -1 for none.
+    int startsAfter(Position previous, Position position, List list = List::Current) const;
+    int endsBefore(Position position, Position next, List list = List::Current) const;
     // From where to where the heading reaches.
     Span span(Position position, int level, List list = List::Current) const;
     // The heading one level out is the same member, so this one has no cell of its own.
@@ -122,6 +130,9 @@ class Axis {
     // Keeps what stands at a position, to find it again after members moved: at `start`, +1, -1, +2, -2 ...
     void remember(Position position);
     Position recall(Position start) const;
+
+    // Visits members until the visitor answers no. Selected ones come in the order of selecting.
+    void walk(Walk which, const std::function<bool(MemberRef)>& visit, const Selection* selection = nullptr) const;
 
     // ---- For Editor and the steps of a refresh
     const AxisContent& content() const { return content_; }

@@ -5,6 +5,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "client/grid/axis.h"
@@ -35,6 +36,7 @@ class Editor {
     Inserts allowed(Place place, Categories categories) const;
     // In an Explorer report the first category counts: its dimension stands in one group, with it as owner.
     Outcome insert(Place place, Categories categories, Insert how, AddOptions options = {});
+    Outcome insertMembers(Place place, const Outline& members, Insert how);  // in Reporter reports, made already
     Outcome remove(Members members);  // in Explorer reports rows and columns of one level keep a member
     Outcome removeLevel(AxisId axis, int level);
     Outcome removeHidden(HideReasons reasons);  // members without any shown position, hidden for one of these
@@ -104,6 +106,7 @@ class Editor {
     Outcome setOwner(const Axis& axis, const Axis::Home& home, QmdsId owner, Path path, Effects more);
 
     Outcome insertInReporter(Place place, const Outline& members, Insert how);
+    bool mayChangeSet(const Axis& axis, const Axis::Home& home, Insert how) const;
     Outcome insertAtEnds(AxisId axis, const Outline& members, Insert how, bool append);
     Outcome insertBeside(const Axis& axis, Place place, const Outline& members, Insert how);
 
@@ -111,6 +114,7 @@ class Editor {
     Outcome drillUpInReporter(Place place, QmdsId target);
     Outcome removeInExplorer(AxisId axis, std::span<const MemberId> members);
     Outcome removeInReporter(AxisId axis, std::span<const MemberId> members);
+    bool mayLeaveSets(const Axis& axis, const std::unordered_set<MemberId>& going);
     Outcome putBehind(Place place, const std::vector<Member>& members, std::vector<MemberId>* added);
     Outcome putRank(Place decider, const Axis::Home& home, const Member& own, const std::vector<MemberId>& ranks,
                     MemberId* added);

@@ -114,6 +114,7 @@ Outcome Editor::setMode(Mode mode) {
         own.set = 0;
     });
     state_.mode = mode;
+    state_.sets.clear();  // Explorer reports have none
     for (const QmdsId owner : consequences.owners) follow(owner);
     for (const AxisId axis : allAxes) (void)put(axis, std::move(contents[static_cast<std::size_t>(axis)]));
     return Outcome::Done;

@@ -3,6 +3,7 @@
 #include <map>
 #include <unordered_set>
 
+#include "client/grid/categorysets.h"
 #include "client/grid/editor.h"
 #include "client/grid/explorerfill.h"
 #include "client/grid/gridstate.h"
@@ -23,8 +24,31 @@ Outcome Editor::remove(Members members) {
     return Outcome::Done;
 }
 
+// A set of which all members go isn't broken, it goes with them. Calculations in it may always go.
+bool Editor::mayLeaveSets(const Axis& axis, const std::unordered_set<MemberId>& going) {
+    std::map<int, std::pair<bool, bool>> sets;  // whether one goes, whether one stays
+    axis.forEachMember([&](const Axis::Home& home) {
+        const int set = axis.own(home).set;
+        if (set == 0 || axis.category(home) == 0) return;
+        auto& [goes, stays] = sets[set];
+        (going.contains(axis.group(home).tree->member(home.node)) ? goes : stays) = true;
+    });
+    std::vector<int> broken;
+    for (const auto& [set, state] : sets)
+        if (state.first && state.second) broken.push_back(set);
+    if (!CategorySets(state_).mayChange(broken)) return false;
+    for (CategorySet& set : state_.sets)
+        std::erase_if(set.calculations, [&](const auto& each) { return going.contains(each.member); });
+    std::erase_if(state_.sets, [&](const CategorySet& set) {
+        const auto found = sets.find(set.number);
+        return found != sets.end() && found->second.first && !found->second.second;
+    });
+    return true;
+}
+
 Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
     const std::unordered_set<MemberId> going(members.begin(), members.end());
+    if (!mayLeaveSets(state_.axis(id), going)) return Outcome::Refused;
     AxisContent content = state_.axis(id).content();
     for (Block& block : content.blocks) {
         for (Group& group : block) {
@@ -38,9 +62,8 @@ Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
             }
             if (left.size() != outline.size()) setOutline(group, std::move(left));
         }
-        std::erase_if(block, [](const Group& group) { return group.tree->size() == 0; });
     }
-    std::erase_if(content.blocks, [](const Block& block) { return block.empty(); });
+    dropEmptyGroups(content);
     return put(id, std::move(content));
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "client/grid/categorysets.h"
 #include "client/grid/editor.h"
 #include "client/grid/gridstate.h"
 
@@ -27,6 +28,25 @@ class BelowTest {
 };
 
 }  // namespace
+
+Outcome Editor::insertMembers(Place place, const Outline& members, Insert how) {
+    const QmdsId any = 0;
+    if (state_.mode != Mode::Reporter || !allowed(place, {&any, 1}).has(how)) return Outcome::Refused;
+    return insertInReporter(place, members, how);
+}
+
+// A set stays whole when something is put in front of it or behind it. All else breaks it, if the user agrees.
+bool Editor::mayChangeSet(const Axis& axis, const Axis::Home& home, Insert how) const {
+    const int set = axis.own(home).set;
+    if (set == 0) return true;
+    const MemberTree& tree = *axis.group(home).tree;
+    const auto isInSet = [&](MemberTree::Node node) {
+        return node < tree.size() && state_.members[tree.member(node)].set == set;
+    };
+    if (how == Insert::Before && (home.node == 0 || !isInSet(home.node - 1))) return true;
+    if (how == Insert::After && !isInSet(tree.end(home.node))) return true;
+    return CategorySets(state_).mayChange({&set, 1});
+}
 
 Outcome Editor::insertInReporter(Place place, const Outline& members, Insert how) {
     if (members.empty()) return Outcome::Refused;
@@ -66,6 +86,7 @@ Outcome Editor::insertAtEnds(AxisId axis, const Outline& members, Insert how, bo
 
 Outcome Editor::insertBeside(const Axis& axis, Place place, const Outline& members, Insert how) {
     const Axis::Home home = axis.home(place.position, place.level);
+    if (!mayChangeSet(axis, home, how)) return Outcome::Refused;
     AxisContent content = axis.content();
     Group& group = content.blocks[home.block][home.group];
     Outline outline = group.tree->outline();
@@ -121,6 +142,7 @@ Outcome Editor::drillDownInReporter(Place place, Path path) {
 Outcome Editor::drillUpInReporter(Place place, QmdsId target) {
     const Axis& axis = state_.axis(place.axis);
     const Axis::Home home = axis.home(place.position, place.level);
+    if (!mayChangeSet(axis, home, Insert::InsideHere)) return Outcome::Refused;
     AxisContent content = axis.content();
     Group& group = content.blocks[home.block][home.group];
     const MemberTree::Node above = group.tree->parent(home.node);

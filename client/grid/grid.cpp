@@ -23,6 +23,7 @@ struct Backup {
           mode(state.mode),
           settings(state.settings),
           current(state.current),
+          sets(state.sets),
           ranks(state.ranking.results()),
           effects(state.effects) {
         for (const Axis& axis : state.axes) axes.push_back({axis.content(), axis.marks(), axis.gathered()});
@@ -34,6 +35,7 @@ struct Backup {
         state.mode = mode;
         state.settings = settings;
         state.current = current;
+        state.sets = sets;
         state.ranking.setResults(ranks);
         for (std::size_t i = 0; i < axes.size(); ++i) {
             state.axes[i].setContent(axes[i].content);
@@ -52,6 +54,7 @@ struct Backup {
     Mode mode;
     Settings settings;
     std::array<Place, 3> current;
+    std::vector<CategorySet> sets;
     std::shared_ptr<const Ranking::Results> ranks;
     Effects effects;
     std::vector<AxisBackup> axes;
@@ -60,14 +63,18 @@ struct Backup {
 }  // namespace
 
 struct Grid::Parts {
-    Parts(cube::Cube& cube, Host& host, Mode mode) : state(cube, host, mode), cells(state), editor(state) {}
+    Parts(cube::Cube& cube, Host& host, Mode mode)
+        : state(cube, host, mode), cells(state), editor(state), sets(state) {}
 
     GridState state;
     Cells cells;
     Editor editor;
+    CategorySets sets;
     std::vector<Backup> open;  // for each open change, the outermost first
     UndoText text;             // of an inner change, where the outermost has none
     std::vector<std::string> missing;
+    std::vector<int> unplaced;
+    std::vector<Selection*> selections;
 };
 
 Grid::Grid(cube::Cube& cube, Host& host, Mode mode) : parts_(std::make_unique<Parts>(cube, host, mode)) {}
@@ -75,6 +82,15 @@ Grid::~Grid() = default;
 
 cube::Cube& Grid::cube() const {
     return parts_->state.cube;
+}
+Host& Grid::host() const {
+    return parts_->state.host;
+}
+void Grid::add(Selection& selection) {
+    parts_->selections.push_back(&selection);
+}
+void Grid::remove(Selection& selection) {
+    std::erase(parts_->selections, &selection);
 }
 Mode Grid::mode() const {
     return parts_->state.mode;
@@ -84,6 +100,9 @@ const Axis& Grid::axis(AxisId id) const {
 }
 Editor& Grid::edit() {
     return parts_->editor;
+}
+CategorySets& Grid::sets() {
+    return parts_->sets;
 }
 Cells& Grid::cells() {
     return parts_->cells;
@@ -101,6 +120,9 @@ const Settings& Grid::settings() const {
     return parts_->state.settings;
 }
 
+void Grid::use(queries::Queries& queries) {
+    parts_->state.queries = &queries;
+}
 void Grid::use(Calculations& calculations) {
     parts_->state.calculations = &calculations;
 }
@@ -244,6 +266,8 @@ void Grid::tellViews() {
     GridState& state = parts_->state;
     const Effects effects = std::exchange(state.effects, {});
     const bool movedMembers = static_cast<bool>(effects & movingMembers);
+    if (movedMembers)
+        for (Selection* selection : parts_->selections) selection->dropMissing();
     const std::pair<bool, Hint> hints[] = {
         {effects.has(Effect::Mode), Hint::ModeChanged},
         {effects.has(Effect::Filter), Hint::Filtered},
@@ -297,6 +321,10 @@ const std::vector<std::string>& Grid::missing() const {
     return parts_->missing;
 }
 
+const std::vector<int>& Grid::unplacedSets() const {
+    return parts_->unplaced;
+}
+
 void Grid::read(pugi::xml_node specification) {
     Parts& parts = *parts_;
     GridState& state = parts.state;
@@ -317,6 +345,8 @@ void Grid::read(pugi::xml_node specification) {
             state.axis(id).setContent(std::move(content));
         }
         state.current = stored.current;
+        state.sets = std::move(stored.sets);
+        parts.unplaced = parts.sets.fillPlaces();
         state.effects = anyMembers | Effect::Values;
         refresh();
         state.effects = {};
@@ -325,6 +355,7 @@ void Grid::read(pugi::xml_node specification) {
         throw;
     }
     parts.cells.forget();
+    for (Selection* selection : parts.selections) selection->forget();
 }
 
 }  // namespace grid

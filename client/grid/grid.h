@@ -13,6 +13,7 @@
 
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,13 +21,16 @@
 
 #include "client/grid/axis.h"
 #include "client/grid/calculations.h"
+#include "client/grid/categorysets.h"
 #include "client/grid/cellformats.h"
 #include "client/grid/cells.h"
 #include "client/grid/change.h"
 #include "client/grid/editor.h"
 #include "client/grid/host.h"
 #include "client/grid/namepool.h"
+#include "client/grid/selection.h"
 #include "client/grid/settings.h"
+#include "platform/pattern/pattern.h"
 
 namespace grid {
 
@@ -34,6 +38,11 @@ struct TextSeparators {
     std::string column = "\t";
     std::string line = "\n";
     std::string quote;  // put round each heading; none by default
+};
+
+struct SearchOptions {
+    bool rows = true, columns = true;
+    bool backwards = false;
 };
 
 class Grid {
@@ -54,15 +63,20 @@ class Grid {
     void writeUndo(pugi::xml_node specification);
     // What the report refers to and the cube lacks, as "dimension/code".
     const std::vector<std::string>& missing() const;
+    // The queries of sets that couldn't be filled when the report was read; they keep their places.
+    const std::vector<int>& unplacedSets() const;
 
-    // What the document hands over; both outlive the grid.
+    // What the document hands over; all three outlive the grid.
+    void use(queries::Queries& queries);
     void use(Calculations& calculations);
     void use(CellFormats& formats);
 
     cube::Cube& cube() const;
+    Host& host() const;
     Mode mode() const;
     const Axis& axis(AxisId id) const;
     Editor& edit();
+    CategorySets& sets();
     Cells& cells();
     const Cells& cells() const;
     NamePool& pool();
@@ -78,12 +92,20 @@ class Grid {
     void setCurrent(Place place);
     QmdsId currentMeasure() const;
 
+    // The next heading whose shown label matches: rows, then columns, from a place on and round to it again.
+    std::optional<Place> search(const platform::Pattern& pattern, const SearchOptions& options, Place from) const;
+
+    // What the parts of the grid work on, for calculations and formats to look at.
+    const GridState& state() const;
+
     // The current layer with its headings.
     void writeText(std::ostream& out, const TextSeparators& separators = {}) const;
 
   private:
     friend class Change;
-    const GridState& state() const;
+    friend class Selection;
+    void add(Selection& selection);
+    void remove(Selection& selection);
     void begin();
     void finish(UndoText text);  // of the change opened last
     void takeBack(bool isBrokenOff);

@@ -5,6 +5,7 @@
 #include "client/grid/explorerfill.h"
 #include "client/grid/memberxml.h"
 #include "client/grid/settingsxml.h"
+#include "client/grid/setxml.h"
 #include "client/grid/storedform.h"
 #include "client/support/xml.h"
 
@@ -72,6 +73,10 @@ class Reader {
         if (depth > MostDepth) fail("its categories are nested too deeply");
         for (const pugi::xml_node& element : parent.children("Category")) {
             Member own = readMember(element, state_.pool);
+            if (element.attribute("QueryKey")) {  // the place of a set
+                outline.push_back({0, state_.members.add(own), depth});
+                continue;
+            }
             const auto [first, last] = readReference(element);
             if (state_.pool.isExpression(first)) own.expression = first;
             MemberId shared = 0;
@@ -164,6 +169,7 @@ StoredGrid readGrid(pugi::xml_node specification, GridState& state) {
     StoredGrid grid;
     grid.mode = readMode(specification);
     grid.settings = readSettings(specification.child("ReportSettings"));
+    grid.sets = readSets(specification.child("ReportSettings"), state);
     Reader reader(state, grid);
     for (const AxisId id : allAxes) grid.current[static_cast<std::size_t>(id)].axis = id;
     for (const pugi::xml_node& element : specification.children("ReportAxis")) {

@@ -10,6 +10,7 @@
 #include "client/cube/cube.h"
 #include "client/grid/axis.h"
 #include "client/grid/calculations.h"
+#include "client/grid/categoryset.h"
 #include "client/grid/cellformats.h"
 #include "client/grid/effects.h"
 #include "client/grid/expressions.h"
@@ -18,6 +19,10 @@
 #include "client/grid/namepool.h"
 #include "client/grid/ranking.h"
 #include "client/grid/settings.h"
+
+namespace queries {
+class Queries;
+}
 
 namespace grid {
 
@@ -30,7 +35,8 @@ struct GridState {
     NamePool pool;
     PlainCalculations plainCalculations{pool};
     Calculations* calculations = &plainCalculations;
-    CellFormats* formats = nullptr;  // null: nobody formats
+    CellFormats* formats = nullptr;       // null: nobody formats
+    queries::Queries* queries = nullptr;  // null: no sets can be filled
     MemberTable members;
 
     Ranking ranking{*this};
@@ -39,6 +45,7 @@ struct GridState {
     Settings settings;
     std::array<Axis, 3> axes;
     std::array<Place, 3> current;
+    std::vector<CategorySet> sets;
 
     Axis& axis(AxisId id) { return axes[static_cast<std::size_t>(id)]; }
     const Axis& axis(AxisId id) const { return axes[static_cast<std::size_t>(id)]; }

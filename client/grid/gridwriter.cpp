@@ -4,6 +4,7 @@
 #include "client/grid/explorerfill.h"
 #include "client/grid/memberxml.h"
 #include "client/grid/settingsxml.h"
+#include "client/grid/setxml.h"
 #include "client/grid/storedform.h"
 
 namespace grid {
@@ -72,6 +73,12 @@ class Writer {
     // ---- Reporter: the tree
     void writeMembers(pugi::xml_node parent, const MemberTree& tree, Node first, Node end) {
         for (Node node = first; node < end;) {
+            const int set = state_.members[tree.member(node)].set;
+            if (set != 0 && use_ == TextUse::File) {
+                writeSet(parent, set);
+                while (node < end && state_.members[tree.member(node)].set == set) node = tree.end(node);
+                continue;
+            }
             pugi::xml_node element = parent.append_child("Category");
             const Node last = use_ == TextUse::Undo ? lastOfRun(tree, node, end) : node;
             writeReference(element, numberOf(tree, node), last - node);
@@ -79,6 +86,15 @@ class Writer {
             if (last == node) writeMembers(element, tree, node + 1, tree.end(node));
             node = tree.end(last);
         }
+    }
+
+    // In the place of all its members.
+    void writeSet(pugi::xml_node parent, int number) {
+        const auto set = std::ranges::find(state_.sets, number, &CategorySet::number);
+        if (set == state_.sets.end()) return;
+        pugi::xml_node element = parent.append_child("Category");
+        element.append_attribute("QueryKey") = set->query;
+        element.append_attribute("Set") = number;
     }
 
     PoolNumber numberOf(const MemberTree& tree, Node node) {
@@ -156,6 +172,7 @@ void writeGrid(pugi::xml_node specification, GridState& state, TextUse use) {
     writeSettings(settings, state.settings);
     if (state.mode == Mode::Reporter) settings.append_attribute("Mode") = "reporter";
     if (use == TextUse::Undo) state.pool.writeLine(settings);
+    writeSets(settings, state, use);
     state.host.writeSettings(settings);
 }
 

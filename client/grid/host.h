@@ -39,7 +39,7 @@ struct HintInfo {
     std::int32_t third = 0;
 };
 
-class CategorySet;
+struct CategorySet;
 
 class Host {
   public:

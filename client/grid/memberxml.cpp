@@ -9,7 +9,7 @@ namespace grid {
 
 namespace {
 
-constexpr int MostExtent = 100000;
+constexpr int MostExtent = 100000, MostSets = 100000;
 constexpr std::size_t MostBlanks = 1000;
 
 void writeFlag(pugi::xml_node element, const char* attribute, bool isSet) {
@@ -121,6 +121,7 @@ SortOrder readOrder(pugi::xml_node element, const char* attribute, SortOrder mis
 }
 
 void writeMember(pugi::xml_node category, const Member& own, NamePool& pool) {
+    if (own.set != 0) category.append_attribute("Set") = own.set;
     writeFormat(category, own.format);
     writeExtent(category, "RowExtent", own.rowExtent);
     writeExtent(category, "ColExtent", own.columnExtent);
@@ -147,6 +148,7 @@ Member readMember(pugi::xml_node category, const NamePool& pool) {
     own.removed = category.attribute("Removed").as_bool();
     own.precedence = category.attribute("Precedence").as_bool();
     own.summary = category.attribute("Summary").as_bool();
+    own.set = static_cast<int>(support::readNumber(category, "Set", 0, 0, MostSets));
     own.label = category.attribute("Label").value();
     own.name = category.attribute("Name").value();
     for (const pugi::xml_node& blank : category.children("Blank")) {

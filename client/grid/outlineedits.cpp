@@ -57,4 +57,10 @@ void setOutline(Group& group, Outline outline, LevelSide side) {
     }
 }
 
+void dropEmptyGroups(AxisContent& content) {
+    for (Block& block : content.blocks)
+        std::erase_if(block, [](const Group& group) { return group.tree->size() == 0; });
+    std::erase_if(content.blocks, [](const Block& block) { return block.empty(); });
+}
+
 }  // namespace grid

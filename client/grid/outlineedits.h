@@ -23,4 +23,7 @@ enum class LevelSide : std::uint8_t { Innermost, Outermost };
 // Gives a Reporter group its new members. One that only repeats the member over it, without neighbours, goes.
 void setOutline(Group& group, Outline outline, LevelSide side = LevelSide::Innermost);
 
+// After members went: groups and blocks without any go, too.
+void dropEmptyGroups(AxisContent& content);
+
 }  // namespace grid

@@ -34,6 +34,7 @@ struct StoredGrid {
     Settings settings;
     std::array<AxisContent, 3> axes;
     std::array<Place, 3> current;
+    std::vector<CategorySet> sets;
 };
 
 void writeGrid(pugi::xml_node specification, GridState& state, TextUse use);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 
+#include "client/grid/axisview.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/tests/gridfixture.h"
 
@@ -100,6 +101,33 @@ class AxisTest : public GridTest {
     static int endOf(const std::vector<Walked>& all, std::size_t i) {
         return i + 1 == all.size() || all[i + 1].beginsBlock ? all[i].levels : startOf(all, i + 1);
     }
+    // The same where only some are listed.
+    static int startOf(const std::vector<Walked>& all, const std::vector<std::size_t>& listed, std::size_t place) {
+        int starts = 0;
+        for (std::size_t i = place == 0 ? 0 : listed[place - 1] + 1; i <= listed[place]; ++i)
+            starts = std::max(starts, startOf(all, i));
+        return starts;
+    }
+    static int endOf(const std::vector<Walked>& all, const std::vector<std::size_t>& listed, std::size_t place) {
+        int ends = 0;
+        for (std::size_t i = listed[place]; i < (place + 1 < listed.size() ? listed[place + 1] : all.size()); ++i)
+            ends = std::max(ends, endOf(all, i));
+        return ends;
+    }
+    static bool isJoined(const Walked& here, int level) {
+        return level + 1 < here.levels && here.headings[level] == here.headings[level + 1];
+    }
+    static Span spanOf(const std::vector<Walked>& all, const std::vector<std::size_t>& listed, Position place,
+                       int level) {
+        const int heading = all[listed[place]].headings[level];
+        const auto isHere = [&](std::size_t each) {
+            return all[each].levels > level && all[each].headings[level] == heading;
+        };
+        Span span{place, place};
+        while (span.first > 0 && isHere(listed[span.first - 1])) --span.first;
+        while (span.last + 1 < static_cast<Position>(listed.size()) && isHere(listed[span.last + 1])) ++span.last;
+        return span;
+    }
 
     void check(const Axis& axis, const std::vector<Walked>& all, List list) {
         std::vector<std::size_t> listed;
@@ -110,29 +138,42 @@ class AxisTest : public GridTest {
             const std::size_t actual = listed[position];
             const Walked& here = all[actual];
             ASSERT_EQ(axis.levels(position, list), here.levels);
-            int starts = 0, ends = 0;
-            for (std::size_t i = position == 0 ? 0 : listed[position - 1] + 1; i <= actual; ++i)
-                starts = std::max(starts, startOf(all, i));
-            const std::size_t next = position + 1 < axis.count(list) ? listed[position + 1] : all.size();
-            for (std::size_t i = actual; i < next; ++i) ends = std::max(ends, endOf(all, i));
-            ASSERT_EQ(axis.starts(position, list), starts) << position;
-            ASSERT_EQ(axis.ends(position, list), ends) << position;
+            ASSERT_EQ(axis.starts(position, list), startOf(all, listed, position)) << position;
+            ASSERT_EQ(axis.ends(position, list), endOf(all, listed, position)) << position;
             for (int level = 0; level < here.levels; ++level) {
                 ASSERT_EQ(axis.at(position, level, list), here.members[level]);
-                ASSERT_EQ(axis.joined(position, level, list),
-                          level + 1 < here.levels && here.headings[level] == here.headings[level + 1]);
-                const auto isHere = [&](std::size_t each) {
-                    return all[each].levels > level && all[each].headings[level] == here.headings[level];
-                };
-                Span span{position, position};
-                while (span.first > 0 && isHere(listed[span.first - 1])) --span.first;
-                while (span.last + 1 < axis.count(list) && isHere(listed[span.last + 1])) ++span.last;
-                ASSERT_EQ(axis.span(position, level, list), span) << position << " " << level;
+                ASSERT_EQ(axis.joined(position, level, list), isJoined(here, level));
+                ASSERT_EQ(axis.span(position, level, list), spanOf(all, listed, position, level)) << position;
             }
             if (list == List::Current) {
                 ASSERT_EQ(axis.toActual(position), static_cast<Position>(actual));
                 ASSERT_EQ(axis.toShown(static_cast<Position>(actual)), position);
             }
+        }
+    }
+
+    // A view without the positions of which the innermost heading of its own is of one of some levels.
+    void checkView(const Axis& axis, const std::vector<Walked>& all, std::uint32_t withoutLevels) {
+        std::vector<std::size_t> listed;
+        std::vector<Position> positions;
+        Position position = 0;
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            if (all[i].hidden) continue;
+            int level = 0;
+            while (isJoined(all[i], level)) ++level;
+            if ((withoutLevels >> level & 1) == 0) listed.push_back(i), positions.push_back(position);
+            ++position;
+        }
+        const AxisView view(axis, {.withoutLevels = withoutLevels});
+        ASSERT_EQ(view.count(), static_cast<Position>(listed.size()));
+        for (Position index = 0; index < view.count(); ++index) {
+            const Walked& here = all[listed[index]];
+            ASSERT_EQ(view.position(index), positions[index]);
+            ASSERT_EQ(view.index(positions[index]), index);
+            ASSERT_EQ(view.starts(index), std::min(startOf(all, listed, index), here.levels - 1)) << index;
+            ASSERT_EQ(view.ends(index), std::min(endOf(all, listed, index), here.levels - 1)) << index;
+            for (int level = 0; level < here.levels; ++level)
+                ASSERT_EQ(view.span(index, level), spanOf(all, listed, index, level)) << index << " " << level;
         }
     }
 
@@ -195,6 +236,7 @@ TEST_F(AxisTest, AgreesWithAWalkOverAllPositions) {
         ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Actual));
         ASSERT_NO_FATAL_FAILURE(check(axis, all, List::Current));
         ASSERT_NO_FATAL_FAILURE(checkNext(axis, all));
+        ASSERT_NO_FATAL_FAILURE(checkView(axis, all, round % 8));
     }
 }
 

@@ -1,0 +1,364 @@
+#include "client/grid/categorysets.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "client/grid/editor.h"
+#include "client/grid/gridstate.h"
+#include "client/queries/queries.h"
+
+namespace grid {
+
+namespace {
+
+using Node = MemberTree::Node;
+
+// Where a set stands: siblings one behind the other, its calculations among them.
+struct Standing {
+    AxisId axis = AxisId::Rows;
+    int block = -1, group = -1;
+    Node first = 0, end = 0;
+    std::uint32_t depth = 0;
+};
+
+Standing find(const GridState& state, int set) {
+    Standing found;
+    for (const Axis& axis : state.axes)
+        axis.forEachMember([&](const Axis::Home& home) {
+            const MemberTree& tree = *axis.group(home).tree;
+            if (state.members[tree.member(home.node)].set != set) return;
+            if (found.block < 0)
+                found = {axis.id(), home.block,          home.group,
+                         home.node, tree.end(home.node), static_cast<std::uint32_t>(tree.depthOf(home.node))};
+            else
+                found.end = std::max(found.end, tree.end(home.node));
+        });
+    return found;
+}
+
+// Those of several levels stand below each other.
+Outline outlineOf(const cube::Found& found) {
+    Outline outline;
+    const std::unordered_set<QmdsId> all(found.ids.begin(), found.ids.end());
+    std::unordered_map<QmdsId, std::vector<QmdsId>> below;
+    std::vector<QmdsId> tops;
+    for (std::size_t i = 0; i < found.ids.size(); ++i) {
+        const QmdsId parent = i < found.parents.size() ? found.parents[i] : 0;
+        (parent != found.ids[i] && all.contains(parent) ? below[parent] : tops).push_back(found.ids[i]);
+    }
+    const auto add = [&](const auto& self, const std::vector<QmdsId>& ids, std::uint32_t depth) -> void {
+        for (const QmdsId id : ids) {
+            outline.push_back({id, 0, depth});
+            if (const auto children = below.find(id); children != below.end()) self(self, children->second, depth + 1);
+        }
+    };
+    add(add, tops, 1);
+    return outline;
+}
+
+}  // namespace
+
+// ---- Which there are
+
+CategorySet* CategorySets::byNumber(int number) {
+    const auto found = std::ranges::find(state_.sets, number, &CategorySet::number);
+    return number == 0 || found == state_.sets.end() ? nullptr : &*found;
+}
+
+const CategorySet* CategorySets::at(Place place) const {
+    const Axis& axis = state_.axis(place.axis);
+    const Axis::Home home = axis.home(place.position, place.level);
+    const int number = home ? axis.own(home).set : 0;
+    const auto found = std::ranges::find(state_.sets, number, &CategorySet::number);
+    return number == 0 || found == state_.sets.end() ? nullptr : &*found;
+}
+
+const CategorySet* CategorySets::current() const {
+    for (const Place& place : state_.current)
+        if (place.position != NoPosition) return at(place);
+    return nullptr;
+}
+
+std::vector<const CategorySet*> CategorySets::of(int query) const {
+    std::vector<const CategorySet*> sets;
+    for (const CategorySet& each : state_.sets)
+        if (each.query == query) sets.push_back(&each);
+    return sets;
+}
+
+AxisId CategorySets::axisOf(const CategorySet& set) const {
+    return grid::find(state_, set.number).axis;
+}
+
+std::vector<const CategorySet*> CategorySets::on(AxisId axis) const {
+    std::vector<const CategorySet*> sets;
+    for (const CategorySet& each : state_.sets)
+        if (axisOf(each) == axis) sets.push_back(&each);
+    return sets;
+}
+
+std::vector<MemberId> CategorySets::membersOf(const CategorySet& set) const {
+    std::vector<MemberId> members;
+    const Standing standing = grid::find(state_, set.number);
+    if (standing.block < 0) return members;
+    const MemberTree& tree = *state_.axis(standing.axis).content().blocks[standing.block][standing.group].tree;
+    for (Node node = standing.first; node < standing.end; ++node)
+        if (tree.category(node) != 0) members.push_back(tree.member(node));
+    return members;
+}
+
+std::vector<const CategorySet*> CategorySets::selected(const Selection& selection) const {
+    std::vector<const CategorySet*> sets;
+    for (const CategorySet& each : state_.sets) {
+        const AxisId axis = axisOf(each);
+        const std::vector<MemberId> members = membersOf(each);
+        if (!members.empty() && std::ranges::all_of(members, [&](MemberId id) {
+                return selection.has(MemberRef{axis, id});
+            }))
+            sets.push_back(&each);
+    }
+    return sets;
+}
+
+std::vector<const CategorySet*> CategorySets::withSelectedCalculations(const Selection& selection) const {
+    std::vector<const CategorySet*> sets;
+    for (const CategorySet& each : state_.sets) {
+        const AxisId axis = axisOf(each);
+        if (std::ranges::any_of(each.calculations, [&](const auto& calculation) {
+                return selection.has(MemberRef{axis, calculation.member});
+            }))
+            sets.push_back(&each);
+    }
+    return sets;
+}
+
+// ---- Placing
+
+std::optional<Outline> CategorySets::find(const CategorySet& set, bool runAgain) {
+    const auto key = static_cast<queries::Key>(set.query);
+    const queries::SavedQuery* query = state_.queries == nullptr ? nullptr : state_.queries->find(key);
+    if (query == nullptr || !state_.queries->isComplete(key)) return {};
+    if (runAgain || !query->found) state_.queries->run(key);
+    return outlineOf(*query->found);
+}
+
+Outcome CategorySets::insert(Place place, int query, Insert how) {
+    if (state_.mode != Mode::Reporter) return Outcome::Refused;
+    CategorySet set;
+    set.query = query;
+    for (const CategorySet& each : state_.sets) set.number = std::max(set.number, each.number);
+    ++set.number;
+    std::optional<Outline> members = find(set, false);
+    if (!members) return Outcome::NoTarget;
+    const bool isSearch =
+        std::holds_alternative<queries::FindQuery>(state_.queries->find(static_cast<queries::Key>(query))->definition);
+    if (members->empty() && isSearch) return Outcome::Refused;
+    if (members->empty()) members->push_back({});  // it keeps its place
+    Member own;
+    own.set = set.number;
+    MemberId last = 0;
+    for (MemberTree::Entry& entry : *members)
+        last = entry.member = last == 0 ? state_.members.add(own) : state_.members.addLike(last);
+    const Outcome outcome = Editor(state_).insertMembers(place, *members, how);
+    if (outcome == Outcome::Done) state_.sets.push_back(std::move(set));
+    return outcome;
+}
+
+// A category that has left the cube may have come back under another code, with its name.
+MemberId CategorySets::keptByName(const CategorySet& set, QmdsId category) const {
+    for (const CategorySet::Kept& each : set.kept) {
+        if (category == 0 || state_.pool.id(each.category) != 0) continue;
+        const auto name = state_.pool.find(each.category);
+        const cube::Category found = state_.cube.category(category);
+        if (found.label() == name.code && found.dimension().code() == state_.pool.name(name.dimension))
+            return each.member;
+    }
+    return 0;
+}
+
+// Members that were there keep their numbers, and so all that they have of their own.
+Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
+    const Standing standing = grid::find(state_, set.number);
+    if (standing.block < 0) return Outcome::NoMember;
+    AxisContent content = state_.axis(standing.axis).content();
+    Group& group = content.blocks[standing.block][standing.group];
+    std::unordered_map<QmdsId, MemberId> known;
+    for (Node node = standing.first; node < standing.end; ++node)
+        if (group.tree->category(node) != 0) known.emplace(group.tree->category(node), group.tree->member(node));
+    for (const CategorySet::Kept& each : set.kept)
+        if (const QmdsId category = state_.pool.id(each.category); category != 0) known.emplace(category, each.member);
+    Member own = set.common;
+    own.set = set.number;
+    if (members.empty()) members.push_back({});
+    MemberId last = 0;
+    for (MemberTree::Entry& entry : members) {
+        const auto before = known.find(entry.category);
+        const MemberId namesake = before == known.end() ? keptByName(set, entry.category) : 0;
+        if (before != known.end())
+            entry.member = before->second;
+        else if (namesake != 0)
+            entry.member = namesake;
+        else
+            last = entry.member = last == 0 ? state_.members.add(own) : state_.members.addLike(last);
+    }
+    set.kept.clear();
+    Outline outline = group.tree->outline();
+    outline.erase(outline.begin() + standing.first, outline.begin() + standing.end);
+    insertEntries(outline, standing.first, standing.depth, members);
+    setOutline(group, std::move(outline));
+    if (!state_.replace(standing.axis, std::move(content))) return Outcome::TooLarge;
+    remakeCalculations(set);
+    return Outcome::Done;
+}
+
+// ---- Calculations over all members
+
+Outcome CategorySets::addCalculation(const CategorySet& given, const CalculationRequest& request) {
+    CategorySet* set = byNumber(given.number);
+    if (set == nullptr) return Outcome::NoTarget;
+    Member own;
+    own.set = set->number;
+    own.label = request.label;
+    set->calculations.push_back({request, state_.members.add(own)});
+    set->calculations.back().request.members.clear();
+    remakeCalculations(*set);
+    if (state_.members[set->calculations.back().member].expression != 0) return Outcome::Done;
+    set->calculations.pop_back();
+    return Outcome::Refused;
+}
+
+// Each one keeps its number and what it has of its own; only its formula is new.
+void CategorySets::remakeCalculations(CategorySet& set) {
+    if (set.calculations.empty()) return;
+    const Standing standing = grid::find(state_, set.number);
+    AxisContent content = state_.axis(standing.axis).content();
+    Group& group = content.blocks[standing.block][standing.group];
+    Outline outline = group.tree->outline(), calculations;
+    const auto isOld = [&](const MemberTree::Entry& entry) {
+        return std::ranges::any_of(set.calculations, [&](const auto& each) { return each.member == entry.member; });
+    };
+    std::vector<MemberRef> members;
+    std::size_t end = standing.first;
+    for (std::size_t place = standing.first; place < standing.end; place = subtreeEnd(outline, place)) {
+        if (isOld(outline[place])) continue;
+        if (outline[place].category != 0) members.push_back({standing.axis, outline[place].member});
+        end = subtreeEnd(outline, place);
+    }
+    std::erase_if(outline, isOld);
+    for (CategorySet::Calculation& each : set.calculations) {
+        CalculationRequest request = each.request;
+        request.members = members;
+        const std::vector<NewCalculation> made =
+            members.empty() ? std::vector<NewCalculation>() : state_.calculations->make(request);
+        if (made.empty()) continue;  // until the set has members again
+        state_.members.edit(each.member, [&](Member& own) {
+            own.expression = made.front().expression;
+            own.name = made.front().label;
+        });
+        calculations.push_back({0, each.member, 1});
+    }
+    insertEntries(outline, std::min(end, outline.size()), standing.depth, calculations);
+    setOutline(group, std::move(outline));
+    (void)state_.replace(standing.axis, std::move(content));
+}
+
+// ---- Running again, breaking, removing
+
+Outcome CategorySets::rerun(int query) {
+    bool isFirst = true, any = false;
+    for (const int number : numbersOf(query)) {
+        CategorySet* set = byNumber(number);
+        std::optional<Outline> members = find(*set, std::exchange(isFirst, false));
+        if (!members) return Outcome::NoTarget;
+        if (const Outcome outcome = replaceMembers(*set, std::move(*members)); outcome != Outcome::Done) return outcome;
+        any = true;
+    }
+    return any ? Outcome::Done : Outcome::NoTarget;
+}
+
+std::vector<int> CategorySets::numbersOf(int query) const {
+    std::vector<int> numbers;
+    for (const CategorySet* each : of(query)) numbers.push_back(each->number);
+    return numbers;
+}
+
+Outcome CategorySets::breakUp(const CategorySet& set) {
+    const int number = set.number;
+    return mayChange({&number, 1}) ? Outcome::Done : Outcome::Refused;
+}
+
+Outcome CategorySets::breakUp(int query) {
+    const std::vector<int> numbers = numbersOf(query);
+    if (numbers.empty()) return Outcome::NoTarget;
+    return mayChange(numbers) ? Outcome::Done : Outcome::Refused;
+}
+
+Outcome CategorySets::remove(const CategorySet& set) {
+    const Standing standing = grid::find(state_, set.number);
+    if (standing.block < 0) return Outcome::NoMember;
+    AxisContent content = state_.axis(standing.axis).content();
+    Group& group = content.blocks[standing.block][standing.group];
+    Outline outline = group.tree->outline();
+    outline.erase(outline.begin() + standing.first, outline.begin() + standing.end);
+    setOutline(group, std::move(outline));
+    dropEmptyGroups(content);
+    std::erase_if(state_.sets, [number = set.number](const CategorySet& each) { return each.number == number; });
+    return state_.replace(standing.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
+}
+
+Outcome CategorySets::remove(int query) {
+    const std::vector<int> numbers = numbersOf(query);
+    for (const int number : numbers)
+        if (const Outcome outcome = remove(*byNumber(number)); outcome != Outcome::Done) return outcome;
+    return numbers.empty() ? Outcome::NoTarget : Outcome::Done;
+}
+
+bool CategorySets::mayChange(std::span<const int> sets) {
+    for (const int number : sets)
+        if (const CategorySet* set = byNumber(number); set != nullptr && !state_.host.mayBreak(*set)) return false;
+    std::vector<MemberId> members;
+    for (const Axis& axis : state_.axes)
+        axis.forEachMember([&](const Axis::Home& home) {
+            const int set = axis.own(home).set;
+            if (set != 0 && std::ranges::find(sets, set) != sets.end()) members.push_back(axis.member(home));
+        });
+    if (!members.empty()) state_.about(Effect::Looks);
+    state_.members.edit(members, [](Member& own) { own.set = 0; });
+    std::erase_if(state_.sets,
+                  [&](const CategorySet& each) { return std::ranges::find(sets, each.number) != sets.end(); });
+    return true;
+}
+
+// Undo texts have the members themselves. Their calculations stand there in the order of the list.
+bool CategorySets::linkCalculations(CategorySet& set) {
+    const Standing standing = grid::find(state_, set.number);
+    if (standing.block < 0) return false;
+    const MemberTree& tree = *state_.axis(standing.axis).content().blocks[standing.block][standing.group].tree;
+    auto next = set.calculations.begin();
+    bool anyMember = false;
+    for (Node node = standing.first; node < standing.end; ++node) {
+        anyMember = anyMember || tree.category(node) != 0;
+        if (state_.members[tree.member(node)].expression != 0 && next != set.calculations.end())
+            next++->member = tree.member(node);
+    }
+    return anyMember;
+}
+
+std::vector<int> CategorySets::fillPlaces() {
+    std::vector<int> failed;
+    for (std::size_t i = 0; i < state_.sets.size(); ++i) {
+        CategorySet& set = state_.sets[i];
+        if (linkCalculations(set)) continue;
+        try {
+            std::optional<Outline> members = find(set, false);
+            if (members && replaceMembers(set, std::move(*members)) == Outcome::Done) continue;
+        } catch (const cube::CubeError& error) {
+            if (error.cause == cube::Cause::Cancelled) throw;
+        }
+        failed.push_back(set.query);
+    }
+    return failed;
+}
+
+}  // namespace grid
