@@ -1,0 +1,200 @@
+#include "client/formats/calculations/calculator.h"
+
+#include <algorithm>
+
+#include "client/formats/calculations/cellprogram.h"
+#include "client/formats/calculations/expressionxml.h"
+#include "dataserver/util/summary.h"
+
+namespace formats {
+
+namespace {
+
+constexpr int MostLevels = 100;  // of calculations that refer to others; a ring has more
+
+}  // namespace
+
+using grid::Axis;
+using grid::AxisId;
+using grid::PoolNumber;
+using grid::Position;
+
+// ---- What is known of an expression
+
+Calculator::Known& Calculator::known(PoolNumber expression) {
+    const auto bytes = report_.pool().bytes(expression);
+    const auto [place, isNew] = known_.try_emplace(expression);
+    Known& known = place->second;
+    // Another report text may have given the number to another calculation.
+    if (!isNew && std::ranges::equal(known.bytes, bytes)) return known;
+    known.bytes.assign(bytes.begin(), bytes.end());
+    known.tree = bytes.empty() ? ExpressionTree() : readExpression(bytes);
+    known.isFacing = true;
+    known.facts = grid::ExpressionFacts(factsOf(known.tree));
+    known.isFacing = false;
+    return known;
+}
+
+const ExpressionTree& Calculator::tree(PoolNumber expression) {
+    return known(expression).tree;
+}
+
+const ExpressionTree& Calculator::resolved(const ExpressionTree& tree) {
+    const ExpressionTree* at = &tree;
+    for (int level = 0; level < MostLevels && at->token == Token::Expression; ++level)
+        at = &this->tree(at->references.front());
+    return *at;
+}
+
+Type Calculator::typeOf(const ExpressionTree& tree) {
+    if (tree.token != Token::Expression) return tree.info().type;
+    const auto bytes = report_.pool().bytes(tree.references.front());
+    return bytes.empty() ? Type::None : static_cast<Type>(bytes.front());
+}
+
+QmdsId Calculator::dimensionOf(const ExpressionTree& tree) {
+    const ExpressionTree* at = &resolved(tree);
+    for (int level = 0; level < MostLevels && at->references.empty(); ++level) {
+        if (at->operands.empty()) return 0;
+        at = &resolved(at->operands.front());
+    }
+    return at->references.empty() ? 0 : report_.cube().category(idOf(at->references.front())).dimension().id();
+}
+
+// ---- Cells
+
+// In an Explorer report a member's own category is enough; in a Reporter report those above it narrow it.
+CellTerms Calculator::termsAt(const CellPlace& place) {
+    CellTerms terms;
+    std::vector<Axis::Home> leaves;
+    for (const AxisId id : grid::allAxes) {
+        const Axis& axis = report_.axis(id);
+        axis.leavesAt(place.on(id), grid::List::Actual, leaves);
+        for (const Axis::Home& leaf : leaves) {
+            const grid::Group& group = axis.group(leaf);
+            QmdsId below = 0;
+            for (Axis::Home at = leaf; at.node != grid::MemberTree::NoNode;
+                 at.node = group.owner != 0 ? grid::MemberTree::NoNode : group.tree->parent(at.node)) {
+                const QmdsId category = axis.category(at);
+                if (category != 0) {
+                    if (category != below)
+                        terms.coordinates.push_back(
+                            {{category}, report_.cube().category(category).dimension().id(), id});
+                    below = category;
+                    continue;
+                }
+                const grid::Member& own = axis.own(at);
+                const ExpressionTree& tree = this->tree(own.expression);
+                terms.add({&tree, static_cast<Type>(known(own.expression).bytes.front()), id, dimensionOf(tree),
+                           own.precedence, facts(own.expression).isRank()});
+            }
+        }
+    }
+    return terms;
+}
+
+grid::CellProgram Calculator::program(Position row, Position column, Position layer, std::vector<std::uint8_t>& bytes) {
+    const CellPlace place{row, column, layer};
+    return appendProgram(*this, place, termsAt(place), bytes);
+}
+
+QmdsValue Calculator::gridValue(PoolNumber expression, AxisId id, const CellPlace& place) const {
+    CellPlace there = place;
+    there.on(id) = report_.axis(id).findActual(expression);
+    QmdsValue value = QmdsValue::absent(qmds::State::Missing);
+    if (there.row >= 0 && there.column >= 0)
+        report_.cells().read({there.row, there.row}, {there.column, there.column}, {&value, 1}, grid::List::Actual);
+    return value;
+}
+
+// ---- Running totals
+
+namespace {
+
+// Whether two positions differ only in members that stand beside each other.
+bool areNeighbours(const std::vector<Axis::Home>& a, const std::vector<Axis::Home>& b, const Axis& axis) {
+    if (a.size() != b.size() || a.empty() || a.front().block != b.front().block) return false;
+    for (std::size_t i = 0; i + 1 < a.size(); ++i)
+        if (a[i].node != b[i].node) return false;
+    const grid::MemberTree& tree = *axis.group(a.back()).tree;
+    return tree.parent(a.back().node) == tree.parent(b.back().node);
+}
+
+}  // namespace
+
+// Whether a category or calculation is the other axis' member.
+bool Calculator::stands(const ExpressionTree& member, const CellTerms& terms, AxisId axis) {
+    const ExpressionTree& tree = resolved(member);
+    const auto isIt = [&](const Coordinate& each) {
+        return each.axis == axis && tree.token == Token::Reference && each.ids.front() == idOf(tree.references.front());
+    };
+    return std::ranges::any_of(terms.coordinates, isIt) ||
+           std::ranges::any_of(terms.calculations, [&](const Calculation& each) { return each.tree == &tree; });
+}
+
+Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calculation, const ExpressionTree& value,
+                                                  const CellPlace& place, const ExpressionTree* except) {
+    const AxisId id = acrossFrom(calculation.axis);
+    const Axis& axis = report_.axis(id);
+    std::vector<Axis::Home> here, there;
+    axis.leavesAt(place.on(id), grid::List::Actual, here);
+    std::vector<Position> positions;
+    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
+    for (Position each = 0; each < axis.count(grid::List::Actual); ++each) {
+        if (!axis.canHaveOrdinal(each)) continue;
+        axis.leavesAt(each, grid::List::Actual, there);
+        if (!isExplorer || areNeighbours(here, there, axis)) positions.push_back(each);
+    }
+
+    support::ByteWriter key;
+    for (const Position part : {static_cast<Position>(calculation.axis), place.on(calculation.axis), place.layer,
+                                positions.empty() ? grid::NoPosition : positions.front()})
+        key.put<Position>(part);
+    key.putBytes(bytesOf(value, report_.pool()));
+    if (except != nullptr) key.putBytes(bytesOf(*except, report_.pool()));
+    RunningTotal& total = runningTotals_[std::string(key.bytes().begin(), key.bytes().end())];
+    if (total.version == axis.version() && !total.sums.empty()) return total;
+
+    total = {axis.version(), {}};
+    std::vector<std::uint8_t> programs;
+    std::vector<std::size_t> asked;
+    for (const Position position : positions) {
+        CellPlace at = place;
+        at.on(id) = position;
+        CellTerms terms = termsAt(at);
+        if (except != nullptr && stands(*except, terms, id)) continue;
+        for (Calculation& each : terms.calculations)
+            if (each.tree == calculation.tree && each.axis == calculation.axis) each.tree = &value;
+        total.sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
+        if (appendProgram(*this, at, std::move(terms), programs) == grid::CellProgram::Program)
+            asked.push_back(total.sums.size() - 1);
+    }
+    const auto values = report_.cube().values(programs, static_cast<std::uint32_t>(asked.size()));
+    for (std::size_t i = 0; i < asked.size(); ++i) total.sums[asked[i]].second = values[i];
+    qmds::Summary sum(qmds::RollupKind::Sum);
+    for (auto& [position, each] : total.sums) {
+        sum.add(each);
+        each = sum.value();
+    }
+    return total;
+}
+
+QmdsValue Calculator::runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
+                                   const ExpressionTree* except) {
+    const auto& sums = totalsAlong(calculation, value, place, except).sums;
+    const Position position = place.on(acrossFrom(calculation.axis));
+    const auto found = std::ranges::find(sums, position, &std::pair<Position, QmdsValue>::first);
+    return found == sums.end() ? QmdsValue::absent(qmds::State::Missing) : found->second;
+}
+
+// ---- Files
+
+void Calculator::write(pugi::xml_node catExp, PoolNumber expression) {
+    writeExpression(tree(expression), catExp, report_.pool());
+}
+
+std::vector<std::uint8_t> Calculator::read(pugi::xml_node catExp, const NumberOf& numberOf) {
+    return bytesOf(readExpression(catExp, numberOf), report_.pool());
+}
+
+}  // namespace formats

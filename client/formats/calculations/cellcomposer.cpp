@@ -1,0 +1,156 @@
+#include "client/formats/calculations/cellcomposer.h"
+
+#include <algorithm>
+
+namespace formats {
+
+using grid::CellProgram;
+
+CellProgram CellComposer::compose(CellTerms terms) {
+    terms_ = std::move(terms);
+    if (!terms_.canMeet()) return CellProgram::Missing;
+    composeNext(0);
+    return result_;
+}
+
+void CellComposer::composeNext(std::size_t index) {
+    if (index < terms_.calculations.size())
+        compose(*terms_.calculations[index].tree, index);
+    else
+        output_.cell(terms_.coordinates);
+}
+
+void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
+    // Beyond these a report is damaged: calculations refer to each other in a ring, or double at each step.
+    constexpr int mostLevels = 100, mostSteps = 100'000;
+    if (depth_ == mostLevels || ++steps_ > mostSteps) result_ = CellProgram::Error;
+    if (result_ == CellProgram::Error) return;
+    ++depth_;
+    switch (tree.token) {
+        case Token::Constant:
+            output_.number(QmdsValue::float64(tree.constant));
+            break;
+        case Token::Reference:
+        case Token::Group:
+            composeAt(tree.references, tree.token == Token::Group, index);
+            break;
+        case Token::Expression:
+            composeReferred(tree.references.front(), index);
+            break;
+        case Token::Intersection:
+            composeMeeting(tree, index);
+            break;
+        case Token::PercentOfBase:
+        case Token::Growth:
+            composeParts(tree, index);
+            break;
+        case Token::Accumulate:
+        case Token::CumulativePercent:
+            composeRunningTotal(tree, index);
+            break;
+        case Token::Rank:
+        case Token::Forecast:
+        case Token::Nothing:
+            result_ = CellProgram::Error;
+            break;
+        default:
+            output_.begin(tree.token);
+            for (std::size_t i = 0; i < tree.operands.size(); ++i) {
+                compose(tree.operands[i], index);
+                output_.operand(tree.token, i);
+            }
+            output_.end(tree.token);
+    }
+    --depth_;
+}
+
+// Ranks and forecasts are the grid's.
+void CellComposer::composeReferred(grid::PoolNumber expression, std::size_t index) {
+    const ExpressionTree& tree = calculator_.tree(expression);
+    if (tree.token == Token::Rank || tree.token == Token::Forecast)
+        output_.number(calculator_.gridValue(expression, terms_.calculations[index].axis, place_));
+    else
+        compose(tree, index);
+}
+
+void CellComposer::composeAt(const std::vector<grid::PoolNumber>& references, bool asOne, std::size_t index) {
+    const std::size_t before = terms_.coordinates.size();
+    const grid::AxisId axis = terms_.calculations[index].axis;
+    const cube::Cube& cube = calculator_.report().cube();
+    for (const grid::PoolNumber reference : references) {
+        const QmdsId id = calculator_.idOf(reference);
+        if (id == 0) result_ = CellProgram::Missing;
+        if (asOne && terms_.coordinates.size() > before)
+            terms_.coordinates.back().ids.push_back(id);
+        else
+            terms_.coordinates.push_back({{id}, cube.category(id).dimension().id(), axis});
+    }
+    composeNext(index + 1);
+    terms_.coordinates.resize(before);
+}
+
+// Where several calculations of one member meet, each is one of the cell's.
+void CellComposer::composeMeeting(const ExpressionTree& tree, std::size_t index) {
+    const std::vector<Calculation> before = terms_.calculations;
+    for (const ExpressionTree& operand : tree.operands) {
+        Calculation calculation = before[index];
+        calculation.tree = &operand;
+        calculation.type = calculator_.typeOf(operand);
+        calculation.dimension = calculator_.dimensionOf(operand);
+        terms_.add(calculation, index + 1);
+    }
+    composeNext(index + 1);
+    terms_.calculations = before;
+}
+
+void CellComposer::composeParts(const ExpressionTree& tree, std::size_t index) {
+    const ExpressionTree &first = tree.operands[0], &second = tree.operands[1];
+    output_.begin(tree.token);
+    if (tree.token == Token::PercentOfBase) {
+        compose(first, index);
+        output_.operand(tree.token, 0);
+        composeAtBase(first, second, index);
+        output_.operand(tree.token, 1);
+    } else {
+        const ExpressionTree* operands[] = {&second, &first, &first};  // from earlier to later
+        for (std::size_t i = 0; i < std::size(operands); ++i) {
+            compose(*operands[i], index);
+            output_.operand(tree.token, i);
+        }
+    }
+    output_.end(tree.token);
+}
+
+// The value where the base stands in the place of the other axis' member of its dimension.
+void CellComposer::composeAtBase(const ExpressionTree& value, const ExpressionTree& base, std::size_t index) {
+    const CellTerms before = terms_;
+    const grid::AxisId own = terms_.calculations[index].axis;
+    const QmdsId dimension = calculator_.dimensionOf(base);
+    const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };
+    std::erase_if(terms_.coordinates, isReplaced);
+    const auto behind = terms_.calculations.begin() + static_cast<std::ptrdiff_t>(index) + 1;
+    terms_.calculations.erase(std::remove_if(behind, terms_.calculations.end(), isReplaced), terms_.calculations.end());
+    terms_.add({&base, calculator_.typeOf(base), acrossFrom(own), dimension}, index + 1);
+    compose(value, index);
+    terms_ = before;
+}
+
+// It enters as a number, which only a calculation that is worked out last can do.
+void CellComposer::composeRunningTotal(const ExpressionTree& tree, std::size_t index) {
+    const Calculation calculation = terms_.calculations[index];
+    if (index != 0 || calculation.axis == grid::AxisId::Layers) {
+        result_ = CellProgram::Missing;
+        return;
+    }
+    const bool isPercent = tree.token == Token::CumulativePercent;
+    const ExpressionTree* except = isPercent && tree.leavesBaseOut ? &tree.operands[1] : nullptr;
+    if (isPercent) output_.begin(tree.token);
+    output_.number(calculator_.runningTotal(calculation, tree.operands[0], place_, except));
+    if (!isPercent) return;
+    output_.operand(tree.token, 0);
+    composeAtBase(tree.operands[0], tree.operands[1], index);
+    output_.operand(tree.token, 1);
+    output_.end(tree.token);
+}
+
+}  // namespace formats

@@ -1,0 +1,65 @@
+#include "client/formats/calculations/cellprogram.h"
+
+#include "client/support/bytes.h"
+
+namespace formats {
+
+using qmds::Opcode;
+
+void ProgramOutput::cell(const std::vector<Coordinate>& coordinates) {
+    for (const Coordinate& coordinate : coordinates) {
+        const bool isOne = coordinate.ids.size() == 1;
+        for (const QmdsId id : coordinate.ids) {
+            put(isOne ? Opcode::Domain : Opcode::RollupGroup);
+            support::append(bytes_, id);
+        }
+        if (!isOne) put(Opcode::EndRollupGroup);
+    }
+    put(Opcode::Query);
+}
+
+void ProgramOutput::number(const QmdsValue& value) {
+    put(Opcode::PushNumber);
+    support::append(bytes_, value);
+}
+
+// An average divides the sum by a counter that goes up with each argument.
+void ProgramOutput::begin(Token operation) {
+    if (operation != Token::Average) return;
+    put(Opcode::OpenCounter);
+    number(QmdsValue::float64(0));
+}
+
+void ProgramOutput::operand(Token operation, std::size_t index) {
+    if (operation == Token::Average) {
+        put(Opcode::Add);
+        put(Opcode::IncrementCounter);
+    } else if (operation == Token::Growth) {  // (later - earlier) / |earlier|
+        constexpr Opcode opcodes[] = {Opcode::Noop, Opcode::Subtract, Opcode::Magnitude};
+        if (index > 0) put(opcodes[index]);
+    } else if (index > 0 && infoOf(operation)->shape == Shape::Chain) {
+        put(infoOf(operation)->opcode);
+    }
+}
+
+void ProgramOutput::end(Token operation) {
+    if (operation == Token::Average) put(Opcode::Swap);
+    if (operation == Token::Negate)
+        put(Opcode::Negate);
+    else if (infoOf(operation)->shape != Shape::Chain)
+        put(Opcode::Divide);
+}
+
+grid::CellProgram appendProgram(Calculator& calculator, const CellPlace& place, CellTerms terms,
+                                std::vector<std::uint8_t>& bytes) {
+    const std::size_t before = bytes.size();
+    ProgramOutput output(bytes);
+    const grid::CellProgram result = CellComposer(calculator, place, output).compose(std::move(terms));
+    if (result == grid::CellProgram::Program)
+        bytes.push_back(static_cast<std::uint8_t>(Opcode::End));
+    else
+        bytes.resize(before);
+    return result;
+}
+
+}  // namespace formats

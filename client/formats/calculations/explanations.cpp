@@ -1,0 +1,140 @@
+// What a calculated cell is made of, in words:
+//
+//     Filter:       Channels , Revenue
+//     Value:        10
+//     Calculation:  ([Drinks, 2025] = 60 + [Bread, 2025] = 60) / ([Drinks, 2024] = 6 + [Bread, 2024] = 6)
+#include <algorithm>
+#include <set>
+
+#include "client/formats/calculations/cellprogram.h"
+#include "client/grid/valuetext.h"
+#include "client/support/texts/texts.h"
+#include "platform/text/text.h"
+
+namespace formats {
+
+namespace {
+
+using support::TextId;
+
+using grid::AxisId;
+
+constexpr std::size_t MostText = 32767;
+
+struct Written {
+    Token operation;
+    TextId text;
+    int precedence;  // an operand that doesn't bind more strongly stands in brackets
+    const char* joint = ", ";
+};
+constexpr Written operations[] = {
+    {Token::Add, TextId::PlusSign, 1},       {Token::Subtract, TextId::MinusSign, 1},
+    {Token::Multiply, TextId::TimesSign, 2}, {Token::Divide, TextId::DivisionSign, 2},
+    {Token::Power, TextId::PowerSign, 3},    {Token::Negate, TextId::NegativeSign, 5},
+    {Token::Average, TextId::AverageOf, 6},  {Token::Maximum, TextId::MaximumOf, 6},
+    {Token::Minimum, TextId::MinimumOf, 6},  {Token::Percent, TextId::PercentOf, 2},
+    {Token::Share, TextId::ShareOf, 2, ","}, {Token::PercentOfBase, TextId::PercentOf, 2},
+    {Token::Growth, TextId::GrowthOf, 2},    {Token::CumulativePercent, TextId::PercentOf, 2},
+};
+bool isInfix(Token operation) {
+    return operation == Token::Add || operation == Token::Subtract || operation == Token::Multiply ||
+           operation == Token::Divide || operation == Token::Power;
+}
+
+// Puts the cells' values in when all are known, in one question to the cube.
+class Explanation : public CellOutput {
+  public:
+    explicit Explanation(const cube::Cube& cube) : cube_(cube), program_(cells_) {}
+
+    void cell(const std::vector<Coordinate>& coordinates) override {
+        std::string names;
+        for (const Coordinate& coordinate : coordinates) {
+            std::string labels;
+            for (const QmdsId id : coordinate.ids)
+                labels += (labels.empty() ? "" : ", ") + std::string(cube_.category(id).label());
+            names +=
+                (names.empty() ? "" : ", ") + (coordinate.ids.size() == 1 ? labels : text(TextId::RollupOf, {labels}));
+            dimensions.insert(coordinate.dimension);
+        }
+        program_.cell(coordinates);
+        cells_.push_back(static_cast<std::uint8_t>(qmds::Opcode::End));
+        ++count_;
+        operands_.push_back({"[" + names + "] = " + Place, Strongest});
+    }
+    void number(const QmdsValue& value) override { operands_.push_back({grid::valueText(value), 5}); }
+    void begin(Token) override { begins_.push_back(operands_.size()); }
+    void operand(Token operation, std::size_t index) override {
+        // The base of a growth was named already.
+        if (operation == Token::Growth && index == 2) operands_.pop_back();
+    }
+    void end(Token operation) override {
+        const Written& written = *std::ranges::find(operations, operation, &Written::operation);
+        const std::size_t first = begins_.back();
+        begins_.pop_back();
+        const auto wrapped = [&](const Operand& operand, int precedence) {
+            return operand.precedence > precedence ? operand.text : "(" + operand.text + ")";
+        };
+        std::string joined;
+        for (std::size_t i = first; i < operands_.size(); ++i) {
+            if (operation == Token::Negate)
+                joined = std::string(text(written.text)) + wrapped(operands_[i], written.precedence);
+            else if (!isInfix(operation))
+                joined += (i == first ? "" : written.joint) + operands_[i].text;
+            else if (i == first)
+                joined = wrapped(operands_[i], written.precedence);
+            else  // A - B - C is (A - B) - C
+                joined = (i > first + 1 && !infoOf(operation)->isAssociative ? "(" + joined + ")" : joined) +
+                         std::string(text(written.text)) + wrapped(operands_[i], written.precedence);
+        }
+        const bool isFunction = !isInfix(operation) && operation != Token::Negate;
+        operands_.resize(first);
+        operands_.push_back({isFunction ? text(written.text, {joined}) : joined, written.precedence});
+    }
+
+    std::string whole() const {
+        const std::vector<QmdsValue> values = cube_.values(cells_, count_);
+        std::string whole;
+        std::size_t next = 0;
+        for (const char letter : operands_.back().text)
+            whole += letter == Place ? grid::valueText(values[next++]) : std::string(1, letter);
+        return whole;
+    }
+
+    std::set<QmdsId> dimensions;
+
+  private:
+    static constexpr char Place = '\1';  // of a value that isn't known yet
+    static constexpr int Strongest = 6;
+    struct Operand {
+        std::string text;
+        int precedence;
+    };
+
+    const cube::Cube& cube_;
+    std::vector<std::uint8_t> cells_;
+    ProgramOutput program_;
+    std::uint32_t count_ = 0;
+    std::vector<Operand> operands_;
+    std::vector<std::size_t> begins_;
+};
+
+}  // namespace
+
+std::string Calculator::explain(grid::Position row, grid::Position column, grid::Position layer) {
+    const CellPlace place{report_.axis(AxisId::Rows).toActual(row), report_.axis(AxisId::Columns).toActual(column),
+                          report_.axis(AxisId::Layers).toActual(layer)};
+    const cube::Cube& cube = report_.cube();
+    Explanation explanation(cube);
+    if (CellComposer(*this, place, explanation).compose(termsAt(place)) != grid::CellProgram::Program)
+        return std::string(text(TextId::CantExplain));
+    std::string filter;
+    for (std::size_t i = 0; i < cube.line().size(); ++i)
+        if (!explanation.dimensions.contains(cube.line().dimension(i).id()))
+            filter += (filter.empty() ? "" : " , ") + cube.line().shown(i).label();
+    QmdsValue value;
+    report_.cells().read({row, row}, {column, column}, {&value, 1}, grid::List::Current, layer);
+    const std::string whole = text(TextId::CellExplanation, {filter, grid::valueText(value), explanation.whole()});
+    return std::string(platform::cutAtCharacter(whole, MostText));
+}
+
+}  // namespace formats

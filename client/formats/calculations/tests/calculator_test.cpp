@@ -1,0 +1,118 @@
+#include "client/formats/calculations/calculator.h"
+
+#include "client/formats/calculations/expressionxml.h"
+#include "client/grid/tests/gridfixture.h"
+
+namespace formats {
+namespace {
+
+using grid::AxisId;
+using grid::CalculationRequest;
+using grid::MemberRef;
+using testing::ElementsAre;
+using Operation = CalculationRequest::Operation;
+
+// Rows Drinks, Bread and All products, columns 2024, 2025 and All years. Sales of 6 and 6 in 2024, ten times that in
+// 2025.
+class CalculatorTest : public grid::GridTest {
+  protected:
+    void SetUp() override {
+        GridTest::SetUp();
+        calculator.emplace(report());
+        report().use(*calculator);
+    }
+
+    MemberRef member(AxisId axis, int position) { return {axis, report().axis(axis).at(position, 0)}; }
+
+    // Puts a calculation behind all others of its axis and gives its position.
+    grid::Position add(AxisId axis, Operation operation, std::vector<int> members, CalculationRequest request = {}) {
+        request.operation = operation;
+        for (const int position : members) request.members.push_back(member(axis, position));
+        grid::Change change(report(), grid::UndoText::DrillDown);
+        std::vector<grid::MemberId> added;
+        EXPECT_EQ(report().edit().addCalculated({axis, members.back(), 0}, request, &added), grid::Outcome::Done);
+        change.done();
+        return added.empty() ? grid::NoPosition : report().axis(axis).next(added.front());
+    }
+    QmdsValue cell(grid::Position row, grid::Position column) {
+        QmdsValue value;
+        report().cells().read({row, row}, {column, column}, {&value, 1});
+        return value;
+    }
+    double number(grid::Position row, grid::Position column) {
+        const QmdsValue value = cell(row, column);
+        EXPECT_TRUE(qmds::isPresent(value.state)) << "state " << static_cast<int>(value.state);
+        return qmds::unpack(value).toDouble();
+    }
+
+    std::optional<Calculator> calculator;
+};
+
+TEST_F(CalculatorTest, CalculatesRowsWithTheirLabels) {
+    const struct {
+        Operation operation;
+        double value;
+        const char* label;
+    } cases[] = {
+        {Operation::Add, 12, "Drinks + Bread"},
+        {Operation::Subtract, 0, "Drinks - Bread"},
+        {Operation::Multiply, 36, "Drinks * Bread"},
+        {Operation::Divide, 1, "Drinks / Bread"},
+        {Operation::Power, 46656, "Drinks ^ Bread"},
+        {Operation::Percent, 1, "Percent(Drinks, Bread)"},
+        {Operation::Minimum, 6, "Minimum(Drinks, Bread)"},
+        {Operation::Maximum, 6, "Maximum(Drinks, Bread)"},
+        {Operation::Average, 6, "Average(Drinks, Bread)"},
+        {Operation::Rollup, 12, "Rollup(Drinks, Bread)"},
+        {Operation::Growth, 0, "Percent Growth(Drinks, Bread)"},
+    };
+    for (const auto& [operation, value, label] : cases) {
+        const grid::Position row = add(AxisId::Rows, operation, {0, 1});
+        EXPECT_EQ(number(row, 0), value) << label;
+        EXPECT_EQ(report().axis(AxisId::Rows).label(member(AxisId::Rows, row).member), label);
+        grid::Change change(report(), grid::UndoText::DrillDown);
+        report().edit().remove(std::vector{member(AxisId::Rows, row)});
+        change.done();
+    }
+}
+
+// The quotient is worked out last, unless the row's precedence is raised.
+TEST_F(CalculatorTest, LetsCalculationsMeet) {
+    const grid::Position ratio = add(AxisId::Columns, Operation::Divide, {1, 0});
+    const grid::Position sum = add(AxisId::Rows, Operation::Add, {0, 1});
+    EXPECT_EQ(number(sum, ratio), 10);
+    EXPECT_EQ(calculator->explain(sum, ratio, -1),
+              "Filter:\tSales\n\nValue:\t10\n\nCalculation:\t([2025, Drinks] = 60 + [2025, Bread] = 60) / "
+              "([2024, Drinks] = 6 + [2024, Bread] = 6)");
+    {
+        grid::Change change(report(), grid::UndoText::DrillDown);
+        report().edit().setPrecedence(member(AxisId::Rows, sum), true);
+        change.done();
+    }
+    EXPECT_EQ(number(sum, ratio), 20);
+}
+
+// Along the years, totals left out.
+TEST_F(CalculatorTest, SumsUpAndCompares) {
+    const grid::PoolNumber first = report().axis(AxisId::Columns).expression(member(AxisId::Columns, 0).member);
+    CalculationRequest ofFirst;
+    ofFirst.second = first;
+    CalculationRequest withoutBase = ofFirst;
+    withoutBase.withoutBase = true;
+    const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
+    EXPECT_EQ(number(total, 0), 6);
+    EXPECT_EQ(number(total, 1), 66);
+    const grid::Position ofBase = add(AxisId::Rows, Operation::PercentOfBase, {0}, ofFirst);
+    EXPECT_EQ(number(ofBase, 0), 1);
+    EXPECT_EQ(number(ofBase, 1), 10);
+    const grid::Position summed = add(AxisId::Rows, Operation::CumulativePercent, {0}, ofFirst);
+    EXPECT_EQ(number(summed, 1), 11);
+    const grid::Position others = add(AxisId::Rows, Operation::CumulativePercent, {0}, withoutBase);
+    EXPECT_EQ(cell(others, 0).state, qmds::State::Missing);
+    EXPECT_EQ(number(others, 1), 10);
+    const grid::Position growth = add(AxisId::Columns, Operation::Growth, {0, 1});
+    EXPECT_EQ(number(0, growth), 9);
+}
+
+}  // namespace
+}  // namespace formats
