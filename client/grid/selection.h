@@ -40,6 +40,9 @@ class Selection {
     // By axis and order of selecting, blanks behind members.
     std::vector<MemberRef> members(AxisId axis) const;
     std::vector<MemberRef> members() const;
+    // What commands work on: each of the lowest selected members, with the selected ones above it behind it. Where
+    // members of several nested groups are selected, each combination of one from each group, the innermost in front.
+    std::vector<std::vector<MemberRef>> operands(AxisId axis) const;
 
   private:
     friend class Grid;

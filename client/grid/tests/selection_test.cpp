@@ -81,5 +81,27 @@ TEST_F(SelectionTest, HoldsMembersWhereverTheyStandUntilTheyLeave) {
     EXPECT_TRUE(selection.isEmpty());
 }
 
+TEST_F(SelectionTest, OperandsBringWhatStandsAboveThem) {
+    edit(UndoText::AddSubset, [](Editor& editor) { return editor.setMode(Mode::Reporter); });
+    edit(UndoText::DrillDown, [](Editor& editor) { return editor.drillDown({AxisId::Rows, 0, 0}); });
+    // Drinks > Tea, Ale, Drinks; Bread; All products
+    const MemberRef drinks = row(0, 1), tea = row(0), ale = row(1), bread = row(3);
+    Selection selection(report());
+    for (const MemberRef& member : {bread, drinks, tea}) selection.select(member);
+    EXPECT_THAT(selection.operands(AxisId::Rows), ElementsAre(ElementsAre(bread), ElementsAre(tea, drinks)));
+
+    edit(UndoText::AddSubset, [](Editor& editor) {
+        return editor.insert({AxisId::Rows, 0, 0}, std::vector<QmdsId>{salescube::Sales, salescube::Costs},
+                             Insert::OutsideAll);
+    });
+    const MemberRef sales = row(0, 2), costs = {AxisId::Rows, rows().at(rows().count() - 1, rows().outermost(0))};
+    selection.clear();
+    for (const MemberRef& member : {tea, costs, ale, sales, drinks}) selection.select(member);
+    EXPECT_THAT(selection.operands(AxisId::Rows),
+                ElementsAre(ElementsAre(tea, drinks, costs), ElementsAre(ale, drinks, costs),
+                            ElementsAre(tea, drinks, sales), ElementsAre(ale, drinks, sales)));
+    EXPECT_THAT(selection.operands(AxisId::Columns), IsEmpty());
+}
+
 }  // namespace
 }  // namespace grid
