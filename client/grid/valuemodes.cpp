@@ -2,19 +2,14 @@
 #include <map>
 
 #include "client/grid/cellreader.h"
-#include "client/grid/totals.h"
+#include "client/grid/valuemodes.h"
 #include "dataserver/util/arithmetic.h"
 
 namespace grid {
 
 namespace {
 
-struct Replaced {
-    ValueMode mode;
-    bool rows, columns, layer;
-    TotalOf which;
-};
-constexpr Replaced replacedBy[] = {
+constexpr Replaced modes[] = {
     {ValueMode::RowTotal, false, true, false, TotalOf::WholeAxis},
     {ValueMode::ColumnTotal, true, false, false, TotalOf::WholeAxis},
     {ValueMode::LayerTotal, true, true, false, TotalOf::WholeAxis},
@@ -39,8 +34,12 @@ QmdsValue share(const QmdsValue& value, const QmdsValue& total) {
 
 }  // namespace
 
+const Replaced& replacedBy(ValueMode mode) {
+    return *std::ranges::find(modes, mode, &Replaced::mode);
+}
+
 void CellReader::divideByTotals(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
-    const Replaced& replaced = *std::ranges::find(replacedBy, state_.settings.valueMode, &Replaced::mode);
+    const Replaced& replaced = replacedBy(state_.settings.valueMode);
     const auto totalsOf = [&](const Half& half) {
         Totals totals;
         std::map<Tuple, std::uint32_t> known;

@@ -4,6 +4,8 @@
 
 #include "client/formats/calculations/cellprogram.h"
 #include "client/formats/calculations/expressionxml.h"
+#include "client/grid/gridstate.h"
+#include "client/grid/valuemodes.h"
 #include "dataserver/util/summary.h"
 
 namespace formats {
@@ -86,9 +88,27 @@ CellTerms Calculator::termsAt(const CellPlace& place) {
                 const grid::Member& own = axis.own(at);
                 const ExpressionTree& tree = this->tree(own.expression);
                 terms.add({&tree, static_cast<Type>(known(own.expression).bytes.front()), id, dimensionOf(tree),
-                           own.precedence, facts(own.expression).isRank()});
+                           own.precedence, facts(own.expression).isRank(), leaf.group == leaves.back().group});
             }
         }
+    }
+    return terms;
+}
+
+CellTerms Calculator::totalTerms(const CellPlace& place, CellTerms terms) const {
+    const grid::GridState& state = report_.state();
+    const grid::Replaced& replaced = grid::replacedBy(state.settings.valueMode);
+    for (const AxisId id : grid::allAxes) {
+        if (!replaced.on(id)) continue;
+        std::erase_if(terms.coordinates, [id](const Coordinate& each) { return each.axis == id; });
+        std::erase_if(terms.calculations, [&](const Calculation& each) {
+            return each.axis == id && (each.isInnermost || replaced.which == grid::TotalOf::WholeAxis);
+        });
+        const grid::Tuple total =
+            grid::totalAt(state, report_.axis(id), place.on(id), grid::List::Actual, replaced.which);
+        const auto dimension = [this](QmdsId category) { return report_.cube().category(category).dimension().id(); };
+        for (const QmdsId category : total.ids) terms.coordinates.push_back({{category}, dimension(category), id});
+        for (const auto& rollup : total.rollups) terms.coordinates.push_back({rollup, dimension(rollup.front()), id});
     }
     return terms;
 }
@@ -166,7 +186,7 @@ Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calculation
         for (Calculation& each : terms.calculations)
             if (each.tree == calculation.tree && each.axis == calculation.axis) each.tree = &value;
         total.sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
-        if (appendProgram(*this, at, std::move(terms), programs) == grid::CellProgram::Program)
+        if (appendProgram(*this, at, std::move(terms), programs, false) == grid::CellProgram::Program)
             asked.push_back(total.sums.size() - 1);
     }
     const auto values = report_.cube().values(programs, static_cast<std::uint32_t>(asked.size()));

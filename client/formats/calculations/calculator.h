@@ -48,6 +48,8 @@ class Calculator : public grid::Calculations {
     QmdsId dimensionOf(const ExpressionTree& tree);  // of its first category; 0 for none
     QmdsId idOf(grid::PoolNumber category) const { return report_.pool().id(category); }
     CellTerms termsAt(const CellPlace& place);
+    // The same cell at the totals by which the report's value mode divides it.
+    CellTerms totalTerms(const CellPlace& place, CellTerms terms) const;
     // What the grid says of a rank or forecast that a calculation on this axis refers to.
     QmdsValue gridValue(grid::PoolNumber expression, grid::AxisId axis, const CellPlace& place) const;
     // The values of a calculation at the other axis' members up to the cell's own, added up. In an Explorer report

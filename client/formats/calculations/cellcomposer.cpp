@@ -6,11 +6,50 @@ namespace formats {
 
 using grid::CellProgram;
 
+namespace {
+
+// Beyond these a report is damaged: calculations refer to each other in a ring, or double at each step.
+constexpr int MostLevels = 100, MostSteps = 100'000;
+
+// Along the axis that the value mode replaces by its total there is nothing to add up.
+bool canAccumulate(grid::AxisId own, grid::ValueMode mode) {
+    using enum grid::ValueMode;
+    return own == grid::AxisId::Rows ? mode != RowTotal && mode != RowSubtotal
+                                     : mode != ColumnTotal && mode != ColumnSubtotal;
+}
+
+}  // namespace
+
 CellProgram CellComposer::compose(CellTerms terms) {
     terms_ = std::move(terms);
     if (!terms_.canMeet()) return CellProgram::Missing;
+    const bool isShare = calculator_.report().settings().valueMode != grid::ValueMode::Values && showsShares_ &&
+                         !terms_.calculations.empty() &&
+                         leavesValue(*terms_.calculations.front().tree, 0).value_or(false);
+    if (isShare) output_.begin(Token::Percent);
     composeNext(0);
+    if (isShare) {
+        output_.operand(Token::Percent, 0);
+        terms_ = calculator_.totalTerms(place_, std::move(terms_));
+        composeNext(0);
+        output_.operand(Token::Percent, 1);
+        output_.end(Token::Percent);
+    }
     return result_;
+}
+
+// Percentages are shares already, and a constant changes nothing: the last operand that says something decides.
+std::optional<bool> CellComposer::leavesValue(const ExpressionTree& tree, std::size_t index) {
+    if (++steps_ > MostSteps) return true;
+    const ExpressionTree& what = calculator_.resolved(tree);
+    if (what.token == Token::Percent) return false;
+    if (what.info().shape == Shape::References)
+        return index + 1 == terms_.calculations.size() ||
+               leavesValue(*terms_.calculations[index + 1].tree, index + 1).value_or(false);
+    if (what.info().shape == Shape::Parts) return std::nullopt;
+    for (auto operand = what.operands.rbegin(); operand != what.operands.rend(); ++operand)
+        if (const auto answer = leavesValue(*operand, index)) return answer;
+    return std::nullopt;
 }
 
 void CellComposer::composeNext(std::size_t index) {
@@ -21,9 +60,7 @@ void CellComposer::composeNext(std::size_t index) {
 }
 
 void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
-    // Beyond these a report is damaged: calculations refer to each other in a ring, or double at each step.
-    constexpr int mostLevels = 100, mostSteps = 100'000;
-    if (depth_ == mostLevels || ++steps_ > mostSteps) result_ = CellProgram::Error;
+    if (depth_ == MostLevels || ++steps_ > MostSteps) result_ = CellProgram::Error;
     if (result_ == CellProgram::Error) return;
     ++depth_;
     switch (tree.token) {
@@ -138,7 +175,8 @@ void CellComposer::composeAtBase(const ExpressionTree& value, const ExpressionTr
 // It enters as a number, which only a calculation that is worked out last can do.
 void CellComposer::composeRunningTotal(const ExpressionTree& tree, std::size_t index) {
     const Calculation calculation = terms_.calculations[index];
-    if (index != 0 || calculation.axis == grid::AxisId::Layers) {
+    if (index != 0 || calculation.axis == grid::AxisId::Layers ||
+        !canAccumulate(calculation.axis, calculator_.report().settings().valueMode)) {
         result_ = CellProgram::Missing;
         return;
     }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <vector>
 
 #include "client/formats/calculations/calculator.h"
@@ -24,13 +25,16 @@ class CellOutput {
 
 class CellComposer {
   public:
-    CellComposer(Calculator& calculator, const CellPlace& place, CellOutput& output)
-        : calculator_(calculator), place_(place), output_(output) {}
+    // showsShares: whether the report's value mode counts.
+    CellComposer(Calculator& calculator, const CellPlace& place, CellOutput& output, bool showsShares = true)
+        : calculator_(calculator), place_(place), output_(output), showsShares_(showsShares) {}
 
     // What was put out counts only for `Program`.
     grid::CellProgram compose(CellTerms terms);
 
   private:
+    // Whether a calculation leaves a value that the report's value mode has still to divide.
+    std::optional<bool> leavesValue(const ExpressionTree& tree, std::size_t index);
     // What the calculations from `index` on make of the coordinates that are there.
     void composeNext(std::size_t index);
     void compose(const ExpressionTree& tree, std::size_t index);
@@ -44,6 +48,7 @@ class CellComposer {
     Calculator& calculator_;
     CellPlace place_;
     CellOutput& output_;
+    bool showsShares_;
     CellTerms terms_;
     grid::CellProgram result_ = grid::CellProgram::Program;
     int depth_ = 0;

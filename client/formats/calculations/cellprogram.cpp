@@ -51,10 +51,10 @@ void ProgramOutput::end(Token operation) {
 }
 
 grid::CellProgram appendProgram(Calculator& calculator, const CellPlace& place, CellTerms terms,
-                                std::vector<std::uint8_t>& bytes) {
+                                std::vector<std::uint8_t>& bytes, bool showsShares) {
     const std::size_t before = bytes.size();
     ProgramOutput output(bytes);
-    const grid::CellProgram result = CellComposer(calculator, place, output).compose(std::move(terms));
+    const grid::CellProgram result = CellComposer(calculator, place, output, showsShares).compose(std::move(terms));
     if (result == grid::CellProgram::Program)
         bytes.push_back(static_cast<std::uint8_t>(Opcode::End));
     else

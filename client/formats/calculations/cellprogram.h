@@ -26,6 +26,6 @@ class ProgramOutput : public CellOutput {
 
 // Appends a whole program; nothing when the answer is another one.
 grid::CellProgram appendProgram(Calculator& calculator, const CellPlace& place, CellTerms terms,
-                                std::vector<std::uint8_t>& bytes);
+                                std::vector<std::uint8_t>& bytes, bool showsShares = true);
 
 }  // namespace formats

@@ -28,6 +28,7 @@ struct Calculation {
     QmdsId dimension = 0;  // of its first category
     bool isRaised = false;
     bool hasRank = false;
+    bool isInnermost = true;  // stands in the innermost group of its axis
 };
 
 struct CellTerms {

@@ -114,5 +114,19 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     EXPECT_EQ(number(0, growth), 9);
 }
 
+// Shares of the row: a calculated cell is divided by its own total; a percentage isn't.
+TEST_F(CalculatorTest, ShowsSharesOfTotals) {
+    add(AxisId::Rows, Operation::Percent, {0, 1});
+    const grid::Position sum = add(AxisId::Rows, Operation::Add, {0, 1}), percent = sum + 1;
+    grid::Settings settings = report().settings();
+    settings.valueMode = grid::ValueMode::RowTotal;
+    grid::Change change(report(), grid::UndoText::DrillDown);
+    report().set(settings);
+    change.done();
+    EXPECT_DOUBLE_EQ(number(sum, 0), 12 / 132.0);
+    EXPECT_DOUBLE_EQ(number(sum, 1), 120 / 132.0);
+    EXPECT_EQ(number(percent, 0), 1);
+}
+
 }  // namespace
 }  // namespace formats
