@@ -52,6 +52,11 @@ constexpr std::array Rows{
     Row{Text::ItemMinimise, "&Minimize the main window first"},
     Row{Text::NotStarted, "Could not start application “%1”."},
     Row{Text::NotStartedHelp, "Please check the program of this launch item in “Customize”."},
+    Row{Text::NotPrinted, "“%1” could not be printed."},
+    Row{Text::NotPrintedHelp, "Please check the printer, or the folder of the file."},
+    Row{Text::NoRoom, "“%1” has no room on this paper."},
+    Row{Text::NoRoomHelp, "Please choose larger paper or wider columns."},
+    Row{Text::Printing, "Printing “%1”."},
 };
 
 }  // namespace

@@ -48,6 +48,11 @@ enum class Text {
     ItemMinimise,
     NotStarted,
     NotStartedHelp,
+    NotPrinted,
+    NotPrintedHelp,
+    NoRoom,
+    NoRoomHelp,
+    Printing,
 };
 
 QString shown(Text text, std::initializer_list<QString> values = {});

@@ -83,6 +83,7 @@ class Message : public QDialog {
         if (escape_ < 0) escape_ = static_cast<int>(captions.size()) - 1;
         row_ = new QHBoxLayout;
         row_->setContentsMargins(0, space::Near, 0, 0);
+        row_->setSpacing(space::Near);
         row_->addStretch();
         for (int i = 0; i < static_cast<int>(captions.size()); ++i) {
             auto* button = new QPushButton(qt(captions[i]), this);

@@ -1,8 +1,9 @@
 #include "desktop/dialogs/dateedit.h"
 
 #include <QCalendarWidget>
-#include <QEvent>
+#include <QKeyEvent>
 #include <QLocale>
+#include <QMouseEvent>
 #include <QSignalBlocker>
 
 namespace desktop {
@@ -45,6 +46,14 @@ void DateEdit::follow() {
     if (now == value_) return;
     value_ = now;
     emit changed(now);
+}
+
+// Alt+Down opens the calendar, as it opens every list; Qt knows only a click on the arrow.
+void DateEdit::keyPressEvent(QKeyEvent* event) {
+    if (event->key() != Qt::Key_Down || !(event->modifiers() & Qt::AltModifier)) return QDateEdit::keyPressEvent(event);
+    const QPoint arrow(width() - 10, height() / 2);
+    QMouseEvent press(QEvent::MouseButtonPress, arrow, mapToGlobal(arrow), Qt::LeftButton, Qt::LeftButton, {});
+    mousePressEvent(&press);
 }
 
 // Going through the months of the calendar changes the date on the way. What counts is where it closes.

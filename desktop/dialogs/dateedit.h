@@ -23,6 +23,9 @@ class DateEdit : public QDateEdit {
 
     bool eventFilter(QObject* object, QEvent* event) override;
 
+  protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
   signals:
     void changed(int date);  // by the user
 

@@ -56,13 +56,14 @@ bool Dialog::run() {
 
 void Dialog::accept() {
     bool ends = false;
-    guarded([&] {
-        if (const auto refusal = bind.take())
-            refuseValue(*refusal->field, refusal->text, refusal->help);
-        else
-            ends = agreed();
-    });
+    guarded([&] { ends = taken() && agreed(); });
     if (ends) QDialog::accept();
+}
+
+bool Dialog::taken() {
+    const auto refusal = bind.take();
+    if (refusal) refuseValue(*refusal->field, refusal->text, refusal->help);
+    return !refusal;
 }
 
 void Dialog::reject() {
@@ -84,10 +85,37 @@ void Dialog::setVisible(bool visible) {
     else
         layout()->setSizeConstraint(QLayout::SetFixedSize);
     QDialog::setVisible(true);
-    if (!focusWidget() || !body_->isAncestorOf(focusWidget())) focusFirst(*body_);
+    orderTabs(*this);
+    if (!focusWidget() || !body_->isAncestorOf(focusWidget())) focusFirst(*body_) || (focusDefault(), true);
 }
 
-void focusFirst(QWidget& place) {
+void Dialog::focusDefault() {
+    for (QPushButton* button : findChildren<QPushButton*>())
+        if (button->isDefault()) button->setFocus();
+}
+
+namespace {
+
+void collect(QWidget& place, std::vector<QWidget*>& controls) {
+    for (QObject* child : place.children()) {
+        auto* widget = qobject_cast<QWidget*>(child);
+        if (!widget || widget->isWindow()) continue;
+        if (widget->focusPolicy() & Qt::TabFocus)
+            controls.push_back(widget);  // with what it consists of
+        else
+            collect(*widget, controls);
+    }
+}
+
+}  // namespace
+
+void orderTabs(QWidget& window) {
+    std::vector<QWidget*> controls;
+    collect(window, controls);
+    for (std::size_t i = 1; i < controls.size(); ++i) QWidget::setTabOrder(controls[i - 1], controls[i]);
+}
+
+bool focusFirst(QWidget& place) {
     QWidget* first = nullptr;
     for (QWidget* widget = place.nextInFocusChain(); widget && widget != &place; widget = widget->nextInFocusChain())
         if (place.isAncestorOf(widget) && widget->isVisibleTo(&place) && widget->isEnabled() &&
@@ -95,9 +123,10 @@ void focusFirst(QWidget& place) {
             first = widget;
             break;
         }
-    if (!first) return;
+    if (!first) return false;
     first->setFocus(Qt::TabFocusReason);
     if (auto* edit = qobject_cast<QLineEdit*>(first)) edit->selectAll();
+    return true;
 }
 
 }  // namespace desktop

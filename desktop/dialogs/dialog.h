@@ -49,8 +49,11 @@ class Dialog : public QDialog {
     void setVisible(bool visible) override;
 
   protected:
+    // Takes what was typed in the dialog's own fields. False: one is refused, and the user knows why.
+    bool taken();
     // OK was pressed, and what was typed has been taken. False: the dialog stays open.
     virtual bool agreed() { return true; }
+    void focusDefault();  // the filled button
     // Before it is shown for the first time.
     virtual void opening() {}
 
@@ -61,7 +64,10 @@ class Dialog : public QDialog {
     bool opened_ = false;
 };
 
-// Gives the focus to the first field in it, with its text selected.
-void focusFirst(QWidget& place);
+// Gives the focus to the first field in it, with its text selected. False: there is none.
+bool focusFirst(QWidget& place);
+// Tab goes through all controls of the window in the order in which they stand in their parents, whenever they were
+// made.
+void orderTabs(QWidget& window);
 
 }  // namespace desktop

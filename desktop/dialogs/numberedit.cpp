@@ -2,6 +2,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 #include <QApplication>
 #include <QClipboard>
@@ -64,11 +65,11 @@ void NumberEdit::setValue(double value) {
 }
 
 bool NumberEdit::hasValue() const {
-    return hasFocus() ? !text().isEmpty() : has_;
+    return editing_ ? !text().isEmpty() : has_;
 }
 
 double NumberEdit::value() const {
-    if (!hasFocus()) return value_;
+    if (!editing_) return value_;
     const std::string typed = utf8(text());
     double value = 0;
     std::from_chars(typed.data(), typed.data() + typed.size(), value);
@@ -77,7 +78,7 @@ double NumberEdit::value() const {
 
 void NumberEdit::show() {
     if (!has_) return;
-    if (!hasFocus()) return setText(qt(formatted(value_, format_)));
+    if (!editing_) return setText(qt(formatted(value_, format_)));
     QString plain = QString::number(value_, 'f', std::min(format_.decimals, MostDecimals));
     if (plain.contains(u'.')) {
         while (plain.endsWith(u'0')) plain.chop(1);
@@ -87,18 +88,19 @@ void NumberEdit::show() {
 }
 
 void NumberEdit::focusInEvent(QFocusEvent* event) {
-    show();
-    setValidator(new QRegularExpressionValidator(numberSigns(), this));
+    if (!std::exchange(editing_, true)) {
+        show();
+        setValidator(new QRegularExpressionValidator(numberSigns(), this));
+    }
     QLineEdit::focusInEvent(event);
 }
 
 void NumberEdit::focusOutEvent(QFocusEvent* event) {
-    // hasFocus() tells of the new place already, so the text is read here.
-    const QString typed = text();
-    delete validator();
     if (event->reason() != Qt::PopupFocusReason && event->reason() != Qt::ActiveWindowFocusReason) {
-        has_ = !typed.isEmpty();
-        value_ = rounded(typed.toDouble(), format_.decimals);
+        value_ = value();
+        has_ = hasValue();
+        editing_ = false;
+        delete validator();
         show();
     }
     QLineEdit::focusOutEvent(event);

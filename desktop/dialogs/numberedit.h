@@ -39,6 +39,7 @@ class NumberEdit : public QLineEdit {
     NumberFormat format_;
     double value_ = 0;
     bool has_ = false;
+    bool editing_ = false;  // has the focus in its window, even while another window is active
     bool typing_ = false;
 };
 

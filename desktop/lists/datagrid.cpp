@@ -143,7 +143,7 @@ void DataGrid::layColumns() {
 }
 
 int DataGrid::fittingWidth(int column) const {
-    const int margins = 2 * space::Near + 1;
+    const int margins = 2 * space::Near + 3;  // a text can be a little wider than it measures
     const auto widthOf = [&](const std::string& text) { return fontMetrics().horizontalAdvance(qt(text)) + margins; };
     const int rows = std::min(Sample, rows_->rowCount());
     std::int64_t longest = 0, sum = 0;

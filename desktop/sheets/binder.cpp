@@ -275,7 +275,7 @@ void Binder::touched(Binding& binding) {
     if (binding.take()) return;
     binding.pending_ = false;
     if (binding.changed_) binding.changed_();
-    if (changed_) changed_();
+    for (const auto& follow : changed_) follow();
     show();
 }
 

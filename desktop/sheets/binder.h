@@ -102,8 +102,8 @@ class Binder {
     void show();
     // Takes what the user changed. The first refusal ends it.
     std::optional<Refusal> take();
-    // Called after each change by the user, behind the binding's own `changed`.
-    void onChange(std::function<void()> follow) { changed_ = std::move(follow); }
+    // These are called, in their order, after each change by the user and the binding's own `changed`.
+    void onChange(std::function<void()> follow) { changed_.push_back(std::move(follow)); }
 
   private:
     struct Access {
@@ -130,7 +130,7 @@ class Binder {
     class Kinds;
 
     std::vector<std::unique_ptr<Binding>> bindings_;
-    std::function<void()> changed_;
+    std::vector<std::function<void()>> changed_;
 };
 
 }  // namespace desktop

@@ -17,6 +17,7 @@
 namespace desktop {
 
 class PageStack;
+class Sheet;
 class Wizard;
 
 class Page : public QWidget {
@@ -35,6 +36,7 @@ class Page : public QWidget {
     virtual Page* following() { return nullptr; }
 
     PageStack* stack() const;
+    Sheet* sheet() const;
     Wizard* wizard() const;
 
   private:

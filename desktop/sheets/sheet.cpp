@@ -57,6 +57,7 @@ Sheet::Sheet(const std::string& title, Subject& subject, QWidget* parent)
     connect(pages_, &PageStack::moved, this, [this] {
         const QSignalBlocker quiet(tabs_);
         tabs_->setCurrentIndex(pages_->currentIndex());
+        orderTabs(*this);
     });
     const auto key = [this](Qt::Key key, int direction) {
         connect(new QShortcut(QKeySequence(Qt::CTRL | key), this), &QShortcut::activated, this, [this, direction] {
@@ -66,18 +67,38 @@ Sheet::Sheet(const std::string& title, Subject& subject, QWidget* parent)
     };
     key(Qt::Key_PageDown, +1);
     key(Qt::Key_PageUp, -1);
+    bind.onChange([this] { followChange(); });
     addOkCancel();
 }
 
 void Sheet::add(Page* page, const std::string& title, bool enabled) {
     pages_->add(page);
+    page->bind.onChange([this] { followChange(); });
     const QSignalBlocker quiet(tabs_);
     const int tab = tabs_->addTab(qt(title));
     tabs_->setTabEnabled(tab, enabled);
 }
 
+void Sheet::add(Page* page, const std::string& title, std::function<bool()> usable) {
+    add(page, title, usable());
+    rules_.emplace_back(page, std::move(usable));
+}
+
 void Sheet::enable(const Page& page, bool enabled) {
-    tabs_->setTabEnabled(pages_->place(&page), enabled);
+    int others = 0;
+    for (int tab = 0; tab < tabs_->count(); ++tab) others += tab != pages_->place(&page) && tabs_->isTabEnabled(tab);
+    if (enabled || others > 0) tabs_->setTabEnabled(pages_->place(&page), enabled);
+}
+
+void Sheet::refresh() {
+    bind.show();
+    pages_->refresh();
+    for (const auto& [page, usable] : rules_) enable(*page, usable());
+}
+
+void Sheet::followChange() {
+    refresh();
+    if (apply_) apply_->setEnabled(true);
 }
 
 QLineEdit* Sheet::showName(const std::string& label, std::string& name, std::function<void()> typed) {
@@ -91,9 +112,12 @@ QLineEdit* Sheet::showName(const std::string& label, std::string& name, std::fun
 }
 
 void Sheet::showApply() {
-    addButton(utf8(shown(Text::Apply)), [this] {
-        if (!bind.take() && agreed()) pages_->refresh();
+    apply_ = addButton(utf8(shown(Text::Apply)), [this] {
+        if (!taken() || !agreed()) return;
+        refresh();
+        apply_->setEnabled(false);
     });
+    apply_->setEnabled(false);
 }
 
 void Sheet::reject() {

@@ -11,6 +11,8 @@
 
 #include <functional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "desktop/dialogs/dialog.h"
 #include "desktop/sheets/page.h"
@@ -29,8 +31,12 @@ class Sheet : public Dialog {
 
     // Takes the page.
     void add(Page* page, const std::string& title, bool enabled = true);
-    // Whether the page's tab can be chosen. The one on show makes room for the next that can.
+    // The same with a rule for when the tab can be chosen, which is asked again after each change.
+    void add(Page* page, const std::string& title, std::function<bool()> usable);
+    // Whether the page's tab can be chosen. The one on show makes room for the next that can; the last one stays.
     void enable(const Page& page, bool enabled);
+    // What the sheet edits has changed without the user's doing: name row, page on show and tabs follow.
+    void refresh();
     PageStack& pages() { return *pages_; }
 
     // A row above the tabs, which every page shares. `typed` hears each change of the text.
@@ -46,11 +52,14 @@ class Sheet : public Dialog {
 
   private:
     void choose(int tab);
+    void followChange();
 
     Subject& subject_;
     QWidget* nameRow_;
     QTabBar* tabs_;
     PageStack* pages_;
+    QPushButton* apply_ = nullptr;
+    std::vector<std::pair<Page*, std::function<bool()>>> rules_;
 };
 
 }  // namespace desktop

@@ -27,7 +27,10 @@ Wizard::Wizard(const std::string& title, Subject& subject, QWidget* parent)
     layout->addWidget(pages_, 1);
 
     connect(pages_, &PageStack::entering, this, &Wizard::setButtons);
-    connect(pages_, &PageStack::moved, this, [this] { focusFirst(*pages_->current()); });
+    connect(pages_, &PageStack::moved, this, [this] {
+        orderTabs(*this);
+        if (!focusFirst(*pages_->current())) focusDefault();
+    });
     buttons_[Back] = addButton(utf8(shown(Text::Back)), [this] { goBack(); });
     buttons_[Next] = addButton(utf8(shown(Text::Next)), [this] { goNext(); });
     buttons_[Finish] = addButton(utf8(shown(Text::Finish)), [this] { accept(); });

@@ -27,9 +27,26 @@ QChar mnemonicOf(const QString& text) {
     return {};
 }
 
+// Tab goes down and to the right.
+void checkTabOrder(const QWidget& window) {
+    const QWidget* before = nullptr;
+    for (const QWidget* widget = window.nextInFocusChain(); widget != &window; widget = widget->nextInFocusChain()) {
+        if (!widget->isVisible() || !isControl(*widget) || widget->window() != &window) continue;
+        const QRect now(widget->mapTo(&window, QPoint()), widget->size());
+        if (before) {
+            const QRect last(before->mapTo(&window, QPoint()), before->size());
+            if (now.bottom() < last.top() && now.left() <= last.right())
+                ADD_FAILURE() << "Tab goes up from \"" << utf8(before->objectName()) << "\" to \""
+                              << utf8(widget->objectName()) << "\"";
+        }
+        before = widget;
+    }
+}
+
 }  // namespace
 
 void checkWindow(QWidget& window) {
+    checkTabOrder(window);
     std::map<QChar, QString> mnemonics;
     for (const QWidget* widget : window.findChildren<QWidget*>()) {
         if (!widget->isVisible() || widget->window() != &window) continue;

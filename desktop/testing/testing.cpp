@@ -139,7 +139,9 @@ void type(std::string_view text) {
 void key(std::string_view key) {
     const QKeySequence sequence(qt(key));
     if (sequence.isEmpty()) fail("no key \"" + std::string(key) + "\"");
-    QTest::keyClick(&focus(), sequence[0].key(), sequence[0].keyboardModifiers());
+    QWidget& window = frontWindow();
+    QWidget* focus = QApplication::focusWidget();
+    QTest::keyClick(focus ? focus : &window, sequence[0].key(), sequence[0].keyboardModifiers());
     settle();
 }
 

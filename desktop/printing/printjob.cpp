@@ -1,0 +1,69 @@
+#include "desktop/printing/printjob.h"
+
+#include <optional>
+
+#include <QPainter>
+#include <QPrintDialog>
+#include <QPrinter>
+
+#include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/busy.h"
+#include "desktop/guard.h"
+#include "desktop/text.h"
+#include "desktop/texts.h"
+
+namespace desktop {
+namespace {
+
+constexpr int LongJob = 10;  // pages; longer ones show how far they are
+constexpr QMarginsF Margins{10, 10, 10, 10};
+
+}  // namespace
+
+bool PrintJob::run(QWidget* parent) {
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setPageMargins(Margins, QPageLayout::Millimeter);
+    QPrintDialog dialog(&printer, parent);
+    dialog.setObjectName("print");
+    dialog.setOption(QAbstractPrintDialog::PrintPageRange);
+    return dialog.exec() == QDialog::Accepted && print(printer, parent);
+}
+
+bool PrintJob::print(QPrinter& printer, QWidget* parent) {
+    bool printed = false;
+    return guarded([&] { printed = printPages(printer, parent); }) && printed;
+}
+
+bool PrintJob::printPages(QPrinter& printer, QWidget* parent) {
+    printer.setDocName(qt(name_));
+    QPainter painter;
+    if (!painter.begin(&printer)) {
+        ask({.text = utf8(shown(Text::NotPrinted, {qt(name_)})), .help = utf8(shown(Text::NotPrintedHelp))}, parent);
+        return false;
+    }
+    const QRect area(QPoint(), printer.pageLayout().paintRectPixels(printer.resolution()).size());
+    const int pages = layOut(painter, area);
+    if (pages <= 0) {
+        printer.abort();
+        ask({.text = utf8(shown(Text::NoRoom, {qt(name_)})), .help = utf8(shown(Text::NoRoomHelp))}, parent);
+        return false;
+    }
+    const int first = std::clamp(printer.fromPage(), 1, pages);
+    const int last = printer.toPage() ? std::clamp(printer.toPage(), first, pages) : pages;
+    std::optional<Busy> busy;
+    if (last - first > LongJob) busy.emplace(utf8(shown(Text::Printing, {qt(name_)})), Busy::Stop::Button, parent);
+    const bool backwards = printer.pageOrder() == QPrinter::LastPageFirst;
+    for (int i = 0; i <= last - first; ++i) {
+        if (busy) busy->progress(i, last - first + 1);
+        if ((busy && !busy->step()) || (i > 0 && !printer.newPage())) {
+            printer.abort();
+            return false;
+        }
+        painter.save();
+        paint(painter, area, backwards ? last - i : first + i);
+        painter.restore();
+    }
+    return painter.end();
+}
+
+}  // namespace desktop

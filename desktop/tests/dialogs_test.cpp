@@ -1,0 +1,229 @@
+// Fields with habits, messages, files, and work that takes a while.
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <QApplication>
+#include <QCalendarWidget>
+#include <QClipboard>
+#include <QDir>
+#include <QFile>
+#include <QLineEdit>
+#include <QTimer>
+#include <QVBoxLayout>
+#include <QtTest/QTest>
+
+#include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/busy.h"
+#include "desktop/dialogs/dateedit.h"
+#include "desktop/dialogs/edits.h"
+#include "desktop/dialogs/filetypes.h"
+#include "desktop/dialogs/numberedit.h"
+#include "desktop/dialogs/signondialog.h"
+#include "desktop/testing/testing.h"
+#include "desktop/text.h"
+#include "platform/paths/paths.h"
+
+namespace desktop {
+namespace {
+
+TEST(Numbers, AreShownWithTheirFormat) {
+    const struct {
+        double value;
+        NumberFormat format;
+        const char* text;
+    } cases[] = {
+        {1234567.891, {.decimals = 2}, "1,234,567.89"},
+        {1234567.891, {.decimals = 2, .grouping = false}, "1234567.89"},
+        {-1234.5, {.decimals = 1, .thousands = ".", .decimal = ",", .prefix = "€ "}, "€ -1.234,5"},
+        {999, {.decimals = 0, .suffix = " %"}, "999 %"},
+        {0.0004, {}, "0"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(formatted(c.value, c.format), c.text);
+}
+
+// A window with the field under test and one to go to.
+template <class Field>
+struct Window : QWidget {
+    Window() {
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(field);
+        layout->addWidget(other);
+        field->setObjectName("field");
+        other->setObjectName("other");
+        test::open(*this);
+        field->setFocus();
+    }
+    Field* field = new Field;
+    QLineEdit* other = new QLineEdit;
+};
+
+TEST(Numbers, AreEditedPlainly) {
+    Window<NumberEdit> window;
+    NumberEdit& edit = *window.field;
+    edit.setFormat({.decimals = 2, .thousands = ".", .decimal = ","});
+    edit.setValue(1234.5);
+    EXPECT_EQ(edit.text(), "1234.5");
+    test::enter("field", "-1x2.3.456");
+    EXPECT_EQ(edit.text(), "-12.3456");
+    EXPECT_EQ(edit.value(), -12.35);
+    window.other->setFocus();
+    EXPECT_EQ(edit.text(), "-12,35");
+
+    edit.setFocus();
+    edit.selectAll();
+    QApplication::clipboard()->setText("12a");
+    test::answer("OK");  // of the notice
+    test::key("Ctrl+V");
+    QApplication::clipboard()->setText("-7");
+    test::key("Ctrl+A");
+    test::key("Ctrl+V");
+    EXPECT_EQ(edit.value(), -7);
+    test::enter("field", "");
+    window.other->setFocus();
+    EXPECT_FALSE(edit.hasValue());
+    EXPECT_EQ(edit.value(), 0);
+}
+
+TEST(Dates, TellOfAChangeOnce) {
+    Window<DateEdit> window;
+    DateEdit& edit = *window.field;
+    edit.showAsNumber();
+    std::vector<int> told;
+    QObject::connect(&edit, &DateEdit::changed, [&](int date) { told.push_back(date); });
+    edit.setValue(20000229);
+    EXPECT_EQ(edit.text(), "20000229");
+    edit.setValue(19990231);
+    EXPECT_EQ(edit.value(), DateEdit::Invalid);
+    edit.setValue(20000229);
+    EXPECT_TRUE(told.empty());
+
+    test::key("Up");  // a year later there is no 29th
+    EXPECT_EQ(told, (std::vector{20010228}));
+    edit.setValue(20000229);
+    told.clear();
+    test::key("Alt+Down");
+    edit.calendarWidget()->setSelectedDate({2001, 5, 1});
+    edit.calendarWidget()->setSelectedDate({2001, 5, 17});
+    EXPECT_TRUE(told.empty());
+    edit.calendarWidget()->window()->close();
+    test::settle();
+    EXPECT_EQ(told, (std::vector{20010517}));
+}
+
+TEST(Edits, InPlaceEndWithOneSignalOrNone) {
+    QWidget window;
+    window.setFocusPolicy(Qt::StrongFocus);
+    test::open(window, 300, 100);
+    std::vector<std::string> told;
+    const auto edit = [&](const char* key) {
+        auto* edit = new InPlaceEdit("Month", {10, 10, 200, 28}, &window);
+        QObject::connect(edit, &InPlaceEdit::entered, [&](const std::string& text) { told.push_back(text); });
+        test::type("Week");
+        if (key)
+            test::key(key);
+        else
+            window.setFocus();
+        test::settle();
+        EXPECT_TRUE(window.findChildren<InPlaceEdit*>().isEmpty());
+    };
+    edit("Escape");
+    EXPECT_TRUE(told.empty());
+    edit("Return");
+    edit(nullptr);
+    EXPECT_EQ(told, (std::vector<std::string>{"Week", "Week"}));
+}
+
+TEST(SignOn, KeepsThePasswordToItself) {
+    SignOnDialog dialog({.title = "Database Logon (Sales)",
+                         .heading = "Database Logon",
+                         .text = "Enter a user ID and password that is valid for the database."},
+                        "");
+    test::onDialog([&](QWidget& window) {
+        test::checkWindow(window);
+        test::type("   ");
+        test::answer("OK");
+        test::press("Log On");
+        test::type("ada ");
+        test::key("Tab");
+        test::type("s3cret");
+        QApplication::clipboard()->setText("before");
+        test::key("Ctrl+A");
+        test::key("Ctrl+C");
+        EXPECT_EQ(QApplication::clipboard()->text(), "before");
+        test::key("Return");
+    });
+    EXPECT_TRUE(dialog.run());
+    EXPECT_EQ(dialog.user(), "ada ");
+    EXPECT_EQ(dialog.password(), "s3cret");
+}
+
+TEST(Files, GetTheExtensionOfTheChosenType) {
+    const FileTypes types = FileTypes::parse("Model files (*.lmi)|*.lmi|Exported model files (*.mdl)|*.mdl|");
+    EXPECT_EQ(types.typeOf("/a/sales.MDL"), 1);
+    EXPECT_EQ(types.withType("x.lmi.mdl", 0), "x.lmi.lmi");
+    EXPECT_EQ(types.withType("lmi_data", 1), "lmi_data.mdl");
+    EXPECT_EQ(types.withType("v1.5", 0), "v1.5.lmi");
+
+    const std::string folder = platform::temporaryFolder() + "/saved here";
+    QDir().mkpath(qt(folder));
+    QFile there(qt(folder + "/sales.lmi"));
+    ASSERT_TRUE(there.open(QFile::WriteOnly));
+    test::onDialog([&](QWidget&) {
+        test::pick("fileTypeCombo", "Model files (*.lmi)");
+        EXPECT_EQ(test::find("fileNameEdit").property("text").toString(), "sales.lmi");
+        test::answer("No");  // it exists
+        test::key("Return");
+        test::enter("fileNameEdit", "other");
+        test::key("Return");
+    });
+    const auto chosen = types.save(nullptr, "Save As", folder + "/sales.mdl");
+    ASSERT_TRUE(chosen);
+    EXPECT_EQ(chosen->path, folder + "/other.lmi");
+    EXPECT_EQ(chosen->type, 0);
+    QDir(qt(folder)).removeRecursively();
+}
+
+TEST(Messages, CanBeAskedFromAnyThread) {
+    int answer = -1;
+    test::onDialog([](QWidget& message) {
+        test::checkWindow(message);
+        test::key("Escape");
+    });
+    std::thread asking([&] {
+        answer = ask({.text = "Do you want to save the changes to “Sales”?",
+                      .help = "They are lost otherwise.",
+                      .buttons = {"&Save", "&Discard", "Cancel"},
+                      .mark = Mark::Question});
+    });
+    while (answer < 0) QApplication::processEvents(QEventLoop::WaitForMoreEvents, 50);
+    asking.join();
+    EXPECT_EQ(answer, 2);
+}
+
+TEST(BusyWork, CanBeStopped) {
+    QWidget window;
+    test::open(window, 600, 400);
+    int steps = 0;
+    {
+        Busy busy("Step 1:  Reading source data.", Busy::Stop::Button, &window);
+        EXPECT_TRUE(Busy::running());
+        while (busy.step()) {
+            busy.progress(++steps, 100);
+            busy.fact("Records:", std::to_string(steps));
+            if (steps == 43) {
+                test::picture(*QApplication::activeModalWidget(), "progress");
+                test::press("Stop");
+            }
+        }
+    }
+    EXPECT_EQ(steps, 43);
+    EXPECT_FALSE(Busy::running());
+
+    Busy wait(Busy::Stop::Escape);
+    QTimer::singleShot(0, [&] { QTest::keyClick(&window, Qt::Key_Escape); });
+    while (wait.step()) {
+    }
+}
+
+}  // namespace
+}  // namespace desktop
