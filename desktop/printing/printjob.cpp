@@ -1,7 +1,9 @@
 #include "desktop/printing/printjob.h"
 
+#include <filesystem>
 #include <optional>
 
+#include <QFile>
 #include <QPainter>
 #include <QPrintDialog>
 #include <QPrinter>
@@ -18,6 +20,10 @@ namespace {
 constexpr int LongJob = 10;  // pages; longer ones show how far they are
 constexpr QMarginsF Margins{10, 10, 10, 10};
 
+Question notPrinted(const std::string& name) {
+    return {.text = utf8(shown(Text::NotPrinted, {qt(name)})), .help = utf8(shown(Text::NotPrintedHelp))};
+}
+
 }  // namespace
 
 bool PrintJob::run(QWidget* parent) {
@@ -29,16 +35,27 @@ bool PrintJob::run(QWidget* parent) {
     return dialog.exec() == QDialog::Accepted && print(printer, parent);
 }
 
+// A file takes the place of an old one only when it is whole.
 bool PrintJob::print(QPrinter& printer, QWidget* parent) {
+    const QString file = printer.outputFileName(), part = file + QStringLiteral(".part");
+    if (!file.isEmpty()) printer.setOutputFileName(part);
     bool printed = false;
-    return guarded([&] { printed = printPages(printer, parent); }) && printed;
+    guarded([&] { printed = printPages(printer, parent); });
+    if (file.isEmpty()) return printed;
+    printer.setOutputFileName(file);
+    std::error_code failure;
+    if (printed) std::filesystem::rename(utf8(part), utf8(file), failure);
+    if (printed && !failure) return true;
+    QFile::remove(part);
+    if (failure) ask(notPrinted(name_), parent);
+    return false;
 }
 
 bool PrintJob::printPages(QPrinter& printer, QWidget* parent) {
     printer.setDocName(qt(name_));
     QPainter painter;
     if (!painter.begin(&printer)) {
-        ask({.text = utf8(shown(Text::NotPrinted, {qt(name_)})), .help = utf8(shown(Text::NotPrintedHelp))}, parent);
+        ask(notPrinted(name_), parent);
         return false;
     }
     const QRect area(QPoint(), printer.pageLayout().paintRectPixels(printer.resolution()).size());

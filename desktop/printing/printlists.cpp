@@ -128,6 +128,7 @@ class TablePrint : public RowsPrint {
                 text(top() + (row - first) * rowHeight(), index.data(), index.data(Qt::TextAlignmentRole));
             }
         }
+        painter.setPen(QPen(Qt::gray, rowHeight() / 40.0));
         const int bottom = top() + rowsPerPage() * rowHeight();  // each page is a full grid
         for (int y = above; y <= bottom; y += rowHeight()) painter.drawLine(0, y, edges_.back(), y);
         for (const int x : edges_) painter.drawLine(x, above, x, bottom);

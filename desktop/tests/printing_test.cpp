@@ -21,7 +21,7 @@ namespace {
 // Paper that notes what is written on it, and where.
 class Paper : public QPaintDevice, QPaintEngine {
   public:
-    Paper() : QPaintEngine(QPaintEngine::AllFeatures & ~PainterPaths) {}
+    Paper() : QPaintEngine(PaintEngineFeatures(AllFeatures) & ~PaintEngineFeatures(PainterPaths)) {}
     QPaintEngine* paintEngine() const override { return const_cast<Paper*>(this); }
     int metric(PaintDeviceMetric metric) const override {
         switch (metric) {
@@ -119,14 +119,18 @@ TEST(Printing, WritesPagesAsPdfOrSaysWhyNot) {
     printer.setOutputFileName(file);
     const auto job = tableJob(*grid.horizontalHeader(), {.title = "Partitions"});
     EXPECT_TRUE(job->print(printer));
-    QFile pdf(file);
-    ASSERT_TRUE(pdf.open(QFile::ReadOnly));
-    EXPECT_GT(pdf.readAll().count("/Type /Page\n"), 3);
+    const auto pages = [&] {
+        QFile pdf(file);
+        EXPECT_TRUE(pdf.open(QFile::ReadOnly));
+        return pdf.readAll().count("/Type /Page\n");
+    };
+    EXPECT_GT(pages(), 3);
 
     for (int column = 0; column < 2; ++column) grid.setColumnWidth(column, 0);
     test::answer("OK");
     EXPECT_FALSE(tableJob(*grid.horizontalHeader(), {.title = "Partitions"})->print(printer));
-    if (!qEnvironmentVariableIsSet("MIRVANE_PICTURES")) QFile::remove(file);
+    EXPECT_GT(pages(), 3);  // what was there stays
+    QFile::remove(file);
 }
 
 }  // namespace
