@@ -21,7 +21,7 @@ namespace {
 
 void must(bool done, const char* what) {
     if (done) return;
-    std::fprintf(stderr, "%s: %s\n", what, language::Message_SubstituteParameters(session().error).text.c_str());
+    std::fprintf(stderr, "%s: %s\n", what, session().error.text().c_str());
     std::exit(1);
 }
 

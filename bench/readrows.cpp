@@ -32,7 +32,7 @@ Sums readAll(const char* path) {
 
     Sums sums;
     Status status;
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     while (source.nextBlock() == MessageId::None && source.block().rows() > 0) {
         const std::size_t rows = source.block().rows();
         for (std::size_t row = 0; row < rows; ++row) sums.dates += date.date(row, 0, status, error);

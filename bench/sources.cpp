@@ -13,9 +13,9 @@ namespace {
 
 constexpr int Queries = 500, Columns = 100, Measures = 5'000, UserClasses = 2'000, Cubes = 200;
 
-void require(MessageId error) {
+void require(Outcome error) {
     if (error == MessageId::None) return;
-    std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::fprintf(stderr, "%s\n", error.text().c_str());
     std::exit(1);
 }
 

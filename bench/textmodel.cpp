@@ -23,9 +23,9 @@ namespace {
 
 constexpr int ChildrenOfGroup = 100;
 
-void require(MessageId error) {
+void require(Outcome error) {
     if (error == MessageId::None) return;
-    std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::fprintf(stderr, "%s\n", error.text().c_str());
     std::exit(1);
 }
 

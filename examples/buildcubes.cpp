@@ -22,15 +22,14 @@ int main(int count, char** arguments) {
     preferences.AddFromCommandLine("CubeSaveDirectory", std::filesystem::absolute(arguments[2]).string());
     preferences.LoadPreferences();
 
-    host().putMessage = [](MessageId id, Ref<Object>, Answer standard) {
-        std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(id).text.c_str());
+    host().putMessage = [](const Message& message, Ref<Object>, Answer standard) {
+        std::fprintf(stderr, "%s\n", message.text.c_str());
         return standard;
     };
 
-    MessageId error = ModelFileOpenIL(model);
+    Outcome error = ModelFileOpenIL(model);
     if (error == MessageId::None) error = ILActBuildCubes();
-    if (error != MessageId::None)
-        std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    if (error != MessageId::None) std::fprintf(stderr, "%s\n", error.text().c_str());
     bool built = error == MessageId::None;
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));) built &= CubeStatusOf(cube) != CubeStatus::Failed;
     CloseModelIL();

@@ -13,17 +13,17 @@ using namespace engine;
 
 namespace {
 
-int report(MessageId error) {
+int report(Outcome error) {
     if (error == MessageId::None) return 0;
-    std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::fprintf(stderr, "%s\n", error.text().c_str());
     return 1;
 }
 
-MessageId make(const char* path) {
-    if (const MessageId error = CreateQMDIL(""); error != MessageId::None) return error;
+Outcome make(const char* path) {
+    if (const Outcome error = CreateQMDIL(""); error != MessageId::None) return error;
     ApplicationSettings settings = applicationSettings();
     settings.name = "Sales";
-    if (const MessageId error = ApplicationOk(settings); error != MessageId::None) return error;
+    if (const Outcome error = ApplicationOk(settings); error != MessageId::None) return error;
     for (const char* name : {"Revenue", "Quantity"}) {
         const Ref<Measure> measure = createObject<Measure>(ObjectType::Measure, 0, name);
         modelMeasures.addLast(ApplicationId(), measure);
@@ -52,7 +52,7 @@ int main(int count, char** arguments) {
         return 2;
     }
     language::GetMainPreferences().LoadPreferences();
-    const MessageId error = makes ? make(arguments[2]) : ModelFileOpenIL(arguments[2]);
+    const Outcome error = makes ? make(arguments[2]) : ModelFileOpenIL(arguments[2]);
     if (error == MessageId::None) list();
     const int result = report(error);
     CloseModelIL();

@@ -24,9 +24,9 @@ SourceType kindOf(std::string_view keyword) {
 }
 
 // A definition file names the database and the SQL.
-MessageId addDefinition(SourceSpec& spec) {
+Outcome addDefinition(SourceSpec& spec) {
     QueryDefinition file;
-    const MessageId error = ReadQueryDefinitionFile(spec.path, 0, spec.path, file);
+    const Outcome error = ReadQueryDefinitionFile(spec.path, 0, spec.path, file);
     if (error != MessageId::None) return error;
     spec.sql = file.sql;
     for (const QueryDefinition::Database& database : file.databases) {
@@ -37,9 +37,9 @@ MessageId addDefinition(SourceSpec& spec) {
     return error;
 }
 
-int report(MessageId error) {
+int report(Outcome error) {
     if (error == MessageId::None) return 0;
-    std::fprintf(stderr, "%s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::fprintf(stderr, "%s\n", error.text().c_str());
     return 1;
 }
 
@@ -69,7 +69,7 @@ int main(int count, char** arguments) {
     SourceSession source;
     if (const int failed = report(source.open(spec, std::move(reader)))) return failed;
 
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     for (bool newRecord; source.nextRow(newRecord, error);) {
         const std::size_t fields = source.block().fields(source.row());
         for (std::size_t slot = 0; slot < fields; ++slot) {

@@ -4,9 +4,8 @@
 #include <cctype>
 #include <cstdio>
 #include <iterator>
-#include <vector>
 
-#include "platform/recordstore/enginefailure.h"
+#include "builder/language/outcome.h"
 
 namespace language {
 namespace {
@@ -18,9 +17,6 @@ struct Row {
 constexpr Row Texts[] = {
 #include "builder/language/texttable.inc"
 };
-
-MessageParameterSet current;
-std::vector<MessageParameterSet> saved;
 
 const Row* find(MessageId id) {
     const auto number = static_cast<std::uint16_t>(id);
@@ -75,28 +71,6 @@ void readFlags(Message& message) {
     message.text.erase(0, place);
 }
 
-std::string textOf(const MessageParameter& parameter) {
-    if (const auto* id = std::get_if<MessageId>(&parameter))
-        return *id == MessageId::None ? std::string() : Message_GetMessage(*id).text;
-    if (const auto* text = std::get_if<std::string>(&parameter)) return *text;
-    if (const auto* number = std::get_if<std::int64_t>(&parameter)) return std::to_string(*number);
-    return {};
-}
-
-// Stops at the first marker that has no parameter: the rest stays as it is.
-std::string substitute(std::string text, MessageParameterSet& set) {
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        if (!isMarker(text, at)) continue;
-        const std::size_t slot = at + 1 < text.size() ? static_cast<std::size_t>(text[at + 1] - '0') : set.size();
-        if (slot >= set.size() || set[slot].empty()) break;
-        const std::string_view insert = withoutTrailingBlanks(set[slot]);
-        text.replace(at, 2, insert);
-        at += insert.size() - 1;
-    }
-    set = {};
-    return text;
-}
-
 }  // namespace
 
 std::string LoadStringT(MessageId id) {
@@ -122,52 +96,36 @@ std::string listEntry(MessageId list, std::size_t index) {
     return std::string(rest.substr(0, rest.find('\t')));
 }
 
-Message Message_GetMessage(MessageId id) {
+std::string withParameters(std::string text, std::span<const MessageParameter> parameters) {
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        if (!isMarker(text, at)) continue;
+        const std::size_t slot =
+            at + 1 < text.size() ? static_cast<std::size_t>(text[at + 1] - '0') : parameters.size();
+        if (slot >= parameters.size()) break;
+        const std::string_view insert = withoutTrailingBlanks(parameters[slot].text());
+        text.replace(at, 2, insert);
+        at += insert.size() - 1;
+    }
+    return text;
+}
+
+MessageParameter::MessageParameter(MessageId message) : text_(Message(message).text) {}
+MessageParameter::MessageParameter(const Outcome& outcome) : text_(outcome.text()) {}
+
+Message::Message(MessageId id, std::span<const MessageParameter> parameters) : id(id) {
     const Row* row = find(id);
-    if (!row) return {};
-    Message message{std::string(row->text)};
-    replaceAll(message.text, "^F", LoadStringT(MessageId::ClientProduct));
-    replaceAll(message.text, "^P", LoadStringT(MessageId::BuilderProduct));
-    readFlags(message);
+    if (!row) return;
+    text = row->text;
+    replaceAll(text, "^F", LoadStringT(MessageId::ClientProduct));
+    replaceAll(text, "^P", LoadStringT(MessageId::BuilderProduct));
+    readFlags(*this);
+    text = withParameters(std::move(text), parameters);
+}
+
+Message Outcome::message() const {
+    Message message(id_);
+    if (text_) message.text = *text_;
     return message;
-}
-
-void Message_SetSubParms(MessageParameterSet& set, const std::array<MessageParameter, 5>& parameters) {
-    std::transform(parameters.begin(), parameters.end(), set.begin(), textOf);
-}
-
-void Message_SetSubstitutionParameters(MessageParameter p0, MessageParameter p1, MessageParameter p2,
-                                       MessageParameter p3) {
-    Message_SetSubParms(current, {std::move(p0), std::move(p1), std::move(p2), std::move(p3), {}});
-}
-
-void Message_ClearSubParms() {
-    current = {};
-}
-
-void Message_PushSubstitutionParameters() {
-    saved.push_back(std::exchange(current, {}));
-}
-
-void Message_PopSubstitutionParameters() {
-    current = {};
-    if (saved.empty()) return;
-    current = std::move(saved.back());
-    saved.pop_back();
-}
-
-Message Message_DoSubParms(MessageId id, MessageParameterSet& set) {
-    Message message = Message_GetMessage(id);
-    message.text = substitute(std::move(message.text), set);
-    return message;
-}
-
-Message Message_SubstituteParameters(MessageId id) {
-    return Message_DoSubParms(id, current);
-}
-
-std::string MessageText_SubstituteParameters(std::string text) {
-    return substitute(std::move(text), current);
 }
 
 std::string Message_InsertTextParm(std::string text, std::string_view insert, char letter) {
@@ -189,22 +147,6 @@ std::string Message_InsertTextParm(std::string text, std::string_view insert, ch
     if (numbered != None) return text.replace(numbered, 2, insert);
     if (bare != None) return text.replace(bare, 1, insert);
     return text.append(" ").append(insert);
-}
-
-void raiseLibSysAllocError() {
-    throw recordstore::EngineFailure{recordstore::FailureKind::OutOfMemory, 0, {}};
-}
-
-void LwMessage::setParm(std::size_t index, MessageParameter parameter) {
-    if (index < parameters_.size()) parameters_[index] = std::move(parameter);
-}
-
-Message LwMessage::getMessage() {
-    MessageParameterSet set;
-    Message_SetSubParms(set, parameters_);
-    Message message = Message_DoSubParms(id_, set);
-    if (!appended_.empty()) message.text += " " + appended_;
-    return message;
 }
 
 }  // namespace language

@@ -110,9 +110,9 @@ void setAllocations(const LwObject& place, const std::vector<Allocation>& wanted
     std::vector<Allocation> different;
     std::ranges::remove_copy_if(wanted, std::back_inserter(different), isSet);
     if (different.empty()) return;
-    const auto write = [&] {
+    const auto write = [&]() -> Outcome {
         for (const Allocation& each : different)
-            if (const MessageId error =
+            if (const Outcome error =
                     at.ask(engine::CategorySetAllocation, engine::LevelSetAllocation, recordOf<Measure>(each.measure),
                            recordOrNone<Measure>(each.by), each.type);
                 error != MessageId::None)

@@ -64,7 +64,7 @@ LwModel LwApplication::openModel(const std::string& path, const LogOn& logOn) {
     if (!exists(path)) raise(MessageId::ModelNotOpened);
     state_->replace();
     engine::ModelLogin login{logOn.login, std::string(logOn.password.view()), logOn.userClass};
-    const MessageId error = engine::ModelFileOpenIL(path, login);
+    const Outcome error = engine::ModelFileOpenIL(path, login);
     platform::wipe(login.password);
     tell({.everything = true});
     check(error);
@@ -98,7 +98,7 @@ std::vector<SuspendedModel> LwApplication::suspendedModels() const {
 LwModel LwApplication::openSuspended(const SuspendedModel& suspended) {
     if (!exists(suspended.workCopy)) raise(MessageId::ModelNotOpened);
     state_->replace();
-    const MessageId error = engine::CheckResume(suspended.workCopy);
+    const Outcome error = engine::CheckResume(suspended.workCopy);
     tell({.everything = true});
     check(error);
     return current();

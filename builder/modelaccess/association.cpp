@@ -34,7 +34,7 @@ Edit<LwAssociation> newAssociation(const LwObject& owner) {
     Record::of(owner);
     return EditState::begin<LwAssociation>([owner](const Association& chosen) -> engine::Ref<engine::Object> {
         engine::Ref<engine::Association> made;
-        const MessageId error = makeAssociation(Record::of(owner), chosen, made);
+        const Outcome error = makeAssociation(Record::of(owner), chosen, made);
         if (error != MessageId::None) raise(error);
         return made;
     });

@@ -28,14 +28,13 @@ namespace {
 
 using Definitions = FieldMaker<CalculationSettings, CalculationDefinition, NoSettings>;
 
-MessageId setExpression(Ref<CalculationDefinition> definition, const std::string& text) {
+Outcome setExpression(Ref<CalculationDefinition> definition, const std::string& text) {
     for (Ref<CategorySet> set : engine::setsOf.of(definition))
         if (!engine::CategorySetNextCategory(set, {})) return MessageId::CategorySetEmpty;
     Ref<engine::Calculation> calculation;
-    if (const MessageId error = makeCalculation(definition, text, calculation); error != MessageId::None) return error;
+    if (const Outcome error = makeCalculation(definition, text, calculation); error != MessageId::None) return error;
     warnOfSuppressed(calculation, definition);
-    if (const MessageId error = engine::CalcDefSetExpVal(definition, calculation); error != MessageId::None)
-        return error;
+    if (const Outcome error = engine::CalcDefSetExpVal(definition, calculation); error != MessageId::None) return error;
     return engine::DimensionApplyCalcDef(definition->dimension, definition);
 }
 
@@ -124,7 +123,7 @@ std::vector<LwCategory> categoriesOf(Ref<CategorySet> set) {
     return categories;
 }
 
-MessageId setCategories(Ref<CategorySet> set, const std::vector<LwCategory>& wanted) {
+Outcome setCategories(Ref<CategorySet> set, const std::vector<LwCategory>& wanted) {
     if (wanted.empty()) return MessageId::CategorySetEmpty;
     for (const LwCategory& old : categoriesOf(set))
         if (std::ranges::find(wanted, old) == wanted.end())

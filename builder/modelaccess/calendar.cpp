@@ -65,10 +65,10 @@ DateLevels levelsOf(const DateDimensionPlan& plan) {
     return levels;
 }
 
-MessageId makeDimension(const DateDimensionPlan& plan, Ref<Dimension>& made) {
+Outcome makeDimension(const DateDimensionPlan& plan, Ref<Dimension>& made) {
     made = engine::DimensionCreate();
     if (!made) return engine::session().error;
-    MessageId error = engine::DimensionListLink(made);
+    Outcome error = engine::DimensionListLink(made);
     if (error == MessageId::None) error = setAssociations(made, {{.label = plan.column}});
     engine::DimensionSettings settings = engine::dimensionSettings(made);
     settings.name = plan.name;
@@ -78,16 +78,16 @@ MessageId makeDimension(const DateDimensionPlan& plan, Ref<Dimension>& made) {
     return error == MessageId::None ? engine::DimensionOk(made, settings) : error;
 }
 
-MessageId create(const DateDimensionPlan& plan, Ref<Dimension>& made) {
-    if (const MessageId error = makeDimension(plan, made); error != MessageId::None) return error;
+Outcome create(const DateDimensionPlan& plan, Ref<Dimension>& made) {
+    if (const Outcome error = makeDimension(plan, made); error != MessageId::None) return error;
     engine::DimSetWeekDays(made, plan.workDays);
     const DateLevels levels = levelsOf(plan);
     const Ref<Category> path = engine::RootFirstDrill(engine::DimensionRoot(made));
-    if (const MessageId error = engine::DrillDateOk(path, levels.calendar); error != MessageId::None) return error;
+    if (const Outcome error = engine::DrillDateOk(path, levels.calendar); error != MessageId::None) return error;
 
     // The column feeds the levels; the dimension has it only until they are there.
     const Ref<engine::Association> column = engine::DimensionNextAssociation(made, {});
-    const MessageId error =
+    const Outcome error =
         engine::DimensionDateLevels(made, column, plan.earliestDate, plan.latestDate, levels.pattern, path, false);
     if (error == MessageId::None) engine::DimensionRemoveAssociation(made, column);
     return error;
@@ -111,11 +111,10 @@ void generateDates(const LwDimension& dimension, std::uint32_t from, std::uint32
 
 void generateDates(const LwModel& model, std::uint32_t from, std::uint32_t to) {
     Record::of(model);
-    const auto all = [&] {
+    const auto all = [&]() -> Outcome {
         for (Ref<Dimension> dimension; (dimension = engine::DimensionNextDimension(dimension));)
             if (engine::DimensionTime(dimension))
-                if (const MessageId error = engine::DimensionGenerateDates(dimension, from, to);
-                    error != MessageId::None)
+                if (const Outcome error = engine::DimensionGenerateDates(dimension, from, to); error != MessageId::None)
                     return error;
         return MessageId::None;
     };

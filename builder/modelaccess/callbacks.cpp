@@ -11,12 +11,13 @@ namespace {
 
 constexpr int Given = 0, Refused = 1;  // what the engine takes from questions for a sign-on
 
-Answer ask(MessageId id, engine::Ref<engine::Object> about, Answer standard) {
-    const Message message = messageOf(id, standard);
+Answer ask(const language::Message& asked, engine::Ref<engine::Object> about, Answer standard) {
+    const Message message = messageOf(asked, standard);
     Access& here = access();
     const bool question = message.buttons != Buttons::Ok;
     if (here.answers)
-        if (const auto known = here.answers->given.find(id); known != here.answers->given.end()) return known->second;
+        if (const auto known = here.answers->given.find(message.number); known != here.answers->given.end())
+            return known->second;
     Answer answer = standard;
     {
         const HostCall call;
@@ -24,7 +25,7 @@ Answer ask(MessageId id, engine::Ref<engine::Object> about, Answer standard) {
     }
     if (answer == Answer::None) answer = standard;
     engine::BatchLogFile_LogMessage(message.text, message.severity, about, question ? answer : Answer::None);
-    if (here.answers && here.answers->keep) here.answers->given[id] = answer;
+    if (here.answers && here.answers->keep) here.answers->given[message.number] = answer;
     return answer;
 }
 
@@ -91,7 +92,7 @@ void Callbacks::hearProgress() {
     engine::Host& host = engine::host();
     host.errorBar = [this](engine::ErrorBarEvent event) {
         const engine::EBarDetails& details = engine::GetEBarDetails();
-        progress_.task = language::Message_GetMessage(details.text).text;
+        progress_.task = language::Message(details.text).text;
         progress_.position = static_cast<std::uint64_t>(details.position);
         progress_.total = static_cast<std::uint64_t>(details.range);
         if (event == engine::ErrorBarEvent::Open) tell(Progress::Stage::Opened);

@@ -43,7 +43,7 @@ bool LwCategory::isSpecial() const {
 bool LwCategory::isRelativeTime() const {
     return engine::SpecialAggregate(recordOf<Category>(*this)) > TimeAggregate::None;
 }
-MessageId LwCategory::canCalculate() const {
+Outcome LwCategory::canCalculate() const {
     return engine::CategoryCanChangeCalculated(recordOf<Category>(*this));
 }
 unsigned LwCategory::depth() const {
@@ -69,7 +69,7 @@ void LwCategory::moveToLevel(const LwLevel& level) const {
     const Ref<engine::Level> target = recordOf<engine::Level>(level);
     operate(
         [&] {
-            MessageId error{};
+            Outcome error{};
             engine::CategoryChangeLevel(category, target, error);
             return error;
         },
@@ -78,9 +78,9 @@ void LwCategory::moveToLevel(const LwLevel& level) const {
 
 namespace {
 
-MessageId moveSpecial(Ref<Category> special, Ref<Category> parent, Ref<Category> before) {
+Outcome moveSpecial(Ref<Category> special, Ref<Category> parent, Ref<Category> before) {
     const Ref<Category> old = engine::CategoryParent(special);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     if (parent->kind == CategoryKind::Root) {
         engine::RootLinkSpecial(parent, special, before, error);
         return error;
@@ -91,7 +91,7 @@ MessageId moveSpecial(Ref<Category> special, Ref<Category> parent, Ref<Category>
     return error;
 }
 
-MessageId move(Ref<Category> category, Ref<Category> parent, Ref<Category> before) {
+Outcome move(Ref<Category> category, Ref<Category> parent, Ref<Category> before) {
     const bool stays = engine::CategoryFindMomRef(category, parent) != Ref<engine::CategoryLink>();
     if (!stays && !engine::CategoryPrimary(category)) return moveSpecial(category, parent, before);
     if (!stays && !engine::CategoryPrimary(parent)) return engine::SpecialLinkPrimary(parent, category, before);
@@ -105,7 +105,7 @@ void LwCategory::moveBelow(const LwCategory& parent, const LwCategory& before) c
                         next = recordOrNone<Category>(before);
     operate([&] { return move(category, target, next); }, Touches::Categories);
 }
-MessageId LwCategory::canMoveBelow(const LwCategory& parent) const {
+Outcome LwCategory::canMoveBelow(const LwCategory& parent) const {
     return engine::CategoryCanMove(recordOf<Category>(*this), recordOf<Category>(parent));
 }
 
@@ -132,9 +132,9 @@ void LwCategory::moveMember(const LwCategory& member, const LwCategory& to, cons
 
 namespace {
 
-void setState(bool asks, MessageId question, const std::function<MessageId()>& change) {
+void setState(bool asks, MessageId question, const std::function<Outcome()>& change) {
     const auto whole = [&] {
-        const MessageId refused = asks ? engine::ApplicationCheckIncremental(question) : MessageId::None;
+        const Outcome refused = asks ? engine::ApplicationCheckIncremental(question) : MessageId::None;
         return refused == MessageId::None ? change() : refused;
     };
     operate(whole, Touches::Categories);

@@ -15,7 +15,7 @@ std::string labelToStore(const std::string& label);
 void warnOfSuppressed(engine::Ref<engine::Calculation> calculation, engine::Ref<engine::Object> owner);
 
 // Ends with exactly this status in the view; Shown takes it off. Refused for what only follows from others.
-MessageId setViewStatus(engine::Ref<engine::View> view, engine::Ref<engine::Object> categoryOrLevel,
-                        engine::ViewStatus status);
+Outcome setViewStatus(engine::Ref<engine::View> view, engine::Ref<engine::Object> categoryOrLevel,
+                      engine::ViewStatus status);
 
 }  // namespace modelaccess

@@ -24,7 +24,7 @@ static StoredCategory readStored(engine::Ref<engine::Category> category) {
             .rollup = engine::SpecialRollup(category),
             .time = engine::relativeTimeSettings(category)};
 }
-static MessageId writeStored(engine::Ref<engine::Category> category, const StoredCategory& settings) {
+static Outcome writeStored(engine::Ref<engine::Category> category, const StoredCategory& settings) {
     if (CategoryType(category) == CategoryKind::Special) {
         engine::SpecialSettings special = engine::specialSettings(category);
         special.code = settings.category.code;
@@ -34,7 +34,7 @@ static MessageId writeStored(engine::Ref<engine::Category> category, const Store
         special.reverseSign = settings.category.reverseSign;
         special.rollup = settings.rollup;
         special.time = settings.time;
-        if (const MessageId error = engine::SpecialOk(category, special); error != MessageId::None) return error;
+        if (const Outcome error = engine::SpecialOk(category, special); error != MessageId::None) return error;
     }
     return engine::CategoryOk(category, settings.category);
 }
@@ -86,7 +86,7 @@ Row shares() {
 // ---- Calculations
 
 // Without a format of its own a calculated category gets the one that fits its calculation.
-MessageId setFormat(Ref<Category> category, const S& settings) {
+Outcome setFormat(Ref<Category> category, const S& settings) {
     const Ref<engine::Calculation> calculation = engine::CategoryExpVal(category);
     const bool chosen = !settings.format.empty() || settings.formatDecimals != 0 || !calculation;
     engine::CategoryCalculatedSetFormat(category, chosen ? storedFormat({settings.format, settings.formatDecimals})
@@ -94,16 +94,15 @@ MessageId setFormat(Ref<Category> category, const S& settings) {
     return MessageId::None;
 }
 
-MessageId setExpression(Ref<Category> category, const S& settings) {
+Outcome setExpression(Ref<Category> category, const S& settings) {
     Ref<engine::Calculation> calculation;
-    if (const MessageId error = makeCalculation(category, settings.expression, calculation); error != MessageId::None)
+    if (const Outcome error = makeCalculation(category, settings.expression, calculation); error != MessageId::None)
         return error;
     if (!calculation && engine::CategoryExpVal(category)) {
-        language::Message_SetSubstitutionParameters(engine::CategoryGetLabelOrCode(category));
-        return MessageId::CalculationDefinitionInvalid;
+        return Outcome(MessageId::CalculationDefinitionInvalid, engine::CategoryGetLabelOrCode(category));
     }
     warnOfSuppressed(calculation, category);
-    const MessageId error = engine::CategorySetExpVal(category, engine::CategoryContainer(category), calculation);
+    const Outcome error = engine::CategorySetExpVal(category, engine::CategoryContainer(category), calculation);
     return error == MessageId::None ? setFormat(category, settings) : error;
 }
 
@@ -136,7 +135,7 @@ std::vector<CategoryOrder> ordersOf(Ref<Category> category) {
     return orders;
 }
 
-MessageId setOrders(Ref<Category> category, const std::vector<CategoryOrder>& wanted) {
+Outcome setOrders(Ref<Category> category, const std::vector<CategoryOrder>& wanted) {
     const std::vector<CategoryOrder> before = ordersOf(category);
     for (const CategoryOrder& order : wanted) {
         const auto old = std::ranges::find(before, order.drillDown, &CategoryOrder::drillDown);
@@ -147,9 +146,9 @@ MessageId setOrders(Ref<Category> category, const std::vector<CategoryOrder>& wa
     return MessageId::None;
 }
 
-MessageId setStatuses(Ref<Category> category, const std::vector<CategoryStatus>& wanted) {
+Outcome setStatuses(Ref<Category> category, const std::vector<CategoryStatus>& wanted) {
     for (const CategoryStatus& status : wanted)
-        if (const MessageId error = setViewStatus(recordOf<engine::View>(status.view), category, status.status);
+        if (const Outcome error = setViewStatus(recordOf<engine::View>(status.view), category, status.status);
             error != MessageId::None)
             return error;
     return MessageId::None;
@@ -161,7 +160,7 @@ std::string nameOf(const LwLevel& level) {
     return level ? engine::LevelGetQualifiedName(recordOf<engine::Level>(level)) : std::string();
 }
 
-MessageId storeTime(Stored& to, Ref<Category>, const S& settings) {
+Outcome storeTime(Stored& to, Ref<Category>, const S& settings) {
     const RelativeTime& time = settings.relativeTime;
     const bool runs = time.aggregate > TimeAggregate::ToDateGroup;
     const bool allTime = time.aggregate == TimeAggregate::ToDate && !time.toDateLevel;
@@ -243,8 +242,8 @@ template class Edit<LwCategory>;
 void warnOfSuppressed(Ref<engine::Calculation> calculation, Ref<engine::Object> owner) {
     const Ref<Category> suppressed = engine::CategoryRefCalcCatSuppressed(calculation);
     if (!suppressed) return;
-    language::Message_SetSubstitutionParameters(engine::CategoryGetLabelOrCode(suppressed));
-    engine::Message_PutMessage(MessageId::CalculationNamesSuppressed, owner);
+    engine::Message_PutMessage({MessageId::CalculationNamesSuppressed, engine::CategoryGetLabelOrCode(suppressed)},
+                               owner);
 }
 
 std::string labelToStore(const std::string& label) {

@@ -40,7 +40,7 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
     bool canChangeCalculation() const;  // not when a definition made it
     bool isSpecial() const;             // it lies outside the levels
     bool isRelativeTime() const;        // a special that stands for periods
-    MessageId canCalculate() const;     // None, or why it can't become a calculated one
+    Outcome canCalculate() const;       // None, or why it can't become a calculated one
     unsigned depth() const;             // steps below the root, which has 0
     unsigned depth(const LwDrillDown& drillDown) const;
     bool isSuppressed() const;
@@ -58,7 +58,7 @@ class LwCategory : public HandleOf<ObjectType::Category, ObjectType::SpecialCate
     // To another parent, or among its siblings; without `before` behind them. Below a special a regular category
     // becomes a member, and keeps its place in the levels.
     void moveBelow(const LwCategory& parent, const LwCategory& before = {}) const;
-    MessageId canMoveBelow(const LwCategory& parent) const;  // None, or why not
+    Outcome canMoveBelow(const LwCategory& parent) const;  // None, or why not
     // Makes the deeper of two categories a child of the other; a special gets the other as a member.
     void connect(const LwCategory& other) const;
     void connect(const LwCategory& other, const LwDrillDown& drillDown) const;

@@ -4,11 +4,12 @@
 #include "builder/engine/expr/calc/datekinds.h"
 #include "builder/engine/expr/calc/sourcekinds.h"
 #include "builder/engine/model/codes.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace modelaccess {
 
 using language::MessageId;
+using language::Outcome;
 
 // What an object is now: a dimension becomes a date dimension when it gets a calendar, and its levels with it.
 enum class ObjectType : std::uint8_t {

@@ -12,7 +12,7 @@ struct EditedKind<LwColumn> {
     using Stored = engine::ColumnSettings;
     static const std::vector<Field<ColumnSettings, Record, Stored>> fields;
     static Stored stored(engine::Ref<Record> column) { return engine::columnSettings(column); }
-    static MessageId store(engine::Ref<Record> column, const Stored& settings) {
+    static Outcome store(engine::Ref<Record> column, const Stored& settings) {
         return engine::ColumnOk(column, settings);
     }
     static constexpr Touches touches = Touches::Others;
@@ -41,9 +41,9 @@ Row position() {
     return row;
 }
 
-MessageId calculate(Ref<Column> column, const std::string& text) {
+Outcome calculate(Ref<Column> column, const std::string& text) {
     Ref<engine::Calculation> calculation;
-    if (const MessageId error = makeCalculation(column, text, calculation); error != MessageId::None) return error;
+    if (const Outcome error = makeCalculation(column, text, calculation); error != MessageId::None) return error;
     if (calculation) engine::change(column, &Column::origin, ColumnOrigin::Calculated);
     return engine::ColumnSetExpVal(column, calculation);
 }

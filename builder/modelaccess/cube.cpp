@@ -24,7 +24,7 @@ struct EditedKind<LwCube> {
     using Stored = StoredCube;
     static const std::vector<Field<CubeSettings, Record, Stored>> fields;
     static Stored stored(engine::Ref<Record> cube);
-    static MessageId store(engine::Ref<Record> cube, const Stored& settings);
+    static Outcome store(engine::Ref<Record> cube, const Stored& settings);
     static constexpr Touches touches = Touches::Others;
 };
 
@@ -63,10 +63,10 @@ std::vector<LwUserClass> usersOf(Ref<CubeDefinition> cube) {
     return ObjectList<LwUserClass>(Record::handle(cube), ObjectType::UserClass).all();
 }
 
-MessageId setUsers(Ref<CubeDefinition> cube, const std::vector<LwUserClass>& wanted) {
+Outcome setUsers(Ref<CubeDefinition> cube, const std::vector<LwUserClass>& wanted) {
     for (const LwUserClass& user : usersOf(cube))
         if (std::ranges::find(wanted, user) == wanted.end())
-            if (const MessageId error = engine::CubyRemoveUser(cube, recordOf<engine::UserClass>(user));
+            if (const Outcome error = engine::CubyRemoveUser(cube, recordOf<engine::UserClass>(user));
                 error != MessageId::None)
                 return error;
     for (const LwUserClass& user : wanted) engine::CubyAddUser(cube, recordOf<engine::UserClass>(user));
@@ -82,7 +82,7 @@ std::vector<AlternatePath> alternatePathsOf(Ref<CubeDefinition> cube) {
     return paths;
 }
 
-MessageId setAlternatePaths(Ref<CubeDefinition> cube, const std::vector<AlternatePath>& wanted) {
+Outcome setAlternatePaths(Ref<CubeDefinition> cube, const std::vector<AlternatePath>& wanted) {
     const std::vector<AlternatePath> before = alternatePathsOf(cube);
     for (const AlternatePath& old : before)
         if (std::ranges::find(wanted, old.source, &AlternatePath::source) == wanted.end())
@@ -97,7 +97,7 @@ MessageId setAlternatePaths(Ref<CubeDefinition> cube, const std::vector<Alternat
 }
 
 // A cube that only gets new rows keeps its dimensions and measures; one that was never made has none yet.
-MessageId canChangeSubset(Ref<CubeDefinition> cube, const S& settings) {
+Outcome canChangeSubset(Ref<CubeDefinition> cube, const S& settings) {
     if (!cube->name) return MessageId::None;
     if (settings.incrementalUpdate) return engine::fail(MessageId::IncrementalCubeScopeFixed);
     return engine::CubyIncrUpdate(cube) ? MessageId::None : engine::CubyCanModifySubset(cube);
@@ -114,7 +114,7 @@ Row subset() {
 }
 
 // The database that a container names; cubes in files have none.
-MessageId setSignOn(Ref<CubeDefinition> cube, const LwSignOn& signOn) {
+Outcome setSignOn(Ref<CubeDefinition> cube, const LwSignOn& signOn) {
     const bool local = engine::isLocalContainer(cube->container.view());
     engine::CubySetDbId(cube, local ? Ref<engine::SignOn>() : recordOrNone<engine::SignOn>(signOn));
     return MessageId::None;
@@ -129,9 +129,9 @@ Row members() {
     row.read = [](S&, Ref<CubeDefinition>, const Stored&) {};
     row.writeAfter = [](Ref<CubeDefinition> cube, const S&) {
         if (const Ref<CubeGroup> group = as<CubeGroup>(cube)) {
-            if (const MessageId error = engine::BorgCheckView(group); error != MessageId::None) return error;
-            if (const MessageId error = engine::BorgCheckUserView(group); error != MessageId::None) return error;
-            if (const MessageId error = engine::BorgUpdateCubes(group, group->groupLevel); error != MessageId::None)
+            if (const Outcome error = engine::BorgCheckView(group); error != MessageId::None) return error;
+            if (const Outcome error = engine::BorgCheckUserView(group); error != MessageId::None) return error;
+            if (const Outcome error = engine::BorgUpdateCubes(group, group->groupLevel); error != MessageId::None)
                 return error;
         }
         return engine::CubyCheckCountMeasureDimension(cube, false);
@@ -155,7 +155,7 @@ Stored Kind::stored(Ref<CubeDefinition> cube) {
     return stored;
 }
 
-MessageId Kind::store(Ref<CubeDefinition> cube, const Stored& given) {
+Outcome Kind::store(Ref<CubeDefinition> cube, const Stored& given) {
     Stored settings = given;
     const Ref<CubeGroup> group = as<CubeGroup>(cube);
     if (!group || settings.timePartitioned) {

@@ -16,10 +16,9 @@ struct StoredDrillDown {
 static StoredDrillDown readStored(engine::Ref<engine::Category> path) {
     return {.category = engine::categorySettings(path), .calendar = engine::drillDateSettings(path)};
 }
-static MessageId writeStored(engine::Ref<engine::Category> path, const StoredDrillDown& settings) {
+static Outcome writeStored(engine::Ref<engine::Category> path, const StoredDrillDown& settings) {
     if (engine::DimensionTime(path->dimension))
-        if (const MessageId error = engine::DrillDateOk(path, settings.calendar); error != MessageId::None)
-            return error;
+        if (const Outcome error = engine::DrillDateOk(path, settings.calendar); error != MessageId::None) return error;
     return engine::CategoryOk(path, settings.category);
 }
 
@@ -59,13 +58,13 @@ Row name() {
     return row;
 }
 
-MessageId setPrimary(Ref<Category> path, bool primary) {
+Outcome setPrimary(Ref<Category> path, bool primary) {
     if (primary) return engine::DrillSetPrimary(path);
     // One path always is: another one has to take its place.
     return engine::DrillPrimary(path) ? MessageId::OperationNotAllowed : MessageId::None;
 }
 
-MessageId setJoinLevel(Ref<Category> path, const LwLevel& wanted) {
+Outcome setJoinLevel(Ref<Category> path, const LwLevel& wanted) {
     const Ref<engine::Level> level = recordOrNone<engine::Level>(wanted);
     engine::DrillSetJoiningLevel(path, level);
     return engine::DrillJoiningLevel(path) == level ? MessageId::None : MessageId::OperationNotAllowed;

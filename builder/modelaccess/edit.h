@@ -53,7 +53,7 @@ class Edit {
     friend struct EditState;
     friend class LwExpression;
     Edit();
-    MessageId write(T& made) const;
+    Outcome write(T& made) const;
 
     T object_;
     Settings original_, settings_;

@@ -35,7 +35,7 @@ struct StoredWith;
 template <class RecordType, class StoredType, StoredType (*read)(engine::Ref<RecordType>), auto ok, Touches touched>
 struct StoredWith<read, ok, touched> : KindBase<RecordType, StoredType, touched> {
     static StoredType stored(engine::Ref<RecordType> record) { return read(record); }
-    static MessageId store(engine::Ref<RecordType> record, const StoredType& settings) { return ok(record, settings); }
+    static Outcome store(engine::Ref<RecordType> record, const StoredType& settings) { return ok(record, settings); }
 };
 
 // For what has a function of the engine for each field.
@@ -43,7 +43,7 @@ struct NoSettings {};
 template <class RecordType, Touches touched = Touches::Others>
 struct StoredOneByOne : KindBase<RecordType, NoSettings, touched> {
     static NoSettings stored(engine::Ref<RecordType>) { return {}; }
-    static MessageId store(engine::Ref<RecordType>, const NoSettings&) { return MessageId::None; }
+    static Outcome store(engine::Ref<RecordType>, const NoSettings&) { return MessageId::None; }
 };
 
 struct EditState {
@@ -102,27 +102,27 @@ typename T::Settings readSettings(const T& object) {
 
 // Puts the fields that differ onto the object, or all of them.
 template <class T>
-MessageId writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool all,
-                        const typename T::Settings& before, const typename T::Settings& after) {
+Outcome writeSettings(engine::Ref<typename EditedKind<T>::Record> record, bool all, const typename T::Settings& before,
+                      const typename T::Settings& after) {
     using Kind = EditedKind<T>;
     const auto differs = [&](const auto& field) { return all || !field.same(before, after); };
     const auto write = [&](auto step) {
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         for (const auto& field : Kind::fields)
             if (error == MessageId::None && field.*step && differs(field)) error = (field.*step)(record, after);
         return error;
     };
     using Row = std::remove_cvref_t<decltype(Kind::fields.front())>;
-    if (const MessageId error = write(&Row::writeBefore); error != MessageId::None) return error;
+    if (const Outcome error = write(&Row::writeBefore); error != MessageId::None) return error;
     auto stored = Kind::stored(record);
     bool stores = false;
     for (const auto& field : Kind::fields) {
         if (!field.store || !differs(field)) continue;
-        if (const MessageId error = field.store(stored, record, after); error != MessageId::None) return error;
+        if (const Outcome error = field.store(stored, record, after); error != MessageId::None) return error;
         stores = true;
     }
     if (stores)
-        if (const MessageId error = Kind::store(record, stored); error != MessageId::None) return error;
+        if (const Outcome error = Kind::store(record, stored); error != MessageId::None) return error;
     return write(&Row::writeAfter);
 }
 
@@ -143,13 +143,13 @@ bool Edit<T>::isChanged() const {
 }
 
 template <class T>
-MessageId Edit<T>::write(T& made) const {
+Outcome Edit<T>::write(T& made) const {
     using Record = typename EditedKind<T>::Record;
     const engine::Ref<Record> record =
         object_ ? recordOf<Record>(object_) : engine::as<Record>(state_->make(&settings_));
     if (!record) return engine::session().error;
     const bool all = !object_ && !KeepsDefaults<T>;
-    const MessageId error = writeSettings<T>(record, all, object_ ? original_ : Settings(), settings_);
+    const Outcome error = writeSettings<T>(record, all, object_ ? original_ : Settings(), settings_);
     made = handleOf<T>(record);
     return error;
 }

@@ -41,14 +41,13 @@ engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view tex
     return typed;
 }
 
-MessageId refuseUnreadable(Ref<engine::Object> owner) {
+Outcome refuseUnreadable(Ref<engine::Object> owner) {
     if (as<engine::Measure>(owner)) return MessageId::MeasureExpressionNeeded;
     if (as<engine::Column>(owner)) return MessageId::ColumnCalculationError;
-    language::Message_SetSubstitutionParameters(nameOf(owner));
-    return MessageId::CalculationDefinitionInvalid;
+    return Outcome(MessageId::CalculationDefinitionInvalid, nameOf(owner));
 }
 
-MessageId fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
+Outcome fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
     if (const Ref<engine::Category> category = as<engine::Category>(owner))
         return engine::CalcVerification(category->dimension, calculation, owner);
     if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner))
@@ -77,7 +76,7 @@ std::string expressionText(Ref<engine::Object> owner) {
 
 namespace {
 
-MessageId read(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& calculation) {
+Outcome read(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& calculation) {
     calculation = engine::CalcCreate();
     bool understood = false;
     return engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
@@ -102,18 +101,18 @@ void explain(Ref<engine::Object> owner, std::string_view text) {
 
 }  // namespace
 
-MessageId makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
+Outcome makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
     made = {};
     if (platform::trim(text).empty()) return MessageId::None;
     Ref<engine::Calculation> calculation;
-    const MessageId unread = read(owner, text, calculation);
+    const Outcome unread = read(owner, text, calculation);
     const bool typing = unread == MessageId::ImportModelError || unread == MessageId::ImportTypeOrSyntaxError;
     if (typing || (unread == MessageId::None && calculation->valueKind == engine::ValueKind::Null)) {
         explain(owner, text);
         return refuseUnreadable(owner);
     }
     if (unread != MessageId::None) return unread;
-    const MessageId error = fits(owner, calculation);
+    const Outcome error = fits(owner, calculation);
     if (error == MessageId::None) made = calculation;
     return error;
 }

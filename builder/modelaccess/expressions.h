@@ -6,6 +6,7 @@
 namespace modelaccess {
 
 using language::MessageId;
+using language::Outcome;
 
 // As it can be typed again; empty for none.
 std::string expressionText(engine::Ref<engine::Calculation> calculation, engine::ObjectType context);
@@ -14,7 +15,7 @@ std::string expressionText(engine::Ref<engine::Object> owner);
 
 // Makes the calculation that an object is to have: refused when it can't be read, doesn't fit, or leads back to the
 // object itself. It is the caller's; none for an empty text.
-MessageId makeCalculation(engine::Ref<engine::Object> owner, std::string_view text,
-                          engine::Ref<engine::Calculation>& made);
+Outcome makeCalculation(engine::Ref<engine::Object> owner, std::string_view text,
+                        engine::Ref<engine::Calculation>& made);
 
 }  // namespace modelaccess

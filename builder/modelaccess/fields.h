@@ -101,8 +101,8 @@ struct Field {
     std::function<Value(const std::string& name, const LwObject& near)> named{};  // for objects that go by their names
     std::function<void(Settings&, Target, const Stored&)> read{};
     // Into the engine's settings, which are stored once all fields are there; or into the record, before or after.
-    std::function<MessageId(Stored&, Target, const Settings&)> store{};
-    std::function<MessageId(Target, const Settings&)> writeBefore{}, writeAfter{};
+    std::function<Outcome(Stored&, Target, const Settings&)> store{};
+    std::function<Outcome(Target, const Settings&)> writeBefore{}, writeAfter{};
 };
 
 // Makes the fields of one kind.

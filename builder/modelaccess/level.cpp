@@ -65,7 +65,7 @@ std::vector<LevelOrder> ordersOf(Ref<Level> level) {
     return orders;
 }
 
-MessageId setOrders(Ref<Level> level, const std::vector<LevelOrder>& wanted) {
+Outcome setOrders(Ref<Level> level, const std::vector<LevelOrder>& wanted) {
     const std::vector<LevelOrder> before = ordersOf(level);
     for (const LevelOrder& order : wanted) {
         const auto old = std::ranges::find(before, order.drillDown, &LevelOrder::drillDown);
@@ -75,7 +75,7 @@ MessageId setOrders(Ref<Level> level, const std::vector<LevelOrder>& wanted) {
             engine::LevelSetStoreType(level, path, static_cast<std::uint8_t>(order.storage));
         if (old->descending == order.descending) continue;
         const SortDirection direction = order.descending ? SortDirection::Descending : SortDirection::Ascending;
-        if (const MessageId error = engine::LevelSetSortFlag(level, path, direction); error != MessageId::None)
+        if (const Outcome error = engine::LevelSetSortFlag(level, path, direction); error != MessageId::None)
             return error;
     }
     return MessageId::None;
@@ -160,10 +160,10 @@ LwDrillDown LwLevel::addDrillDown() const {
     const Ref<Level> level = recordOf<Level>(*this);
     Ref<engine::Category> made;
     operate(
-        [&] {
+        [&]() -> Outcome {
             made = engine::DrillCreate(0, engine::DimensionRoot(level->dimension), level);
             if (made) return MessageId::None;
-            const MessageId error = engine::session().error;
+            const Outcome error = engine::session().error;
             return error == MessageId::SilentCancel ? MessageId::Cancelled : error;
         },
         Touches::Categories);

@@ -71,7 +71,7 @@ bool hasColumns(const S& settings) {
 }
 
 // A calculated measure and one that counts categories have no columns.
-MessageId writeAssociations(Ref<engine::Measure> measure, const S& settings) {
+Outcome writeAssociations(Ref<engine::Measure> measure, const S& settings) {
     return setAssociations(measure, hasColumns(settings) ? settings.associations : std::vector<Association>());
 }
 Row associations() {
@@ -96,7 +96,7 @@ Row name() {
 // ---- Folders
 
 // A folder has no values, so cubes don't show it.
-MessageId leaveOut(Ref<engine::Measure> folder) {
+Outcome leaveOut(Ref<engine::Measure> folder) {
     for (Ref<engine::Subset> subset; (subset = engine::SubsetNextSubset(subset));)
         if (engine::as<engine::CubeDefinition>(engine::UniqueObject(subset->owner)))
             engine::SubsetSetMeasureInclude(subset, folder, engine::MeasureInclusion::No);
@@ -116,7 +116,7 @@ Row folder() {
 }
 
 // It comes behind all others of its folder.
-MessageId placeInFolder(Ref<engine::Measure> measure) {
+Outcome placeInFolder(Ref<engine::Measure> measure) {
     if (!measure->parent) return MessageId::None;
     unsigned place = 0, behind = 0;
     for (Ref<engine::Measure> other; (other = engine::MeasureNextMeasure(other));) {

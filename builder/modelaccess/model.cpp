@@ -12,7 +12,7 @@ struct EditedKind<LwModel> {
     using Stored = engine::ApplicationSettings;
     static const std::vector<Field<ModelSettings, Record, Stored>> fields;
     static Stored stored(engine::Ref<Record>) { return engine::applicationSettings(); }
-    static MessageId store(engine::Ref<Record>, const Stored& settings) { return engine::ApplicationOk(settings); }
+    static Outcome store(engine::Ref<Record>, const Stored& settings) { return engine::ApplicationOk(settings); }
     static constexpr Touches touches = Touches::Categories;
 };
 
@@ -65,7 +65,7 @@ bool LwModel::hasPartitionedCube() const {
     Record::of(*this);
     return engine::ApplicationHasVirtualCube();
 }
-MessageId LwModel::canHavePartitionedCube() const {
+Outcome LwModel::canHavePartitionedCube() const {
     Record::of(*this);
     return engine::ApplicationCanHaveVirtualCube();
 }
@@ -109,7 +109,7 @@ void LwModel::backOut() const {
     Record::of(*this);
     requireFree();
     ++access().changes;
-    const MessageId error = engine::DoBackout();
+    const Outcome error = engine::DoBackout();
     ++access().changes;
     engine::session().backOut = false;
     check(error);

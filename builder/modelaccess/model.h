@@ -33,10 +33,10 @@ class LwModel : public HandleOf<ObjectType::Model> {
     ObjectList<LwCurrencyTable> currencyTables() const { return {*this, ObjectType::CurrencyTable}; }
     ObjectList<LwCurrencyRecord> currencies() const { return {*this, ObjectType::Currency}; }
     ObjectList<LwUserClass> userClasses() const { return {*this, ObjectType::UserClass}; }
-    LwObject find(std::uint32_t id) const;     // empty when no object has this id
-    LwUserClass rootUserClass() const;         // empty when there is none
-    bool hasPartitionedCube() const;           // by time
-    MessageId canHavePartitionedCube() const;  // None, or why not
+    LwObject find(std::uint32_t id) const;   // empty when no object has this id
+    LwUserClass rootUserClass() const;       // empty when there is none
+    bool hasPartitionedCube() const;         // by time
+    Outcome canHavePartitionedCube() const;  // None, or why not
 
     // An object that enters the model, as the last of its kind, at its first update().
     Edit<LwDimension> newDimension() const;

@@ -24,13 +24,13 @@ using EngineType = engine::ObjectType;
 
 // For kinds whose name is one of the settings that are verified and updated together.
 template <auto settingsOf, auto ok, class T>
-MessageId renameBySettings(Ref<Object> object, std::string_view name) {
+Outcome renameBySettings(Ref<Object> object, std::string_view name) {
     auto settings = settingsOf(as<T>(object));
     settings.name = name;
     return ok(as<T>(object), settings);
 }
 
-MessageId renameCategory(Ref<Object> object, std::string_view name) {
+Outcome renameCategory(Ref<Object> object, std::string_view name) {
     const Ref<Category> category = as<Category>(object);
     if (CategoryType(category) == CategoryKind::Special) {
         engine::SpecialSettings settings = engine::specialSettings(category);
@@ -42,50 +42,50 @@ MessageId renameCategory(Ref<Object> object, std::string_view name) {
     return engine::CategoryOk(category, settings);
 }
 
-MessageId renameCube(Ref<Object> object, std::string_view name) {
+Outcome renameCube(Ref<Object> object, std::string_view name) {
     return as<engine::CubeGroup>(object)
                ? renameBySettings<engine::cubeGroupSettings, engine::BorgOk, engine::CubeGroup>(object, name)
                : renameBySettings<engine::cubeSettings, engine::CubeOk, engine::Cube>(object, name);
 }
 
-MessageId renameSource(Ref<Object> object, std::string_view name) {
+Outcome renameSource(Ref<Object> object, std::string_view name) {
     if (as<engine::Query>(object))
         return renameBySettings<engine::querySettings, engine::QueryOk, engine::Query>(object, name);
     engine::ObjectSetNameEx(object, name);
     return MessageId::None;
 }
 
-MessageId renameDefinition(Ref<Object> object, std::string_view name) {
+Outcome renameDefinition(Ref<Object> object, std::string_view name) {
     const auto definition = as<engine::CalculationDefinition>(object);
     return engine::CalcDefOk(definition, name, engine::CalcDefGroup(definition));
 }
 
-MessageId renameSet(Ref<Object> object, std::string_view name) {
+Outcome renameSet(Ref<Object> object, std::string_view name) {
     engine::CategorySetSetLabel(as<engine::CategorySet>(object), name);
     return MessageId::None;
 }
 
-MessageId renameUser(Ref<Object> object, std::string_view name) {
-    const MessageId error = engine::UserEditUserName(as<engine::UserClass>(object), name);
+Outcome renameUser(Ref<Object> object, std::string_view name) {
+    const Outcome error = engine::UserEditUserName(as<engine::UserClass>(object), name);
     if (error == MessageId::None) engine::UserSetUserName(as<engine::UserClass>(object), name);
     return error;
 }
 
-MessageId renameView(Ref<Object> object, std::string_view name) {
+Outcome renameView(Ref<Object> object, std::string_view name) {
     return engine::ViewSetName(as<engine::View>(object), name);
 }
 
 // ---- Deletion
 
 template <auto erase, class T>
-MessageId eraseOne(Ref<Object> object) {
+Outcome eraseOne(Ref<Object> object) {
     if constexpr (std::is_void_v<decltype(erase(as<T>(object)))>)
         return erase(as<T>(object)), MessageId::None;
     else
         return erase(as<T>(object));
 }
 
-MessageId eraseCategory(Ref<Object> object) {
+Outcome eraseCategory(Ref<Object> object) {
     const Ref<Category> category = as<Category>(object);
     switch (CategoryType(category)) {
         case CategoryKind::Special:
@@ -97,26 +97,26 @@ MessageId eraseCategory(Ref<Object> object) {
     }
 }
 
-MessageId eraseMeasure(Ref<Object> object) {
+Outcome eraseMeasure(Ref<Object> object) {
     return engine::MeasureDelete(as<engine::Measure>(object));
 }
-MessageId eraseAssociation(Ref<Object> object) {
+Outcome eraseAssociation(Ref<Object> object) {
     return engine::AssociationDelete(as<engine::Association>(object), true);
 }
-MessageId eraseSource(Ref<Object> object) {
+Outcome eraseSource(Ref<Object> object) {
     const auto package = as<engine::PackageSource>(object);
     return package ? engine::FlarelDelete(package) : engine::QueryDelete(as<engine::Query>(object));
 }
-MessageId eraseColumn(Ref<Object> object) {
+Outcome eraseColumn(Ref<Object> object) {
     const auto column = as<engine::Column>(object);
     return column->attribute ? engine::AttributeDelete(column) : engine::ColumnDelete(column);
 }
-MessageId eraseSet(Ref<Object> object) {
+Outcome eraseSet(Ref<Object> object) {
     const auto set = as<engine::CategorySet>(object);
     engine::CalcDefRemoveCategorySet(engine::CategorySetCalcDef(set), set);
     return MessageId::None;
 }
-MessageId eraseRate(Ref<Object> object) {
+Outcome eraseRate(Ref<Object> object) {
     const auto rate = as<engine::ConversionRate>(object);
     return engine::CurrencyRemoveConvRate(rate->currency, rate);
 }
@@ -124,14 +124,14 @@ MessageId eraseRate(Ref<Object> object) {
 // ---- Places
 
 template <auto move, class T>
-MessageId moveOne(Ref<Object> object, unsigned position) {
+Outcome moveOne(Ref<Object> object, unsigned position) {
     if constexpr (std::is_void_v<decltype(move(as<T>(object), position))>)
         return move(as<T>(object), position), MessageId::None;
     else
         return move(as<T>(object), position);
 }
 
-MessageId moveCube(Ref<Object> object, unsigned position) {
+Outcome moveCube(Ref<Object> object, unsigned position) {
     const auto cube = as<engine::Cube>(object);
     if (cube && cube->group) return engine::BorgMoveCube(cube->group, cube, position);
     engine::CubyListMove(as<engine::CubeDefinition>(object), position);
@@ -139,7 +139,7 @@ MessageId moveCube(Ref<Object> object, unsigned position) {
 }
 
 // The measures of a folder follow it.
-MessageId moveMeasure(Ref<Object> object, unsigned position) {
+Outcome moveMeasure(Ref<Object> object, unsigned position) {
     const auto measure = as<engine::Measure>(object);
     engine::MeasureListMove(measure, position);
     std::vector<Ref<engine::Measure>> inside;
@@ -152,7 +152,7 @@ MessageId moveMeasure(Ref<Object> object, unsigned position) {
             if (each != other) ++place;
         }
         const auto before = static_cast<unsigned>(&other - &inside.front());
-        if (const MessageId error = moveMeasure(other, folder + 1 + before); error != MessageId::None) return error;
+        if (const Outcome error = moveMeasure(other, folder + 1 + before); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
@@ -161,9 +161,9 @@ MessageId moveMeasure(Ref<Object> object, unsigned position) {
 
 struct Ways {
     EngineType type;
-    MessageId (*rename)(Ref<Object> object, std::string_view name) = nullptr;
-    MessageId (*erase)(Ref<Object> object) = nullptr;
-    MessageId (*move)(Ref<Object> object, unsigned position) = nullptr;
+    Outcome (*rename)(Ref<Object> object, std::string_view name) = nullptr;
+    Outcome (*erase)(Ref<Object> object) = nullptr;
+    Outcome (*move)(Ref<Object> object, unsigned position) = nullptr;
     ObjectType listed = ObjectType::None;  // as what its parent lists it
     Touches touches = Touches::Others;
 };
@@ -217,7 +217,7 @@ MemberList listWith(Ref<Object> object, const Ways& ways) {
 }
 
 // Before another member, or last.
-MessageId moveBefore(Ref<Object> object, const Ways& ways, Ref<Object> next) {
+Outcome moveBefore(Ref<Object> object, const Ways& ways, Ref<Object> next) {
     if (const auto category = as<Category>(object))
         return engine::CategoryMoveWithinLevel(category, engine::CategoryParent(category), as<Category>(next));
     if (const auto level = as<engine::Level>(object))

@@ -31,9 +31,9 @@ Icon iconOf(std::uint32_t style) {
 }
 
 // The engine's operation, with what families do at the end of a user's action.
-MessageId runWhole(const std::function<MessageId()>& operation, Touches touches) {
+Outcome runWhole(const std::function<Outcome()>& operation, Touches touches) {
     return engine::allOrNothing([&] {
-        const MessageId error = operation();
+        const Outcome error = operation();
         if (error != MessageId::None || touches == Touches::Others) return error;
         return engine::ApplicationFinishUserAct();
     });
@@ -66,9 +66,8 @@ void setAccess(Access* access) {
     current = access;
 }
 
-Message messageOf(MessageId number, Answer standard) {
-    const language::Message found = language::Message_SubstituteParameters(number);
-    Message message{.number = number,
+Message messageOf(const language::Message& found, Answer standard) {
+    Message message{.number = found.id,
                     .text = found.text,
                     .severity = std::min(found.level, HighestSeverity),
                     .icon = iconOf(found.style),
@@ -79,12 +78,12 @@ Message messageOf(MessageId number, Answer standard) {
         constexpr std::string_view Place = "%d";
         message.text = language::LoadStringT(MessageId::TextNotSpecified);
         if (const auto at = message.text.find(Place); at != std::string::npos)
-            message.text.replace(at, Place.size(), std::to_string(static_cast<int>(number)));
+            message.text.replace(at, Place.size(), std::to_string(static_cast<int>(found.id)));
     }
     return message;
 }
 
-void raise(MessageId error) {
+void raise(const Outcome& error) {
     Message message = messageOf(error);
     message.buttons = Buttons::Ok;
     throw LwError(std::move(message));
@@ -94,7 +93,7 @@ void requireFree() {
     if (access().hostCalls != 0) raise(MessageId::OperationNotAllowed);
 }
 
-void operate(const std::function<MessageId()>& operation, Touches touches) {
+void operate(const std::function<Outcome()>& operation, Touches touches) {
     requireFree();
     if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
     {
@@ -105,12 +104,12 @@ void operate(const std::function<MessageId()>& operation, Touches touches) {
     tell({.everything = true});
 }
 
-void tryOut(const std::function<MessageId()>& operation, Touches touches) {
+void tryOut(const std::function<Outcome()>& operation, Touches touches) {
     requireFree();
     const Attempt attempt;
     bool succeeded = false;
-    const MessageId error = engine::allOrNothing([&] {
-        const MessageId failed = runWhole(operation, touches);
+    const Outcome error = engine::allOrNothing([&] {
+        const Outcome failed = runWhole(operation, touches);
         succeeded = failed == MessageId::None;
         return succeeded ? MessageId::SilentCancel : failed;  // either way all of it is taken back
     });

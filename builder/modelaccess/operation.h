@@ -36,10 +36,10 @@ struct Access {
 Access& access();
 void setAccess(Access* access);
 
-// Failures as this library throws them. The text gets the parameters that the engine left for it.
-Message messageOf(MessageId number, Answer standard = Answer::Ok);
-[[noreturn]] void raise(MessageId error);
-inline void check(MessageId error) {
+// Messages of the engine as this library shows and throws them.
+Message messageOf(const language::Message& found, Answer standard = Answer::Ok);
+[[noreturn]] void raise(const Outcome& error);
+inline void check(const Outcome& error) {
     if (error != MessageId::None) raise(error);
 }
 
@@ -65,9 +65,9 @@ class HostCall {
 enum class Touches : bool { Categories, Others };  // calculated categories follow the others
 
 // One operation of the engine on the open model. When it fails, the model is as before, and LwError is thrown.
-void operate(const std::function<MessageId()>& operation, Touches touches = Touches::Others);
+void operate(const std::function<Outcome()>& operation, Touches touches = Touches::Others);
 // Does the same and takes it back.
-void tryOut(const std::function<MessageId()>& operation, Touches touches = Touches::Others);
+void tryOut(const std::function<Outcome()>& operation, Touches touches = Touches::Others);
 // Notes changes for the host and tells them, unless a guard lives.
 void tell(const Changes& changes);
 // Refuses what the host may not do while it is asked.

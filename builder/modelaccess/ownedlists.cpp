@@ -20,7 +20,7 @@ Association readAssociation(Ref<engine::Association> record) {
             .context = handleOf<LwDrillDown>(engine::AssociationContext(record))};
 }
 
-MessageId writeAssociation(Ref<engine::Association> record, const Association& wanted) {
+Outcome writeAssociation(Ref<engine::Association> record, const Association& wanted) {
     engine::AssociationSetType(record, wanted.type);
     engine::AssociationSetRole(record, wanted.role);
     return engine::AssociationUpdate(record,
@@ -38,7 +38,7 @@ std::vector<Association> associationsOf(Ref<Object> owner) {
 }
 
 // A level's first source column replaces the categories that were made by hand.
-MessageId makeAssociation(Ref<Object> owner, const Association& wanted, Ref<engine::Association>& made) {
+Outcome makeAssociation(Ref<Object> owner, const Association& wanted, Ref<engine::Association>& made) {
     made = engine::AssociationCreate(0, owner, wanted.type, wanted.role);
     if (!made) return engine::session().error;
     const Ref<engine::Level> level = as<engine::Level>(owner);
@@ -47,19 +47,19 @@ MessageId makeAssociation(Ref<Object> owner, const Association& wanted, Ref<engi
                : MessageId::None;
 }
 
-MessageId setAssociations(Ref<Object> owner, const std::vector<Association>& wanted) {
+Outcome setAssociations(Ref<Object> owner, const std::vector<Association>& wanted) {
     for (const Association& old : associationsOf(owner)) {
         if (std::ranges::find(wanted, old.object, &Association::object) != wanted.end()) continue;
-        const MessageId error = engine::AssociationDelete(recordOf<engine::Association>(old.object), false);
+        const Outcome error = engine::AssociationDelete(recordOf<engine::Association>(old.object), false);
         if (error != MessageId::None) return error;
     }
     for (const Association& each : wanted) {
         Ref<engine::Association> record;
         if (each.object)
             record = recordOf<engine::Association>(each.object);
-        else if (const MessageId error = makeAssociation(owner, each, record); error != MessageId::None)
+        else if (const Outcome error = makeAssociation(owner, each, record); error != MessageId::None)
             return error;
-        if (const MessageId error = writeAssociation(record, each); error != MessageId::None) return error;
+        if (const Outcome error = writeAssociation(record, each); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
@@ -75,7 +75,7 @@ std::vector<Report> reportsOf(Ref<Object> owner) {
     return found;
 }
 
-MessageId setReports(Ref<Object> owner, const std::vector<Report>& wanted) {
+Outcome setReports(Ref<Object> owner, const std::vector<Report>& wanted) {
     for (const Report& old : reportsOf(owner))
         if (std::ranges::find(wanted, old.stored, &Report::stored) == wanted.end())
             engine::ObjectRemoveReport(Ref<engine::Report>(old.stored));
@@ -93,7 +93,7 @@ MessageId setReports(Ref<Object> owner, const std::vector<Report>& wanted) {
                 engine::ObjectReportDeleteDrillThruLimit(report, Record::of(object));
         for (const LwObject& object : each.excluded)
             if (!engine::ObjectReportFindDrillThruLimit(report, Record::of(object)))
-                if (const MessageId error = engine::ObjectReportCreateDrillThruLimit(report, Record::of(object));
+                if (const Outcome error = engine::ObjectReportCreateDrillThruLimit(report, Record::of(object));
                     error != MessageId::None)
                     return error;
     }

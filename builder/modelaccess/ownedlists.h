@@ -11,16 +11,16 @@ struct Association;
 namespace modelaccess {
 
 Association readAssociation(engine::Ref<engine::Association> record);
-MessageId writeAssociation(engine::Ref<engine::Association> record, const Association& wanted);
-MessageId makeAssociation(engine::Ref<engine::Object> owner, const Association& wanted,
-                          engine::Ref<engine::Association>& made);
+Outcome writeAssociation(engine::Ref<engine::Association> record, const Association& wanted);
+Outcome makeAssociation(engine::Ref<engine::Object> owner, const Association& wanted,
+                        engine::Ref<engine::Association>& made);
 
 std::vector<Association> associationsOf(engine::Ref<engine::Object> owner);
 // What isn't in `wanted` goes; what names no object of the model is made.
-MessageId setAssociations(engine::Ref<engine::Object> owner, const std::vector<Association>& wanted);
+Outcome setAssociations(engine::Ref<engine::Object> owner, const std::vector<Association>& wanted);
 
 std::vector<Report> reportsOf(engine::Ref<engine::Object> owner);
-MessageId setReports(engine::Ref<engine::Object> owner, const std::vector<Report>& wanted);
+Outcome setReports(engine::Ref<engine::Object> owner, const std::vector<Report>& wanted);
 
 // Their fields. Associations come first: what the engine checks rests on them.
 template <class Maker, class Settings>

@@ -30,7 +30,7 @@ class ProgressBox {
 };
 
 // The engine saves the model before and after a run, and goes back to what it saved.
-void run(const LwModel& model, std::uint32_t rows, const std::function<MessageId()>& action) {
+void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()>& action) {
     Record::of(model);
     requireFree();
     if (!access().savepoints.empty()) raise(MessageId::OperationNotAllowed);
@@ -38,7 +38,7 @@ void run(const LwModel& model, std::uint32_t rows, const std::function<MessageId
     const ChangeGuard toldAtTheEnd;
     ++access().changes;
     access().proceed = Proceed::GoOn;
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     {
         const TrialRows limit(rows);
         const ProgressBox box;

@@ -29,7 +29,7 @@ std::uint32_t optionsOf(CategorySearch::Match match) {
 
 LwCategory CategorySearch::next() {
     engine::Ref<engine::Category> found;
-    MessageId error{};
+    Outcome error{};
     access().proceed = Proceed::GoOn;
     if (begun_) {
         error = engine::LoomCatGenericFind(found, settings_.text, settings_.matchCase);

@@ -15,7 +15,7 @@ struct EditedKind<LwDataSource> {
     using Stored = engine::QuerySettings;
     static const std::vector<Field<SourceSettings, Record, Stored>> fields;
     static Stored stored(engine::Ref<Record> query) { return engine::querySettings(query); }
-    static MessageId store(engine::Ref<Record> query, const Stored& settings);
+    static Outcome store(engine::Ref<Record> query, const Stored& settings);
     static constexpr Touches touches = Touches::Others;
 };
 
@@ -49,11 +49,11 @@ Row columns() {
         return a.type == b.type && a.path == b.path && a.dataRange == b.dataRange;
     };
     row.read = [](S&, Ref<Query>, const Stored&) {};
-    row.writeAfter = [](Ref<Query> query, const S& settings) {
+    row.writeAfter = [](Ref<Query> query, const S& settings) -> Outcome {
         const bool fixed =
             settings.type == SourceType::FixedText || settings.type == SourceType::FixedTextWithoutLineEnds;
         if (fixed || settings.path.empty() || engine::QueryColumnsLoaded(query)) return MessageId::None;
-        const MessageId error = engine::DoLoadColumns(query);
+        const Outcome error = engine::DoLoadColumns(query);
         return error == MessageId::SilentCancel ? MessageId::CannotOpenFile : error;
     };
     return row;
@@ -61,13 +61,13 @@ Row columns() {
 
 }  // namespace
 
-MessageId Kind::store(Ref<Query> query, const Stored& given) {
+Outcome Kind::store(Ref<Query> query, const Stored& given) {
     Stored settings = given, before = engine::querySettings(query);
-    if (const MessageId error = engine::QueryVerify(query, settings); error != MessageId::None) return error;
+    if (const Outcome error = engine::QueryVerify(query, settings); error != MessageId::None) return error;
     const bool moved = settings.clientPath != before.clientPath || settings.sourceType != before.sourceType;
     if (moved && !engine::QueryCheckNewPath(query, settings.clientPath, settings.sourceType))
         return MessageId::SilentCancel;
-    if (const MessageId error = engine::QueryUpdate(query, settings); error != MessageId::None) return error;
+    if (const Outcome error = engine::QueryUpdate(query, settings); error != MessageId::None) return error;
     if (!query->name || before.name.empty()) return MessageId::None;  // a new one
     engine::QueryChangeAllDataSource(query, before.clientPath, settings.clientPath, before.serverPath,
                                      settings.serverPath);

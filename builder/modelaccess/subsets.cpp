@@ -25,7 +25,7 @@ Subset readSubset(Ref<engine::Subset> stored) {
     return subset;
 }
 
-MessageId viewOf(const Subset::Part& part, Ref<engine::View>& view) {
+Outcome viewOf(const Subset::Part& part, Ref<engine::View>& view) {
     const auto dimension = engine::as<engine::Dimension>(Record::find(part.dimension));
     if (!dimension) return engine::fail(MessageId::DimensionNotInSubset);
     if (part.kind == ViewKind::Custom) {
@@ -48,13 +48,13 @@ void writeMeasures(Ref<engine::Subset> stored, const std::vector<LwMeasure>& exc
     engine::SubsetSetReferencedMeasures(stored);
 }
 
-MessageId writeSubset(Ref<engine::Subset> stored, const Subset& wanted) {
+Outcome writeSubset(Ref<engine::Subset> stored, const Subset& wanted) {
     for (const Subset::Part& old : readSubset(stored).dimensions)
         if (std::ranges::find(wanted.dimensions, old.dimension, &Subset::Part::dimension) == wanted.dimensions.end())
             engine::SubsetRemoveDimension(stored, recordOf<engine::Dimension>(old.dimension));
     for (const Subset::Part& part : wanted.dimensions) {
         Ref<engine::View> view;
-        if (const MessageId error = viewOf(part, view); error != MessageId::None) return error;
+        if (const Outcome error = viewOf(part, view); error != MessageId::None) return error;
         engine::SubsetSetView(stored, view);
     }
     writeMeasures(stored, wanted.excludedMeasures);

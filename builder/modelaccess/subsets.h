@@ -10,11 +10,11 @@ namespace modelaccess {
 Subset readSubset(engine::Ref<engine::Subset> stored);
 
 // The view of a dimension that a part names; refused when dimension and view don't belong to the open model.
-MessageId viewOf(const Subset::Part& part, engine::Ref<engine::View>& view);
+Outcome viewOf(const Subset::Part& part, engine::Ref<engine::View>& view);
 
 // Takes over the measures: what an included one needs stays in, however indirectly.
 void writeMeasures(engine::Ref<engine::Subset> stored, const std::vector<LwMeasure>& excluded);
 // Takes over a cube's whole subset.
-MessageId writeSubset(engine::Ref<engine::Subset> stored, const Subset& wanted);
+Outcome writeSubset(engine::Ref<engine::Subset> stored, const Subset& wanted);
 
 }  // namespace modelaccess

@@ -29,8 +29,8 @@ using Maker = FieldMaker<S, View, NoSettings>;
 // Ways to set a status; used on what has it already, each takes it off again.
 struct Way {
     ViewStatus status;
-    MessageId (*category)(Ref<View> view, Ref<Category> category);
-    MessageId (*level)(Ref<View> view, Ref<Level> level);
+    Outcome (*category)(Ref<View> view, Ref<Category> category);
+    Outcome (*level)(Ref<View> view, Ref<Level> level);
 };
 constexpr Way Ways[] = {
     {ViewStatus::Apex, engine::ViewSetApex, nullptr},
@@ -40,7 +40,7 @@ constexpr Way Ways[] = {
     {ViewStatus::Cloaked, engine::ViewCloakCategory, engine::ViewCloakLevel},
 };
 
-MessageId toggle(Ref<View> view, Ref<engine::Object> object, ViewStatus status) {
+Outcome toggle(Ref<View> view, Ref<engine::Object> object, ViewStatus status) {
     if (status == ViewStatus::Apex && view->apex == object) return engine::ViewSetApex(view, {});
     for (const Way& way : Ways) {
         if (way.status != status) continue;
@@ -62,11 +62,11 @@ ViewStatus statusOf(Ref<View> view, Ref<engine::Object> object) {
 
 }  // namespace
 
-MessageId setViewStatus(Ref<View> view, Ref<engine::Object> object, ViewStatus status) {
+Outcome setViewStatus(Ref<View> view, Ref<engine::Object> object, ViewStatus status) {
     const ViewStatus before = statusOf(view, object);
     if (before == status) return MessageId::None;
     if (status != ViewStatus::Shown && !canBeSet(status)) return MessageId::OperationNotAllowed;
-    MessageId error = canBeSet(before) ? toggle(view, object, before) : MessageId::None;
+    Outcome error = canBeSet(before) ? toggle(view, object, before) : MessageId::None;
     if (error == MessageId::None && statusOf(view, object) != status && status != ViewStatus::Shown)
         error = toggle(view, object, status);
     // What lies above may not leave room for it.

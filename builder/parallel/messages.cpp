@@ -31,8 +31,7 @@ void Messages::closeLog() {
     std::fclose(std::exchange(log_, nullptr));
 }
 
-void Messages::report(MessageId id) {
-    const language::Message message = language::Message_SubstituteParameters(id);
+void Messages::report(const language::Message& message) {
     if (log_ && (message.level == 0 || message.level <= detailLevel_)) {
         std::fprintf(log_, "%s\t%s\n", language::localTime("%a %d %b %Y %X").c_str(), message.text.c_str());
         std::fflush(log_);

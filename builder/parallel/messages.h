@@ -6,11 +6,12 @@
 #include <utility>
 #include <vector>
 
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace parallel {
 
 using language::MessageId;
+using language::Outcome;
 
 class Messages {
   public:
@@ -21,7 +22,7 @@ class Messages {
     void closeLog();
 
     // The message with its parameters: into the log as far as its level allows, and for the engine.
-    void report(MessageId id);
+    void report(const language::Message& message);
     void add(std::string text) { texts_.push_back(std::move(text)); }
     // All texts since the last call.
     std::vector<std::string> take() { return std::exchange(texts_, {}); }

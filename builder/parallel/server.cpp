@@ -104,9 +104,9 @@ bool Server::reply(LoomDAStatus status) {
     return sent && pipe_.endMessage();
 }
 
-bool Server::reply(MessageId error) {
+bool Server::reply(Outcome error) {
     if (error != MessageId::None) messages_.report(error);
-    return reply(static_cast<LoomDAStatus>(error));
+    return reply(static_cast<LoomDAStatus>(error.id()));
 }
 
 Server::Next Server::refuse() {
@@ -145,11 +145,8 @@ Server::Next Server::openSource() {
 
     columns_.reset();
     std::unique_ptr<SourceReader> reader = makeReader(spec.kind);
-    MessageId error = MessageId::InternalError;
-    if (reader)
-        error = source_.open(std::move(spec), std::move(reader));
-    else
-        language::Message_SetSubstitutionParameters(151);
+    const Outcome error =
+        reader ? source_.open(std::move(spec), std::move(reader)) : Outcome(MessageId::InternalError, 151);
     return reply(error) && error == MessageId::None ? Next::Continue : Next::End;
 }
 
@@ -169,14 +166,14 @@ Server::Next Server::addConnection() {
 
 Server::Next Server::listColumns() {
     std::vector<FieldDescription> fields;
-    const MessageId error = source_.isOpen() ? source_.reader().describe(fields) : MessageId::PipeRecordInvalid;
+    const Outcome error = source_.isOpen() ? source_.reader().describe(fields) : MessageId::PipeRecordInvalid;
     bool sent = reply(LoomDAStatus::Ok);
     for (const FieldDescription& field : fields) sent = sent && pipe_.send(packDescription(field, fields.size()));
     return sent && pipe_.endMessage() && reply(error) ? Next::Continue : Next::End;
 }
 
 Server::Next Server::defineColumn() {
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     const calc::ValueType type = valueType(request_.valueKind);
     if (!columns_) columns_.emplace(CalculatedColumns{calc::ColumnSet(calc::today()), {}});
     if (!request_.calculated) {
@@ -201,7 +198,7 @@ Server::Next Server::defineColumn() {
 // ---- Rows
 
 Server::Next Server::streamRows() {
-    MessageId error = source_.isOpen() ? MessageId::None : MessageId::PipeRecordInvalid;
+    Outcome error = source_.isOpen() ? MessageId::None : MessageId::PipeRecordInvalid;
     if (error == MessageId::None && columns_) error = columns_->set.prepare();
     if (!reply(error)) return Next::End;
     if (error != MessageId::None) return Next::Continue;
@@ -218,13 +215,13 @@ Server::Next Server::streamRows() {
     return (ended ? reply(error) : reply(LoomDAStatus::PipeWriteFailed)) ? Next::Continue : Next::End;
 }
 
-MessageId Server::sendRows() {
+Outcome Server::sendRows() {
     if (hasFixedFields(source_.spec().kind)) return MessageId::None;  // the engine reads these itself
     for (unsigned blocks = 1;; ++blocks) {
-        if (const MessageId error = source_.nextBlock(); error != MessageId::None) return error;
+        if (const Outcome error = source_.nextBlock(); error != MessageId::None) return error;
         if (source_.block().rows() == 0) return MessageId::None;
         if (!packRows(source_.block(), rows_)) return MessageId::PipeRecordInvalid;
-        if (!sendBlock()) return MessageId::PipeWriteFailed;
+        if (!sendBlock()) return {MessageId::PipeWriteFailed, pipe_.failure()};
         if (blocks % BlocksWithoutControl != 0) continue;
 
         Pipe::Bytes control;

@@ -26,7 +26,7 @@ class Server {
     bool readRequest();
     // The status, with the texts of all failures. A message is reported first.
     bool reply(engine::LoomDAStatus status);
-    bool reply(MessageId error);
+    bool reply(Outcome error);
 
     Next openSource();
     Next closeSource();
@@ -38,7 +38,7 @@ class Server {
     Next quit();
     Next refuse();
 
-    MessageId sendRows();
+    Outcome sendRows();
     bool sendBlock();
 
     engine::Pipe& pipe_;

@@ -25,11 +25,11 @@ BuildReport last;
 
 // Runs an action of a host. The model is saved before and afterwards; an action that failed after it had changed the
 // model leaves it as it was.
-MessageId withCheckpoints(std::string_view event, const std::function<MessageId()>& action) {
+Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& action) {
     if (!ActCheckPendingProcess()) ActSetCurrentEvent(event);
     if (Checkpoint() != MessageId::None) return fail(MessageId::CannotWriteTemporaryModel);
     session().backOut = false;
-    MessageId error = guarded(action);
+    Outcome error = guarded(action);
     if (error != MessageId::None && session().backOut) {
         session().backOut = false;
         if (host().backOut)
@@ -42,30 +42,29 @@ MessageId withCheckpoints(std::string_view event, const std::function<MessageId(
     return error;
 }
 
-MessageId checkModel() {
+Outcome checkModel() {
     CheckCount count;
-    if (const MessageId error = CheckModelSources(CheckMode::Build, count); error != MessageId::None) return error;
+    if (const Outcome error = CheckModelSources(CheckMode::Build, count); error != MessageId::None) return error;
     return CheckModelStructure(CheckMode::Build, count);
 }
 
 void reportOutcome(const Build& build) {
     if (build.conversionErrors() != 0) {
-        language::Message_SetSubstitutionParameters(std::int64_t{build.conversionErrors()});
-        Message_PutMessage(MessageId::InputConversionErrors);
+        Message_PutMessage({MessageId::InputConversionErrors, std::int64_t{build.conversionErrors()}});
     }
     if (build.incompleteCubes() == 0) return;
     const bool logged = GetBatchLogFilePtr() != nullptr;
-    language::Message_SetSubstitutionParameters(std::int64_t{build.incompleteCubes()}, GetBatchLogFileName());
-    Message_PutMessage(logged ? MessageId::CubesNotCompletedSeeLog : MessageId::CubesNotCompletedEnableLog);
+    Message_PutMessage({logged ? MessageId::CubesNotCompletedSeeLog : MessageId::CubesNotCompletedEnableLog,
+                        build.incompleteCubes(), GetBatchLogFileName()});
 }
 
-MessageId compressBuilt() {
+Outcome compressBuilt() {
     while (const Ref<CubeDefinition> cube = BuildListFirst()) {
         const std::string path = BuildListGetPath(cube);
         const bool written = isWritten(cube);
         BuildListRemove(cube);
         if (!written) continue;
-        const MessageId error = ActCompressCube(cube, path);
+        const Outcome error = ActCompressCube(cube, path);
         if (error != MessageId::None && error != MessageId::NoCompressionWithOptimizer) return error;
     }
     return MessageId::None;
@@ -91,34 +90,34 @@ std::uint16_t lastIncrementalBuild() {
     return dayNumber(day);
 }
 
-MessageId cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
+Outcome cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
     std::vector<Ref<Category>> children;
     if (parent->part)
         for (Ref<CategoryLink> link : childrenOf.of(parent->part)) children.push_back(link->child);
     for (const Ref<Category> category : children) {
         if (!isA<Category>(category.number)) continue;
-        if (const MessageId error = cleanBelow(category, threshold); error != MessageId::None) return error;
+        if (const Outcome error = cleanBelow(category, threshold); error != MessageId::None) return error;
         if (category->kind == CategoryKind::Drill || category->kind == CategoryKind::Root) continue;
         if (category->lastUse >= threshold) continue;
-        if (const MessageId error = CategoryDelete(category); error != MessageId::None) return error;
+        if (const Outcome error = CategoryDelete(category); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
 
 // Until one fails.
-MessageId forEachCube(MessageId (*action)(Ref<Cube>)) {
+Outcome forEachCube(Outcome (*action)(Ref<Cube>)) {
     if (!session().application) return MessageId::None;
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
-        if (const MessageId error = action(cube); error != MessageId::None) return error;
+        if (const Outcome error = action(cube); error != MessageId::None) return error;
     return MessageId::None;
 }
 
 // "partition, level, head category, rows": a line for each.
-MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
+Outcome reportPartitions(Ref<Cube> cube, const std::string& path) {
     const QmdsConnection open = OpenQmds(cube, path);
     if (open == 0) return dataServerFailure(0, path);
     QmdsCubeInfo info{};
-    MessageId error = qmdsGetInfo(open, &info) == 0 ? MessageId::None : dataServerFailure(open, path);
+    Outcome error = qmdsGetInfo(open, &info) == 0 ? MessageId::None : dataServerFailure(open, path);
     for (std::uint16_t partition = 0; partition < info.partitions && error == MessageId::None; ++partition) {
         std::uint16_t level = 0;
         QmdsId head = 0;
@@ -130,7 +129,6 @@ MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
         const Ref<Category> category = as<Category>(UniqueObject(head));
         const std::string line = CubyGetName(cube) + ": " + std::to_string(partition) + ", " + std::to_string(level) +
                                  ", " + CategoryGetLabelOrCode(category) + ", " + std::to_string(rows);
-        language::Message_SetSubstitutionParameters(line);
         BatchLogFile_LogMessage(line, 0, cube);
     }
     qmdsClose(open);
@@ -139,32 +137,32 @@ MessageId reportPartitions(Ref<Cube> cube, const std::string& path) {
 
 }  // namespace
 
-MessageId ILActBuildCubes(Ref<CubeDefinition> cube) {
+Outcome ILActBuildCubes(Ref<CubeDefinition> cube) {
     return withCheckpoints("CREATEFILES", [cube] {
-        const MessageId refused = LoadPasswordsForCreate();
+        const Outcome refused = LoadPasswordsForCreate();
         return refused == MessageId::None ? ActBuildCubes(GetDataWorkDefaultPath(), BuildPlace::Here, cube) : refused;
     });
 }
-MessageId ILActPopulateAll() {
+Outcome ILActPopulateAll() {
     return withCheckpoints("POPULATEMODEL", [] {
-        const MessageId refused = LoadQueryPasswords();
+        const Outcome refused = LoadQueryPasswords();
         return refused == MessageId::None ? ActPopulateAll() : refused;
     });
 }
-MessageId ILActPopulateFromQuery(Ref<Query> query) {
+Outcome ILActPopulateFromQuery(Ref<Query> query) {
     if (!query) return MessageId::None;
     ActCleanPendingProcess();
     return withCheckpoints("POPULATEFROMQUERIES", [query] {
-        const MessageId refused = LoadQueryPasswords(query);
+        const Outcome refused = LoadQueryPasswords(query);
         return refused == MessageId::None ? ActPopulateFromQuery(query) : refused;
     });
 }
 
-MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
+Outcome ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
     if (place == BuildPlace::BuildServer) return noBuildServer();
-    if (const MessageId error = refreshPackageQueries(); error != MessageId::None) return error;
+    if (const Outcome error = refreshPackageQueries(); error != MessageId::None) return error;
     AnimateSetGauge(2, false);
-    const MessageId refused = checkModel();
+    const Outcome refused = checkModel();
     AnimateRedraw();
     if (refused != MessageId::None) return refused;
     logLine(MessageId::LogCubeUpdateStart);
@@ -172,7 +170,7 @@ MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDef
     last = {};
     setPendingWorkPath(workPath);
     Build build;
-    MessageId error = build.makeCubes(cube);
+    Outcome error = build.makeCubes(cube);
     if (error == MessageId::None && Checkpoint() != MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);
     if (error == MessageId::None) {
         reportOutcome(build);
@@ -184,19 +182,19 @@ MessageId ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDef
     return error;
 }
 
-MessageId ActPopulateAll() {
+Outcome ActPopulateAll() {
     return Build().populate({});
 }
-MessageId ActPopulateFromQuery(Ref<Query> query) {
+Outcome ActPopulateFromQuery(Ref<Query> query) {
     return Build().populate(query);
 }
 
-MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata) {
+Outcome UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata) {
     const Ref<Cube> member = as<Cube>(cube);
     if (member && member->group) return fail(MessageId::CannotUpdateChildCubeAlone);
     return withCheckpoints("UPDATECUBE", [&] {
         Build build;
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         if (!onlyMetadata && parts.structure) error = build.populate({});
         PGrssStepName(MessageId::UpdatingDimvaults);
         if (error == MessageId::None) error = build.update(cube, parts);
@@ -205,7 +203,7 @@ MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts,
     });
 }
 
-MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
+Outcome ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
     constexpr std::uint32_t FirstYear = 1990;
     const unsigned month = date / 100 % 100;
     if (date / 10000 < FirstYear || month < 1 || month > 12 || date % 100 < 1 || date % 100 > calc::daysInMonth(date))
@@ -213,11 +211,11 @@ MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
     if (!dimension) return MessageId::None;
     const std::uint16_t threshold = std::max(dayOf(date), lastIncrementalBuild());
     const CategoryDeletions together;
-    if (const MessageId error = cleanBelow(DimensionRoot(dimension), threshold); error != MessageId::None) return error;
+    if (const Outcome error = cleanBelow(DimensionRoot(dimension), threshold); error != MessageId::None) return error;
     return DimensionRemoveCalcDefAll(dimension);
 }
 
-MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path, Compression compression) {
+Outcome ActCompressCube(Ref<CubeDefinition> cube, std::string_view path, Compression compression) {
     const Ref<Cube> single = as<Cube>(cube);
     if (compression == Compression::AsCubeSays && !(single ? CubeCompress(single) : CubyCompress(cube)))
         return MessageId::None;
@@ -226,17 +224,17 @@ MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path, Compr
     return qmdsPackMDC(file.c_str()) == 0 ? MessageId::None : dataServerFailure(0, file);
 }
 
-MessageId ActMDCCheck() {
+Outcome ActMDCCheck() {
     return forEachCube(checkCubeFile);
 }
-MessageId ActMDCClean() {
+Outcome ActMDCClean() {
     return forEachCube(cleanCubeFile);
 }
-MessageId ActMDCAdopt(Ref<CubeDefinition> cube) {
+Outcome ActMDCAdopt(Ref<CubeDefinition> cube) {
     return cube ? adoptCubeFile(cube) : MessageId::None;
 }
 
-MessageId ReportCubePartitionStatus(std::string_view cubeName) {
+Outcome ReportCubePartitionStatus(std::string_view cubeName) {
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));) {
         const std::string path = CubeGetOutputName(cube);
         if (CubyGetName(cube) != cubeName || !std::filesystem::exists(path)) continue;

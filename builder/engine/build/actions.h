@@ -14,39 +14,39 @@
 namespace engine {
 
 // Every cube of the model for null, or one.
-MessageId ILActBuildCubes(Ref<CubeDefinition> cube = {});
-MessageId ILActPopulateAll();
-MessageId ILActPopulateFromQuery(Ref<Query> query);
+Outcome ILActBuildCubes(Ref<CubeDefinition> cube = {});
+Outcome ILActPopulateAll();
+Outcome ILActPopulateFromQuery(Ref<Query> query);
 
 enum class BuildPlace : std::uint8_t { Here, BuildServer };
 // An empty work path means that of the preferences.
-MessageId ActBuildCubes(std::string_view workPath = {}, BuildPlace place = BuildPlace::Here,
-                        Ref<CubeDefinition> cube = {});
-MessageId ActPopulateAll();
-MessageId ActPopulateFromQuery(Ref<Query> query);
+Outcome ActBuildCubes(std::string_view workPath = {}, BuildPlace place = BuildPlace::Here,
+                      Ref<CubeDefinition> cube = {});
+Outcome ActPopulateAll();
+Outcome ActPopulateFromQuery(Ref<Query> query);
 
 // Writes the model's changes into a built cube, without rows: what `parts` says. With `onlyMetadata` the categories are
 // taken as they are; else the sources are read for new ones first.
 struct MetadataParts;
-MessageId UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata);
+Outcome UpdateSingleCube(Ref<CubeDefinition> cube, const MetadataParts& parts, bool onlyMetadata);
 
 // Deletes the categories of a dimension that no build has used since a date (YYYYMMDD).
-MessageId ActHouseClean(Ref<Dimension> dimension, std::uint32_t date);
+Outcome ActHouseClean(Ref<Dimension> dimension, std::uint32_t date);
 
 enum class Compression : std::uint8_t { AsCubeSays, Always };
 // Packs a built file: the cube's own, or the one that was reserved for it.
-MessageId ActCompressCube(Ref<CubeDefinition> cube, std::string_view path = {},
-                          Compression compression = Compression::AsCubeSays);
+Outcome ActCompressCube(Ref<CubeDefinition> cube, std::string_view path = {},
+                        Compression compression = Compression::AsCubeSays);
 
 // Whether the built files of all cubes are still those that the model knows: their status tells afterwards.
-MessageId ActMDCCheck();
+Outcome ActMDCCheck();
 // The same, and cubes without a good file are new again.
-MessageId ActMDCClean();
+Outcome ActMDCClean();
 // Takes the file that is there for the cube's own.
-MessageId ActMDCAdopt(Ref<CubeDefinition> cube);
+Outcome ActMDCAdopt(Ref<CubeDefinition> cube);
 
 // Which rows lie in which partition, as lines of the log.
-MessageId ReportCubePartitionStatus(std::string_view cubeName);
+Outcome ReportCubePartitionStatus(std::string_view cubeName);
 
 // How the last build went. Cubes that couldn't be made don't end a build, nor do values that couldn't be read.
 struct BuildReport {

@@ -25,8 +25,7 @@ void reportOrphanageCubes() {
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
         for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));) {
             if (!CategoryIsKeyOrphanage(CubeCategory(cube))) continue;
-            language::Message_SetSubstitutionParameters(CubyGetName(group));
-            Message_PutMessage(MessageId::GroupUsesKeyOrphanages, group);
+            Message_PutMessage({MessageId::GroupUsesKeyOrphanages, CubyGetName(group)}, group);
             return;
         }
 }
@@ -42,9 +41,9 @@ Build::~Build() {
     BuildListFree();
 }
 
-MessageId Build::makeCubes(Ref<CubeDefinition> only) {
+Outcome Build::makeCubes(Ref<CubeDefinition> only) {
     directories_.clean();
-    MessageId error = planCubes(only);
+    Outcome error = planCubes(only);
     if (error == MessageId::None) error = readSources(Phase::Categories);
     if (error == MessageId::None) error = readSources(Phase::Cubes);
     if (error == MessageId::None) error = markCategories();
@@ -53,7 +52,7 @@ MessageId Build::makeCubes(Ref<CubeDefinition> only) {
     return error;
 }
 
-MessageId Build::populate(Ref<Query> only) {
+Outcome Build::populate(Ref<Query> only) {
     GetCurrentDate();
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) state_.categories.of(dimension);
     // A single source says nothing about what the others use.
@@ -61,14 +60,14 @@ MessageId Build::populate(Ref<Query> only) {
         for (CategoryNumbers& categories : state_.categories.all()) forgetUse(categories.dimension());
     for (Ref<Query> query; (query = QueryNextQuery(query));)
         if (only ? query == only : isPopulated(query))
-            if (const MessageId error = readSource(query); error != MessageId::None) return error;
-    const MessageId error = markCategories();
+            if (const Outcome error = readSource(query); error != MessageId::None) return error;
+    const Outcome error = markCategories();
     return error == MessageId::None ? PopulateCurrency(CurrencyReport::Overwrites) : error;
 }
 
 // ---- What is built
 
-MessageId Build::planCubes(Ref<CubeDefinition> only) {
+Outcome Build::planCubes(Ref<CubeDefinition> only) {
     const Ref<Cube> member = as<Cube>(only);
     if (member && member->group) return fail(MessageId::CannotUpdateChildCubeAlone);
     GetCurrentDate();
@@ -83,9 +82,9 @@ MessageId Build::planCubes(Ref<CubeDefinition> only) {
         if (as<CubeGroup>(cube) && CubyOptimize(cube) == Optimize::DirectCreate)
             return fail(MessageId::NoDirectCreateForGroups);
         if (const Ref<Subset> scope = CubyScope(cube)) SubsetSetReferencedMeasures(scope);
-        if (const MessageId error = CubyCheckCountMeasureDimension(cube, false); error != MessageId::None) return error;
+        if (const Outcome error = CubyCheckCountMeasureDimension(cube, false); error != MessageId::None) return error;
         CubeWork& work = state_.cubes.emplace_back();
-        const MessageId error = work.plan.make(cube, state_.categories);
+        const Outcome error = work.plan.make(cube, state_.categories);
         if (error == MessageId::CubeWithoutDimensions) {
             Message_PutMessage(error, cube);
             state_.cubes.pop_back();
@@ -107,23 +106,23 @@ WorkRoom Build::roomFor(const char* letter) {
 
 // ---- From sources to categories and records
 
-MessageId Build::readSources(Phase phase) {
+Outcome Build::readSources(Phase phase) {
     const auto isRead = [phase](Ref<Query> query) {
         return useInBuild(query) == (phase == Phase::Cubes ? SourceUse::Cubes : SourceUse::Categories);
     };
     std::uint32_t queries = 0;
     for (Ref<Query> query; (query = QueryNextQuery(query));) queries += isRead(query);
-    if (const MessageId error = PGrssQueryStart(queries); error != MessageId::None) return error;
+    if (const Outcome error = PGrssQueryStart(queries); error != MessageId::None) return error;
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
         if (!isRead(query)) continue;
-        if (const MessageId error = PGrssQueryStep(); error != MessageId::None) return error;
-        if (const MessageId error = readSource(query); error != MessageId::None) return error;
+        if (const Outcome error = PGrssQueryStep(); error != MessageId::None) return error;
+        if (const Outcome error = readSource(query); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
 
 // A source is read once for all cubes, and once more for each other file that some of them read in its place.
-MessageId Build::readSource(Ref<Query> query) {
+Outcome Build::readSource(Ref<Query> query) {
     const Switched<bool> still(session().datesFollow, false);
     std::vector<std::string> paths = {""};
     const bool feeds = useInBuild(query) == SourceUse::Cubes;
@@ -138,29 +137,29 @@ MessageId Build::readSource(Ref<Query> query) {
             for (CubeWork& work : state_.cubes)
                 if (alternatePath(work.plan.cube(), query) == path) cubes.push_back(&work);
         ChangeScope scope;
-        const MessageId error = SourcePass(state_, query, path, std::move(cubes)).run();
+        const Outcome error = SourcePass(state_, query, path, std::move(cubes)).run();
         if (error != MessageId::None && session().backOut) return error;
         // Who stops may keep the categories that were made so far.
-        const MessageId finished = scope.finish();
+        const Outcome finished = scope.finish();
         if (error != MessageId::None) return error;
         if (finished != MessageId::None) return finished;
     }
     return MessageId::None;
 }
 
-MessageId Build::markCategories() {
+Outcome Build::markCategories() {
     PGrssStepName(MessageId::MarkingCategories);
     const StepTimer timer;
     return allOrNothing([&] {
         for (CategoryNumbers& categories : state_.categories.all())
-            if (const MessageId error = markUse(categories); error != MessageId::None) return error;
+            if (const Outcome error = markUse(categories); error != MessageId::None) return error;
         timer.log(MessageId::TimingCategoriesUsed);
         PGrssStepName(MessageId::CleaningUp);
         for (CategoryNumbers& categories : state_.categories.all())
-            if (const MessageId error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
+            if (const Outcome error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
                 return error;
         reportManyChildren();
-        const MessageId error = ApplicationUpdateBorgs();
+        const Outcome error = ApplicationUpdateBorgs();
         if (error == MessageId::None) reportOrphanageCubes();
         return error;
     });

@@ -20,12 +20,12 @@ class Build {
     Build& operator=(const Build&) = delete;
 
     // Every cube of the model for null, or one.
-    MessageId makeCubes(Ref<CubeDefinition> only);
+    Outcome makeCubes(Ref<CubeDefinition> only);
     // Only categories, from all sources for null, or one.
-    MessageId populate(Ref<Query> only);
+    Outcome populate(Ref<Query> only);
 
     // Writes changes of the model into the built file of a cube, or of each member of a group.
-    MessageId update(Ref<CubeDefinition> cube, const MetadataParts& parts);
+    Outcome update(Ref<CubeDefinition> cube, const MetadataParts& parts);
 
     // What went wrong without ending the build.
     std::uint32_t conversionErrors() const { return state_.conversionErrors; }
@@ -34,19 +34,19 @@ class Build {
   private:
     enum class Phase { Categories, Cubes };
 
-    MessageId planCubes(Ref<CubeDefinition> only);
-    MessageId readSources(Phase phase);
-    MessageId readSource(Ref<Query> query);
-    MessageId markCategories();
-    MessageId makeAll();
-    MessageId fetchMetadata() const;
+    Outcome planCubes(Ref<CubeDefinition> only);
+    Outcome readSources(Phase phase);
+    Outcome readSource(Ref<Query> query);
+    Outcome markCategories();
+    Outcome makeAll();
+    Outcome fetchMetadata() const;
     // Writes one cube. Its failure doesn't end the build, but for the user's wish.
-    MessageId make(CubeWork& work);
-    MessageId makeGroup(CubeWork& work);
-    MessageId makeControlCube(CubeWork& work);
-    MessageId tryToMake(CubeWork& work, Ref<Cube> cube);
-    MessageId updateFile(Ref<Cube> cube, const MetadataParts& parts);
-    MessageId load(CubeWork& work);
+    Outcome make(CubeWork& work);
+    Outcome makeGroup(CubeWork& work);
+    Outcome makeControlCube(CubeWork& work);
+    Outcome tryToMake(CubeWork& work, Ref<Cube> cube);
+    Outcome updateFile(Ref<Cube> cube, const MetadataParts& parts);
+    Outcome load(CubeWork& work);
     struct WritePass {
         std::size_t number;
         const PartitionPass* division;  // null in the last one
@@ -54,9 +54,9 @@ class Build {
     };
     bool isStopped() const;
     std::vector<PartitionPass> passesFor(CubeWork& work, const CellSink& sink);
-    MessageId writeCells(CubeWork& work, CellSink& sink);
-    MessageId writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written);
-    MessageId reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
+    Outcome writeCells(CubeWork& work, CellSink& sink);
+    Outcome writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written);
+    Outcome reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows);
 
     WorkRoom roomFor(const char* letter);
 

@@ -189,20 +189,14 @@ void BuildListSetPath(Ref<CubeDefinition> cube, std::string path) {
 
 namespace {
 
-MessageId inUse(const std::string& path, MessageId message) {
-    language::Message_SetSubstitutionParameters(path);
-    return fail(message);
-}
-
 // Somebody has the cube: it gets another name, unless the user can free the file.
-MessageId reserveOtherName(Entry& entry, const std::string& path) {
+Outcome reserveOtherName(Entry& entry, const std::string& path) {
     const Ref<CubeDefinition> cube = entry.cube;
     if (CubyUseAltFileName(cube) && reserveSecondName(entry)) return MessageId::None;
     constexpr int MostTries = 99;
     int tries = 0;
     for (bool retry = true; retry && tries < MostTries; ++tries) {
-        inUse(path, MessageId::CubeLockedRetry);
-        const Answer answer = Message_PutMessage(MessageId::CubeLockedRetry, cube, Answer::No);
+        const Answer answer = Message_PutMessage({MessageId::CubeLockedRetry, path}, cube, Answer::No);
         if (answer == Answer::Cancel) return fail(MessageId::Cancelled);
         retry = answer == Answer::Yes;
         if (retry && reserve(entry, path)) return MessageId::None;
@@ -215,16 +209,15 @@ MessageId reserveOtherName(Entry& entry, const std::string& path) {
             BuildListSetPath(cube, {});
         }
         if (name.empty() || !reserveNewName(entry, name)) continue;
-        language::Message_SetSubstitutionParameters(CubyGetName(cube), name);
-        Message_PutMessage(MessageId::CubeUsesTemporaryName, cube);
+        Message_PutMessage({MessageId::CubeUsesTemporaryName, CubyGetName(cube), name}, cube);
         return MessageId::None;
     }
-    return inUse(path, MessageId::CubeLocked);
+    return fail(MessageId::CubeLocked, path);
 }
 
 }  // namespace
 
-MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
+Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     const Ref<Cube> member = as<Cube>(cube);
     if (list.empty() || (member && member->group && !find(member->group) && !find(cube))) return MessageId::None;
     if (!find(cube)) BuildListAdd(cube);
@@ -234,8 +227,7 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
     const std::string path = CubeGetOutputName(cube);
     constexpr std::size_t LongestPath = 256;
     if (path.size() > LongestPath) {
-        language::Message_SetSubstitutionParameters(path, std::string());
-        return fail(MessageId::CannotOpenFile);
+        return fail(MessageId::CannotOpenFile, path, std::string());
     }
     std::error_code ignored;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);
@@ -245,11 +237,10 @@ MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force) {
 
     const bool keepsName = force || isUpdatedInPlace(cube) || (member && member->group && CubyPartOfVC(cube));
     if (keepsName && exists(path) && ::access(path.c_str(), W_OK) != 0)
-        return fail(refuse(MessageId::CannotOpenFile, path, Message_errno_Text(errno)));
+        return fail(MessageId::CannotOpenFile, path, Message_errno_Text(errno));
     if (keepsName) {
-        inUse(path, MessageId::CubeLocked);
-        const Answer answer = Message_PutMessage(MessageId::CubeLocked, cube, Answer::Ok);
-        return answer == Answer::Cancel ? fail(MessageId::Cancelled) : inUse(path, MessageId::CubeLocked);
+        const Answer answer = Message_PutMessage({MessageId::CubeLocked, path}, cube, Answer::Ok);
+        return answer == Answer::Cancel ? fail(MessageId::Cancelled) : fail(MessageId::CubeLocked, path);
     }
     return reserveOtherName(entry, path);
 }
@@ -263,10 +254,10 @@ void ReleaseCubeOutputFile(Ref<CubeDefinition> cube) {
     *entry = {.cube = cube};
 }
 
-MessageId BuildListReserveAll(bool force) {
+Outcome BuildListReserveAll(bool force) {
     for (std::size_t i = 0; i < list.size(); ++i)
         if (hasFile(list[i].cube))
-            if (const MessageId error = ReserveCubeOutputFile(list[i].cube, force); error != MessageId::None)
+            if (const Outcome error = ReserveCubeOutputFile(list[i].cube, force); error != MessageId::None)
                 return error;
     return MessageId::None;
 }

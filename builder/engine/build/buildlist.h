@@ -21,9 +21,9 @@ void BuildListSetPath(Ref<CubeDefinition> cube, std::string path);
 
 // Keeps everybody else from writing a cube's file. A file that is in use is asked about: the cube can then get its
 // other name, or one made from it, but never that of another file. `force`: the file may not have another name.
-MessageId ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force);
+Outcome ReserveCubeOutputFile(Ref<CubeDefinition> cube, bool force);
 void ReleaseCubeOutputFile(Ref<CubeDefinition> cube);
-MessageId BuildListReserveAll(bool force);
+Outcome BuildListReserveAll(bool force);
 void BuildListReleaseAll();
 
 // Whether a cube lies under the name that is reserved for it.

@@ -4,15 +4,12 @@
 
 namespace engine {
 
-using language::MessageId;
-
-MessageId noBuildServer() {
-    language::Message_SetSubstitutionParameters(std::string());
-    return fail(MessageId::ServerConnectionFailed);
+Outcome noBuildServer() {
+    return fail(MessageId::ServerConnectionFailed, std::string());
 }
 
 #define BUILD_SERVER_OPERATION(Name) \
-    MessageId Name() {               \
+    Outcome Name() {                 \
         return noBuildServer();      \
     }
 BUILD_SERVER_OPERATIONS(BUILD_SERVER_OPERATION)

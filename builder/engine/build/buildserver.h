@@ -1,11 +1,13 @@
 // What a host can ask of a build server. The suite has none, so each of these tells that no connection can be made.
 #pragma once
 
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 
-language::MessageId noBuildServer();
+using language::Outcome;
+
+Outcome noBuildServer();
 
 #define BUILD_SERVER_OPERATIONS(X)      \
     X(DoLattixServerSetup)              \
@@ -22,7 +24,7 @@ language::MessageId noBuildServer();
     X(DoLattixServerRestoreServer)      \
     X(LattixSelectConnection)
 
-#define BUILD_SERVER_OPERATION(Name) language::MessageId Name();
+#define BUILD_SERVER_OPERATION(Name) Outcome Name();
 BUILD_SERVER_OPERATIONS(BUILD_SERVER_OPERATION)
 #undef BUILD_SERVER_OPERATION
 

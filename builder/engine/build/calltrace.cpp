@@ -108,8 +108,7 @@ std::FILE* openBeside(const std::string& cube, const char* extension, bool newCu
     const std::string path = cube.substr(0, cube.size() - std::min(cube.size(), Extension)) + extension;
     std::FILE* const file = std::fopen(path.c_str(), newCube ? "w" : "a");
     if (!file) {
-        language::Message_SetSubstitutionParameters(path);
-        Message_PutMessage(MessageId::CannotCreate);
+        Message_PutMessage({MessageId::CannotCreate, path});
     }
     return file;
 }

@@ -9,7 +9,7 @@
 
 namespace engine {
 
-using Outcome = CategoryFinder::Outcome;
+using Fate = CategoryFinder::Fate;
 
 CategoryFinder::CategoryFinder(Ref<Query> query, CategoryNumbers& categories, PassFindings& findings)
     : query_(query), categories_(categories), findings_(findings), setsPeriod_(SourceSetsCurrentPeriod(query)) {
@@ -84,22 +84,22 @@ const CategoryFinder::FedRoot* CategoryFinder::rootOf(Ref<Category> root) const 
     return found == roots_.end() ? nullptr : &*found;
 }
 
-Outcome CategoryFinder::find(RowPlace place, Ref<Category>& category, bool& remember) {
+Fate CategoryFinder::find(RowPlace place, Ref<Category>& category, bool& remember) {
     category = {};
     remember = true;
     if (codeColumn_.column) return findByCode(place, category, remember);
-    if (roots_.empty()) return Outcome::Found;
+    if (roots_.empty()) return Fate::Found;
     std::ranges::fill(found_, Ref<Category>());
     date_ = 0;
-    const Outcome outcome = followRoot(roots_.front(), place, category, remember);
-    if (outcome == Outcome::Found && date_ > categories_.latestDate && setsPeriod_) {
+    const Fate outcome = followRoot(roots_.front(), place, category, remember);
+    if (outcome == Fate::Found && date_ > categories_.latestDate && setsPeriod_) {
         categories_.latestDate = date_;
         categories_.latestPeriod = category;
     }
     return outcome;
 }
 
-Outcome CategoryFinder::findByCode(RowPlace place, Ref<Category>& category, bool& remember) {
+Fate CategoryFinder::findByCode(RowPlace place, Ref<Category>& category, bool& remember) {
     std::string code = textIn(codeColumn_, place);
     if (code.empty()) code = language::LoadStringT(MessageId::BlankSubstitute);
     const Ref<Dimension> dimension = categories_.dimension();
@@ -107,28 +107,26 @@ Outcome CategoryFinder::findByCode(RowPlace place, Ref<Category>& category, bool
     if (!category) category = DimensionFindCategoryByCatCode(dimension, ReplaceDoublequotes(code));
     if (category) {
         markUsed(category);
-        return Outcome::Found;
+        return Fate::Found;
     }
     remember = false;  // each such row is logged
     ++findings_.unknownCodes;
-    language::Message_SetSubstitutionParameters(code, DimensionGetName(dimension), std::int64_t{findings_.row},
-                                                QueryGetName(query_));
+    const Message message(MessageId::CategoryCodeNotInDimension, code, DimensionGetName(dimension), findings_.row,
+                          QueryGetName(query_));
     constexpr int LogLevel = 3;
-    BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::CategoryCodeNotInDimension).text,
-                            LogLevel);
-    return Outcome::Discarded;
+    BatchLogFile_LogMessage(message.text, LogLevel);
+    return Fate::Discarded;
 }
 
-Outcome CategoryFinder::followRoot(const FedRoot& root, RowPlace place, Ref<Category>& deepest, bool& remember) {
+Fate CategoryFinder::followRoot(const FedRoot& root, RowPlace place, Ref<Category>& deepest, bool& remember) {
     for (const FedPath& path : root.paths)
-        if (const Outcome outcome = followPath(path, place, deepest, remember); outcome != Outcome::Found)
-            return outcome;
+        if (const Fate outcome = followPath(path, place, deepest, remember); outcome != Fate::Found) return outcome;
     if (deepest && deepest->kind == CategoryKind::Root && deepest != root.root)
         if (const FedRoot* below = rootOf(deepest)) return followRoot(*below, place, deepest, remember);
-    return Outcome::Found;
+    return Fate::Found;
 }
 
-Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Category>& deepest, bool& remember) {
+Fate CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Category>& deepest, bool& remember) {
     Ref<Category> parent = path.drillPath;
     for (const std::size_t index : path.levels) {
         const FedLevel& fed = levels_[index];
@@ -137,34 +135,32 @@ Outcome CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Cate
         const Value value = read(path, fed, place);
         Ref<Category> category;
         if (value.catchAll) {
-            if (const MessageId error = findCatchAll(path, value, category); error != MessageId::None)
-                return fail(error);
-        } else if (const Outcome outcome = match(path, parent, fed, value, category, remember);
-                   outcome != Outcome::Found) {
+            if (const Outcome error = findCatchAll(path, value, category); error != MessageId::None) return fail(error);
+        } else if (const Fate outcome = match(path, parent, fed, value, category, remember); outcome != Fate::Found) {
             return outcome;
         }
-        if (category->flags.calculated || CategoryClipped(category)) return Outcome::Discarded;
+        if (category->flags.calculated || CategoryClipped(category)) return Fate::Discarded;
         markUsed(category);
         if (!deepest || LevelDistance(category->level) > LevelDistance(deepest->level)) deepest = category;
         if (value.isDate && !value.catchAll) date_ = value.date;
         refresh(fed, place, category, std::exchange(made_, false));
-        if (value.catchAll || category->kind == CategoryKind::Root) return Outcome::Found;
+        if (value.catchAll || category->kind == CategoryKind::Root) return Fate::Found;
         found_[index] = parent = category;
     }
-    return Outcome::Found;
+    return Fate::Found;
 }
 
 // What is no date of the dimension lies at its first level, or where its drill paths meet, so that each counts it. The
 // members of a time-based partitioned cube stand for categories of any level, so then there is one at each, and no row
 // is left without a member.
-MessageId CategoryFinder::findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category) {
+Outcome CategoryFinder::findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category) {
     const Ref<Level> last =
         ApplicationHasVirtualCube() ? levels_[path.levels.back()].level : DrillJoiningLevel(path.drillPath);
     category = path.drillPath;
     Ref<Level> level;
     do {
         level = DrillNextLevel(path.drillPath, level);
-        if (const MessageId error = makeCatchAll(category, level, value.date); error != MessageId::None) return error;
+        if (const Outcome error = makeCatchAll(category, level, value.date); error != MessageId::None) return error;
         category = ParentFindKeyKid(category, value.text);
     } while (last && level != last);
     return MessageId::None;
@@ -175,7 +171,7 @@ CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& 
     const DateFunction function = fed.level->dateFunction;
     if (function > DateFunction::None) {
         Status status;
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         const std::uint32_t date = fed.source.reader->date(place.row, place.element, status, error);
         const Ref<Dimension> dimension = categories_.dimension();
         value.date = status == Status::Ok
@@ -209,15 +205,15 @@ Ref<Category> CategoryFinder::known(const FedPath& path, Ref<Category> parent, c
     return found && found->level == fed.level ? found : Ref<Category>();
 }
 
-Outcome CategoryFinder::match(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& given,
-                              Ref<Category>& category, bool& remember) {
-    if ((category = known(path, parent, fed, given.text))) return Outcome::Found;
+Fate CategoryFinder::match(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& given,
+                           Ref<Category>& category, bool& remember) {
+    if ((category = known(path, parent, fed, given.text))) return Fate::Found;
     Value value = given;
     if (!value.isDate) {
         value.text = ReplaceDoublequotes(given.text);
         if (value.text != given.text) {
             quotesChanged();
-            if ((category = known(path, parent, fed, value.text))) return Outcome::Found;
+            if ((category = known(path, parent, fed, value.text))) return Fate::Found;
         }
     }
     // In a unique level the value names the same category wherever it comes.
@@ -231,13 +227,13 @@ Outcome CategoryFinder::match(const FedPath& path, Ref<Category> parent, const F
 }
 
 // Puts a category that is known already below the parent that the row gives it on a path, if it may be there.
-Outcome CategoryFinder::settle(const FedPath& path, Ref<Category> parent, const FedLevel& fed, Ref<Category> category,
-                               bool& remember) {
+Fate CategoryFinder::settle(const FedPath& path, Ref<Category> parent, const FedLevel& fed, Ref<Category> category,
+                            bool& remember) {
     const Ref<CategoryLink> link = linkOn(category, path.drillPath);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     if (!link) {
         const Ref<Category> above = holder(path, parent, fed.level, true);
-        if (!above) return Outcome::Failed;
+        if (!above) return Fate::Failed;
         error = ParentLinkCategory(above, category);
     } else if (const bool parentBelow = parent->level && LevelDistance(parent->level) >= LevelDistance(fed.level);
                !parentBelow && !CategoryIsDescendentOf(category, parent)) {
@@ -249,13 +245,13 @@ Outcome CategoryFinder::settle(const FedPath& path, Ref<Category> parent, const 
         }
         error = moveTo(path, parent, category);
     }
-    return error == MessageId::None ? Outcome::Found : fail(error);
+    return error == MessageId::None ? Fate::Found : fail(error);
 }
 
-Outcome CategoryFinder::fail(MessageId error) {
+Fate CategoryFinder::fail(Outcome error) {
     session().backOut = true;
     engine::fail(error);
-    return Outcome::Failed;
+    return Fate::Failed;
 }
 
 }  // namespace engine

@@ -43,9 +43,9 @@ class CategoryFinder {
     // The columns whose texts decide what find() answers.
     std::vector<Ref<Column>> columns() const;
 
-    enum class Outcome { Found, Discarded, Failed };  // Failed: the session has the error
+    enum class Fate { Found, Discarded, Failed };  // Failed: the session has the error
     // Null when the row reaches no category. `remember`: an equal row gets the same answer, without being asked again.
-    Outcome find(RowPlace place, Ref<Category>& category, bool& remember);
+    Fate find(RowPlace place, Ref<Category>& category, bool& remember);
     // Since the last call: a category was moved or got new texts, so that answers given before may be wrong now.
     bool takeChanged() { return std::exchange(changed_, false); }
 
@@ -84,27 +84,27 @@ class CategoryFinder {
     std::size_t fedLevel(Ref<Level> level);
     const FedRoot* rootOf(Ref<Category> root) const;
 
-    Outcome findByCode(RowPlace place, Ref<Category>& category, bool& remember);
-    Outcome followRoot(const FedRoot& root, RowPlace place, Ref<Category>& deepest, bool& remember);
-    Outcome followPath(const FedPath& path, RowPlace place, Ref<Category>& deepest, bool& remember);
-    MessageId findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category);
+    Fate findByCode(RowPlace place, Ref<Category>& category, bool& remember);
+    Fate followRoot(const FedRoot& root, RowPlace place, Ref<Category>& deepest, bool& remember);
+    Fate followPath(const FedPath& path, RowPlace place, Ref<Category>& deepest, bool& remember);
+    Outcome findCatchAll(const FedPath& path, const Value& value, Ref<Category>& category);
     Value read(const FedPath& path, const FedLevel& level, RowPlace place);
     Ref<Category> known(const FedPath& path, Ref<Category> parent, const FedLevel& level, const std::string& value);
-    Outcome match(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
-                  Ref<Category>& category, bool& remember);
-    Outcome settle(const FedPath& path, Ref<Category> parent, const FedLevel& level, Ref<Category> category,
-                   bool& remember);
-    Outcome make(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
-                 Ref<Category>& category);
-    Outcome makeDate(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
-                     Ref<Category>& category);
-    Outcome refuseLocked(const FedLevel& level, const std::string& value);
-    Outcome conflict(Ref<Category> parent, const FedLevel& level, Ref<CategoryLink> existing);
-    Outcome fail(MessageId error);
+    Fate match(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
+               Ref<Category>& category, bool& remember);
+    Fate settle(const FedPath& path, Ref<Category> parent, const FedLevel& level, Ref<Category> category,
+                bool& remember);
+    Fate make(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
+              Ref<Category>& category);
+    Fate makeDate(const FedPath& path, Ref<Category> parent, const FedLevel& level, const Value& value,
+                  Ref<Category>& category);
+    Fate refuseLocked(const FedLevel& level, const std::string& value);
+    Fate conflict(Ref<Category> parent, const FedLevel& level, Ref<CategoryLink> existing);
+    Fate fail(Outcome error);
 
     Ref<Category> holder(const FedPath& path, Ref<Category> parent, Ref<Level> level, bool create);
     Ref<Category> makeOrphanage(Ref<Category> parent, Ref<Level> level);
-    MessageId moveTo(const FedPath& path, Ref<Category> parent, Ref<Category> category);
+    Outcome moveTo(const FedPath& path, Ref<Category> parent, Ref<Category> category);
 
     void refresh(const FedLevel& level, RowPlace place, Ref<Category> category, bool made);
     std::string textIn(const Text& text, RowPlace place, std::size_t longest = LongestName) const;

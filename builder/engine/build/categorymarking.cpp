@@ -49,26 +49,25 @@ void forgetUse(Ref<Dimension> dimension) {
     while (const Ref<Category> category = walk.next()) setGeneration(category, Unused);
 }
 
-MessageId markUse(CategoryNumbers& categories) {
+Outcome markUse(CategoryNumbers& categories) {
     const Ref<Dimension> dimension = categories.dimension();
     const Ref<Category> root = DimensionRoot(dimension);
     setGeneration(root, Used);
     mark(root);
     if (DimensionTime(dimension)) {
         if (categories.latestPeriod || !DimensionCurrentPeriod(dimension))
-            if (const MessageId error = followCurrentPeriod(dimension, categories.latestPeriod);
-                error != MessageId::None)
+            if (const Outcome error = followCurrentPeriod(dimension, categories.latestPeriod); error != MessageId::None)
                 return error;
         // Also when the current period stays: late rows bring periods before it. And at once, as the specials are next.
-        if (const MessageId error = DimensionSetRelativeTimes(dimension); error != MessageId::None) return error;
+        if (const Outcome error = DimensionSetRelativeTimes(dimension); error != MessageId::None) return error;
     }
     for (Ref<CategoryLink> link : childrenOf.of(root->part))
         if (link->child->kind == CategoryKind::Special && SpecialMarkUsed(link->child) < 0) return session().error;
     return MessageId::None;
 }
 
-MessageId removeEmptyOrphanages(Ref<Dimension> dimension) {
-    MessageId result = MessageId::None;
+Outcome removeEmptyOrphanages(Ref<Dimension> dimension) {
+    Outcome result = MessageId::None;
     std::vector<Ref<Category>> empty;
     TreeWalk walk(DimensionRoot(dimension));
     while (const Ref<Category> category = walk.next())
@@ -79,11 +78,9 @@ MessageId removeEmptyOrphanages(Ref<Dimension> dimension) {
     for (auto category = empty.rbegin(); category != empty.rend(); ++category) {
         for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
             for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
-                if (CubeCategory(cube) == *category) {
-                    language::Message_SetSubstitutionParameters(CubyGetName(group));
-                    result = MessageId::GroupHasKeyOrphanageCubes;
-                }
-        if (const MessageId error = CategoryDelete(*category); error != MessageId::None) return error;
+                if (CubeCategory(cube) == *category)
+                    result = {MessageId::GroupHasKeyOrphanageCubes, CubyGetName(group)};
+        if (const Outcome error = CategoryDelete(*category); error != MessageId::None) return error;
     }
     return result;
 }
@@ -97,9 +94,8 @@ void reportManyChildren() {
     }
     const std::uint32_t count = CategoryKidCount(largest);
     if (count <= static_cast<std::uint32_t>(language::GetPrefStructPtr()->childRatioThreshold)) return;
-    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(largest), CategoryGetDimension(largest),
-                                                std::int64_t{count});
-    Message_PutMessage(MessageId::ManyChildren);
+    Message_PutMessage(
+        {MessageId::ManyChildren, CategoryGetLabelOrCode(largest), CategoryGetDimension(largest), std::int64_t{count}});
 }
 
 }  // namespace engine

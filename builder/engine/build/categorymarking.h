@@ -8,9 +8,9 @@ namespace engine {
 
 void forgetUse(Ref<Dimension> dimension);
 // After all sources. Also lets the current period and the relative times follow the data.
-MessageId markUse(CategoryNumbers& categories);
+Outcome markUse(CategoryNumbers& categories);
 // Removes key orphanages that nothing hangs on any more.
-MessageId removeEmptyOrphanages(Ref<Dimension> dimension);
+Outcome removeEmptyOrphanages(Ref<Dimension> dimension);
 // Warns of a category with very many children.
 void reportManyChildren();
 

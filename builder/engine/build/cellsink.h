@@ -13,7 +13,7 @@ class CellSink {
     // Whether cells can come divided into partitions.
     virtual bool takesPartitions() const = 0;
     // Takes a record as a row. Each partition comes in one stretch, those of pass 0 first; head 0 has the rest.
-    virtual MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) = 0;
+    virtual Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) = 0;
 };
 
 }  // namespace engine

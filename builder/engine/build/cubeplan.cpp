@@ -139,7 +139,7 @@ CubePlace CubePlan::DimensionPlan::ownPlaceOf(Ref<Category> category) const {
     }
 }
 
-MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
+Outcome CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) {
     cube_ = cube;
     isGroup_ = bool(as<CubeGroup>(cube));
     const Ref<Subset> scope = as<Cube>(cube) ? CubeScope(as<Cube>(cube)) : CubyScope(cube);
@@ -148,8 +148,7 @@ MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) 
         const unsigned index = view ? ViewIndex(view) : 0;
         if (index == OmitIndex) {
             if (dimension != BorgMainDim(cube)) continue;
-            language::Message_SetSubstitutionParameters(CubyGetName(cube));
-            return MessageId::MainDimensionNeeded;
+            return Outcome(MessageId::MainDimensionNeeded, CubyGetName(cube));
         }
         const Ref<Category> apex = index >= FirstCustomIndex ? ViewApex(view) : Ref<Category>();
         DimensionPlan& plan = dimensions_.emplace_back();
@@ -163,8 +162,7 @@ MessageId CubePlan::make(Ref<CubeDefinition> cube, BuildCategories& categories) 
             plan.member = {member->category, BorgDetailLevel(member->group), BorgSummaryLevel(member->group)};
     }
     if (dimensions_.empty()) {
-        language::Message_SetSubstitutionParameters(CubyGetName(cube));
-        return MessageId::CubeWithoutDimensions;
+        return Outcome(MessageId::CubeWithoutDimensions, CubyGetName(cube));
     }
     bool foldsPeriods = false;
     for (Ref<Measure> measure; (measure = MeasureNextMeasure(measure));) {
@@ -264,7 +262,7 @@ bool CubePlan::knowsWeights() const {
     return std::ranges::all_of(weighted_, [this](std::size_t i) { return measures_[i].weight >= 0; });
 }
 
-MessageId CubePlan::eachRow(std::byte* cell, const Row& row) const {
+Outcome CubePlan::eachRow(std::byte* cell, const Row& row) const {
     const RecordView record(cell, layout_);
     if (std::ranges::all_of(weighted_, [&](std::size_t i) { return isWeighed(measures_[i], record); }))
         return row(cell);
@@ -279,7 +277,7 @@ MessageId CubePlan::eachRow(std::byte* cell, const Row& row) const {
         const double weight = std::round(record.value(plan.ownWeight) * unit) / unit;
         average.value(plan.slot) = record.value(plan.slot);
         average.value(plan.weight) = weight;
-        if (const MessageId error = row(own.data()); error != MessageId::None) return error;
+        if (const Outcome error = row(own.data()); error != MessageId::None) return error;
         average.value(plan.slot) = average.value(plan.weight) = others.value(plan.slot) = NoValue;
         double& left = others.value(plan.weight);
         left = (std::isnan(left) ? 0 : left) - weight;
@@ -287,11 +285,10 @@ MessageId CubePlan::eachRow(std::byte* cell, const Row& row) const {
     return row(rest.data());
 }
 
-MessageId CubePlan::overflowed(Ref<Measure> measure, std::uint32_t times) const {
+Outcome CubePlan::overflowed(Ref<Measure> measure, std::uint32_t times) const {
     const auto storage = static_cast<std::size_t>(MeasureStoreType(measure));
-    language::Message_SetSubstitutionParameters(std::int64_t{times}, MeasureGetName(measure), CubeGetOutputName(cube_),
-                                                language::listEntry(MessageId::ListMeasureStorage, storage - 1));
-    return MessageId::IntegerOverflows;
+    return Outcome(MessageId::IntegerOverflows, std::int64_t{times}, MeasureGetName(measure), CubeGetOutputName(cube_),
+                   language::listEntry(MessageId::ListMeasureStorage, storage - 1));
 }
 
 MergeRules CubePlan::rulesOfSums() const {

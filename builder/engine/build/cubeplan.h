@@ -79,7 +79,7 @@ class CubePlan {
     static constexpr CategoryNumber DroppedRow = 0xFFFFFFFE;
 
     // For a group the records keep their own categories: its members divide them.
-    MessageId make(Ref<CubeDefinition> cube, BuildCategories& categories);
+    Outcome make(Ref<CubeDefinition> cube, BuildCategories& categories);
 
     Ref<CubeDefinition> cube() const { return cube_; }
     bool isGroup() const { return isGroup_; }
@@ -104,11 +104,11 @@ class CubePlan {
     void weighCell(const RecordView& cell) const;
     // Calls row(record) for each row that the cube gets for a cell: mostly the cell itself. Where a measure has not the
     // sum that weighs an average, the average goes into a row with its own weight, and the rest into another.
-    using Row = std::function<MessageId(std::byte* record)>;
-    MessageId eachRow(std::byte* cell, const Row& row) const;
+    using Row = std::function<Outcome(std::byte* record)>;
+    Outcome eachRow(std::byte* cell, const Row& row) const;
 
     // The message that whole numbers of a measure have become too large, so many times.
-    MessageId overflowed(Ref<Measure> measure, std::uint32_t times) const;
+    Outcome overflowed(Ref<Measure> measure, std::uint32_t times) const;
 
     // Writes the words of a dimension for a row of this category.
     void file(DimensionPlan& dimension, std::size_t word, CategoryNumber number, const RecordView& record) {

@@ -30,9 +30,8 @@ std::string partitionFile(const std::string& cube, std::size_t number) {
     return cube.substr(0, cube.size() - (cube.ends_with(".mdc") ? 4 : 0)) + std::to_string(number) + ".mdp";
 }
 
-MessageId cannotCreate(const std::string& path) {
-    language::Message_SetSubstitutionParameters(path);
-    return fail(MessageId::CannotCreate);
+Outcome cannotCreate(const std::string& path) {
+    return fail(MessageId::CannotCreate, path);
 }
 
 // Where the file system can, both share their content until one of them changes.
@@ -85,7 +84,7 @@ CubeReplacement::~CubeReplacement() {
     if (isBegun()) fs::remove_all(folder_, ignored);
 }
 
-MessageId CubeReplacement::begin(const std::string& target) {
+Outcome CubeReplacement::begin(const std::string& target) {
     std::error_code error;
     fs::create_directories(fs::path(target).parent_path(), error);
     target_ = target;
@@ -96,8 +95,8 @@ MessageId CubeReplacement::begin(const std::string& target) {
     return error ? cannotCreate(folder_) : MessageId::None;
 }
 
-MessageId CubeReplacement::beginWithCopy(const std::string& target) {
-    if (const MessageId error = begin(target); error != MessageId::None) return error;
+Outcome CubeReplacement::beginWithCopy(const std::string& target) {
+    if (const Outcome error = begin(target); error != MessageId::None) return error;
     // The cube's own file last: closing a file gives up the locks that this process has on it.
     std::vector<std::string> files = {target};
     for (std::size_t number = 1; fs::exists(partitionFile(target, number)); ++number)
@@ -107,7 +106,7 @@ MessageId CubeReplacement::beginWithCopy(const std::string& target) {
     return MessageId::None;
 }
 
-MessageId CubeReplacement::moveIntoPlace() {
+Outcome CubeReplacement::moveIntoPlace() {
     std::error_code ignored;
     const auto moves = movesFor(target_);
     const bool isOne = moves.size() == 1;

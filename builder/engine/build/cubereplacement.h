@@ -23,13 +23,13 @@ class CubeReplacement {
     CubeReplacement(const CubeReplacement&) = delete;
     CubeReplacement& operator=(const CubeReplacement&) = delete;
 
-    MessageId begin(const std::string& target);  // with an empty folder
+    Outcome begin(const std::string& target);  // with an empty folder
     // With copies of the cube's files. Nobody may write into them meanwhile.
-    MessageId beginWithCopy(const std::string& target);
+    Outcome beginWithCopy(const std::string& target);
     bool isBegun() const { return !folder_.empty(); }
     const std::string& folder() const { return folder_; }
     const std::string& path() const { return path_; }  // of the cube's own file in it
-    MessageId moveIntoPlace();
+    Outcome moveIntoPlace();
 
     // One file changes in a single transaction. Several can't.
     static bool hasSeveralFiles(const std::string& cube);

@@ -69,16 +69,17 @@ QmdsValue valueOf(Ref<Measure> measure, double value) {
 }
 
 // Copies of the files of a cube that has several.
-MessageId copyCube(Ref<CubeDefinition> cube, const std::string& path, CubeReplacement& replacement) {
+Outcome copyCube(Ref<CubeDefinition> cube, const std::string& path, CubeReplacement& replacement) {
     const QmdsConnection reader = OpenQmds(cube, path);  // keeps writers out
     if (reader == 0) return session().error == MessageId::None ? dataServerFailure(0, path) : session().error;
-    const MessageId error = replacement.beginWithCopy(path);
+    const Outcome error = replacement.beginWithCopy(path);
     qmdsClose(reader);
     return error;
 }
 
 const bool registered = [] {
-    cubeServices().readHeader = [](Ref<CubeDefinition> cube, const std::string& path, CubeFileHeader& header) {
+    cubeServices().readHeader = [](Ref<CubeDefinition> cube, const std::string& path,
+                                   CubeFileHeader& header) -> Outcome {
         if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
         QmdsCubeStatus status{};
         if (qmdsGetMDCStatus(dataServerClient(), path.c_str(), "", storedPasswordOf(cube).c_str(), &status) != 0)
@@ -92,10 +93,9 @@ const bool registered = [] {
         CubeReplacement replacement;
         if (CubeReplacement::hasSeveralFiles(path)) {
             if (lock = FileLock::beside(path + ".lock"); !lock) {
-                language::Message_SetSubstitutionParameters(path);
-                return fail(MessageId::CubeLocked);
+                return fail(MessageId::CubeLocked, path);
             }
-            if (const MessageId error = copyCube(cube, path, replacement); error != MessageId::None) return error;
+            if (const Outcome error = copyCube(cube, path, replacement); error != MessageId::None) return error;
         }
         CubeFile file;
         QmdsCubeStatus status{};
@@ -105,7 +105,7 @@ const bool registered = [] {
         const bool read = file.status(status);
         status.state = static_cast<std::uint16_t>(state);
         const bool done = read && file.setStatus(status) && file.commit();
-        const MessageId error = done ? MessageId::None : dataServerFailure(file.connection(), path);
+        const Outcome error = done ? MessageId::None : dataServerFailure(file.connection(), path);
         if (!file.close() && error == MessageId::None) return dataServerFailure(0, path);
         return error == MessageId::None && replacement.isBegun() ? replacement.moveIntoPlace() : error;
     };
@@ -114,12 +114,11 @@ const bool registered = [] {
 
 }  // namespace
 
-MessageId dataServerFailure(QmdsConnection cube, const std::string& path) {
+Outcome dataServerFailure(QmdsConnection cube, const std::string& path) {
     constexpr std::uint16_t Longest = 257;
     char text[Longest] = "";
     if (qmdsExplain(cube, text, Longest) == qmds::StatusNothingToExplain) return fail(MessageId::DataServerFailed);
-    language::Message_SetSubstitutionParameters(std::string(text), path);
-    return fail(MessageId::OneInAnother);
+    return fail(MessageId::OneInAnother, std::string(text), path);
 }
 
 // The builder sees all that its cubes hold, whatever user classes they have. Whoever is logged on to the security
@@ -154,20 +153,18 @@ bool IsContainerLocal(std::string_view container) {
     return ::strcasecmp(type.c_str(), "local") == 0;
 }
 
-MessageId checkCubeHeader(const std::string& path) {
+Outcome checkCubeHeader(const std::string& path) {
     char source[4097] = "", name[129] = "";
     if (qmdsGetHeader(path.c_str(), source, name) != 0) {
         if (qmdsGetError(0) != PackedFile) return dataServerFailure(0, path);
         if (::access(path.c_str(), R_OK | W_OK) != 0) {
-            language::Message_SetSubstitutionParameters(path);
-            return fail(MessageId::CannotUpdateModelFile);
+            return fail(MessageId::CannotUpdateModelFile, path);
         }
         if (qmdsUnpackMDC(path.c_str()) != 0 || qmdsGetHeader(path.c_str(), source, name) != 0)
             return dataServerFailure(0, path);
     }
     if (::strncasecmp(source, "local", 5) == 0 || *source == '\0') return MessageId::None;
-    language::Message_SetSubstitutionParameters(path);
-    return fail(MessageId::CubeIsInDatabase);
+    return fail(MessageId::CubeIsInDatabase, path);
 }
 
 CubeWriter::~CubeWriter() {
@@ -177,34 +174,32 @@ CubeWriter::~CubeWriter() {
     }
 }
 
-MessageId CubeWriter::failure() const {
+Outcome CubeWriter::failure() const {
     return dataServerFailure(file_.connection(), path_);
 }
 
 // ---- Opening
 
-MessageId CubeWriter::open(Way way) {
+Outcome CubeWriter::open(Way way) {
     const Ref<CubeDefinition> cube = plan_.cube();
     if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
     path_ = BuildListGetPath(cube);
     if (path_.empty()) path_ = CubeGetOutputName(cube);
     if (path_.size() > LongestPath) {
-        language::Message_SetSubstitutionParameters(path_);
-        return fail(MessageId::CannotOpenCubeFile);
+        return fail(MessageId::CannotOpenCubeFile, path_);
     }
     const std::string container = as<Cube>(cube) ? CubeGetContainer(as<Cube>(cube)) : CubyGetContainer(cube);
     if (!container.empty() && !IsContainerLocal(container)) {
-        language::Message_SetSubstitutionParameters(nameOf(cube));
-        return fail(MessageId::CubeIsInDatabase);
+        return fail(MessageId::CubeIsInDatabase, nameOf(cube));
     }
     const Hourglass hourglass;
     const CubeFile::Place place{path_, path_, directoryOf(path_), createFlags(cube)};
-    const MessageId error = way == Way::New ? create(place) : alter(place);
+    const Outcome error = way == Way::New ? create(place) : alter(place);
     return error == MessageId::None ? writePassword() : error;
 }
 
-MessageId CubeWriter::create(const CubeFile::Place& place) {
-    if (const MessageId error = replacement_.begin(path_); error != MessageId::None) return error;
+Outcome CubeWriter::create(const CubeFile::Place& place) {
+    if (const Outcome error = replacement_.begin(path_); error != MessageId::None) return error;
     const Ref<CubeDefinition> cube = plan_.cube();
     const CubeFile::Place made{replacement_.path(), path_, replacement_.folder(), place.flags};
     if (!file_.create(dataServerClient(), made, sourceOf(cube, made.path), nameOf(cube), ApplicationGetRegisterName()))
@@ -215,41 +210,38 @@ MessageId CubeWriter::create(const CubeFile::Place& place) {
     return file_.setStatus(status) ? MessageId::None : failure();
 }
 
-MessageId CubeWriter::alter(const CubeFile::Place& place) {
-    if (const MessageId error = checkCubeHeader(path_); error != MessageId::None) return error;
+Outcome CubeWriter::alter(const CubeFile::Place& place) {
+    if (const Outcome error = checkCubeHeader(path_); error != MessageId::None) return error;
     CubeFile::Place altered = place;
     if (CubeReplacement::hasSeveralFiles(path_)) {
-        if (const MessageId error = copyCube(plan_.cube(), path_, replacement_); error != MessageId::None) return error;
+        if (const Outcome error = copyCube(plan_.cube(), path_, replacement_); error != MessageId::None) return error;
         altered.path = replacement_.path();
         altered.workFolder = replacement_.folder();
     }
     if (!file_.alter(dataServerClient(), altered, storedPasswordOf(plan_.cube()).c_str())) return failure();
-    const MessageId error = checkOwner();
+    const Outcome error = checkOwner();
     if (error != MessageId::None || file_.readRowMeasures()) return error;
-    language::Message_SetSubstitutionParameters(path_);  // somebody else made it
-    return fail(MessageId::CubeOfOtherModel);
+    return fail(MessageId::CubeOfOtherModel, path_);  // somebody else made it
 }
 
 // Whether the file that is there was made from this model, and by its last build.
-MessageId CubeWriter::checkOwner() {
+Outcome CubeWriter::checkOwner() {
     const Ref<CubeDefinition> definition = plan_.cube();
     QmdsCubeStatus status{};
     if (!file_.status(status)) return failure();
-    language::Message_SetSubstitutionParameters(path_);
-    if (status.clientStamp != ApplicationClientStamp()) return fail(MessageId::CubeOfOtherModel);
+    if (status.clientStamp != ApplicationClientStamp()) return fail(MessageId::CubeOfOtherModel, path_);
     const Ref<Cube> cube = as<Cube>(definition);
     if (!cube) return MessageId::None;
     if (status.creationStamp != CubeCreationStamp(cube) || status.mainDimension != ObjectUniqueId(BorgMainDim(cube)))
-        if (Message_PutMessage(MessageId::WrongStamp, cube, Answer::Cancel) == Answer::Cancel)
+        if (Message_PutMessage({MessageId::WrongStamp, path_}, cube, Answer::Cancel) == Answer::Cancel)
             return fail(MessageId::Cancelled);
     const CubeStatus state = CubyStatus(cube);
     if (state >= CubeStatus::New && state <= CubeStatus::Warnings) return MessageId::None;
-    language::Message_SetSubstitutionParameters(
-        path_, language::listEntry(MessageId::ListCubeStatus, static_cast<std::size_t>(state)));
-    return fail(MessageId::IncrementalStatusWrong);
+    return fail(MessageId::IncrementalStatusWrong, path_,
+                language::listEntry(MessageId::ListCubeStatus, static_cast<std::size_t>(state)));
 }
 
-MessageId CubeWriter::writePassword() {
+Outcome CubeWriter::writePassword() {
     const Ref<CubeDefinition> cube = plan_.cube();
     const ClearText password = passwordOf(cube);
     if (!password.empty()) {
@@ -266,7 +258,7 @@ MessageId CubeWriter::writePassword() {
     return MessageId::None;
 }
 
-MessageId CubeWriter::writeMetadata(const MetadataParts& parts) {
+Outcome CubeWriter::writeMetadata(const MetadataParts& parts) {
     MetadataWriter writer(file_, plan_, parts);
     if (writer.write() && prepareRows()) return MessageId::None;
     return writer.error() == MessageId::None ? failure() : fail(writer.error());
@@ -303,7 +295,7 @@ bool CubeWriter::prepareRows() {
     return file_.writeRowMeasures();
 }
 
-MessageId CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
+Outcome CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     const RecordView record(bytes, plan_.layout());
     for (std::size_t i = 0; i < dimensionOf_.size(); ++i) {
         const std::size_t dimension = dimensionOf_[i];
@@ -333,14 +325,14 @@ void CubeWriter::traceSize(std::size_t records) {
     if (trace.shows(CubeCall::DataSize)) trace.line(CubeCall::DataSize, records, plan_.layout().size());
 }
 
-MessageId CubeWriter::writeDefinition(const std::vector<std::pair<std::string, std::string>>& members) {
+Outcome CubeWriter::writeDefinition(const std::vector<std::pair<std::string, std::string>>& members) {
     const std::string path = std::filesystem::path(replacement_.path()).replace_extension(".vcd").string();
     return file_.writeDefinition(path, members) ? MessageId::None : failure();
 }
 
 // ---- The end
 
-MessageId CubeWriter::finish(CubeStatus state) {
+Outcome CubeWriter::finish(CubeStatus state) {
     const Ref<CubeDefinition> definition = plan_.cube();
     const Ref<Cube> cube = as<Cube>(definition);
     QmdsCubeStatus status{};
@@ -361,7 +353,7 @@ MessageId CubeWriter::finish(CubeStatus state) {
     if (!file_.commit()) return failure();
     if (!file_.close()) return failure();
     if (replacement_.isBegun())
-        if (const MessageId error = replacement_.moveIntoPlace(); error != MessageId::None) return error;
+        if (const Outcome error = replacement_.moveIntoPlace(); error != MessageId::None) return error;
 
     forgetPreviousPassword(definition);
     if (!cube) return MessageId::None;

@@ -21,26 +21,26 @@ class CubeWriter : public CellSink {
     CubeWriter& operator=(const CubeWriter&) = delete;
 
     enum class Way { New, Update };
-    MessageId open(Way way);
-    MessageId writeMetadata(const MetadataParts& parts = {});
+    Outcome open(Way way);
+    Outcome writeMetadata(const MetadataParts& parts = {});
     // Only a new cube does: in one that has rows each finds its partition itself.
     bool takesPartitions() const override { return isNew(); }
-    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) override;
     void traceSize(std::size_t records);  // that are written next
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
-    MessageId writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
+    Outcome writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
     // Stamps the cube, commits, closes and puts the file in its place.
-    MessageId finish(CubeStatus status);
+    Outcome finish(CubeStatus status);
 
     bool isNew() const { return file_.isNew(); }
 
   private:
-    MessageId create(const CubeFile::Place& place);
-    MessageId alter(const CubeFile::Place& place);
-    MessageId checkOwner();
-    MessageId writePassword();
+    Outcome create(const CubeFile::Place& place);
+    Outcome alter(const CubeFile::Place& place);
+    Outcome checkOwner();
+    Outcome writePassword();
     bool prepareRows();
-    MessageId failure() const;  // of the data server
+    Outcome failure() const;  // of the data server
 
     CubePlan& plan_;
     CubeFile file_;
@@ -54,7 +54,7 @@ class CubeWriter : public CellSink {
 };
 
 // The data server's last failure as a message: of an open cube, or with 0 of the last call without one.
-MessageId dataServerFailure(QmdsConnection cube, const std::string& path);
+Outcome dataServerFailure(QmdsConnection cube, const std::string& path);
 
 // Opens a built cube to be read, with the password that its file has; 0 when the data server refuses.
 QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path);
@@ -62,6 +62,6 @@ QmdsConnection OpenQmds(const std::string& path, const ClearText& password);
 
 bool IsContainerLocal(std::string_view container);
 // Whether a packed or foreign file can be written, unpacking it first.
-MessageId checkCubeHeader(const std::string& path);
+Outcome checkCubeHeader(const std::string& path);
 
 }  // namespace engine

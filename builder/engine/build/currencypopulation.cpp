@@ -54,25 +54,25 @@ class CurrencyLoad {
     }
     bool hasColumns() const { return date_ || label_ || code_ || rate_; }
 
-    MessageId run() {
-        if (const MessageId error = CurrencyChkDimension(); error != MessageId::None) return error;
+    Outcome run() {
+        if (const Outcome error = CurrencyChkDimension(); error != MessageId::None) return error;
         if (!standardLevel_) return fail(MessageId::CurrencyNeedsDateCategories);
         const std::string name = QueryGetPath(query_).empty() ? QueryGetName(query_) : QueryGetPath(query_);
         logLine(MessageId::LogSourceStart, name);
         if (OpenDataSource({}, query_) != MessageId::None) return fail(MessageId::CurrencyPopulateFailed);
         const std::uint32_t before = run_.read;
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         if ((date_ && rate_) || (!label_ && !code_)) error = readRows();
-        const MessageId closing = CloseDataSource(query_);
+        const Outcome closing = CloseDataSource(query_);
         logLine(MessageId::LogSourceEnd, std::int64_t{run_.read - before}, name);
         return error == MessageId::None ? closing : error;
     }
 
   private:
-    MessageId readRows() {
+    Outcome readRows() {
         const ColumnReader date = columnReader(date_), label = columnReader(label_), code = columnReader(code_),
                            rate = columnReader(rate_);
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         for (bool newRecord; GetSourceRow(query_, newRecord, error);) {
             ++run_.read;
             if (CheckAbortRequest()) return fail(MessageId::Cancelled);
@@ -105,7 +105,7 @@ class CurrencyLoad {
         if (level->dateFunction <= DateFunction::None) {
             value = NormalizeName(column.text(status));
         } else {
-            MessageId reason = MessageId::None;
+            Outcome reason = MessageId::None;
             const std::uint32_t date = column.date(status, reason);
             fate = Fate::Incomplete;
             if (status == Status::Error) return {};
@@ -122,8 +122,8 @@ class CurrencyLoad {
         return found ? std::optional(found) : std::nullopt;
     }
 
-    MessageId take(double value, const std::string& country, const std::string& name, const ColumnReader& dates,
-                   Fate& fate) {
+    Outcome take(double value, const std::string& country, const std::string& name, const ColumnReader& dates,
+                 Fate& fate) {
         Ref<Currency> currency = country.empty() ? Ref<Currency>() : CurrencyFindCurrencyByCntryCode(country);
         if (!currency && !name.empty()) {
             currency = CurrencyFindCurrencyByLabel(name);
@@ -134,7 +134,7 @@ class CurrencyLoad {
             else if (!code.empty())
                 currency = {};  // another country's money of the same name
             else if (currency)
-                if (const MessageId error = CurrencySetCountryCode(currency, country); error != MessageId::None)
+                if (const Outcome error = CurrencySetCountryCode(currency, country); error != MessageId::None)
                     return error;
         }
         const Ref<Currency> own = CurrencyTblGetDefaultCurrency(table_);
@@ -142,7 +142,7 @@ class CurrencyLoad {
         if (currency && currency == own) return MessageId::None;
         const Ref<CurrencyTable> base = ApplicationFindCurrencyTableByType(CurrencyTableKind::Base);
         if (currency && !country.empty() && !name.empty() && currency != CurrencyTblGetDefaultCurrency(base))
-            if (const MessageId error = CurrencySetLabel(currency, name); error != MessageId::None) return error;
+            if (const Outcome error = CurrencySetLabel(currency, name); error != MessageId::None) return error;
 
         const Ref<Level> ofCurrency = currency ? CurrencyGetDateLvlId(currency) : Ref<Level>();
         const std::optional<Ref<Category>> date = dateOf(ofCurrency ? ofCurrency : standardLevel_, dates, fate);
@@ -153,8 +153,8 @@ class CurrencyLoad {
             currency = CurrencyCreate();
             if (!currency) return fail(MessageId::CurrencyNotFound);
             const CurrencySettings settings{.label = name, .countryCode = country, .dateLevel = standardLevel_};
-            if (const MessageId error = CurrencyOk(currency, settings); error != MessageId::None) return error;
-            if (const MessageId error = PopDefaultCurrencyRate(currency, true, false, true); error != MessageId::None)
+            if (const Outcome error = CurrencyOk(currency, settings); error != MessageId::None) return error;
+            if (const Outcome error = PopDefaultCurrencyRate(currency, true, false, true); error != MessageId::None)
                 return error;
         }
         const Ref<ConversionRate> known = CurrencyGetConversionRatebyDate(currency, *date);
@@ -172,9 +172,7 @@ class CurrencyLoad {
 };
 
 void tell(MessageId message, std::uint32_t count) {
-    if (count == 0) return;
-    language::Message_SetSubstitutionParameters(std::int64_t{count});
-    Message_PutMessage(message);
+    if (count != 0) Message_PutMessage({message, count});
 }
 
 bool isLoaded(CurrencyTableKind kind) {
@@ -192,11 +190,11 @@ bool givesRates(Ref<Query> query) {
     return false;
 }
 
-MessageId PopulateCurrency(CurrencyReport report) {
+Outcome PopulateCurrency(CurrencyReport report) {
     const bool base = isLoaded(CurrencyTableKind::Base), euro = isLoaded(CurrencyTableKind::Euro);
     if (!base && !euro) return MessageId::None;
     Run run;
-    MessageId error = ConversionRateSynchronizeByDates(true);
+    Outcome error = ConversionRateSynchronizeByDates(true);
     bool baseFound = false, euroFound = false;
     Ref<Query> last;
     for (Ref<Query> query; error == MessageId::None && (query = QueryNextQuery(query));)
@@ -211,9 +209,8 @@ MessageId PopulateCurrency(CurrencyReport report) {
         }
     if (error != MessageId::None) {
         if (run.read == 0) return error;
-        const std::string reason = language::Message_SubstituteParameters(error).text;
-        language::Message_SetSubstitutionParameters(std::int64_t{run.read}, QueryGetName(last), reason);
-        return fail(MessageId::CurrencyLoadStopped);
+        const std::string reason = error.text();
+        return fail(MessageId::CurrencyLoadStopped, std::int64_t{run.read}, QueryGetName(last), reason);
     }
     if (run[Fate::Set] != 0 || run.read == 0) {
         if (report != CurrencyReport::Quiet && run[Fate::Overwritten] != 0)
@@ -225,7 +222,7 @@ MessageId PopulateCurrency(CurrencyReport report) {
     } else {
         Message_PutMessage(MessageId::CurrencyRecordsMatchNoDate);
     }
-    if (const MessageId failed = ConversionRateSynchronizeByDates(false); failed != MessageId::None) return failed;
+    if (const Outcome failed = ConversionRateSynchronizeByDates(false); failed != MessageId::None) return failed;
     if (report != CurrencyReport::All) return MessageId::None;
     if (base && !baseFound) return fail(MessageId::NoSourceForBaseTable);
     return euro && !euroFound ? fail(MessageId::NoSourceForEuroTable) : MessageId::None;

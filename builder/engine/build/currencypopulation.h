@@ -14,6 +14,6 @@ enum class CurrencyReport : std::uint8_t {
 // Whether a source has rates for one of the tables.
 bool givesRates(Ref<Query> query);
 // Loads each currency table whose columns a source has. After categories were made: rates belong to their dates.
-MessageId PopulateCurrency(CurrencyReport report);
+Outcome PopulateCurrency(CurrencyReport report);
 
 }  // namespace engine

@@ -81,9 +81,9 @@ bool DimensionFeed::ask(RowPlace place, CategoryNumber& answer) {
     if (answer != UnknownRow) return true;
     Ref<Category> category;
     bool remember = true;
-    const CategoryFinder::Outcome outcome = finder_.find(place, category, remember);
-    if (outcome == CategoryFinder::Outcome::Failed) return false;
-    answer = outcome == CategoryFinder::Outcome::Discarded ? DiscardedRow : categories_.numberOf(category);
+    const CategoryFinder::Fate outcome = finder_.find(place, category, remember);
+    if (outcome == CategoryFinder::Fate::Failed) return false;
+    answer = outcome == CategoryFinder::Fate::Discarded ? DiscardedRow : categories_.numberOf(category);
     if (finder_.takeChanged()) {
         clear();
         forgot_ = true;

@@ -68,29 +68,28 @@ LoaderFiles::~LoaderFiles() {
 
 // ---- The control file
 
-MessageId LoaderFiles::open() {
+Outcome LoaderFiles::open() {
     std::string text;
     const std::string cube = CubeGetOutputName(plan_.cube());
     control_ = directoryOf(cube) + std::to_string(plan_.cube()->id) + ".pdc";
-    if (const MessageId error = controlText(text); error != MessageId::None) return error;
+    if (const Outcome error = controlText(text); error != MessageId::None) return error;
     OpenFile file;
     ::unlink(control_.c_str());
     // It may hold sign-ons, so nobody else reads it.
     const mode_t before = ::umask(077);
-    const MessageId error = openForWriting(control_, "w", file);
+    const Outcome error = openForWriting(control_, "w", file);
     ::umask(before);
     if (error != MessageId::None) return fail(error);
     const bool written = std::fwrite(text.data(), 1, text.size(), file.get()) == text.size();
     return std::fclose(file.release()) == 0 && written ? MessageId::None : fail(MessageId::CannotWriteFile);
 }
 
-MessageId LoaderFiles::controlText(std::string& text) {
+Outcome LoaderFiles::controlText(std::string& text) {
     // The loader counts them by their separators.
     const std::string all = ";" + language::GetPrefStructPtr()->dataWorkDirectories + ";";
-    if (all.size() > 2 && all.find(";;") != std::string::npos)
-        return fail(refuse(MessageId::InvalidFileName, std::string()));
+    if (all.size() > 2 && all.find(";;") != std::string::npos) return fail(MessageId::InvalidFileName, std::string());
     std::vector<std::string> folders;
-    if (const MessageId error = directories_.folders(folders); error != MessageId::None) return error;
+    if (const Outcome error = directories_.folders(folders); error != MessageId::None) return error;
     if (settings.keepFiles) directories_.keep();
     text = "VERSION " + language::GetBldProductVersion() + "\n";
     text += line("MDCFILE", CubeGetOutputName(plan_.cube()));
@@ -104,7 +103,7 @@ MessageId LoaderFiles::controlText(std::string& text) {
     if (settings.keepFiles) text += "KEEP_DATA_FILES\n";
     const std::string container = CubyGetContainer(plan_.cube());
     if (!container.empty() && !IsContainerLocal(container))
-        if (const MessageId error = signOnText(text); error != MessageId::None) return error;
+        if (const Outcome error = signOnText(text); error != MessageId::None) return error;
 
     std::string measures;
     unsigned count = 0;
@@ -120,13 +119,13 @@ MessageId LoaderFiles::controlText(std::string& text) {
 }
 
 // No value is ever written in the clear.
-MessageId LoaderFiles::signOnText(std::string& text) const {
+Outcome LoaderFiles::signOnText(std::string& text) const {
     text += "COMMITCHECK " + std::to_string(language::GetPrefStructPtr()->maxTransactionNumber) + "\n";
     std::string user;
     ClearText password;
     if (const Ref<SignOn> signOn =
             as<Cube>(plan_.cube()) ? cubeEffectiveDatabase(as<Cube>(plan_.cube())) : CubyDbId(plan_.cube()))
-        if (const MessageId error = GetRuntimeAccessKeys(signOn->name.view(), user, password); error != MessageId::None)
+        if (const Outcome error = GetRuntimeAccessKeys(signOn->name.view(), user, password); error != MessageId::None)
             return error;
     const AuthenticatorValues& directory = authenticator();
     const platform::TextCipher cipher("BulkLoader", "4711");
@@ -138,8 +137,7 @@ MessageId LoaderFiles::signOnText(std::string& text) const {
         if (value.empty()) continue;
         const auto enciphered = cipher.encipher(value);
         if (!enciphered) {
-            language::Message_SetSubstitutionParameters(enciphered.error().text);
-            return fail(MessageId::PlainText);
+            return fail(MessageId::PlainText, enciphered.error().text);
         }
         text += line(keyword, *enciphered);
     }
@@ -148,12 +146,12 @@ MessageId LoaderFiles::signOnText(std::string& text) const {
 
 // ---- Data files
 
-MessageId LoaderFiles::nextFile(std::uint16_t partition) {
+Outcome LoaderFiles::nextFile(std::uint16_t partition) {
     std::string path;
     const std::string name = std::to_string(plan_.cube()->id) + ".pdp.00" + std::to_string(partition + sequence_);
-    if (const MessageId error = directories_.next(name, path); error != MessageId::None) return error;
+    if (const Outcome error = directories_.next(name, path); error != MessageId::None) return error;
     if (data_ && std::fclose(data_.release()) != 0) return fail(MessageId::CannotWriteFile);
-    if (const MessageId error = openForWriting(path, "wb", data_); error != MessageId::None) return fail(error);
+    if (const Outcome error = openForWriting(path, "wb", data_); error != MessageId::None) return fail(error);
     row_.clear();
     put(&FormatMark, sizeof FormatMark);
     put(&partition, sizeof partition);
@@ -162,17 +160,17 @@ MessageId LoaderFiles::nextFile(std::uint16_t partition) {
                                                                                 : fail(MessageId::CannotWriteFile);
 }
 
-MessageId LoaderFiles::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
+Outcome LoaderFiles::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
     if (!data_ || pass != partition_) {
         records_ = 0;
-        if (const MessageId error = nextFile(pass); error != MessageId::None) return error;
+        if (const Outcome error = nextFile(pass); error != MessageId::None) return error;
         if (loader_ < 0 && !settings.filesOnly)
-            if (const MessageId error = start(); error != MessageId::None) return error;
+            if (const Outcome error = start(); error != MessageId::None) return error;
     }
     if (++records_ == settings.fileSize) {
         records_ = 0;
         ++sequence_;
-        if (const MessageId error = nextFile(pass); error != MessageId::None) return error;
+        if (const Outcome error = nextFile(pass); error != MessageId::None) return error;
     }
     const RecordView record(bytes, plan_.layout());
     row_.clear();
@@ -201,7 +199,7 @@ MessageId LoaderFiles::write(std::byte* bytes, std::uint16_t pass, QmdsId head) 
 
 // ---- The loader
 
-MessageId LoaderFiles::start() {
+Outcome LoaderFiles::start() {
     const std::string program = moduleLocation() + "qmdsbfl";
     char name[] = "qmdsbfl";
     char* const arguments[] = {name, control_.data(), nullptr};
@@ -212,10 +210,10 @@ MessageId LoaderFiles::start() {
     return fail(MessageId::BulkLoaderNotInitialized);
 }
 
-MessageId LoaderFiles::finish() {
+Outcome LoaderFiles::finish() {
     const auto last = partition_;
     ++sequence_;
-    if (const MessageId error = nextFile(last); error != MessageId::None) return error;
+    if (const Outcome error = nextFile(last); error != MessageId::None) return error;
     constexpr char End[20] = {};
     const bool written = std::fwrite(End, 1, sizeof End, data_.get()) == sizeof End;
     if (std::fclose(data_.release()) != 0 || !written) return fail(MessageId::CannotWriteFile);

@@ -29,17 +29,17 @@ class LoaderFiles : public CellSink {
     LoaderFiles(CubePlan& plan, WorkDirectories& directories) : plan_(plan), directories_(directories) {}
     ~LoaderFiles() override;  // a loader that still runs is stopped
 
-    MessageId open();  // writes the control file
+    Outcome open();  // writes the control file
     bool takesPartitions() const override { return true; }
-    MessageId write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) override;
     // Writes the last file and waits for the loader.
-    MessageId finish();
+    Outcome finish();
 
   private:
-    MessageId nextFile(std::uint16_t partition);
-    MessageId start();
-    MessageId controlText(std::string& text);
-    MessageId signOnText(std::string& text) const;
+    Outcome nextFile(std::uint16_t partition);
+    Outcome start();
+    Outcome controlText(std::string& text);
+    Outcome signOnText(std::string& text) const;
     void put(const void* bytes, std::size_t size) { row_.append(static_cast<const char*>(bytes), size); }
 
     CubePlan& plan_;

@@ -32,7 +32,7 @@ void summarize(const RecordView& record, std::size_t dimension, CategoryNumber h
 }
 
 // Which specials a cube has, by its views.
-MessageId includeSpecials(CubePlan& plan) {
+Outcome includeSpecials(CubePlan& plan) {
     const int optimize = static_cast<int>(CubyOptimize(plan.cube()));
     for (const CubePlan::DimensionPlan& dimension : plan.dimensions()) {
         const Ref<Category> root = DimensionRoot(dimension.categories->dimension());
@@ -54,12 +54,11 @@ bool partitionsItself(Ref<CubeDefinition> cube) {
 constexpr const char* SourceLabel = "D1";  // in lines of the log: what all sources gave
 
 // No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
-MessageId tellOfNoRows(Ref<CubeDefinition> cube) {
+Outcome tellOfNoRows(Ref<CubeDefinition> cube) {
     const Ref<Cube> member = as<Cube>(cube);
     logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(cube), SourceLabel, std::int64_t{0});
     if ((member && member->group) || std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
-    language::Message_SetSubstitutionParameters(CubyGetName(cube));
-    Message_PutMessage(MessageId::CubeWithoutCategories, cube);
+    Message_PutMessage({MessageId::CubeWithoutCategories, CubyGetName(cube)}, cube);
     return MessageId::None;
 }
 
@@ -74,12 +73,12 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 
 }  // namespace
 
-MessageId Build::makeAll() {
-    if (const MessageId error = BuildListReserveAll(false); error != MessageId::None) return error;
+Outcome Build::makeAll() {
+    if (const Outcome error = BuildListReserveAll(false); error != MessageId::None) return error;
     for (CubeWork& work : state_.cubes) {
         if (isStopped()) return fail(MessageId::Cancelled);
         const Ref<Cube> cube = as<Cube>(work.plan.cube());
-        const MessageId error = cube ? tryToMake(work, cube) : makeGroup(work);
+        const Outcome error = cube ? tryToMake(work, cube) : makeGroup(work);
         if (error != MessageId::None) return error;
         work.records->clear();
     }
@@ -87,7 +86,7 @@ MessageId Build::makeAll() {
 }
 
 // With the preference, the data server prepares what clients ask when they open a cube.
-MessageId Build::fetchMetadata() const {
+Outcome Build::fetchMetadata() const {
     if (GetPrefEnablePCOptimizer() == 0) return MessageId::None;
     for (const CubeWork& work : state_.cubes) {
         if (!isWritten(work.plan.cube())) continue;
@@ -104,13 +103,13 @@ bool Build::isStopped() const {
     return !hasUpdated_ && CheckAbortRequest();
 }
 
-MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
+Outcome Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
     const CubeStatus before = cube->status;
     ActSetCubeName(CubyGetName(cube));
     ProgressBoxSetCubeName(CubyGetName(cube));
     const StepTimer timer;
     logLine(MessageId::LogCubeStart, CubeGetOutputName(cube));
-    const MessageId error = make(work);
+    const Outcome error = make(work);
     timer.log(MessageId::TimingCubeUpdate);
     if (error == MessageId::None) return error;
     if (error == MessageId::Cancelled) {
@@ -123,13 +122,13 @@ MessageId Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
     return MessageId::None;
 }
 
-MessageId Build::make(CubeWork& work) {
+Outcome Build::make(CubeWork& work) {
     if (work.records->size() == 0) return tellOfNoRows(work.plan.cube());
-    if (const MessageId error = includeSpecials(work.plan); error != MessageId::None) return error;
+    if (const Outcome error = includeSpecials(work.plan); error != MessageId::None) return error;
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);
     CubeWriter writer(work.plan);
-    MessageId error = writer.open(isUpdatedInPlace(work.plan.cube()) ? CubeWriter::Way::Update : CubeWriter::Way::New);
+    Outcome error = writer.open(isUpdatedInPlace(work.plan.cube()) ? CubeWriter::Way::Update : CubeWriter::Way::New);
     if (error == MessageId::None) error = writer.writeMetadata();
     PGrssStepName(MessageId::UpdatingData);
     if (error == MessageId::None) writer.traceSize(work.records->size());
@@ -147,9 +146,9 @@ MessageId Build::make(CubeWork& work) {
 }
 
 // Leaves the cube to the bulk loader.
-MessageId Build::load(CubeWork& work) {
+Outcome Build::load(CubeWork& work) {
     LoaderFiles files(work.plan, directories_);
-    MessageId error = files.open();
+    Outcome error = files.open();
     if (error == MessageId::None) error = writeCells(work, files);
     if (error == MessageId::None) error = files.finish();
     if (const Ref<Cube> cube = as<Cube>(work.plan.cube()); cube && error == MessageId::None)
@@ -174,7 +173,7 @@ std::vector<PartitionPass> Build::passesFor(CubeWork& work, const CellSink& sink
     return passes;
 }
 
-MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
+Outcome Build::writeCells(CubeWork& work, CellSink& sink) {
     const CubePlan& plan = work.plan;
     plan.orderPeriods(*work.records);
     const std::vector<PartitionPass> passes = passesFor(work, sink);
@@ -183,7 +182,7 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
     for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
         std::int64_t written = 0;
         const PartitionPass* const division = pass < passes.size() ? &passes[pass] : nullptr;
-        const MessageId error = writePass(work, sink, {pass, division, rules}, written);
+        const Outcome error = writePass(work, sink, {pass, division, rules}, written);
         if (error != MessageId::None) return error;
         if (pass > 0) continue;
         rules = plan.rulesOfSums();
@@ -194,7 +193,7 @@ MessageId Build::writeCells(CubeWork& work, CellSink& sink) {
 }
 
 // Writes the cells under their heads, and leaves copies with the heads in their places for the next pass.
-MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written) {
+Outcome Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, std::int64_t& written) {
     const CubePlan& plan = work.plan;
     const LeadingKey order = pass.division ? LeadingKey{pass.division->dimension, pass.division->heads} : LeadingKey{};
     const auto remaining = static_cast<std::int64_t>(order.table.size());
@@ -207,7 +206,7 @@ MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass
     }
     logLine(MessageId::LogWriteStart, remaining);
     WorkSet next(plan.layout(), roomFor("P"));
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     QmdsId headId = 0;
     const CubePlan::Row write = [&](std::byte* row) {
         return sink.write(row, static_cast<std::uint16_t>(pass.number), headId);
@@ -237,7 +236,7 @@ MessageId Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass
 }
 
 // A wrong total must not come into a cube.
-MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows) {
+Outcome Build::reportOverflows(const CubePlan& plan, const std::vector<std::uint32_t>& overflows) {
     for (const CubePlan::MeasurePlan& measure : plan.measures()) {
         if (measure.slot < 0 || overflows[static_cast<std::size_t>(measure.slot)] == 0) continue;
         return fail(plan.overflowed(measure.measure, overflows[static_cast<std::size_t>(measure.slot)]));
@@ -247,25 +246,24 @@ MessageId Build::reportOverflows(const CubePlan& plan, const std::vector<std::ui
 
 // ---- Changes of the model alone
 
-MessageId Build::update(Ref<CubeDefinition> definition, const MetadataParts& parts) {
+Outcome Build::update(Ref<CubeDefinition> definition, const MetadataParts& parts) {
     BuildListAdd(definition);
     const Ref<CubeGroup> group = as<CubeGroup>(definition);
     if (!group) return updateFile(as<Cube>(definition), parts);
     constexpr std::uint8_t KeepsFile = 2;
     for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
         if (cube->updateLock != KeepsFile)
-            if (const MessageId error = updateFile(cube, parts); error != MessageId::None) return error;
+            if (const Outcome error = updateFile(cube, parts); error != MessageId::None) return error;
     return MessageId::None;
 }
 
-MessageId Build::updateFile(Ref<Cube> cube, const MetadataParts& parts) {
+Outcome Build::updateFile(Ref<Cube> cube, const MetadataParts& parts) {
     if (CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
     if (!std::filesystem::exists(CubeGetOutputName(cube))) {
-        language::Message_SetSubstitutionParameters(CubyGetName(cube));
-        return fail(MessageId::CubeNotThere);
+        return fail(MessageId::CubeNotThere, CubyGetName(cube));
     }
     CubePlan plan;
-    MessageId error = ReserveCubeOutputFile(cube, true);
+    Outcome error = ReserveCubeOutputFile(cube, true);
     if (error == MessageId::None) error = plan.make(cube, state_.categories);
     if (error == MessageId::None) error = includeSpecials(plan);
     CubeWriter writer(plan);

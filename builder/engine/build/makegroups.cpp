@@ -110,26 +110,25 @@ std::string pathFrom(const std::string& definition, const std::string& member) {
 }  // namespace
 
 // Each member gets the records of its category, and of others what the group sums up.
-MessageId Build::makeGroup(CubeWork& work) {
+Outcome Build::makeGroup(CubeWork& work) {
     const Ref<CubeGroup> group = as<CubeGroup>(work.plan.cube());
     if (BorgVirtualCube(group) && hasOrphanedPeriods(work, group->mainDimension)) {
         ++incomplete_;
-        language::Message_SetSubstitutionParameters(CubyGetName(group));
-        Message_PutMessage(MessageId::GroupUsesKeyOrphanages, group);
+        Message_PutMessage({MessageId::GroupUsesKeyOrphanages, CubyGetName(group)}, group);
         return MessageId::None;
     }
     for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));) {
         constexpr std::uint8_t KeepsFile = 2;
         if (CubyMakeCube(cube) == MakeCube::Off || cube->updateLock == KeepsFile) continue;
         CubeWork member;
-        if (const MessageId error = member.plan.make(cube, state_.categories); error != MessageId::None)
+        if (const Outcome error = member.plan.make(cube, state_.categories); error != MessageId::None)
             return fail(error);
         member.records.emplace(member.plan.layout(), roomFor("D"));
         divide(work, member);
         if (member.records->error() != MessageId::None) return member.records->error();
-        if (const MessageId error = tryToMake(member, cube); error != MessageId::None) return error;
+        if (const Outcome error = tryToMake(member, cube); error != MessageId::None) return error;
     }
-    const MessageId error = BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
+    const Outcome error = BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
     if (error == MessageId::None || error == MessageId::Cancelled) return error;
     ++incomplete_;
     Message_PutMessage(error, group);
@@ -137,7 +136,7 @@ MessageId Build::makeGroup(CubeWork& work) {
 }
 
 // It has no rows: readers take them from the members that its definition names.
-MessageId Build::makeControlCube(CubeWork& work) {
+Outcome Build::makeControlCube(CubeWork& work) {
     const Ref<CubeGroup> group = as<CubeGroup>(work.plan.cube());
     const std::string path = CubeGetOutputName(group);
     std::vector<std::pair<std::string, std::string>> members;
@@ -145,11 +144,10 @@ MessageId Build::makeControlCube(CubeWork& work) {
         if (const std::string file = CubeGetOutputName(cube); std::filesystem::exists(file))
             members.emplace_back(CategoryGetCode(CubeCategory(cube)), pathFrom(path, file));
     if (members.empty()) {
-        language::Message_SetSubstitutionParameters(CubyGetName(group));
-        return fail(MessageId::PartitionedCubeEmpty);
+        return fail(MessageId::PartitionedCubeEmpty, CubyGetName(group));
     }
     CubeWriter writer(work.plan);
-    MessageId error = writer.open(CubeWriter::Way::New);
+    Outcome error = writer.open(CubeWriter::Way::New);
     if (error == MessageId::None) error = writer.writeMetadata();
     if (error == MessageId::None) error = writer.writeDefinition(members);
     return error == MessageId::None ? writer.finish(CubeStatus::Ok) : error;

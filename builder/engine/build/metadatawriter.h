@@ -33,7 +33,7 @@ class MetadataWriter {
 
     // False when the data server refuses something, which it knows, or with an error of the model's own.
     bool write();
-    MessageId error() const { return error_; }
+    Outcome error() const { return error_; }
 
   private:
     struct Member {
@@ -81,7 +81,7 @@ class MetadataWriter {
     std::vector<Ref<Category>> allocated_;            // categories that pass measures on
     std::vector<Ref<Category>> periods_;              // of the time dimension, without others below them
     std::vector<Class> classes_;
-    MessageId error_ = MessageId::None;
+    Outcome error_ = MessageId::None;
 };
 
 }  // namespace engine

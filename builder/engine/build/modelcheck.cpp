@@ -26,14 +26,14 @@ bool hasMeasure(Ref<Query> query) {
     return false;
 }
 
-bool reportLine(MessageId prefix, MessageId message, std::uint32_t& count) {
+bool reportLine(MessageId prefix, const Outcome& message, std::uint32_t& count) {
     if (count >= CheckCount::Most) return false;
     ++count;
-    language::Message_SetSubstitutionParameters(language::Message_SubstituteParameters(message).text);
+    const Message line(prefix, message);
     if (host().addModelCheckLine)
-        host().addModelCheckLine(prefix, Answer::Ok);
+        host().addModelCheckLine(line, Answer::Ok);
     else
-        Message_PutMessage(prefix);
+        Message_PutMessage(line);
     return true;
 }
 
@@ -43,48 +43,48 @@ class FirstError {
     FirstError(CheckMode mode, CheckCount& count) : mode_(mode), count_(count) {}
 
     // False when the check ends here.
-    bool take(MessageId error) {
+    bool take(Outcome error) {
         if (error == MessageId::None) return true;
         if (first_ == MessageId::None) first_ = error;
         if (mode_ == CheckMode::Build) return false;
         CheckReportError(error, count_);
         return true;
     }
-    MessageId first() const { return first_ == MessageId::None ? first_ : fail(first_); }
+    Outcome first() const { return first_ == MessageId::None ? first_ : fail(first_); }
 
   private:
     CheckMode mode_;
     CheckCount& count_;
-    MessageId first_ = MessageId::None;
+    Outcome first_ = MessageId::None;
 };
 
 // Refuses a function that cubes can't compute, by its name and that of the measure or category.
-MessageId checkFunctions(Ref<Calculation> calculation, Ref<Object> owner) {
+Outcome checkFunctions(Ref<Calculation> calculation, Ref<Object> owner) {
     const Ref<ExpressionToken> unknown = calculation ? firstUnknownToCubes(calculation) : Ref<ExpressionToken>();
     if (!unknown) return MessageId::None;
-    return refuse(MessageId::FunctionNotValid,
-                  " (" + std::string(calc::textOf(unknown->code, true)) + ", " + ObjectGetNameEx(owner) + ")");
+    return Outcome(MessageId::FunctionNotValid,
+                   " (" + std::string(calc::textOf(unknown->code, true)) + ", " + ObjectGetNameEx(owner) + ")");
 }
 
 // Columns that no source has would leave a measure without values, or a level without categories.
-MessageId checkColumns(Ref<Measure> measure) {
+Outcome checkColumns(Ref<Measure> measure) {
     for (Ref<Association> column; (column = MeasureNextAssociation(measure, column, {}, AssociationRole::Source));)
         if (column->kind != AssociationType::PackageItem && !hasColumn(column))
-            return refuse(MessageId::MeasureColumnNotFound, MeasureGetName(measure));
+            return Outcome(MessageId::MeasureColumnNotFound, MeasureGetName(measure));
     return MessageId::None;
 }
-MessageId checkColumns(Ref<Level> level) {
+Outcome checkColumns(Ref<Level> level) {
     bool found = true;
     for (Ref<Association> column; (column = LevelNextAssociation(level, column, {}, AssociationRole::Source));)
         if ((found = column->kind == AssociationType::PackageItem || hasColumn(column))) break;
-    return found ? MessageId::None : refuse(MessageId::LevelColumnNotFound, LevelGetEffectiveName(level));
+    return found ? MessageId::None : Outcome(MessageId::LevelColumnNotFound, LevelGetEffectiveName(level));
 }
 
 // Text files without names are only known by the number of their fields.
 bool readsBeyondFields(Ref<Query> query, const std::string& path) {
     std::vector<FieldDescription> fields;
     if (QuerySourceType(query) != SourceType::Delimited) return false;
-    if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return fail(error), true;
+    if (const Outcome error = describeSource(path, query, fields); error != MessageId::None) return fail(error), true;
     for (Ref<Column> column; (column = QueryNextColumn(query, column));)
         if (!ColumnExpVal(column) && ColumnOffset(column) >= fields.size()) return true;
     return false;
@@ -99,7 +99,7 @@ bool isPrimaryPathCloaked(Ref<CubeDefinition> cube) {
     return false;
 }
 
-MessageId blockerOf(Ref<CubeDefinition> cube) {
+Outcome blockerOf(Ref<CubeDefinition> cube) {
     if (CubyConsolidate(cube) == Consolidate::No) return MessageId::AdviceConsolidate;
     const Optimize optimize = CubyOptimize(cube);
     if (optimize != Optimize::AutoPartition && optimize > Optimize::Default) return MessageId::AdviceAutoPartition;
@@ -119,7 +119,7 @@ std::vector<std::string> pathsOf(Ref<Query> query) {
 }
 
 // Why the columns of a query don't fit what it reads.
-MessageId checkColumns(Ref<Query> query, const std::string& path) {
+Outcome checkColumns(Ref<Query> query, const std::string& path) {
     session().error = MessageId::None;
     if (!IsAnySourceColumnMismatched(query, path) && !readsBeyondFields(query, path)) return MessageId::None;
     if (session().error != MessageId::None) return session().error;
@@ -150,14 +150,14 @@ bool isPopulated(Ref<Query> query) {
            status == SourceStatus::PopulateCreateWhenPopulating || status == SourceStatus::PopulateCreate;
 }
 
-bool CheckReportWarning(MessageId message, CheckCount& count) {
-    return reportLine(MessageId::WarningPrefix, message, count.warnings);
+bool CheckReportWarning(const Outcome& warning, CheckCount& count) {
+    return reportLine(MessageId::WarningPrefix, warning, count.warnings);
 }
-bool CheckReportError(MessageId message, CheckCount& count) {
-    return reportLine(MessageId::ErrorPrefix, message, count.errors);
+bool CheckReportError(const Outcome& error, CheckCount& count) {
+    return reportLine(MessageId::ErrorPrefix, error, count.errors);
 }
 
-MessageId CheckModelSources(CheckMode mode, CheckCount& count) {
+Outcome CheckModelSources(CheckMode mode, CheckCount& count) {
     FirstError errors(mode, count);
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
         if (useInBuild(query) == SourceUse::None && (mode == CheckMode::Build || !isPopulated(query))) continue;
@@ -167,7 +167,7 @@ MessageId CheckModelSources(CheckMode mode, CheckCount& count) {
     return errors.first();
 }
 
-MessageId CheckModelStructure(CheckMode mode, CheckCount& count) {
+Outcome CheckModelStructure(CheckMode mode, CheckCount& count) {
     FirstError errors(mode, count);
     for (Ref<Dimension> dimension; (dimension = DimensionNextDimension(dimension));) {
         DimensionSettings settings = dimensionSettings(dimension);
@@ -189,19 +189,19 @@ MessageId CheckModelStructure(CheckMode mode, CheckCount& count) {
     return errors.first();
 }
 
-MessageId ActCheckModel() {
+Outcome ActCheckModel() {
     return guarded([] {
         CheckCount count;
-        const MessageId sources = CheckModelSources(CheckMode::Report, count);
-        const MessageId structure = CheckModelStructure(CheckMode::Report, count);
+        const Outcome sources = CheckModelSources(CheckMode::Report, count);
+        const Outcome structure = CheckModelStructure(CheckMode::Report, count);
         return sources != MessageId::None ? sources : structure;
     });
 }
 
-MessageId AutoPartitionBlocker(CheckCount* count) {
-    MessageId first = MessageId::None;
+Outcome AutoPartitionBlocker(CheckCount* count) {
+    Outcome first = MessageId::None;
     // Whether to look for more reasons.
-    const auto found = [&](MessageId reason) {
+    const auto found = [&](Outcome reason) {
         if (reason == MessageId::None) return true;
         if (first == MessageId::None) first = reason;
         return count && CheckReportWarning(reason, *count);
@@ -212,7 +212,7 @@ MessageId AutoPartitionBlocker(CheckCount* count) {
         break;
     }
     for (Ref<CubeDefinition> cube; (cube = CubyNextCuby(cube));) {
-        const MessageId reason = blockerOf(cube);
+        const Outcome reason = blockerOf(cube);
         if (!found(reason)) return first;
         if (reason != MessageId::None) break;
     }

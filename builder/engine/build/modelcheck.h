@@ -19,18 +19,18 @@ enum class SourceUse : std::uint8_t { None, Categories, Cubes };
 SourceUse useInBuild(Ref<Query> query);
 bool isPopulated(Ref<Query> query);  // by a run that only makes categories
 
-// Tell the message with its current parameters. False when there were too many before.
-bool CheckReportWarning(MessageId message, CheckCount& count);
-bool CheckReportError(MessageId message, CheckCount& count);
+// Tell the message. False when there were too many before.
+bool CheckReportWarning(const Outcome& warning, CheckCount& count);
+bool CheckReportError(const Outcome& error, CheckCount& count);
 
 // The first error, or None.
-MessageId CheckModelSources(CheckMode mode, CheckCount& count);
-MessageId CheckModelStructure(CheckMode mode, CheckCount& count);
+Outcome CheckModelSources(CheckMode mode, CheckCount& count);
+Outcome CheckModelStructure(CheckMode mode, CheckCount& count);
 // Both, with a line for each problem.
-MessageId ActCheckModel();
+Outcome ActCheckModel();
 
 // Why the cubes of the model can't be partitioned on their own; None when they can. With `count` every reason is told
 // as a warning.
-MessageId AutoPartitionBlocker(CheckCount* count = nullptr);
+Outcome AutoPartitionBlocker(CheckCount* count = nullptr);
 
 }  // namespace engine

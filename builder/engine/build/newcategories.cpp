@@ -8,7 +8,7 @@
 namespace engine {
 namespace {
 
-using Outcome = CategoryFinder::Outcome;
+using Fate = CategoryFinder::Fate;
 
 constexpr std::uint32_t MadeNow = 2, UsedNow = 1;  // generation states
 
@@ -48,10 +48,7 @@ Ref<Category> CategoryFinder::makeOrphanage(Ref<Category> parent, Ref<Level> lev
     std::string name = parent->kind == CategoryKind::Drill || level->unique ? CategoryGetLabelOrCode(parent)
                                                                             : CategoryGetKeyName(parent);
     if (parent->kind == CategoryKind::Drill) name = CategoryGetLabelOrCode(CategoryRoot(parent));
-    if (!parent->flags.keyOrphanage) {
-        language::Message_SetSubstitutionParameters(name);
-        name = language::Message_SubstituteParameters(MessageId::OrphansOf).text;
-    }
+    if (!parent->flags.keyOrphanage) name = Message(MessageId::OrphansOf, name).text;
     const Ref<Category> made = makeCategory({parent, level}, name, name);
     if (!made) {
         fail(session().error);
@@ -67,19 +64,18 @@ Ref<Category> CategoryFinder::makeOrphanage(Ref<Category> parent, Ref<Level> lev
     return made;
 }
 
-Outcome CategoryFinder::make(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& value,
-                             Ref<Category>& category) {
+Fate CategoryFinder::make(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& value,
+                          Ref<Category>& category) {
     const Ref<Category> above = holder(path, parent, fed.level, true);
-    if (!above) return Outcome::Failed;
-    MessageId error = MessageId::None;
+    if (!above) return Fate::Failed;
+    Outcome error = MessageId::None;
     if (above->kind == CategoryKind::Leaf) error = changeKind(above, CategoryKind::Parent);
     if (error == MessageId::None) {
         category = makeCategory({above, fed.level}, value.text, value.text);
         if (!category) error = session().error;
     }
     if (error != MessageId::None) {
-        language::Message_SetSubstitutionParameters(value.text, DimensionGetName(categories_.dimension()));
-        Message_PutMessage(MessageId::CannotCreateCategory);
+        Message_PutMessage({MessageId::CannotCreateCategory, value.text, DimensionGetName(categories_.dimension())});
         return fail(error);
     }
     Category& fields = edit(category);
@@ -93,68 +89,64 @@ Outcome CategoryFinder::make(const FedPath& path, Ref<Category> parent, const Fe
         fields.flags.inclusion = static_cast<std::uint32_t>(Inclusion::Suppress);
     announce(parentsOf.first(category));
     made_ = true;
-    return Outcome::Found;
+    return Fate::Found;
 }
 
 // The calendar makes date categories: those of the period, or with all of its dates where the level wants them.
-Outcome CategoryFinder::makeDate(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& value,
-                                 Ref<Category>& category) {
+Fate CategoryFinder::makeDate(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& value,
+                              Ref<Category>& category) {
     const Ref<Category> above = holder(path, parent, fed.level, true);
-    if (!above) return Outcome::Failed;
+    if (!above) return Fate::Failed;
     const Ref<Dimension> dimension = categories_.dimension();
     const calc::Period period = path.calendar.period(fed.level->dateFunction, value.date, DimensionLowValue(dimension),
                                                      DimensionHighValue(dimension));
     if (above->kind == CategoryKind::Leaf)
-        if (const MessageId error = changeKind(above, CategoryKind::Parent); error != MessageId::None)
-            return fail(error);
-    if (const MessageId error = generateDates(above, fed.level, period.first, period.last, path.drillPath);
+        if (const Outcome error = changeKind(above, CategoryKind::Parent); error != MessageId::None) return fail(error);
+    if (const Outcome error = generateDates(above, fed.level, period.first, period.last, path.drillPath);
         error != MessageId::None)
         return fail(error);
     category = known(path, parent, fed, value.text);
     if (!category) {
-        language::Message_SetSubstitutionParameters(value.text, DimensionGetName(dimension));
-        Message_PutMessage(MessageId::CannotCreateCategory);
-        return fail(MessageId::CannotCreateCategory);
+        const Outcome error(MessageId::CannotCreateCategory, value.text, DimensionGetName(dimension));
+        Message_PutMessage(error);
+        return fail(error);
     }
     edit(category).flags.generation = MadeNow;
     made_ = true;
-    return Outcome::Found;
+    return Fate::Found;
 }
 
-MessageId CategoryFinder::moveTo(const FedPath& path, Ref<Category> parent, Ref<Category> category) {
+Outcome CategoryFinder::moveTo(const FedPath& path, Ref<Category> parent, Ref<Category> category) {
     const Ref<Category> above = holder(path, parent, category->level, true);
     if (!above) return session().error;
     const Ref<CategoryLink> link = linkOn(category, path.drillPath);
     const std::string order = link->order.str();
-    if (const MessageId error = moveLink(link, above, {}); error != MessageId::None) return error;
+    if (const Outcome error = moveLink(link, above, {}); error != MessageId::None) return error;
     setTag(edit(linkOn(category, path.drillPath)).order, order);
     if (!above->flags.keyOrphanage && category->flags.belowKeyOrphanage) edit(category).flags.belowKeyOrphanage = 0;
     changed_ = true;
     return MessageId::None;
 }
 
-Outcome CategoryFinder::refuseLocked(const FedLevel& fed, const std::string& value) {
-    language::Message_SetSubstitutionParameters(DimensionGetName(categories_.dimension()),
-                                                LevelGetEffectiveName(fed.level), value, MessageId::KeepShowingMessage);
+Fate CategoryFinder::refuseLocked(const FedLevel& fed, const std::string& value) {
+    const Message message(MessageId::LevelLockedNoCategory, DimensionGetName(categories_.dimension()),
+                          LevelGetEffectiveName(fed.level), value, MessageId::KeepShowingMessage);
     if (findings_.lockedToLog) {
         constexpr int LogLevel = 3;
-        BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::LevelLockedNoCategory).text,
-                                LogLevel);
-    } else if (Message_PutMessage(MessageId::LevelLockedNoCategory, {}, Answer::Yes) == Answer::No) {
+        BatchLogFile_LogMessage(message.text, LogLevel);
+    } else if (Message_PutMessage(message, {}, Answer::Yes) == Answer::No) {
         findings_.lockedToLog = true;
     }
-    return Outcome::Discarded;
+    return Fate::Discarded;
 }
 
 // A unique value comes on a second path: the first such case is shown, all are counted.
-Outcome CategoryFinder::conflict(Ref<Category> parent, const FedLevel& fed, Ref<CategoryLink> existing) {
+Fate CategoryFinder::conflict(Ref<Category> parent, const FedLevel& fed, Ref<CategoryLink> existing) {
     if (findings_.conflicts++ == 0) {
-        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(fed.level),
-                                                    CategoryGetKeyName(existing->child), pathOf(parent),
-                                                    pathOf(existing->parent));
-        Message_PutMessage(MessageId::SourceValueInTwoPaths);
+        Message_PutMessage({MessageId::SourceValueInTwoPaths, LevelGetEffectiveName(fed.level),
+                            CategoryGetKeyName(existing->child), pathOf(parent), pathOf(existing->parent)});
     }
-    return findings_.buildsCubes ? fail(MessageId::UniquenessViolation) : Outcome::Found;
+    return findings_.buildsCubes ? fail(MessageId::UniquenessViolation) : Fate::Found;
 }
 
 // Takes a category's texts from the row: those that it lacks, and those that its level keeps up to date.

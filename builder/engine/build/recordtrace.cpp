@@ -23,7 +23,7 @@ OpenFile openBeside(const CubePlan& plan, const std::string& extension) {
     const std::string cube = CubeGetOutputName(plan.cube());
     const std::string path = cube.substr(0, cube.size() - std::min(cube.size(), Extension)) + extension;
     OpenFile file;
-    if (const MessageId error = openForWriting(path, "w", file); error != MessageId::None) Message_PutMessage(error);
+    if (const Outcome error = openForWriting(path, "w", file); error != MessageId::None) Message_PutMessage(error);
     return file;
 }
 

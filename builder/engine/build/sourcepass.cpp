@@ -23,7 +23,7 @@ std::string displayName(Ref<Query> query) {
 
 }  // namespace
 
-MessageId SourcePass::run() {
+Outcome SourcePass::run() {
     session().backOut = false;
     name_ = path_.empty() ? displayName(query_) : path_;
     const bool test = testBuildRows() != 0;
@@ -31,13 +31,13 @@ MessageId SourcePass::run() {
     PGrssStepName(MessageId::ReadingSourceData);
     const StepTimer timer;
     StartSourceExtract(query_);
-    MessageId error = OpenDataSource(path_, query_, Processes::AsQuerySays);
+    Outcome error = OpenDataSource(path_, query_, Processes::AsQuerySays);
     const bool opened = error == MessageId::None;
     if (opened) {
         timer.log(MessageId::TimingOpen);
         error = report(readRows());
     }
-    const MessageId closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
+    const Outcome closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
     if (opened) {
         logLine(test ? MessageId::LogTestEnd : MessageId::LogSourceEnd, std::int64_t{findings_.row}, name_);
         timer.log(test ? MessageId::TimingReadTest : MessageId::TimingRead);
@@ -45,7 +45,7 @@ MessageId SourcePass::run() {
     return error == MessageId::None ? closing : error;
 }
 
-MessageId SourcePass::readRows() {
+Outcome SourcePass::readRows() {
     findings_.buildsCubes = !cubes_.empty();
     elements_ = QueryTimeArraySize(query_);
     for (CategoryNumbers& categories : build_.categories.all()) {
@@ -54,8 +54,7 @@ MessageId SourcePass::readRows() {
     }
     if (dimensions_.empty()) {
         if (givesRates(query_)) return MessageId::None;
-        language::Message_SetSubstitutionParameters(name_);
-        Message_PutMessage(MessageId::DataSourceFeedsNoDimension);
+        Message_PutMessage({MessageId::DataSourceFeedsNoDimension, name_});
         return MessageId::None;
     }
     places_.resize(dimensions_.size());
@@ -66,11 +65,11 @@ MessageId SourcePass::readRows() {
         RowLimits limits;
         if (limit != 0)
             limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
-        if (const MessageId error = openSource().nextBlock(limits); error != MessageId::None) return error;
+        if (const Outcome error = openSource().nextBlock(limits); error != MessageId::None) return error;
         const std::size_t records = std::min(openSource().block().rows(), limits.rows);
         if (records == 0) break;
-        if (const MessageId error = readBlock(records); error != MessageId::None) return error;
-        if (const MessageId error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)
+        if (const Outcome error = readBlock(records); error != MessageId::None) return error;
+        if (const Outcome error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)
             return error;
         if (CheckAbortRequest()) return MessageId::Cancelled;
     }
@@ -99,7 +98,7 @@ void SourcePass::prepareMeasures() {
         }
 }
 
-MessageId SourcePass::readBlock(std::size_t records) {
+Outcome SourcePass::readBlock(std::size_t records) {
     const std::size_t rows = records * elements_;
     // Values can't change categories, so both are read side by side.
     platform::WorkPool::shared().run(dimensions_.size() + measures_.size(), [&](std::size_t piece, unsigned) {
@@ -108,7 +107,7 @@ MessageId SourcePass::readBlock(std::size_t records) {
         else
             readValues(measures_[piece - dimensions_.size()], rows);
     });
-    if (const MessageId error = fileRows(rows); error != MessageId::None) return error;
+    if (const Outcome error = fileRows(rows); error != MessageId::None) return error;
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors();
     for (CubeWork* cube : cubes_) {
@@ -119,7 +118,7 @@ MessageId SourcePass::readBlock(std::size_t records) {
 }
 
 // Asks for the categories that weren't known, in the order of the source, and finds the rows that fall away.
-MessageId SourcePass::fileRows(std::size_t rows) {
+Outcome SourcePass::fileRows(std::size_t rows) {
     const std::uint32_t before = findings_.row;
     discarded_.assign(rows, 0);
     for (std::size_t row = 0; row < rows; ++row) {
@@ -165,10 +164,9 @@ void SourcePass::reportErrors() {
     const std::size_t before = findings_.row - discarded_.size();
     for (const auto& [row, feed] : errors) {
         ++build_.conversionErrors;
-        language::Message_SetSubstitutionParameters(static_cast<std::int64_t>(before + row + 1),
-                                                    MeasureGetName(feed->measure), name_);
+        const Message message(MessageId::InputErrorInRecord, before + row + 1, MeasureGetName(feed->measure), name_);
         constexpr int LogLevel = 3;
-        BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::InputErrorInRecord).text, LogLevel);
+        BatchLogFile_LogMessage(message.text, LogLevel);
     }
 }
 
@@ -226,35 +224,30 @@ const std::vector<double>* SourcePass::valuesOf(Ref<Measure> measure) const {
 }
 
 // Tells what the pass found, and words the failure that ended it.
-MessageId SourcePass::report(MessageId error) {
+Outcome SourcePass::report(Outcome error) {
     if (error == MessageId::None && findings_.conflicts != 0) {
-        language::Message_SetSubstitutionParameters(std::int64_t{findings_.conflicts});
-        Message_PutMessage(MessageId::CategoriesInTwoPaths);
+        Message_PutMessage({MessageId::CategoriesInTwoPaths, std::int64_t{findings_.conflicts}});
         return fail(MessageId::UniquenessViolation);
     }
     if (error == MessageId::None) {
         if (findings_.row == 0 && findings_.buildsCubes) {
-            language::Message_SetSubstitutionParameters(QueryGetName(query_));
-            Message_PutMessage(MessageId::DataSourceEmpty, query_);
+            Message_PutMessage({MessageId::DataSourceEmpty, QueryGetName(query_)}, query_);
         }
         if (findings_.changedCodes != 0 && ApplicationHasPreSummarizedQuery()) {
-            language::Message_SetSubstitutionParameters(DimensionGetName(findings_.changedCodesIn),
-                                                        std::int64_t{findings_.changedCodes});
-            Message_PutMessage(MessageId::CodesNotUniqueForExternalRollup);
+            Message_PutMessage({MessageId::CodesNotUniqueForExternalRollup, DimensionGetName(findings_.changedCodesIn),
+                                std::int64_t{findings_.changedCodes}});
         }
         if (findings_.unknownCodes != 0) {
-            language::Message_SetSubstitutionParameters(std::int64_t{findings_.unknownCodes});
-            Message_PutMessage(MessageId::RecordsDiscarded);
+            Message_PutMessage({MessageId::RecordsDiscarded, std::int64_t{findings_.unknownCodes}});
         }
         return MessageId::None;
     }
     if (findings_.row == 0) return error;
     if (error != MessageId::Cancelled) session().backOut = true;
     if (error == MessageId::UniquenessViolation) return error;
-    const std::string reason = language::Message_SubstituteParameters(error).text;
-    language::Message_SetSubstitutionParameters(std::int64_t{findings_.row}, QueryGetName(query_), reason);
-    return fail(error == MessageId::Cancelled ? MessageId::CategoryGenerationQuit
-                                              : MessageId::CategoryGenerationStopped);
+    const MessageId message =
+        error == MessageId::Cancelled ? MessageId::CategoryGenerationQuit : MessageId::CategoryGenerationStopped;
+    return fail(message, findings_.row, QueryGetName(query_), error);
 }
 
 }  // namespace engine

@@ -32,7 +32,7 @@ class SourcePass {
     SourcePass(BuildState& build, Ref<Query> query, std::string path, std::vector<CubeWork*> cubes)
         : build_(build), query_(query), path_(std::move(path)), cubes_(std::move(cubes)) {}
 
-    MessageId run();
+    Outcome run();
 
     std::uint32_t rows() const { return findings_.row; }
 
@@ -47,15 +47,15 @@ class SourcePass {
         std::vector<std::uint32_t> errors;
     };
 
-    MessageId readRows();
+    Outcome readRows();
     void prepareMeasures();
-    MessageId readBlock(std::size_t records);
-    MessageId fileRows(std::size_t rows);
+    Outcome readBlock(std::size_t records);
+    Outcome fileRows(std::size_t rows);
     void readValues(MeasureFeed& feed, std::size_t rows) const;
     void reportErrors();
     void addRecords(CubeWork& cube, std::size_t rows);
     const std::vector<double>* valuesOf(Ref<Measure> measure) const;  // of the block; null without a column
-    MessageId report(MessageId error);
+    Outcome report(Outcome error);
 
     BuildState& build_;
     Ref<Query> query_;

@@ -57,12 +57,12 @@ WorkDirectories::~WorkDirectories() {
     for (const std::string& folder : folders_) std::filesystem::remove_all(folder, ignored);
 }
 
-MessageId WorkDirectories::directories(std::vector<std::string>& directories) const {
+Outcome WorkDirectories::directories(std::vector<std::string>& directories) const {
     const std::string& all = given_.empty() ? language::GetPrefStructPtr()->dataWorkDirectories : given_;
     for (std::size_t begin = 0; begin <= all.size();) {
         const std::size_t end = std::min(all.find(';', begin), all.size());
         std::string directory;
-        if (const MessageId error = expandPath(all.substr(begin, end - begin), directory); error != MessageId::None)
+        if (const Outcome error = expandPath(all.substr(begin, end - begin), directory); error != MessageId::None)
             return fail(error);
         begin = end + 1;
         if (!directory.empty()) directories.push_back(directory);
@@ -75,18 +75,18 @@ void WorkDirectories::clean() const {
     if (directories(all) == MessageId::None) std::ranges::for_each(all, removeForgotten);
 }
 
-MessageId WorkDirectories::load() {
+Outcome WorkDirectories::load() {
     std::vector<std::string> all;
-    if (const MessageId error = directories(all); error != MessageId::None) return error;
+    if (const Outcome error = directories(all); error != MessageId::None) return error;
     for (const std::string& directory : all)
-        if (const MessageId error = take(directory); error != MessageId::None) return fail(error);
+        if (const Outcome error = take(directory); error != MessageId::None) return fail(error);
     return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
 }
 
 // Makes this process's folder below a directory.
-MessageId WorkDirectories::take(const std::string& directory) {
+Outcome WorkDirectories::take(const std::string& directory) {
     std::string folder;
-    if (const MessageId error = processWorkFolder(directory, folder); error != MessageId::None) return error;
+    if (const Outcome error = processWorkFolder(directory, folder); error != MessageId::None) return error;
     for (;;) {
         FileLock lock = FileLock::existing(folder);
         const int reason = lock ? 0 : errno;
@@ -98,12 +98,12 @@ MessageId WorkDirectories::take(const std::string& directory) {
         // Its name is made of the end of the process's number, so another process can have the same one. And until it
         // was locked, another process could take it for a forgotten one.
         if (reason == EWOULDBLOCK) folder += '_';
-        if (const MessageId error = CreatePathOnly(folder); error != MessageId::None) return error;
+        if (const Outcome error = CreatePathOnly(folder); error != MessageId::None) return error;
     }
 }
 
-MessageId WorkDirectories::folders(std::vector<std::string>& folders) {
-    const MessageId error = folders_.empty() ? load() : MessageId::None;
+Outcome WorkDirectories::folders(std::vector<std::string>& folders) {
+    const Outcome error = folders_.empty() ? load() : MessageId::None;
     folders = folders_;
     return error;
 }
@@ -115,51 +115,50 @@ std::string workPartName(const std::string& set, std::size_t part) {
     return set + suffix;
 }
 
-MessageId WorkDirectories::find(const std::string& name, std::vector<std::string>& parts) {
+Outcome WorkDirectories::find(const std::string& name, std::vector<std::string>& parts) {
     if (folders_.empty())
-        if (const MessageId error = load(); error != MessageId::None) return error;
+        if (const Outcome error = load(); error != MessageId::None) return error;
     for (std::size_t number = 0; number <= MostWorkParts; ++number) {
         std::vector<std::string> found;
         for (const std::string& folder : folders_)
             if (const std::string path = folder + "/" + workPartName(name, number);
                 std::filesystem::is_regular_file(path))
                 found.push_back(path);
-        if (found.size() > 1) return fail(refuse(MessageId::TemporaryFilePartExists, found[1]));
+        if (found.size() > 1) return fail(MessageId::TemporaryFilePartExists, found[1]);
         if (found.empty()) break;
         parts.push_back(found.front());
     }
-    return parts.empty() ? fail(refuse(MessageId::CannotOpenFile, name, std::string())) : MessageId::None;
+    return parts.empty() ? fail(MessageId::CannotOpenFile, name, std::string()) : MessageId::None;
 }
 
-MessageId WorkDirectories::next(const std::string& name, std::string& path) {
+Outcome WorkDirectories::next(const std::string& name, std::string& path) {
     if (folders_.empty())
-        if (const MessageId error = load(); error != MessageId::None) return error;
+        if (const Outcome error = load(); error != MessageId::None) return error;
     path = folders_[turn_] + "/" + name;
     turn_ = (turn_ + 1) % folders_.size();
     return MessageId::None;
 }
 
-MessageId WorkPartWriter::open(const std::string& path, const WorkFormat& format) {
+Outcome WorkPartWriter::open(const std::string& path, const WorkFormat& format) {
     path_ = path;
-    if (const MessageId error = openForWriting(path, "wb", file_); error != MessageId::None) return fail(error);
+    if (const Outcome error = openForWriting(path, "wb", file_); error != MessageId::None) return fail(error);
     std::setvbuf(file_.get(), nullptr, _IOFBF, PartBuffer);
     const std::string head = headOf(format);
     return write(reinterpret_cast<const std::byte*>(head.data()), head.size());
 }
 
-MessageId WorkPartWriter::write(const std::byte* bytes, std::size_t size) {
+Outcome WorkPartWriter::write(const std::byte* bytes, std::size_t size) {
     return std::fwrite(bytes, 1, size, file_.get()) == size ? MessageId::None : fail(MessageId::CannotWriteFile);
 }
 
-MessageId WorkPartWriter::close() {
+Outcome WorkPartWriter::close() {
     return std::fclose(file_.release()) == 0 ? MessageId::None : fail(MessageId::CannotCloseFile);
 }
 
-MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format, std::size_t* size) {
+Outcome WorkPartReader::open(const std::string& path, const WorkFormat& format, std::size_t* size) {
     file_.reset(std::fopen(path.c_str(), "rb"));
     if (!file_) {
-        language::Message_SetSubstitutionParameters(path, Message_errno_Text(errno));
-        return fail(MessageId::CannotOpenFile);
+        return fail(MessageId::CannotOpenFile, path, Message_errno_Text(errno));
     }
     std::setvbuf(file_.get(), nullptr, _IOFBF, PartBuffer);
     const std::string wanted = headOf(format);
@@ -168,16 +167,15 @@ MessageId WorkPartReader::open(const std::string& path, const WorkFormat& format
         if (size) *size = static_cast<std::size_t>(std::filesystem::file_size(path)) - head.size();
         return MessageId::None;
     }
-    language::Message_SetSubstitutionParameters(path);
-    return fail(MessageId::TemporaryFileCorrupted);
+    return fail(MessageId::TemporaryFileCorrupted, path);
 }
 
-MessageId WorkPartReader::skip(std::size_t bytes) {
+Outcome WorkPartReader::skip(std::size_t bytes) {
     return std::fseek(file_.get(), static_cast<long>(bytes), SEEK_CUR) == 0 ? MessageId::None
                                                                             : fail(MessageId::CannotReadDataFile);
 }
 
-MessageId WorkPartReader::read(std::byte* bytes, std::size_t size, std::size_t& got) {
+Outcome WorkPartReader::read(std::byte* bytes, std::size_t size, std::size_t& got) {
     got = std::fread(bytes, 1, size, file_.get());
     return std::ferror(file_.get()) ? fail(MessageId::CannotReadDataFile) : MessageId::None;
 }

@@ -35,20 +35,20 @@ class WorkDirectories {
     // Removes what killed processes left.
     void clean() const;
     // A new path in the next directory. Makes the folders on first use.
-    MessageId next(const std::string& name, std::string& path);
+    Outcome next(const std::string& name, std::string& path);
     // The parts of a set that are there.
-    MessageId find(const std::string& name, std::vector<std::string>& parts);
+    Outcome find(const std::string& name, std::vector<std::string>& parts);
     // The process's own folders, one for each directory.
-    MessageId folders(std::vector<std::string>& folders);
+    Outcome folders(std::vector<std::string>& folders);
     // Leaves what lies there for others.
     void keep() { keep_ = true; }
     // Directories separated by ";". Without them those of the preferences.
     void use(std::string directories) { given_ = std::move(directories); }
 
   private:
-    MessageId directories(std::vector<std::string>& directories) const;
-    MessageId load();
-    MessageId take(const std::string& directory);
+    Outcome directories(std::vector<std::string>& directories) const;
+    Outcome load();
+    Outcome take(const std::string& directory);
 
     std::string given_;
     std::vector<std::string> folders_;
@@ -59,9 +59,9 @@ class WorkDirectories {
 
 class WorkPartWriter {
   public:
-    MessageId open(const std::string& path, const WorkFormat& format);
-    MessageId write(const std::byte* bytes, std::size_t size);
-    MessageId close();
+    Outcome open(const std::string& path, const WorkFormat& format);
+    Outcome write(const std::byte* bytes, std::size_t size);
+    Outcome close();
 
   private:
     OpenFile file_;
@@ -71,10 +71,10 @@ class WorkPartWriter {
 class WorkPartReader {
   public:
     // Refuses a file of another format. `size`: gets that of its records.
-    MessageId open(const std::string& path, const WorkFormat& format, std::size_t* size = nullptr);
-    MessageId skip(std::size_t bytes);
+    Outcome open(const std::string& path, const WorkFormat& format, std::size_t* size = nullptr);
+    Outcome skip(std::size_t bytes);
     // The next records, up to `size` bytes; less only at the end.
-    MessageId read(std::byte* bytes, std::size_t size, std::size_t& got);
+    Outcome read(std::byte* bytes, std::size_t size, std::size_t& got);
 
   private:
     OpenFile file_;

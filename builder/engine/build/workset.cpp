@@ -107,7 +107,7 @@ std::byte* WorkSet::next() {
     return parts_.empty() ? nextInMemory() : nextOfParts();
 }
 
-MessageId WorkSet::close() {
+Outcome WorkSet::close() {
     if (count_ > 0) flush();
     if (error_ != MessageId::None) return error_;
     parts_.clear();  // they stay
@@ -115,7 +115,7 @@ MessageId WorkSet::close() {
     return error_;
 }
 
-MessageId WorkSet::reopen() {
+Outcome WorkSet::reopen() {
     clear();
     format_ = {layout_.size(), layout_.words()};
     error_ = room_.directories->find(room_.name, parts_);
@@ -171,8 +171,7 @@ void WorkSet::openParts() {
 void WorkSet::flush() {
     if (error_ != MessageId::None || parts_.size() == MostWorkParts) {
         if (error_ == MessageId::None) {
-            language::Message_SetSubstitutionParameters(room_.name);
-            error_ = fail(MessageId::TemporaryFileTooManyParts);
+            error_ = fail(MessageId::TemporaryFileTooManyParts, room_.name);
         }
         count_ = 0;
         return;
@@ -196,7 +195,7 @@ void WorkSet::writePart(const std::string& path) {
         error_ = part.write(block_.data(), readyEnd_ * layout_.size());
         at_ += readyEnd_;
     }
-    const MessageId closing = part.close();
+    const Outcome closing = part.close();
     if (error_ == MessageId::None) error_ = closing;
     order_ = {};
     count_ = at_ = ready_ = readyEnd_ = 0;

@@ -75,7 +75,7 @@ class WorkSet {
     const RecordLayout& layout() const { return layout_; }
     const WorkRoom& room() const { return room_; }
     std::size_t size() const { return inParts_ + count_; }
-    MessageId error() const { return error_; }
+    Outcome error() const { return error_; }
 
     // Room for more records behind the last one, to be filled by the caller; good until the next call.
     std::byte* add(std::size_t count);
@@ -93,8 +93,8 @@ class WorkSet {
     void seek(const Bookmark& place = {});
     void clear();
     // Leaves all records in files. A set of the same name and layout can take them up again, and more can be added.
-    MessageId close();
-    MessageId reopen();
+    Outcome close();
+    Outcome reopen();
     // Calls change(record) for each record, to write into it.
     using Change = std::function<void(const RecordView& record)>;
     void change(const Change& change);
@@ -142,7 +142,7 @@ class WorkSet {
 
     RecordLayout layout_;
     WorkRoom room_;
-    MessageId error_ = MessageId::None;
+    Outcome error_ = MessageId::None;
     std::unique_ptr<std::byte, Free> records_;
     std::size_t count_ = 0, capacity_ = 0;
     std::vector<std::uint32_t> order_;  // empty: as they came

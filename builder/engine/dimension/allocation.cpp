@@ -37,7 +37,7 @@ struct Wanted {
 
 // `canAllocate` and `canAllocateBy` answer for the owner.
 template <class CanAllocate, class CanAllocateBy>
-MessageId setEntry(Ref<Object> owner, const Wanted& wanted, CanAllocate canAllocate, CanAllocateBy canAllocateBy) {
+Outcome setEntry(Ref<Object> owner, const Wanted& wanted, CanAllocate canAllocate, CanAllocateBy canAllocateBy) {
     const bool byMeasure = wanted.type == AllocationType::Allocate;
     if (byMeasure && !wanted.by) return fail(MessageId::AllocationMeasureNeeded);
     // While a model is read, the sources that decide may still be missing.
@@ -124,7 +124,7 @@ Ref<Measure> LevelAllocationAlloMeasure(Ref<Level> level, Ref<Measure> measure) 
     return allocation ? byMeasureOf(allocation) : Ref<Measure>();
 }
 
-MessageId LevelSetAllocation(Ref<Level> level, Ref<Measure> measure, Ref<Measure> by, AllocationType type) {
+Outcome LevelSetAllocation(Ref<Level> level, Ref<Measure> measure, Ref<Measure> by, AllocationType type) {
     if (type == AllocationType::None) {
         removeEntry(level, entryOf(level, measure));
         return MessageId::None;
@@ -200,7 +200,7 @@ Ref<Measure> CategoryAllocationAlloMeasure(Ref<Category> category, Ref<Measure> 
     return allocation ? byMeasureOf(allocation) : defaultByMeasure(category, measure);
 }
 
-MessageId CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type) {
+Outcome CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type) {
     const bool isDefault = type == (category->parents ? AllocationType::Default : AllocationType::Constant);
     if (isDefault && entryOf(category, measure)) {
         CategoryRemoveAllocation(category, measure);

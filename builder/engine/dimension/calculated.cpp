@@ -163,7 +163,7 @@ bool canEvaluate(Ref<Dimension>, Ref<Category> category) {
     return canEvaluateAll(CategoryExpVal(category));
 }
 
-MessageId CategoryCanChangeCalculated(Ref<Category> category) {
+Outcome CategoryCanChangeCalculated(Ref<Category> category) {
     if (CategoryKidCount(category) != 0) return fail(MessageId::ParentToCalculated);
     const Ref<CalculationBlock> block = blockOf(category);
     return block && block->references ? fail(MessageId::CategoryNamedInDefinition) : MessageId::None;
@@ -173,11 +173,11 @@ bool CategoryCanChangeCalculation(Ref<Category> category) {
     return CategoryIsCalculated(category) && !CategoryContainer(category);
 }
 
-MessageId CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object) {
+Outcome CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object) {
     const Ref<Category> category = as<Category>(object);
     const auto refuse = [&] {
-        language::Message_SetSubstitutionParameters(category ? CategoryGetLabelOrCode(category) : object->name.str());
-        return fail(MessageId::CalculationDefinitionInvalid);
+        return fail(MessageId::CalculationDefinitionInvalid,
+                    category ? CategoryGetLabelOrCode(category) : object->name.str());
     };
     if (!calculation || !calculation->expression) return MessageId::None;
     for (Ref<ExpressionToken> token : tokensOf.of(calculation->expression)) {
@@ -189,14 +189,13 @@ MessageId CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculatio
     return category && names(calculation, category) ? refuse() : MessageId::None;
 }
 
-MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
-                            bool check) {
-    return allOrNothing([=] {
+Outcome CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
+                          bool check) {
+    return allOrNothing([=]() -> Outcome {
         if (calculation && check) {
             if (!category->flags.calculated)
-                if (const MessageId error = CategoryCanChangeCalculated(category); error != MessageId::None)
-                    return error;
-            if (const MessageId error = CalcVerification(category->dimension, calculation, category);
+                if (const Outcome error = CategoryCanChangeCalculated(category); error != MessageId::None) return error;
+            if (const Outcome error = CalcVerification(category->dimension, calculation, category);
                 error != MessageId::None)
                 return error;
         }
@@ -221,11 +220,11 @@ MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> d
     });
 }
 
-MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation) {
+Outcome CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation) {
     return CategorySetExpVal(category, CategoryContainer(category), calculation, false);
 }
 
-MessageId CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation) {
+Outcome CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation) {
     const Ref<Category> category = as<Category>(UniqueObject(entry->object));
     if (!calculation) return CategorySetExpVal(category, {}, {});
     return allOrNothing([=] {

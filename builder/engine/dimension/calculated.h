@@ -15,20 +15,20 @@ Ref<ObjectCalculation> CategoryNextCalculation(Ref<Category> category, Ref<Objec
 Ref<Calculation> CalculationExpVal(Ref<ObjectCalculation> entry);
 Ref<CalculationDefinition> CalculationCalcDef(Ref<ObjectCalculation> entry);  // none for those made by hand
 // Puts another calculation in its place, unchecked.
-MessageId CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation);
+Outcome CalculationSetExpVal(Ref<ObjectCalculation> entry, Ref<Calculation> calculation);
 Ref<Calculation> CategoryExpVal(Ref<Category> category);               // the first
 Ref<CalculationDefinition> CategoryContainer(Ref<Category> category);  // that made it; none for those made by hand
 std::string CategoryCalculatedGetFormat(Ref<Category> category);
 void CategoryCalculatedSetFormat(Ref<Category> category, std::string_view format);
 // Gives a category its calculation, which it owns from then on; null makes it an ordinary one again. When it fails,
 // the calculation stays the caller's.
-MessageId CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
-                            bool check = true);
-MessageId CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation);
-MessageId CategoryCanChangeCalculated(Ref<Category> category);  // whether it can become a calculated one
-bool CategoryCanChangeCalculation(Ref<Category> category);      // not when a definition made it
+Outcome CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> definition, Ref<Calculation> calculation,
+                          bool check = true);
+Outcome CategoryReplaceCalculation(Ref<Category> category, Ref<Calculation> calculation);
+Outcome CategoryCanChangeCalculated(Ref<Category> category);  // whether it can become a calculated one
+bool CategoryCanChangeCalculation(Ref<Category> category);    // not when a definition made it
 // Whether `object`, a category or a calculation definition of the dimension, can have this calculation.
-MessageId CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object);
+Outcome CalcVerification(Ref<Dimension> dimension, Ref<Calculation> calculation, Ref<Object> object);
 // Whether the dimension can work it out: what it names exists and none of it is filtered.
 bool canEvaluate(Ref<Dimension> dimension, Ref<Category> category);
 Ref<Category> CategoryRefCalcCat(Ref<Category> category);                  // a calculated category that names this one
@@ -41,7 +41,7 @@ void removeUser(Ref<Object> object, Ref<Object> user);
 
 // ---- Allocation of measures
 
-MessageId CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type);
+Outcome CategorySetAllocation(Ref<Category> category, Ref<Measure> measure, Ref<Measure> by, AllocationType type);
 void CategoryRemoveAllocation(Ref<Category> category, Ref<Measure> measure);
 AllocationType CategoryAllocationType(Ref<Category> category, Ref<Measure> measure);
 Ref<Measure> CategoryAllocationAlloMeasure(Ref<Category> category, Ref<Measure> measure);
@@ -49,7 +49,7 @@ bool CategoryCanAllocate(Ref<Category> category);
 bool CategoryCanAllocateMeasure(Ref<Category> category, Ref<Measure> measure);
 bool CategoryCanAllocateByMeasure(Ref<Category> category, Ref<Measure> measure);
 
-MessageId LevelSetAllocation(Ref<Level> level, Ref<Measure> measure, Ref<Measure> by, AllocationType type);
+Outcome LevelSetAllocation(Ref<Level> level, Ref<Measure> measure, Ref<Measure> by, AllocationType type);
 AllocationType LevelAllocationType(Ref<Level> level, Ref<Measure> measure);
 Ref<Measure> LevelAllocationAlloMeasure(Ref<Level> level, Ref<Measure> measure);
 bool LevelCanAllocate(Ref<Level> level);
@@ -63,15 +63,15 @@ void removeAllocations(ObjectId object);
 // ---- Share
 
 Ref<Category> CategoryShare(Ref<Category> category);  // the one whose values it shows
-MessageId CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share);
-MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share);
-MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level);
-MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share);
-MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other);
+Outcome CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share);
+Outcome CategorySetShareCategory(Ref<Category> category, Ref<Category> share);
+Outcome CategorySetShareLevel(Ref<Category> category, Ref<Level> level);
+Outcome LevelSetShareCategory(Ref<Level> level, Ref<Category> share);
+Outcome LevelSetShareLevel(Ref<Level> level, Ref<Level> other);
 // By the id of a category or level; 0 ends it.
-MessageId setShare(Ref<Category> category, ObjectId share);
-MessageId setShare(Ref<Level> level, ObjectId share);
+Outcome setShare(Ref<Category> category, ObjectId share);
+Outcome setShare(Ref<Level> level, ObjectId share);
 // A new category of a level takes over what the level shares.
-MessageId inheritShare(Ref<Category> category);
+Outcome inheritShare(Ref<Category> category);
 
 }  // namespace engine

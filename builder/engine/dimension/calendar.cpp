@@ -137,7 +137,7 @@ DrillDateSettings drillDateSettings(Ref<Category> drillPath) {
             .lunar = DrillIsLunar(drillPath)};
 }
 
-MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings) {
+Outcome DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings) {
     const Ref<DrillPart> part = drillPart(drillPath);
     if (!part) return MessageId::None;
     if (calc::IsInvalidDate(settings.yearStart)) return fail(MessageId::DateInvalid);
@@ -152,9 +152,9 @@ MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& sett
                : MessageId::None;
 }
 
-MessageId DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& given) {
+Outcome DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& given) {
     if (!drillPart(drillPath)) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         DrillDateSettings settings = effective(given);
         const Ref<DrillPart> part = drillPart(drillPath);
         if (!settings.lunar && settings.yearStart != part->yearStart && settings.yearStart % 100 != 1) {
@@ -171,15 +171,15 @@ MessageId DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& give
             if (hasDates(drillPath))
                 for (Ref<Category> path; (path = RootNextMapDrill(CategoryParent(drillPath), path));)
                     for (Ref<Level> level; (level = DrillNextLevel(path, level));)
-                        if (const MessageId error = LevelDeleteDates(level); error != MessageId::None) return error;
+                        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
         }
         DrillUpdateDateRange(drillPath);
         return MessageId::None;
     });
 }
 
-MessageId DrillDateOk(Ref<Category> drillPath, const DrillDateSettings& settings) {
-    const MessageId error = DrillDateVerify(drillPath, settings);
+Outcome DrillDateOk(Ref<Category> drillPath, const DrillDateSettings& settings) {
+    const Outcome error = DrillDateVerify(drillPath, settings);
     return error == MessageId::None ? DrillDateUpdate(drillPath, settings) : error;
 }
 

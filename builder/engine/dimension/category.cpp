@@ -45,7 +45,7 @@ void clip(Ref<Category> category, bool on) {
             if (CategoryPrimary(link->child) || !CategoryPrimary(category)) clip(link->child, on);
 }
 
-MessageId checkOutOfView(Ref<Category> category, bool on) {
+Outcome checkOutOfView(Ref<Category> category, bool on) {
     if (isDimensionRoot(category)) return fail(MessageId::RootCannotLeaveView);
     // A model that is read may have both from elsewhere.
     if (on && CategoryPartition(category) != 0 && !session().batchSpecifications)
@@ -219,8 +219,9 @@ Ref<Visual> CategoryPSCreate() {
 void warnOfCalculations(Ref<Category> category) {
     const Ref<Category> calculated = CategoryRefCalcCat(category);
     if (!calculated) return;
-    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(category), CategoryGetLabelOrCode(calculated));
-    Message_PutMessage(MessageId::SuppressedCategoryInCalculation, category);
+    Message_PutMessage({MessageId::SuppressedCategoryInCalculation, CategoryGetLabelOrCode(category),
+                        CategoryGetLabelOrCode(calculated)},
+                       category);
 }
 
 namespace {
@@ -258,7 +259,7 @@ void setHidden(Ref<Category> category, bool hide) {
 
 }  // namespace
 
-MessageId CategorySetCode(Ref<Category> category, std::string_view code) {
+Outcome CategorySetCode(Ref<Category> category, std::string_view code) {
     return allOrNothing([=] {
         if (NormalizeName(code).empty()) return MessageId::CategoryCodeNeeded;
         setCode(category, code);
@@ -281,10 +282,10 @@ void CategorySetLabel(Ref<Category> category, std::string_view label) {
     scope.finish();
 }
 
-MessageId CategorySetKeyName(Ref<Category> category, std::string_view sourceValue) {
-    return allOrNothing([&] {
+Outcome CategorySetKeyName(Ref<Category> category, std::string_view sourceValue) {
+    return allOrNothing([&]() -> Outcome {
         if (category->sourceValue.view() == NormalizeName(sourceValue)) return MessageId::None;
-        if (const MessageId error = setSourceValue(category, sourceValue); error != MessageId::None) return error;
+        if (const Outcome error = setSourceValue(category, sourceValue); error != MessageId::None) return error;
         for (Ref<CategoryLink> link : parentsOf.of(category)) keepSorted(link);
         noteChanged(category);
         return periodsChanged(category->dimension);
@@ -309,10 +310,10 @@ void suppressCategory(Ref<Category> category) {
     repaintCategories();
 }
 
-MessageId CategorySetSuppressed(Ref<Category> category, bool on) {
-    return allOrNothing([=] {
+Outcome CategorySetSuppressed(Ref<Category> category, bool on) {
+    return allOrNothing([=]() -> Outcome {
         if (CategorySuppressed(category) == on) return MessageId::None;
-        if (const MessageId error = checkOutOfView(category, on); error != MessageId::None) return error;
+        if (const Outcome error = checkOutOfView(category, on); error != MessageId::None) return error;
         if (on && category->kind == CategoryKind::Drill)
             for (Ref<CategoryLink> link : childrenOf.of(CategoryRoot(category)->part))
                 if (link->child->kind == CategoryKind::Drill && CategorySuppressed(link->child))
@@ -331,10 +332,10 @@ MessageId CategorySetSuppressed(Ref<Category> category, bool on) {
     });
 }
 
-MessageId CategorySetClipped(Ref<Category> category, bool on) {
-    return allOrNothing([=] {
+Outcome CategorySetClipped(Ref<Category> category, bool on) {
+    return allOrNothing([=]() -> Outcome {
         if (category->kind == CategoryKind::Drill || CategoryClipped(category) == on) return MessageId::None;
-        if (const MessageId error = checkOutOfView(category, on); error != MessageId::None) return error;
+        if (const Outcome error = checkOutOfView(category, on); error != MessageId::None) return error;
         if (on) warnOfCalculations(category);
         clip(category, on);
         repaintCategories();
@@ -359,7 +360,7 @@ CategorySettings categorySettings(Ref<Category> category) {
 
 namespace {
 
-MessageId checkDate(Ref<Category> category, std::string_view value) {
+Outcome checkDate(Ref<Category> category, std::string_view value) {
     const Ref<Level> level = category->level;
     const DateFunction function = LevelSpecialFunction(level);
     if (function == DateFunction::None || category->flags.calculated || session().batchSpecifications)
@@ -377,24 +378,24 @@ MessageId checkDate(Ref<Category> category, std::string_view value) {
     return month < 1 || month > 12 ? MessageId::MonthSourceValueInvalid : MessageId::None;
 }
 
-MessageId checkSourceValue(Ref<Category> category, std::string_view value) {
+Outcome checkSourceValue(Ref<Category> category, std::string_view value) {
     if (value == category->sourceValue.view()) return MessageId::None;
     if (LevelUnique(category->level))
         if (const Ref<Category> holder = findInUniqueLevel(category->level, value); holder && holder != category)
             return sourceValueTaken(holder);
-    if (const MessageId error = checkDate(category, value); error != MessageId::None) return error;
+    if (const Outcome error = checkDate(category, value); error != MessageId::None) return error;
     if (CategoryIsKeyKid(category))
         for (Ref<CategoryLink> link : parentsOf.of(category))
             if (const Ref<Category> keyMom = keyMomOf(link->parent))
-                if (const MessageId error = ParentCheckKeyValue(keyMom, category, value); error != MessageId::None)
+                if (const Outcome error = ParentCheckKeyValue(keyMom, category, value); error != MessageId::None)
                     return error;
     return MessageId::None;
 }
 
-MessageId checkPartition(Ref<Category> category, const CategorySettings& settings) {
+Outcome checkPartition(Ref<Category> category, const CategorySettings& settings) {
     constexpr std::uint16_t Partitions = 16;
     if (settings.partition == CategoryPartition(category)) return MessageId::None;
-    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionCategory);
+    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionCategory);
         error != MessageId::None)
         return error;
     if (settings.partition == 0) return MessageId::None;
@@ -410,18 +411,18 @@ MessageId checkPartition(Ref<Category> category, const CategorySettings& setting
     return MessageId::None;
 }
 
-MessageId setOrphanage(Ref<Category> category, bool on) {
+Outcome setOrphanage(Ref<Category> category, bool on) {
     if (category->flags.orphanage == on) return MessageId::None;
     edit(category).flags.orphanage = on;
     for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, on);
     return MessageId::None;
 }
 
-MessageId updateInclusion(Ref<Category> category, Inclusion inclusion) {
+Outcome updateInclusion(Ref<Category> category, Inclusion inclusion) {
     if (inclusionOf(category) == inclusion) return MessageId::None;
     if (inclusion == Inclusion::Suppress) return CategorySetSuppressed(category, true);
     if (inclusion == Inclusion::Filtered) return CategorySetClipped(category, true);
-    const MessageId error = CategoryClipped(category) ? CategorySetClipped(category, false) : MessageId::None;
+    const Outcome error = CategoryClipped(category) ? CategorySetClipped(category, false) : MessageId::None;
     // Below a filtered parent it stays filtered.
     if (error != MessageId::None || CategoryClipped(category)) return error;
     setInclusion(category, inclusion);
@@ -430,17 +431,17 @@ MessageId updateInclusion(Ref<Category> category, Inclusion inclusion) {
 
 }  // namespace
 
-MessageId CategoryVerify(Ref<Category> category, const CategorySettings& settings) {
-    const auto check = [&] {
+Outcome CategoryVerify(Ref<Category> category, const CategorySettings& settings) {
+    const auto check = [&]() -> Outcome {
         const std::string code = NormalizeName(settings.code);
         const Ref<Category> holder = DimensionFindCategoryByCatCode(category->dimension, code);
         if (holder && holder != category) return MessageId::CategoryCodeTaken;
         if (code.empty()) return MessageId::CategoryCodeNeeded;
         if (!settings.sourceValue.empty())
-            if (const MessageId error = checkSourceValue(category, NormalizeName(settings.sourceValue));
+            if (const Outcome error = checkSourceValue(category, NormalizeName(settings.sourceValue));
                 error != MessageId::None)
                 return error;
-        if (const MessageId error = checkPartition(category, settings); error != MessageId::None) return error;
+        if (const Outcome error = checkPartition(category, settings); error != MessageId::None) return error;
         if (settings.orphanage && !category->flags.orphanage && CategoryIsKeyMom(category))
             return MessageId::OrphanageNotInNextLevel;
         if (settings.share == 0 || settings.share == ObjectUniqueId(CategoryShare(category))) return MessageId::None;
@@ -449,29 +450,28 @@ MessageId CategoryVerify(Ref<Category> category, const CategorySettings& setting
     return guarded(check);
 }
 
-MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& settings) {
-    return allOrNothing([&] {
+Outcome CategoryUpdate(Ref<Category> category, const CategorySettings& settings) {
+    return allOrNothing([&]() -> Outcome {
         {
             SuppressUpdates quiet;
             if (NormalizeName(settings.code) != category->name.view())
-                if (const MessageId error = CategorySetCode(category, settings.code); error != MessageId::None)
+                if (const Outcome error = CategorySetCode(category, settings.code); error != MessageId::None)
                     return error;
             // Without a value, one that a source feeds keeps its own.
             if (!settings.sourceValue.empty() || !CategoryIsKeyKid(category))
-                if (const MessageId error = CategorySetKeyName(category, settings.sourceValue);
-                    error != MessageId::None)
+                if (const Outcome error = CategorySetKeyName(category, settings.sourceValue); error != MessageId::None)
                     return error;
             CategorySetLabel(category, settings.label);
             setOrphanage(category, settings.orphanage);
             if (!session().batchSpecifications && category->lastUse != session().today)
                 edit(category).lastUse = session().today;
-            if (const MessageId error = updateInclusion(category, settings.inclusion); error != MessageId::None)
+            if (const Outcome error = updateInclusion(category, settings.inclusion); error != MessageId::None)
                 return error;
             CategorySetSign(category, settings.reverseSign);
             if (settings.partition != CategoryPartition(category)) UniqueSetPartition(category->id, settings.partition);
             CategorySetTag(category, settings.shortName);
             if (settings.share != ObjectUniqueId(CategoryShare(category)))
-                if (const MessageId error = setShare(category, settings.share); error != MessageId::None) return error;
+                if (const Outcome error = setShare(category, settings.share); error != MessageId::None) return error;
         }
         // What hides the parents, too, which may outlive the category.
         CategorySetHideValue(category, settings.hideValue);
@@ -481,8 +481,8 @@ MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& setting
     });
 }
 
-MessageId CategoryOk(Ref<Category> category, const CategorySettings& settings) {
-    const MessageId error = CategoryVerify(category, settings);
+Outcome CategoryOk(Ref<Category> category, const CategorySettings& settings) {
+    const Outcome error = CategoryVerify(category, settings);
     return error == MessageId::None ? CategoryUpdate(category, settings) : error;
 }
 

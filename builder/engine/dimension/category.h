@@ -117,14 +117,14 @@ bool CategoryIsDescendentOf(Ref<Category> category, Ref<Category> ancestor);  //
 
 // ---- Setting one thing
 
-MessageId CategorySetCode(Ref<Category> category, std::string_view code);  // made unique with "~" and a number
+Outcome CategorySetCode(Ref<Category> category, std::string_view code);  // made unique with "~" and a number
 void CategorySetLabel(Ref<Category> category, std::string_view label);
-MessageId CategorySetKeyName(Ref<Category> category, std::string_view sourceValue);
+Outcome CategorySetKeyName(Ref<Category> category, std::string_view sourceValue);
 void CategorySetTag(Ref<Category> category, std::string_view shortName);
 void CategorySetSign(Ref<Category> category, bool reverse);
 void CategorySetHideValue(Ref<Category> category, bool hide);
-MessageId CategorySetSuppressed(Ref<Category> category, bool on);
-MessageId CategorySetClipped(Ref<Category> category, bool on);
+Outcome CategorySetSuppressed(Ref<Category> category, bool on);
+Outcome CategorySetClipped(Ref<Category> category, bool on);
 // On one drill path, or on all. A changed value moves the category among its siblings.
 void CategorySetOrderValue(Ref<Category> category, Ref<Category> drillPath, std::string_view value);
 
@@ -151,11 +151,11 @@ struct CategorySettings {
     bool hideValue = false;
 };
 CategorySettings categorySettings(Ref<Category> category);
-MessageId CategoryVerify(Ref<Category> category, const CategorySettings& settings);
-MessageId CategoryUpdate(Ref<Category> category, const CategorySettings& settings);
-MessageId CategoryOk(Ref<Category> category, const CategorySettings& settings);
+Outcome CategoryVerify(Ref<Category> category, const CategorySettings& settings);
+Outcome CategoryUpdate(Ref<Category> category, const CategorySettings& settings);
+Outcome CategoryOk(Ref<Category> category, const CategorySettings& settings);
 
-MessageId CategoryDelete(Ref<Category> category);
+Outcome CategoryDelete(Ref<Category> category);
 // While it lives, deletions belong to one action of the user: its questions are asked once.
 class CategoryDeletions {
   public:
@@ -167,11 +167,11 @@ class CategoryDeletions {
 
 // ---- Moving
 
-MessageId CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath = {});
+Outcome CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath = {});
 // Under a new parent, or among its siblings, or a drill path below its root. Placed before `sibling`; none: last.
-MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling = {});
-MessageId CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath = {});
-Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, MessageId& error);
+Outcome CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling = {});
+Outcome CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath = {});
+Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, Outcome& error);
 Ref<Category> CategoryChangeToRoot(Ref<Category> category);  // the root of a sub-dimension; null with the error
 
 Ref<Visual> CategoryPSCreate();

@@ -43,9 +43,9 @@ class Search {
     Search(const CategorySearchSettings& settings, Pattern pattern, CategoryWalk walk)
         : settings_(settings), pattern_(std::move(pattern)), walk_(std::move(walk)) {}
 
-    MessageId usePattern(std::string_view text, bool matchCase);
-    MessageId next(Ref<Category>& found);
-    MessageId previous(Ref<Category>& found);
+    Outcome usePattern(std::string_view text, bool matchCase);
+    Outcome next(Ref<Category>& found);
+    Outcome previous(Ref<Category>& found);
 
   private:
     static constexpr std::size_t Remembered = 500;
@@ -54,10 +54,7 @@ class Search {
         const Ref<Category> category = as<Category>(UniqueObject(history_[place % Remembered]));
         return category && (!changed_ || matches(pattern_, category, settings_.field)) ? category : Ref<Category>();
     }
-    MessageId report(MessageId message) const {
-        language::Message_SetSubstitutionParameters(pattern_.text());
-        return fail(message);
-    }
+    Outcome report(MessageId message) const { return fail(message, pattern_.text()); }
 
     CategorySearchSettings settings_;
     Pattern pattern_;
@@ -70,29 +67,28 @@ class Search {
 
 std::optional<Search> search;
 
-MessageId compile(std::string_view text, std::uint32_t options, std::optional<Pattern>& pattern) {
+Outcome compile(std::string_view text, std::uint32_t options, std::optional<Pattern>& pattern) {
     auto compiled = Pattern::compile(text, options);
     if (!compiled) {
         search.reset();
-        language::Message_SetSubstitutionParameters(compiled.error().text);
-        return fail(MessageId::SearchPatternError);
+        return fail(MessageId::SearchPatternError, compiled.error().text);
     }
     pattern = *std::move(compiled);
     return MessageId::None;
 }
 
-MessageId Search::usePattern(std::string_view text, bool matchCase) {
+Outcome Search::usePattern(std::string_view text, bool matchCase) {
     const std::uint32_t options =
         matchCase ? pattern_.options() | platform::PatternMatchCase : pattern_.options() & ~platform::PatternMatchCase;
     if (text == pattern_.text() && options == pattern_.options()) return MessageId::None;
     std::optional<Pattern> pattern;
-    if (const MessageId error = compile(text, options, pattern); error != MessageId::None) return error;
+    if (const Outcome error = compile(text, options, pattern); error != MessageId::None) return error;
     pattern_ = *pattern;
     changed_ = true;
     return MessageId::None;
 }
 
-MessageId Search::next(Ref<Category>& found) {
+Outcome Search::next(Ref<Category>& found) {
     for (;;) {
         if (settings_.abort && settings_.abort()) return fail(MessageId::Cancelled);
         if (position_ < count_) {
@@ -108,7 +104,7 @@ MessageId Search::next(Ref<Category>& found) {
     }
 }
 
-MessageId Search::previous(Ref<Category>& found) {
+Outcome Search::previous(Ref<Category>& found) {
     const std::size_t oldest = count_ > Remembered ? count_ - Remembered : 0;
     for (std::size_t place = position_; place-- > oldest + 1;)
         if ((found = known(place - 1))) {
@@ -139,10 +135,10 @@ const FamilyRow closing{{.afterLoad =
 
 }  // namespace
 
-MessageId LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& found) {
+Outcome LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& found) {
     LoomClearFindContext();
     found = {};
-    return guarded([&] {
+    return guarded([&]() -> Outcome {
         if (settings.field == SearchField::None || settings.field > SearchField::Any)
             return MessageId::SearchTypeInvalid;
         Ref<Dimension> dimension;
@@ -150,29 +146,28 @@ MessageId LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>
         if (!findPlace(settings, dimension, level)) return MessageId::SearchPlaceNotInModel;
         std::optional<Pattern> pattern;
         const std::uint32_t options = settings.options | (settings.matchCase ? platform::PatternMatchCase : 0u);
-        if (const MessageId error = compile(settings.pattern, options, pattern); error != MessageId::None) return error;
+        if (const Outcome error = compile(settings.pattern, options, pattern); error != MessageId::None) return error;
         search.emplace(settings, *pattern, CategoryWalk(dimension, {}, level));
         return search->next(found);
     });
 }
 
-MessageId LoomCatGenericFind(Ref<Category>& found, std::string_view pattern, bool matchCase) {
+Outcome LoomCatGenericFind(Ref<Category>& found, std::string_view pattern, bool matchCase) {
     found = {};
     return guarded([&] {
         if (!search) {
-            language::Message_SetSubstitutionParameters(std::string(pattern));
-            return MessageId::SearchFoundNothing;
+            return Outcome(MessageId::SearchFoundNothing, std::string(pattern));
         }
-        const MessageId error = search->usePattern(pattern, matchCase);
+        const Outcome error = search->usePattern(pattern, matchCase);
         return error == MessageId::None ? search->next(found) : error;
     });
 }
 
-MessageId LoomCatGenericFindPrev(Ref<Category>& found, std::string_view pattern, bool matchCase) {
+Outcome LoomCatGenericFindPrev(Ref<Category>& found, std::string_view pattern, bool matchCase) {
     found = {};
-    return guarded([&] {
+    return guarded([&]() -> Outcome {
         if (!search) return MessageId::NoPreviousMatch;
-        const MessageId error = search->usePattern(pattern, matchCase);
+        const Outcome error = search->usePattern(pattern, matchCase);
         return error == MessageId::None ? search->previous(found) : error;
     });
 }

@@ -15,9 +15,9 @@ struct CategorySearchSettings {
     std::string dimension{}, level{};  // names, or the texts for all
     std::function<bool()> abort{};
 };
-MessageId LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& found);
-MessageId LoomCatGenericFind(Ref<Category>& found, std::string_view pattern, bool matchCase);
-MessageId LoomCatGenericFindPrev(Ref<Category>& found, std::string_view pattern, bool matchCase);
+Outcome LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& found);
+Outcome LoomCatGenericFind(Ref<Category>& found, std::string_view pattern, bool matchCase);
+Outcome LoomCatGenericFindPrev(Ref<Category>& found, std::string_view pattern, bool matchCase);
 void LoomClearFindContext();
 
 }  // namespace engine

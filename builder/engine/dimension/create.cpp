@@ -16,7 +16,7 @@ std::string_view dateTemplate(DateFunction function) {
 }
 
 // The level of a new category for which none was named: the lowest on its parent's drill path.
-MessageId lowestLevel(Ref<Category> parent, Ref<Level>& level) {
+Outcome lowestLevel(Ref<Category> parent, Ref<Level>& level) {
     const Ref<Category> drillPath = drillPathBelow(parent);
     level = DrillLastLevel(drillPath);
     const std::uint32_t paths = parent->level ? LevelDrillCount(parent->level) : 1;
@@ -26,14 +26,14 @@ MessageId lowestLevel(Ref<Category> parent, Ref<Level>& level) {
 }
 
 // The level of a new category, which has to lie below its parent's on a path that both are on.
-MessageId findLevel(const NewCategory& wanted, Ref<Level>& level) {
+Outcome findLevel(const NewCategory& wanted, Ref<Level>& level) {
     level = wanted.level;
     if (!level) return lowestLevel(wanted.parent, level);
     if (level->dimension != wanted.parent->dimension) return MessageId::OnlyWithinDimension;
     return isFrom(levelBelow(wanted.parent), level) ? MessageId::None : MessageId::CannotConnectWithinLevel;
 }
 
-MessageId create(const NewCategory& wanted, Ref<Category>& made) {
+Outcome create(const NewCategory& wanted, Ref<Category>& made) {
     const Ref<Category> parent = wanted.parent;
     if (!parent) return MessageId::CannotCreateObject;
     if (parent->flags.calculated) return MessageId::CalculatedWithRegularDescendants;
@@ -48,18 +48,18 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
     }
     if (parent->kind == CategoryKind::Special) return ProgramError(301);
     if (parent->kind == CategoryKind::Leaf) {
-        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     }
 
     Ref<Level> level;
-    if (const MessageId error = findLevel(wanted, level); error != MessageId::None) return error;
+    if (const Outcome error = findLevel(wanted, level); error != MessageId::None) return error;
     const std::string_view date = dateTemplate(level->dateFunction);
     const std::string code = NormalizeName(wanted.code);
     made = makeCategory({parent, level, wanted.sibling}, date, code, wanted.id);
     if (!made) return session().error;
     if (level->unique && date.empty())
-        if (const MessageId error = setSourceValue(made, made->name.view()); error != MessageId::None) return error;
-    if (const MessageId error = inheritShare(made); error != MessageId::None) return error;
+        if (const Outcome error = setSourceValue(made, made->name.view()); error != MessageId::None) return error;
+    if (const Outcome error = inheritShare(made); error != MessageId::None) return error;
 
     const Ref<Category> below = drillPathBelow(parent);
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
@@ -67,7 +67,7 @@ MessageId create(const NewCategory& wanted, Ref<Category>& made) {
         const bool there = drillPath == below || (parent->level && LevelOnDrill(parent->level, drillPath));
         if (there) continue;
         const Ref<Category> above = orphanageFor(level, drillPath);
-        if (const MessageId error = ParentLinkCategory(above, made); error != MessageId::None) return error;
+        if (const Outcome error = ParentLinkCategory(above, made); error != MessageId::None) return error;
         if (above->statuses || made->statuses) inheritViews(made);
     }
     const Ref<CategoryLink> first = parentsOf.first(made);

@@ -15,7 +15,7 @@ struct DateCount {
 DateCount counting;
 
 // After each date: the user can stop, and is asked when there are very many.
-MessageId countDate() {
+Outcome countDate() {
     constexpr std::uint32_t BetweenPolls = 16, VeryMany = 1000;
     if (++counting.dates % BetweenPolls == 0) {
         if (counting.on) AnimateSetCounter(1, counting.dates, counting.expected);
@@ -79,7 +79,7 @@ class DateWalk {
   public:
     explicit DateWalk(Ref<Category> drillPath) : drillPath_(drillPath), calendar_(calendarSettings(drillPath)) {}
 
-    MessageId fill(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to) const {
+    Outcome fill(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to) const {
         if (level->dateFunction <= DateFunction::None) return MessageId::None;
         const Ref<Level> below = sourceLevelBelow(level);
         const bool descends = below && below->dateGeneration == DateGeneration::All;
@@ -89,12 +89,12 @@ class DateWalk {
             period = calendar_.period(level->dateFunction, date, from, to);
             const std::string label = calendar_.label(level->dateFunction, period.labelDate, format);
             Ref<Category> category;
-            if (const MessageId error = place(parent, level, period, label, category); error != MessageId::None)
+            if (const Outcome error = place(parent, level, period, label, category); error != MessageId::None)
                 return error;
             if (!category) continue;
-            if (const MessageId error = countDate(); error != MessageId::None) return error;
+            if (const Outcome error = countDate(); error != MessageId::None) return error;
             if (!descends) continue;
-            if (const MessageId error = fill(category, below, period.first, period.last); error != MessageId::None)
+            if (const Outcome error = fill(category, below, period.first, period.last); error != MessageId::None)
                 return error;
         }
         return MessageId::None;
@@ -102,8 +102,8 @@ class DateWalk {
 
   private:
     // Finds or makes the category of a period. None when its level takes its categories from another drill path.
-    MessageId place(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& label,
-                    Ref<Category>& category) const {
+    Outcome place(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& label,
+                  Ref<Category>& category) const {
         const std::string code = std::to_string(period.code);
         const bool shared = LevelDrillCount(level) > 1 && level->dateFunction != DateFunction::Year &&
                             level->dateFunction != DateFunction::LunarYear;
@@ -117,7 +117,7 @@ class DateWalk {
         return create(parent, level, period, code, label, category);
     }
 
-    MessageId share(Ref<Category> parent, Ref<Category> category, const std::string& label) const {
+    Outcome share(Ref<Category> parent, Ref<Category> category, const std::string& label) const {
         const bool isQuarter = category->level->dateFunction == DateFunction::Quarter ||
                                category->level->dateFunction == DateFunction::LunarQuarter;
         if (DrillPrimary(drillPath_) && !isQuarter) CategorySetLabel(category, label);
@@ -139,8 +139,8 @@ class DateWalk {
         return moveLink(replaced.front(), parent, next);
     }
 
-    MessageId create(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& code,
-                     const std::string& label, Ref<Category>& made) const {
+    Outcome create(Ref<Category> parent, Ref<Level> level, const calc::Period& period, const std::string& code,
+                   const std::string& label, Ref<Category>& made) const {
         made = makeCategory({parent, level, nextPeriod(parent, level, code)}, code, code);
         if (!made) return session().error;
         Category& fields = edit(made);
@@ -184,9 +184,9 @@ std::string labelFormat(Ref<Level> level) {
     return level->dateFormat ? level->dateFormat.str() : calc::GetDefaultDateFrmtString(level->dateFunction);
 }
 
-MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
-                        Ref<Category> drillPath) {
-    const MessageId error = allOrNothing([=] {
+Outcome generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
+                      Ref<Category> drillPath) {
+    const Outcome error = allOrNothing([=] {
         repaintCategories();
         return DateWalk(drillPath).fill(parent, level, from, to);
     });
@@ -199,10 +199,10 @@ bool isNoPeriod(Ref<Category> category) {
            category->sourceValue.view() == codeOfNoPeriod();
 }
 
-MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date) {
+Outcome makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date) {
     const std::string code = std::to_string(date);
     if (parent->kind == CategoryKind::Leaf)
-        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     if (ParentFindKeyKid(parent, code)) return MessageId::None;
     const Ref<Category> next = nextPeriod(parent, level, code);
     // Drill paths that meet at this level have it in common.

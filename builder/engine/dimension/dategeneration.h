@@ -13,11 +13,11 @@ std::string labelFormat(Ref<Level> level);
 
 // Finds or makes the categories of a level below a parent for a range of dates, and of the levels below it as long as
 // these want all dates. Dates are YYYYMMDD. When it fails or the user stops it, the model is to be backed out.
-MessageId generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
-                        Ref<Category> drillPath);
+Outcome generateDates(Ref<Category> parent, Ref<Level> level, std::uint32_t from, std::uint32_t to,
+                      Ref<Category> drillPath);
 // The category that collects what is no date of the range: EarlyDate, LateDate or InvalidDate. It lies at the first
 // level of a drill path, and may have one below it at the next level, and so on.
-MessageId makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date);
+Outcome makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date);
 // Whether it is the one of what is no date at all. That comes before all periods: it must not be the last one.
 bool isNoPeriod(Ref<Category> category);
 

@@ -23,12 +23,12 @@ struct Action {
 Action action;
 
 // The user can stop it.
-MessageId countDeletion() {
+Outcome countDeletion() {
     constexpr std::uint32_t BetweenPolls = 64;
     if (++action.deleted % BetweenPolls != 0) return MessageId::None;
     if (action.expected != 0) {
         AnimateSetCounter(1, action.deleted, action.expected);
-        if (const MessageId error = PGrssCategorySet(action.deleted); error != MessageId::None) return error;
+        if (const Outcome error = PGrssCategorySet(action.deleted); error != MessageId::None) return error;
     }
     return CheckAbortRequest() ? MessageId::Cancelled : MessageId::None;
 }
@@ -39,7 +39,7 @@ int depthOf(Ref<UserClass> user) {
     return depth;
 }
 
-MessageId moveApexes(Ref<Category> category) {
+Outcome moveApexes(Ref<Category> category) {
     std::vector<Ref<View>> views;
     for (Ref<View> view : viewsOf.of(category->dimension))
         if (view->apex == category) views.push_back(view);
@@ -49,30 +49,30 @@ MessageId moveApexes(Ref<Category> category) {
         if (view->apex != category) continue;
         const Ref<Category> parent = CategoryPrimaryParent(category);
         if (!action.apexesMayMove) {
-            language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(category),
-                                                        DimensionGetName(category->dimension), view->name.str());
-            if (Message_PutMessage(MessageId::DeleteApexOfView, category, Answer::Yes) != Answer::Yes)
+            if (Message_PutMessage({MessageId::DeleteApexOfView, CategoryGetLabelOrCode(category),
+                                    DimensionGetName(category->dimension), view->name.str()},
+                                   category, Answer::Yes) != Answer::Yes)
                 return MessageId::UpdateCancelled;
             action.apexesMayMove = true;
         }
-        if (const MessageId error = ViewSetApex(view, {}); error != MessageId::None) return error;
-        language::Message_SetSubstitutionParameters(view->name.str(), DimensionGetName(category->dimension),
-                                                    CategoryGetLabelOrCode(view->apex ? view->apex : parent));
-        Message_PutMessage(MessageId::ApexMoved, view);
+        if (const Outcome error = ViewSetApex(view, {}); error != MessageId::None) return error;
+        Message_PutMessage({MessageId::ApexMoved, view->name.str(), DimensionGetName(category->dimension),
+                            CategoryGetLabelOrCode(view->apex ? view->apex : parent)},
+                           view);
     }
     return MessageId::None;
 }
 
-MessageId deleteCubesOn(Ref<Category> category) {
+Outcome deleteCubesOn(Ref<Category> category) {
     for (Ref<CubeDefinition> definition : modelCubes.of(session().application)) {
         const Ref<CubeGroup> group = as<CubeGroup>(definition);
         const Ref<Cube> cube = group ? cubesByCategory.find({group, category.number}) : Ref<Cube>();
         if (!cube) continue;
-        language::Message_SetSubstitutionParameters(group->name.str());
         if (category->flags.keyOrphanage) {
-            Message_PutMessage(MessageId::GroupHasKeyOrphanageCubes, group);
+            Message_PutMessage({MessageId::GroupHasKeyOrphanageCubes, group->name.view()}, group);
         } else if (!ChangeScope::asked(MessageId::DeleteCubesOfGroup) &&
-                   Message_PutMessage(MessageId::DeleteCubesOfGroup, group, Answer::Yes) != Answer::Yes) {
+                   Message_PutMessage({MessageId::DeleteCubesOfGroup, group->name.view()}, group, Answer::Yes) !=
+                       Answer::Yes) {
             return MessageId::Cancelled;
         }
         eraseCube(cube);
@@ -87,7 +87,7 @@ void endShares(Ref<Category> category) {
 }
 
 // What lies beside a category, or names it.
-MessageId releaseOthers(Ref<Category> category) {
+Outcome releaseOthers(Ref<Category> category) {
     const Ref<Dimension> dimension = category->dimension;
     if (dimension->currentPeriod == category) edit(dimension).currentPeriod = {};
     if (dimension->defaultCategory == category->id) edit(dimension).defaultCategory = 0;
@@ -95,9 +95,9 @@ MessageId releaseOthers(Ref<Category> category) {
         for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
     if (category->flags.shareTarget) endShares(category);
     if (category->flags.apex)
-        if (const MessageId error = moveApexes(category); error != MessageId::None) return error;
+        if (const Outcome error = moveApexes(category); error != MessageId::None) return error;
     if (category->level && !modelCubes.empty(session().application))
-        if (const MessageId error = deleteCubesOn(category); error != MessageId::None) return error;
+        if (const Outcome error = deleteCubesOn(category); error != MessageId::None) return error;
     if (category->flags.hasSideData) {
         removeAllocations(category->id);
         releaseCalculations(category);
@@ -119,17 +119,17 @@ bool staysBelowOthers(Ref<CategoryLink> link) {
 
 }  // namespace
 
-MessageId ungroup(Ref<Category> group) {
+Outcome ungroup(Ref<Category> group) {
     std::vector<Ref<Category>> members;
     for (Ref<CategoryLink> link : childrenOf.of(group->part))
         if (CategoryPrimary(link->child)) members.push_back(link->child);
     const Ref<Category> parent = CategoryPrimaryParent(group);
-    if (const MessageId error = ParentMoveKids(group, parent); error != MessageId::None) return error;
+    if (const Outcome error = ParentMoveKids(group, parent); error != MessageId::None) return error;
     for (Ref<CategoryLink> other : parentsOf.of(group)) {
         if (other->parent == parent || !CategoryPrimary(other->parent)) continue;
         for (const Ref<Category> member : members)
             if (!linkOn(member, drillPathBelow(other->parent)))
-                if (const MessageId error = ParentLinkCategory(other->parent, member); error != MessageId::None)
+                if (const Outcome error = ParentLinkCategory(other->parent, member); error != MessageId::None)
                     return error;
     }
     if (!group->statuses) return MessageId::None;
@@ -140,7 +140,7 @@ MessageId ungroup(Ref<Category> group) {
         const ViewStatus own = status == ViewStatus::Filtered ? status : ViewStatus::Cloaked;
         for (const Ref<Category> member : members) {
             CategoryViewSetStatus(member, view->index, own);
-            if (const MessageId error = ViewInheritCategoryStatus(view, member); error != MessageId::None) return error;
+            if (const Outcome error = ViewInheritCategoryStatus(view, member); error != MessageId::None) return error;
         }
     }
     return MessageId::None;
@@ -174,29 +174,29 @@ CategoryDeletions::~CategoryDeletions() {
     if (--action.depth == 0) action = {};
 }
 
-MessageId eraseChildren(Ref<Category> category) {
+Outcome eraseChildren(Ref<Category> category) {
     if (!category->part) return MessageId::None;
     while (const Ref<CategoryLink> link = childrenOf.last(category->part)) {
         // A regular member of a special only leaves it.
         const bool member = category->kind == CategoryKind::Special && CategoryPrimary(link->child);
         if (member || staysBelowOthers(link))
             unlinkNoted(link);
-        else if (const MessageId error = erase(link->child); error != MessageId::None)
+        else if (const Outcome error = erase(link->child); error != MessageId::None)
             return error;
     }
     return MessageId::None;
 }
 
-MessageId erase(Ref<Category> category) {
+Outcome erase(Ref<Category> category) {
     const CategoryDeletions deletions;
     const Ref<Dimension> dimension = category->dimension;
     const bool isPeriod = bool(category->level);
-    if (const MessageId error = countDeletion(); error != MessageId::None) return error;
+    if (const Outcome error = countDeletion(); error != MessageId::None) return error;
     // While it still has its place: what rests on it looks around there.
-    if (const MessageId error = releaseOthers(category); error != MessageId::None) return error;
-    if (const MessageId error = eraseChildren(category); error != MessageId::None) return error;
+    if (const Outcome error = releaseOthers(category); error != MessageId::None) return error;
+    if (const Outcome error = eraseChildren(category); error != MessageId::None) return error;
     if (category->kind == CategoryKind::Drill)
-        if (const MessageId error = releaseDrillPath(category); error != MessageId::None) return error;
+        if (const Outcome error = releaseDrillPath(category); error != MessageId::None) return error;
     if (category->kind == CategoryKind::Root) {
         const Ref<RootPart> root = rootPart(category);
         rootsOf.remove(dimension, root);
@@ -206,18 +206,17 @@ MessageId erase(Ref<Category> category) {
     return isPeriod ? periodsChanged(dimension) : MessageId::None;
 }
 
-MessageId CategoryDelete(Ref<Category> category) {
-    return allOrNothing([=] {
+Outcome CategoryDelete(Ref<Category> category) {
+    return allOrNothing([=]() -> Outcome {
         if (category->kind == CategoryKind::Root && !category->parents) return MessageId::CannotDeleteRootCategory;
         if (category->kind == CategoryKind::Drill) return DrillDelete(category);
         if (!isBelowRelativeTime(category))
-            if (const MessageId error =
-                    ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);
+            if (const Outcome error = ApplicationCheckIncrementalEx(MessageId::MayInvalidateDeleteCategory, true, true);
                 error != MessageId::None)
                 return error;
         if (category->kind == CategoryKind::Parent && !LevelKeyLevel(category->level) && category->part->children)
-            if (const MessageId error = ungroup(category); error != MessageId::None) return error;
-        if (const MessageId error = erase(category); error != MessageId::None) return error;
+            if (const Outcome error = ungroup(category); error != MessageId::None) return error;
+        if (const Outcome error = erase(category); error != MessageId::None) return error;
         repaintCategories();
         return MessageId::None;
     });

@@ -222,9 +222,8 @@ void FDDimensionRefreshDrillNames(Ref<Dimension> dimension) {
     const Ref<Category> first = RootFirstDrill(DimensionRoot(dimension));
     if (!first) return;
     const std::string name = DimensionGetName(dimension);
-    language::MessageParameterSet set;
-    set[0] = name.empty() ? CategoryGetLabelOrCode(dimension->root) : name;
-    CategorySetLabel(first, language::Message_DoSubParms(MessageId::ByName, set).text);
+    CategorySetLabel(first,
+                     Message(MessageId::ByName, name.empty() ? CategoryGetLabelOrCode(dimension->root) : name).text);
 }
 
 void DimensionSetName(Ref<Dimension> dimension, std::string_view name) {

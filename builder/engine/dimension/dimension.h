@@ -97,10 +97,10 @@ void DimensionLWDelete(Ref<Visual> list);
 // error when it can't be made.
 Ref<Dimension> DimensionCreate(ObjectId id = 0);
 // `withRoot`: makes the root, its first drill path and the two predefined views.
-MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position = LastPosition, bool withRoot = true);
-MessageId DimensionListMove(Ref<Dimension> dimension, unsigned position);
-MessageId DimensionEditName(Ref<Dimension> dimension, std::string_view name);
-MessageId DimensionDelete(Ref<Dimension> dimension);
+Outcome DimensionListLink(Ref<Dimension> dimension, unsigned position = LastPosition, bool withRoot = true);
+Outcome DimensionListMove(Ref<Dimension> dimension, unsigned position);
+Outcome DimensionEditName(Ref<Dimension> dimension, std::string_view name);
+Outcome DimensionDelete(Ref<Dimension> dimension);
 
 struct DimensionSettings {
     std::string name;
@@ -114,13 +114,13 @@ struct DimensionSettings {
     bool deleteDates = false;     // set by Verify when the user agreed that date categories go
 };
 DimensionSettings dimensionSettings(Ref<Dimension> dimension);
-MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings);
-MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings);
-MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings);  // verifies, then updates
+Outcome DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings);
+Outcome DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings);
+Outcome DimensionOk(Ref<Dimension> dimension, DimensionSettings settings);  // verifies, then updates
 
-MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period);
+Outcome DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period);
 // Gives the first level of the dimension its leaves back after its levels went; `column` feeds it.
-MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column);
+Outcome DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column);
 // A passing mark on all levels of a dimension, or of the model; LevelMark reads it.
 void DimensionSetLevelMarks(Ref<Dimension> dimension, std::uint8_t mark);
 // Rebuilds the names under which expressions know the levels; without a dimension, of all.
@@ -130,10 +130,10 @@ void FDDimensionRefreshDrillNames(Ref<Dimension> dimension);
 // ---- Calculation definitions
 
 Ref<CalculationDefinition> DimensionAddCalcDef(ObjectId id, Ref<Dimension> dimension);
-MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition);
-MessageId DimensionRemoveCalcDefAll(Ref<Dimension> dimension);
+Outcome DimensionRemoveCalcDef(Ref<CalculationDefinition> definition);
+Outcome DimensionRemoveCalcDefAll(Ref<Dimension> dimension);
 // Makes the calculated categories of a definition, or of all.
-MessageId DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition = {});
-MessageId DimensionGenerateCalculations(Ref<Dimension> dimension, Ref<CalculationDefinition> definition);
+Outcome DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition = {});
+Outcome DimensionGenerateCalculations(Ref<Dimension> dimension, Ref<CalculationDefinition> definition);
 
 }  // namespace engine

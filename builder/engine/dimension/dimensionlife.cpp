@@ -34,7 +34,7 @@ bool answersOk(MessageId question, Ref<Dimension> dimension) {
     return answer == Answer::Ok || answer == Answer::Yes;
 }
 
-MessageId makeRoot(Ref<Dimension> dimension) {
+Outcome makeRoot(Ref<Dimension> dimension) {
     const Ref<Category> root = RootCreate({}, dimension, dimension->name.view());
     if (!root) return session().error;
     edit(dimension).root = root;
@@ -45,9 +45,9 @@ MessageId makeRoot(Ref<Dimension> dimension) {
                                      std::pair(ViewKind::OmitDimension, MessageId::OmitDimensionView)}) {
         const Ref<View> view = ViewCreate(0, dimension, kind);
         if (!view) return session().error;
-        if (const MessageId error = ViewSetName(view, language::LoadStringT(name)); error != MessageId::None)
+        if (const Outcome error = ViewSetName(view, language::LoadStringT(name)); error != MessageId::None)
             return error;
-        if (const MessageId error = ViewListLink(view); error != MessageId::None) return error;
+        if (const Outcome error = ViewListLink(view); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
@@ -65,8 +65,8 @@ void changeCount(int by) {
 }  // namespace
 
 Ref<Dimension> DimensionCreate(ObjectId id) {
-    return madeOrNothing<Dimension>([id](Ref<Dimension>& made) {
-        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddDimension);
+    return madeOrNothing<Dimension>([id](Ref<Dimension>& made) -> Outcome {
+        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddDimension);
             error != MessageId::None)
             return error;
         made = createObject<Dimension>(ObjectType::Dimension, id);
@@ -76,11 +76,11 @@ Ref<Dimension> DimensionCreate(ObjectId id) {
     });
 }
 
-MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool withRoot) {
+Outcome DimensionListLink(Ref<Dimension> dimension, unsigned position, bool withRoot) {
     if (!dimension) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         if (withRoot)
-            if (const MessageId error = makeRoot(dimension); error != MessageId::None) return error;
+            if (const Outcome error = makeRoot(dimension); error != MessageId::None) return error;
         addAt(modelDimensions, session().application, dimension, position);
         changeCount(1);
         for (Ref<Subset> subset : modelSubsets.of(session().application))
@@ -91,7 +91,7 @@ MessageId DimensionListLink(Ref<Dimension> dimension, unsigned position, bool wi
     });
 }
 
-MessageId DimensionListMove(Ref<Dimension> dimension, unsigned position) {
+Outcome DimensionListMove(Ref<Dimension> dimension, unsigned position) {
     if (!dimension) return MessageId::None;
     return allOrNothing([=] {
         modelDimensions.remove(session().application, dimension);
@@ -115,7 +115,7 @@ DimensionSettings dimensionSettings(Ref<Dimension> dimension) {
             .defaultCategory = CategoryGetCode(DimensionDefaultCategory(dimension))};
 }
 
-MessageId DimensionEditName(Ref<Dimension> dimension, std::string_view text) {
+Outcome DimensionEditName(Ref<Dimension> dimension, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (name.empty()) return fail(MessageId::DimensionNameNeeded);
     for (Ref<Dimension> other : modelDimensions.of(session().application))
@@ -124,11 +124,11 @@ MessageId DimensionEditName(Ref<Dimension> dimension, std::string_view text) {
     return renamed ? ApplicationCheckIncremental(MessageId::MayInvalidateRenameDimension) : MessageId::None;
 }
 
-MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings) {
+Outcome DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings) {
     if (!dimension) return MessageId::None;
-    return guarded([&] {
+    return guarded([&]() -> Outcome {
         settings.deleteDates = false;
-        if (const MessageId error = DimensionEditName(dimension, settings.name); error != MessageId::None) return error;
+        if (const Outcome error = DimensionEditName(dimension, settings.name); error != MessageId::None) return error;
         if (!isDate(settings.earliestDate)) return MessageId::EarliestDateInvalid;
         if (!isDate(settings.latestDate)) return MessageId::LatestDateInvalid;
         if (settings.latestDate < settings.earliestDate) return MessageId::DatesReversed;
@@ -148,8 +148,7 @@ MessageId DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings)
             settings.deleteDates = true;
         }
         if (!settings.defaultCategory.empty() && !DimensionFindCategoryByCatCode(dimension, settings.defaultCategory)) {
-            language::Message_SetSubstitutionParameters(DimensionGetName(dimension));
-            return MessageId::DefaultCategoryNotFound;
+            return Outcome(MessageId::DefaultCategoryNotFound, DimensionGetName(dimension));
         }
         return MessageId::None;
     });
@@ -160,39 +159,38 @@ namespace {
 void warnOfMissingColumns(Ref<Dimension> dimension, const std::string& name) {
     for (Ref<Association> column; (column = DimensionNextAssociation(dimension, column));) {
         if (columnExists(column)) continue;
-        language::Message_SetSubstitutionParameters(name);
-        Message_PutMessage(MessageId::LevelLabelColumnNotFound, dimension);
+        Message_PutMessage({MessageId::LevelLabelColumnNotFound, name}, dimension);
     }
 }
 
-MessageId deleteDates(Ref<Dimension> dimension) {
+Outcome deleteDates(Ref<Dimension> dimension) {
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
-        if (const MessageId error = LevelDeleteDates(level); error != MessageId::None) return error;
+        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
     return MessageId::None;
 }
 
-MessageId rankLevels(Ref<Dimension> dimension) {
+Outcome rankLevels(Ref<Dimension> dimension) {
     std::uint16_t before = 0;
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level)); before = level->timeRank)
         if (level->timeRank == 0 && level->dateFunction == DateFunction::None)
             edit(level).timeRank = static_cast<std::uint16_t>(before + 10);
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
         std::uint16_t rank = level->timeRank;
-        const MessageId error = LevelCheckTimeRank(level, rank, level->dateFunction, {});
+        const Outcome error = LevelCheckTimeRank(level, rank, level->dateFunction, {});
         if (error != MessageId::None && Message_PutMessage(error, level) == Answer::Cancel)
             return MessageId::SilentCancel;
     }
     return MessageId::None;
 }
 
-MessageId makeRegular(Ref<Dimension> dimension) {
+Outcome makeRegular(Ref<Dimension> dimension) {
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
-        if (const MessageId error = LevelDeleteDates(level); error != MessageId::None) return error;
+        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
         if (level->dateFunction != DateFunction::None) change(level, &Level::dateFunction, DateFunction::None);
     }
     while (const Ref<RelativeTime> time = relativeTimesOf.first(dimension)) {
         const Ref<Category> special = TimeCategory(time);
-        if (const MessageId error = special ? erase(special) : (TimeDelete(time), MessageId::None);
+        if (const Outcome error = special ? erase(special) : (TimeDelete(time), MessageId::None);
             error != MessageId::None)
             return error;
     }
@@ -207,8 +205,7 @@ void warnOfDateLevels(Ref<Dimension> dimension) {
             if (!level->fromSource || level->dateFunction != DateFunction::None || !next ||
                 next->dateFunction == DateFunction::None || next->dateGeneration == DateGeneration::None)
                 continue;
-            language::Message_SetSubstitutionParameters(LevelGetQualifiedName(level));
-            Message_PutMessage(MessageId::LevelWithoutDateFunction, level);
+            Message_PutMessage({MessageId::LevelWithoutDateFunction, LevelGetQualifiedName(level)}, level);
             return;
         }
     for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
@@ -226,20 +223,20 @@ void warnOfDateLevels(Ref<Dimension> dimension) {
 
 }  // namespace
 
-MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings) {
+Outcome DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings) {
     if (!dimension) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         const bool was = dimension->time;
         warnOfMissingColumns(dimension, settings.name);
         if (settings.time) {
-            if (const MessageId error = rankLevels(dimension); error != MessageId::None) return error;
+            if (const Outcome error = rankLevels(dimension); error != MessageId::None) return error;
         } else if (was) {
-            if (const MessageId error = makeRegular(dimension); error != MessageId::None) return error;
+            if (const Outcome error = makeRegular(dimension); error != MessageId::None) return error;
         }
         if (settings.deleteDates)
-            if (const MessageId error = deleteDates(dimension); error != MessageId::None) return error;
+            if (const Outcome error = deleteDates(dimension); error != MessageId::None) return error;
         if (settings.time && !was && hasCurrencyTable())
-            if (const MessageId error = CurrencyDeleteAll(); error != MessageId::None) return error;
+            if (const Outcome error = CurrencyDeleteAll(); error != MessageId::None) return error;
 
         DimensionSetName(dimension, settings.name);
         if (settings.time != was) {
@@ -267,13 +264,13 @@ MessageId DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& set
     });
 }
 
-MessageId DimensionOk(Ref<Dimension> dimension, DimensionSettings settings) {
+Outcome DimensionOk(Ref<Dimension> dimension, DimensionSettings settings) {
     if (!dimension) return MessageId::None;
-    const MessageId error = DimensionVerify(dimension, settings);
+    const Outcome error = DimensionVerify(dimension, settings);
     return error == MessageId::None ? DimensionUpdate(dimension, settings) : error;
 }
 
-MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period) {
+Outcome DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> period) {
     if (!dimension || dimension->currentPeriod == period) return MessageId::None;
     if (period && !CategoryPrimary(period)) return fail(MessageId::CurrentPeriodIsSpecial);
     if (period && period->dimension != dimension) return fail(MessageId::OnlyWithinDimension);
@@ -287,8 +284,8 @@ MessageId DimensionSetCurrentPeriod(Ref<Dimension> dimension, Ref<Category> peri
     });
 }
 
-MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column) {
-    return allOrNothing([&] {
+Outcome DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column) {
+    return allOrNothing([&]() -> Outcome {
         const Ref<Category> path = RootFirstDrill(DimensionRoot(dimension));
         const Ref<Level> last = DrillLastLevel(path);
         if (!last) return MessageId::None;
@@ -301,12 +298,11 @@ MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column
         for (const Ref<Category> leaf : leaves) {
             keys.takeParents(leaf);
             leaveLevel(leaf);
-            if (const MessageId error = enterLevel(leaf, last); error != MessageId::None) return error;
+            if (const Outcome error = enterLevel(leaf, last); error != MessageId::None) return error;
             if (leaf->kind == CategoryKind::Parent)
-                if (const MessageId error = changeKind(leaf, CategoryKind::Leaf); error != MessageId::None)
-                    return error;
+                if (const Outcome error = changeKind(leaf, CategoryKind::Leaf); error != MessageId::None) return error;
         }
-        if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+        if (const Outcome error = keys.restore(); error != MessageId::None) return error;
         const Ref<Association> source = AssociationCreate(0, last, AssociationType::Column, AssociationRole::Source);
         if (!source) return session().error;
         AssociationSetObjectReferenceName(source, column);
@@ -316,13 +312,12 @@ MessageId DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column
 
 // ---- Deleting
 
-MessageId DimensionDelete(Ref<Dimension> dimension) {
+Outcome DimensionDelete(Ref<Dimension> dimension) {
     if (!dimension) return MessageId::None;
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application)) {
         const Ref<CubeGroup> group = as<CubeGroup>(cube);
         if (!group || group->mainDimension != dimension) continue;
-        language::Message_SetSubstitutionParameters(DimensionGetName(dimension), group->name.str());
-        return fail(MessageId::DimensionUsedByCube);
+        return fail(MessageId::DimensionUsedByCube, DimensionGetName(dimension), group->name.str());
     }
     const bool endsCurrency = dimension->time && hasCurrencyTable();
     if (endsCurrency && !answersYes(MessageId::DeleteCurrencyWithTimeDimension, dimension))
@@ -332,16 +327,16 @@ MessageId DimensionDelete(Ref<Dimension> dimension) {
     return allOrNothing([=] {
         // For a time dimension the user is asked once more, also after an earlier warning.
         if (dimension->time) session().incrementalWarning = IncrementalWarning::None;
-        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension);
+        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteDimension);
             error != MessageId::None)
             return error;
         tellLeaves(dimension);
-        if (const MessageId error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+        if (const Outcome error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
         while (const Ref<View> view = viewsOf.last(dimension)) dropView(view);
         while (const Ref<RootPart> root = rootsOf.last(dimension))
-            if (const MessageId error = RootDelete(root->category); error != MessageId::None) return error;
+            if (const Outcome error = RootDelete(root->category); error != MessageId::None) return error;
         while (const Ref<Level> level = DimensionNextLevel(dimension, {}))
-            if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+            if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
         while (const Ref<Association> column = DimensionNextAssociation(dimension, {})) {
             UniqueRemoveAssociation(dimension->id, column);
             deleteObject(column);

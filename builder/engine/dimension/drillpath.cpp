@@ -15,9 +15,7 @@ bool isTrueRoot(Ref<Category> root) {
 
 // "By Region"
 std::string nameBy(std::string_view what) {
-    language::MessageParameterSet set;
-    set[0] = what;
-    return language::Message_DoSubParms(MessageId::ByName, set).text;
+    return Message(MessageId::ByName, what).text;
 }
 
 bool hasPartitionOrAllocations(Ref<Object> object) {
@@ -96,7 +94,7 @@ void DrillLabels::follow() {
 
 // ---- Making and deleting
 
-MessageId DrillCanCreate(Ref<Category> parent, Ref<Level> level) {
+Outcome DrillCanCreate(Ref<Category> parent, Ref<Level> level) {
     if (level)
         for (Ref<DrillMembership> place : membershipsOf.of(level))
             for (Ref<Level> other; (other = DrillNextLevel(place->drillPath, other));)
@@ -109,26 +107,26 @@ MessageId DrillCanCreate(Ref<Category> parent, Ref<Level> level) {
 
 namespace {
 
-MessageId checkConvergence(Ref<Level> level) {
+Outcome checkConvergence(Ref<Level> level) {
     if (!level->fromSource) return MessageId::ConvergenceNeedsSourceLevel;
     if (level->unique) return MessageId::None;
-    language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
     // "Can there be two categories with the same source value?"
-    if (Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No)
+    if (Message_PutMessage({MessageId::SourceValuesMayRepeat, LevelGetEffectiveName(level)}, level, Answer::No) !=
+        Answer::No)
         return MessageId::SilentCancel;
     return LevelSetUnique(level, true);
 }
 
-MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> before, bool keepNames,
-                      Ref<Category>& made) {
+Outcome createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> before, bool keepNames,
+                    Ref<Category>& made) {
     if (!parent || parent->kind != CategoryKind::Root) return MessageId::DimensionExpected;
     const Ref<Dimension> dimension = parent->dimension;
     if (level && CategoryParent(LevelDrill(level)) != parent) return MessageId::OnlyWithinDimension;
     // A model that is read may have got its other paths later.
     if (!session().batchSpecifications)
-        if (const MessageId error = DrillCanCreate(parent, level); error != MessageId::None) return error;
+        if (const Outcome error = DrillCanCreate(parent, level); error != MessageId::None) return error;
     if (level)
-        if (const MessageId error = checkConvergence(level); error != MessageId::None) return error;
+        if (const Outcome error = checkConvergence(level); error != MessageId::None) return error;
 
     DrillLabels labels(dimension);
     const bool first = !level && !RootPrimaryDrill(parent);
@@ -140,7 +138,7 @@ MessageId createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<C
     DrillPart& part = edit(drillPart(made));
     part.primary = first;
     part.yearStart = thisYearsFirstDay();
-    if (const MessageId error = RootLinkDrill(parent, made, before, level); error != MessageId::None) return error;
+    if (const Outcome error = RootLinkDrill(parent, made, before, level); error != MessageId::None) return error;
     DrillSetJoiningLevel(made, level);
     DrillUpdateDateRange(made);
     if (!keepNames) labels.follow();
@@ -185,23 +183,23 @@ void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level) {
     ChangeScope::repaint(VisualKind::DimensionMap, Paint::StructureChanged);
 }
 
-MessageId DrillSetPrimary(Ref<Category> drillPath) {
-    return allOrNothing([drillPath] {
+Outcome DrillSetPrimary(Ref<Category> drillPath) {
+    return allOrNothing([drillPath]() -> Outcome {
         const Ref<Category> root = CategoryParent(drillPath);
         if (!isTrueRoot(root) || drillPart(drillPath)->primary) return MessageId::None;
         for (Ref<DrillPart> other : drillPathsOf.of(rootPart(root))) {
             if (!other->primary) continue;
             const Ref<Category> old = other->category;
-            if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
+            if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
                 error != MessageId::None)
                 return error;
             bool asked = false, refused = false;
             const auto release = [&](Ref<Object> object) {
                 if (refused || !hasPartitionOrAllocations(object)) return;
                 if (!std::exchange(asked, true)) {
-                    language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(old));
-                    refused = Message_PutMessage(MessageId::PrimaryPathChangeRemovesPartitions, old, Answer::Yes) !=
-                              Answer::Yes;
+                    refused =
+                        Message_PutMessage({MessageId::PrimaryPathChangeRemovesPartitions, CategoryGetLabelOrCode(old)},
+                                           old, Answer::Yes) != Answer::Yes;
                     if (refused) return;
                 }
                 removeAllocations(object->id);
@@ -224,9 +222,9 @@ MessageId DrillSetPrimary(Ref<Category> drillPath) {
     });
 }
 
-MessageId DrillDelete(Ref<Category> drillPath) {
+Outcome DrillDelete(Ref<Category> drillPath) {
     if (!drillPath) return MessageId::None;
-    return allOrNothing([drillPath] {
+    return allOrNothing([drillPath]() -> Outcome {
         const Ref<Category> root = CategoryParent(drillPath);
         const Ref<Dimension> dimension = drillPath->dimension;
         if (RootDrillCount(root) < 2) return MessageId::CannotDeleteOnlyDrillPath;
@@ -244,9 +242,9 @@ MessageId DrillDelete(Ref<Category> drillPath) {
             if (time->drillPath == drillPath) specials.push_back(TimeCategory(time));
         for (Ref<Category> special : specials)
             if (special && isA<Category>(special.number))
-                if (const MessageId error = erase(special); error != MessageId::None) return error;
+                if (const Outcome error = erase(special); error != MessageId::None) return error;
         packageQueriesChanged(dimension);
-        if (const MessageId error = erase(drillPath); error != MessageId::None) return error;
+        if (const Outcome error = erase(drillPath); error != MessageId::None) return error;
         labels.follow();
         levelsChanged(dimension);
         repaintCategories();

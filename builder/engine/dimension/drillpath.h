@@ -46,15 +46,15 @@ Ref<Level> DrillFirstDateLevel(Ref<Category> drillPath);
 Ref<Level> DrillJoiningLevel(Ref<Category> drillPath);  // the first that lies on other paths too
 bool DrillPrimary(Ref<Category> drillPath);
 
-MessageId DrillCanCreate(Ref<Category> parent, Ref<Level> level);
+Outcome DrillCanCreate(Ref<Category> parent, Ref<Level> level);
 // `level` is where the new path meets the others, `position` the drill path that it is placed before. Null with the
 // session's error.
 Ref<Category> DrillCreate(ObjectId id, Ref<Category> parent, Ref<Level> level = {}, Ref<Category> position = {},
                           bool keepNames = false);
 Ref<Category> DrillMapCreate(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Category> other);
 void DrillSetJoiningLevel(Ref<Category> drillPath, Ref<Level> level);
-MessageId DrillSetPrimary(Ref<Category> drillPath);
-MessageId DrillDelete(Ref<Category> drillPath);
+Outcome DrillSetPrimary(Ref<Category> drillPath);
+Outcome DrillDelete(Ref<Category> drillPath);
 // How package sources know it: the dimension's name, with its own when there are others beside it.
 std::string drillLabel(Ref<Category> drillPath);
 
@@ -84,9 +84,9 @@ struct DrillDateSettings {
     bool lunar = false;
 };
 DrillDateSettings drillDateSettings(Ref<Category> drillPath);
-MessageId DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings);
-MessageId DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& settings);
-MessageId DrillDateOk(Ref<Category> drillPath, const DrillDateSettings& settings);
+Outcome DrillDateVerify(Ref<Category> drillPath, const DrillDateSettings& settings);
+Outcome DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& settings);
+Outcome DrillDateOk(Ref<Category> drillPath, const DrillDateSettings& settings);
 
 // ---- Roots
 
@@ -100,13 +100,13 @@ std::uint32_t RootDepth(Ref<Category> root);
 Ref<Level> RootCommonLevel(Ref<Category> root);  // the first that all of its paths share
 // Adds a lowest level, made new when none is given.
 Ref<Level> RootCreateLeafLevel(Ref<Category> root, Ref<Level> level = {});
-MessageId RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level);
+Outcome RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level);
 void RootLinkMapDrill(Ref<Category> root, Ref<Category> drillPath);
 void RootUnlinkMapDrill(Ref<Category> root, Ref<Category> drillPath);
 void RootClearMapDrills(Ref<Category> root);
-CategoryKind RootLinkSpecial(Ref<Category> root, Ref<Category> special, Ref<Category> before, MessageId& error);
+CategoryKind RootLinkSpecial(Ref<Category> root, Ref<Category> special, Ref<Category> before, Outcome& error);
 Ref<Category> RootCreate(Ref<Category> parent, Ref<Dimension> dimension, std::string_view name);
-MessageId RootDelete(Ref<Category> root);
+Outcome RootDelete(Ref<Category> root);
 void RootNameMapDrills(Ref<Category> root);
 // Ends a sub-dimension. Null with the session's error.
 Ref<Category> RootChangeToCategory(Ref<Category> root);

@@ -133,10 +133,7 @@ std::string LevelGetQualifiedName(Ref<Level> level) {
     if (LevelOnDrill(level, RootNextMapDrill(level->dimension->root, {}))) return name;
     for (Ref<Level> other; (other = DimensionNextLevel(level->dimension, other));) {
         if (other == level || LevelGetNonBlankName(other) != name) continue;
-        language::MessageParameterSet set;
-        set[0] = name;
-        set[1] = CategoryGetLabelOrCode(own);
-        return language::Message_DoSubParms(MessageId::LevelOfDrillPath, set).text;
+        return Message(MessageId::LevelOfDrillPath, name, CategoryGetLabelOrCode(own)).text;
     }
     return name;
 }
@@ -279,8 +276,8 @@ Ref<Association> LevelNextAssociation(Ref<Level> level, Ref<Association> previou
     return level ? UniqueNextAssociationFiltered(level->id, previous, role, type) : Ref<Association>();
 }
 
-MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, AssociationType type,
-                              AssociationRole role) {
+Outcome LevelAddAssociation(Ref<Level> level, Ref<Association> association, AssociationType type,
+                            AssociationRole role) {
     if (!level || !association) return MessageId::None;
     if (association->owner != level->id || !associationsOf.contains(association)) {
         if (associationsOf.contains(association)) UniqueRemoveAssociation(association->owner, association);
@@ -292,7 +289,7 @@ MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, As
     return MessageId::None;
 }
 
-MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check) {
+Outcome LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check) {
     if (!level || !association) return MessageId::None;
     return allOrNothing([=] {
         Ref<Association> other = LevelNextAssociation(level, {}, AssociationType::None, AssociationRole::Source);
@@ -300,23 +297,23 @@ MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> associati
             other = LevelNextAssociation(level, other, AssociationType::None, AssociationRole::Source);
         const bool first = !other;
         if (first && check && level->categories) {
-            if (const MessageId error = LevelPurge(level, false); error != MessageId::None) return error;
+            if (const Outcome error = LevelPurge(level, false); error != MessageId::None) return error;
             // What had the same source value as one of those can be found now.
             KeysAside keys;
             keys.takeLevels(level->dimension);
-            if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+            if (const Outcome error = keys.restore(); error != MessageId::None) return error;
         }
         ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
         return LevelAddAssociation(level, association, type, AssociationRole::Source);
     });
 }
-MessageId LevelAddLabelAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
+Outcome LevelAddLabelAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
     return LevelAddAssociation(level, association, type, AssociationRole::Label);
 }
-MessageId LevelAddDescriptionAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
+Outcome LevelAddDescriptionAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
     return LevelAddAssociation(level, association, type, AssociationRole::Description);
 }
-MessageId LevelAddTagAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
+Outcome LevelAddTagAssociation(Ref<Level> level, Ref<Association> association, AssociationType type) {
     return LevelAddAssociation(level, association, type, AssociationRole::Tag);
 }
 

@@ -122,13 +122,12 @@ bool LevelBelowSubDim(Ref<Level> level);
 
 Ref<Association> LevelNextAssociation(Ref<Level> level, Ref<Association> previous, AssociationType type,
                                       AssociationRole role);
-MessageId LevelAddAssociation(Ref<Level> level, Ref<Association> association, AssociationType type,
-                              AssociationRole role);
+Outcome LevelAddAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, AssociationRole role);
 // With `check`, a level's first source column replaces the categories that it had.
-MessageId LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check);
-MessageId LevelAddLabelAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
-MessageId LevelAddDescriptionAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
-MessageId LevelAddTagAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
+Outcome LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association, AssociationType type, bool check);
+Outcome LevelAddLabelAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
+Outcome LevelAddDescriptionAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
+Outcome LevelAddTagAssociation(Ref<Level> level, Ref<Association> association, AssociationType type);
 void LevelRemoveAssociation(Ref<Level> level, Ref<Association> association);
 Ref<Association> LevelGetAssociationforDataSource(Ref<Level> level, Ref<Source> source, AssociationRole role);
 // 2: the query feeds the level, 1: a unique level below it, 0: neither.
@@ -138,16 +137,16 @@ std::string LevelGetOrderByColumnName(Ref<Level> level, Ref<Category> drillPath 
 
 // ---- Rules for all of its categories
 
-MessageId LevelSetUnique(Ref<Level> level, bool unique);
+Outcome LevelSetUnique(Ref<Level> level, bool unique);
 SortDirection LevelSortFlag(Ref<Level> level, Ref<Category> drillPath);  // None without an order-by column
-MessageId LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction);
+Outcome LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction);
 std::uint8_t LevelStoreType(Ref<Level> level, Ref<Category> drillPath);  // 1 and 5 compare texts, 2 to 4 numbers
 void LevelSetStoreType(Ref<Level> level, Ref<Category> drillPath, std::uint8_t type);
 void LevelSetDefaultOrdering();  // of all levels, after the model's setting changed
-MessageId LevelSetCategoryStatus(Ref<Level> level, LevelStatus status);
+Outcome LevelSetCategoryStatus(Ref<Level> level, LevelStatus status);
 void LevelSetRetention(Ref<Level> level, Inclusion retention);
 // Whether a time rank fits between the levels around it; a rank of 0 is chosen first.
-MessageId LevelCheckTimeRank(Ref<Level> level, std::uint16_t& rank, DateFunction function, std::string_view name);
+Outcome LevelCheckTimeRank(Ref<Level> level, std::uint16_t& rank, DateFunction function, std::string_view name);
 ObjectId LevelShareUniqueId(Ref<Level> level);
 
 // ---- Life cycle. A new or moved level lies on all drill paths of its neighbour, or on the one given.
@@ -158,20 +157,20 @@ Ref<Level> LevelCreateAfter(ObjectId id, Ref<Level> target);
 // Without a neighbour it is the first or the last of the path.
 Ref<Level> LevelCreateBeforeInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
 Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Level> target = {});
-MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position = LastPosition);
-MessageId LevelMoveBefore(Ref<Level> level, Ref<Level> target);
-MessageId LevelMoveAfter(Ref<Level> level, Ref<Level> target);
-MessageId LevelMoveBeforeInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath);
-MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath);
+Outcome LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position = LastPosition);
+Outcome LevelMoveBefore(Ref<Level> level, Ref<Level> target);
+Outcome LevelMoveAfter(Ref<Level> level, Ref<Level> target);
+Outcome LevelMoveBeforeInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath);
+Outcome LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath);
 // Makes a new drill path that begins with this level and meets the others at `below`.
 Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below);
-MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath);
-MessageId LevelDelete(Ref<Level> level);
+Outcome LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath);
+Outcome LevelDelete(Ref<Level> level);
 // Deletes the categories of a level with what hangs below them. `keepKeyKids`: unless no source feeds the level, so
 // that they only group what is below; that moves up.
-MessageId LevelPurge(Ref<Level> level, bool keepKeyKids);
+Outcome LevelPurge(Ref<Level> level, bool keepKeyKids);
 // Date levels lose their categories when the calendar changes.
-MessageId LevelDeleteDates(Ref<Level> level);
+Outcome LevelDeleteDates(Ref<Level> level);
 
 struct LevelSettings {
     std::string name;
@@ -194,9 +193,9 @@ struct LevelSettings {
 };
 LevelSettings levelSettings(Ref<Level> level);
 // Without a level: whether one with these settings can be made.
-MessageId LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& settings);
-MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings);
-MessageId LevelOk(Ref<Level> level, LevelSettings settings);
+Outcome LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& settings);
+Outcome LevelUpdate(Ref<Level> level, const LevelSettings& settings);
+Outcome LevelOk(Ref<Level> level, LevelSettings settings);
 
 Ref<Visual> LevelPSCreate();
 

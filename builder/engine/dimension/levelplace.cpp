@@ -91,22 +91,21 @@ bool mayLieOn(Ref<Level> level, Ref<Category> drillPath) {
            (!level->drillPaths || CategoryParent(LevelDrill(level)) == CategoryParent(drillPath));
 }
 
-MessageId create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level> below, bool unique,
-                 Ref<Level>& made) {
-    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel); error != MessageId::None)
+Outcome create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level> below, bool unique, Ref<Level>& made) {
+    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel); error != MessageId::None)
         return error;
     if (paths.empty()) return MessageId::DimensionExpected;
     const Ref<Category> first = paths.front();
     // Without levels, what hangs below a path has none either.
     if (!DrillFirstLevel(first) && first->part->children) {
         const DeletionProgress progress(first->part->childCount);
-        if (const MessageId error = eraseChildren(first); error != MessageId::None) return error;
+        if (const Outcome error = eraseChildren(first); error != MessageId::None) return error;
     }
     made = newLevel(id, first->dimension);
     if (!made) return session().error;
     place(made, paths, below);
     if (unique)
-        if (const MessageId error = makeUnique(made, true); error != MessageId::None) return error;
+        if (const Outcome error = makeUnique(made, true); error != MessageId::None) return error;
     levelsChanged(first->dimension);
     noteChanged(made);
     for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
@@ -141,7 +140,7 @@ bool isOrdered(Ref<Category> drillPath) {
 }  // namespace
 
 void levelsChanged(Ref<Dimension> dimension) {
-    ChangeScope::later(LevelsRank, "levels changed", dimension->id, [dimension] {
+    ChangeScope::later(LevelsRank, "levels changed", dimension->id, [dimension]() -> Outcome {
         if (!isA<Dimension>(dimension.number)) return MessageId::None;
         while (updateDistances(dimension)) {
         }  // those of a sub-dimension follow from its root's level
@@ -168,7 +167,7 @@ void attachLevels(Ref<Category> drillPath, Ref<Level> level) {
 // ---- Making
 
 Ref<Level> LevelCreateBefore(ObjectId id, Ref<Level> target) {
-    return madeOrNothing<Level>([=](Ref<Level>& made) {
+    return madeOrNothing<Level>([=](Ref<Level>& made) -> Outcome {
         const bool meets = LevelJoiningLevel(target);
         if (meets && Message_PutMessage(MessageId::LevelNextToConvergence, target, Answer::Yes) != Answer::Yes)
             return MessageId::Cancelled;
@@ -189,7 +188,7 @@ Ref<Level> LevelCreateAfterInDrill(ObjectId id, Ref<Category> drillPath, Ref<Lev
         [=](Ref<Level>& made) { return create(id, {drillPath}, target ? target->next : Ref<Level>(), false, made); });
 }
 
-MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position) {
+Outcome LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned position) {
     if (!level || !drillPath) return MessageId::None;
     return allOrNothing([=] {
         if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
@@ -203,7 +202,7 @@ MessageId LevelInsert(Ref<Level> level, Ref<Category> drillPath, unsigned positi
     });
 }
 
-MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
+Outcome LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
     if (!level || !drillPath) return MessageId::None;
     return allOrNothing([=] {
         if (!mayLieOn(level, drillPath)) return MessageId::OnlyWithinDimension;
@@ -215,12 +214,12 @@ MessageId LevelAddToDrill(Ref<Level> level, Ref<Category> drillPath) {
 }
 
 Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below) {
-    return madeOrNothing<Category>([=](Ref<Category>& made) {
+    return madeOrNothing<Category>([=](Ref<Category>& made) -> Outcome {
         made = DrillCreate(0, CategoryParent(LevelDrill(level)), below);
         if (!made) return session().error;
         {
             SuppressUpdates quiet;
-            const MessageId error = below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
+            const Outcome error = below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
             if (error != MessageId::None) return error;
         }
         ObjectNoteUpdate(level, UpdateAction::LevelNewDrill);
@@ -264,19 +263,18 @@ namespace {
 
 // Whether drill paths may meet at this level from now on. Then the caller makes it unique, after the categories that go
 // are gone.
-MessageId askForUnique(Ref<Level> level) {
+Outcome askForUnique(Ref<Level> level) {
     if (!level->fromSource) return MessageId::ConvergenceNeedsSourceLevel;
-    language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
-    const bool mayRepeat = Message_PutMessage(MessageId::SourceValuesMayRepeat, level, Answer::No) != Answer::No;
+    const bool mayRepeat = Message_PutMessage({MessageId::SourceValuesMayRepeat, LevelGetEffectiveName(level)}, level,
+                                              Answer::No) != Answer::No;
     return mayRepeat ? MessageId::SilentCancel : MessageId::None;
 }
 
-MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
+Outcome move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
     if (!level || !target || level == target) return MessageId::None;
     if (!mayLieOn(level, LevelDrill(target))) return MessageId::OnlyWithinDimension;
     const Ref<Dimension> dimension = level->dimension;
-    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel);
-        error != MessageId::None)
+    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel); error != MessageId::None)
         return error;
     if (dimension->calculationDefinitions &&
         Message_PutMessage(MessageId::MoveRemovesCalculations, level, Answer::Yes) != Answer::Yes)
@@ -288,21 +286,21 @@ MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, boo
     if (meets && level->next) meeting.push_back(level->next);
     std::erase_if(meeting, LevelUnique);
     for (const Ref<Level> each : meeting)
-        if (const MessageId error = askForUnique(each); error != MessageId::None) return error;
+        if (const Outcome error = askForUnique(each); error != MessageId::None) return error;
     {
         SuppressUpdates quiet;
         // Its categories belong to the old place.
-        if (const MessageId error = LevelPurge(level, true); error != MessageId::None) return error;
+        if (const Outcome error = LevelPurge(level, true); error != MessageId::None) return error;
         const std::vector<Ref<Category>> paths = drillPath ? std::vector<Ref<Category>>{drillPath} : pathsOf(target);
         takeOut(level);
         place(level, paths, after ? target->next : target);
         if (dimension->time)
             for (const Ref<Category> path : pathsOf(level))
                 if (!isOrdered(path)) return MessageId::DateLevelsOutOfOrder;
-        if (const MessageId error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+        if (const Outcome error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
     }
     for (const Ref<Level> each : meeting)
-        if (const MessageId error = LevelSetUnique(each, true); error != MessageId::None) return error;
+        if (const Outcome error = LevelSetUnique(each, true); error != MessageId::None) return error;
     levelsChanged(dimension);
     ObjectNoteUpdate(level, after ? UpdateAction::LevelMoveAfter : UpdateAction::LevelMoveBefore);
     noteChanged(dimension);
@@ -313,48 +311,48 @@ MessageId move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, boo
 
 }  // namespace
 
-MessageId LevelMoveBefore(Ref<Level> level, Ref<Level> target) {
+Outcome LevelMoveBefore(Ref<Level> level, Ref<Level> target) {
     return allOrNothing([=] { return move(level, target, {}, false); });
 }
-MessageId LevelMoveAfter(Ref<Level> level, Ref<Level> target) {
+Outcome LevelMoveAfter(Ref<Level> level, Ref<Level> target) {
     return allOrNothing([=] { return move(level, target, {}, true); });
 }
-MessageId LevelMoveBeforeInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
+Outcome LevelMoveBeforeInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
     return allOrNothing([=] { return move(level, target, drillPath, false); });
 }
-MessageId LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
+Outcome LevelMoveAfterInDrill(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath) {
     return allOrNothing([=] { return move(level, target, drillPath, true); });
 }
 
 // ---- Deleting
 
-MessageId LevelPurge(Ref<Level> level, bool keepKeyKids) {
+Outcome LevelPurge(Ref<Level> level, bool keepKeyKids) {
     if (!level) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         const DeletionProgress progress(level->categoryCount);
         while (const Ref<Category> category = categoriesOf.last(level)) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
             // A sub-dimension goes with its root: its drill paths can't lie anywhere else.
             const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent && category->kind != CategoryKind::Root;
             if (keep && category->part && category->part->children)
-                if (const MessageId error = ungroup(category); error != MessageId::None) return error;
-            if (const MessageId error = erase(category); error != MessageId::None) return error;
+                if (const Outcome error = ungroup(category); error != MessageId::None) return error;
+            if (const Outcome error = erase(category); error != MessageId::None) return error;
         }
         repaintCategories();
         return MessageId::None;
     });
 }
 
-MessageId LevelDeleteDates(Ref<Level> level) {
+Outcome LevelDeleteDates(Ref<Level> level) {
     if (!level) return MessageId::None;
     return level->dateFunction == DateFunction::None ? MessageId::None : LevelPurge(level, false);
 }
 
-MessageId eraseLevel(Ref<Level> level) {
-    if (const MessageId error = LevelPurge(level, true); error != MessageId::None) return error;
+Outcome eraseLevel(Ref<Level> level) {
+    if (const Outcome error = LevelPurge(level, true); error != MessageId::None) return error;
     tellLeaves(level);
     DiagramObserver::levelDeleted(level);
-    if (const MessageId error = endRelativeTimes(level); error != MessageId::None) return error;
+    if (const Outcome error = endRelativeTimes(level); error != MessageId::None) return error;
     takeOut(level);
     removeAllocations(level->id);
     while (const Ref<Association> column =
@@ -368,12 +366,12 @@ MessageId eraseLevel(Ref<Level> level) {
     return MessageId::None;
 }
 
-MessageId releaseDrillPath(Ref<Category> drillPath) {
+Outcome releaseDrillPath(Ref<Category> drillPath) {
     const Ref<Category> root = CategoryParent(drillPath);
     for (Ref<Level> level = DrillFirstLevel(drillPath); level;) {
         const Ref<Level> next = level->next;
         if (LevelDrillCount(level) < 2) {
-            if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+            if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
         } else {
             removeMembership(level, drillPath);
         }
@@ -384,11 +382,11 @@ MessageId releaseDrillPath(Ref<Category> drillPath) {
     return MessageId::None;
 }
 
-MessageId LevelDelete(Ref<Level> level) {
+Outcome LevelDelete(Ref<Level> level) {
     if (!level) return MessageId::None;
-    return allOrNothing([level] {
-        if (const MessageId error = checkLevelOfGroups(level); error != MessageId::None) return error;
-        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
+    return allOrNothing([level]() -> Outcome {
+        if (const Outcome error = checkLevelOfGroups(level); error != MessageId::None) return error;
+        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
             error != MessageId::None)
             return error;
         const Ref<Dimension> dimension = level->dimension;
@@ -403,10 +401,10 @@ MessageId LevelDelete(Ref<Level> level) {
         }
         if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
         if (meeting && !meeting->unique)
-            if (const MessageId error = askForUnique(meeting); error != MessageId::None) return error;
-        if (const MessageId error = eraseLevel(level); error != MessageId::None) return error;
+            if (const Outcome error = askForUnique(meeting); error != MessageId::None) return error;
+        if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
         if (meeting)
-            if (const MessageId error = LevelSetUnique(meeting, true); error != MessageId::None) return error;
+            if (const Outcome error = LevelSetUnique(meeting, true); error != MessageId::None) return error;
         levelsChanged(dimension);
         for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
             ChangeScope::repaint(kind, Paint::StructureChanged);

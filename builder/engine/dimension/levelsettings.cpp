@@ -19,7 +19,7 @@ std::uint16_t standardRank(DateFunction function) {
     return any ? std::uint16_t{0} : static_cast<std::uint16_t>(10 * (slotOf(function) + 1));
 }
 
-MessageId checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share) {
+Outcome checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share) {
     if (share == 0 || share == LevelShareUniqueId(level)) return MessageId::None;
     const Ref<Object> object = UniqueObject(share);
     if (const Ref<Category> category = as<Category>(object))
@@ -29,9 +29,9 @@ MessageId checkShare(Ref<Level> level, Ref<Dimension> dimension, ObjectId share)
     return level && !isFrom(other->next, level) ? MessageId::ShareLevelNotAncestor : MessageId::None;
 }
 
-MessageId checkPartition(Ref<Level> level, std::uint16_t partition) {
+Outcome checkPartition(Ref<Level> level, std::uint16_t partition) {
     if (partition == LevelPartition(level)) return MessageId::None;
-    if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionLevel);
+    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidatePartitionLevel);
         error != MessageId::None)
         return error;
     if (partition != 0 && level && !LevelInPrimaryDrill(level)) return MessageId::PartitionLevelNotInPrimaryPath;
@@ -39,7 +39,7 @@ MessageId checkPartition(Ref<Level> level, std::uint16_t partition) {
 }
 
 // Years above quarters, quarters above months and so on, also past levels without dates.
-MessageId checkOrder(Ref<Level> level, DateFunction function) {
+Outcome checkOrder(Ref<Level> level, DateFunction function) {
     if (function == DateFunction::None || function == level->dateFunction) return MessageId::None;
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
         bool passed = false;
@@ -56,7 +56,7 @@ MessageId checkOrder(Ref<Level> level, DateFunction function) {
 
 }  // namespace
 
-MessageId LevelCheckTimeRank(Ref<Level> level, std::uint16_t& rank, DateFunction function, std::string_view name) {
+Outcome LevelCheckTimeRank(Ref<Level> level, std::uint16_t& rank, DateFunction function, std::string_view name) {
     if (!level || session().batchSpecifications) return MessageId::None;
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
         const Ref<Level> below = level->next;
@@ -69,9 +69,8 @@ MessageId LevelCheckTimeRank(Ref<Level> level, std::uint16_t& rank, DateFunction
             rank = static_cast<std::uint16_t>(standard != 0 && fits(standard) ? standard : free);
         }
         if (fits(rank)) continue;
-        language::Message_SetSubstitutionParameters(name.empty() ? LevelGetQualifiedName(level) : std::string(name),
-                                                    rank, lower, upper);
-        return fail(upper == HighestRank ? MessageId::TimeRankWrong : MessageId::TimeRankOutOfRange);
+        return fail(upper == HighestRank ? MessageId::TimeRankWrong : MessageId::TimeRankOutOfRange,
+                    name.empty() ? LevelGetQualifiedName(level) : std::string(name), rank, lower, upper);
     }
     return MessageId::None;
 }
@@ -95,14 +94,13 @@ LevelSettings levelSettings(Ref<Level> level) {
             .refreshDescriptions = LevelRefreshDescriptions(level)};
 }
 
-MessageId LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& settings) {
-    return guarded([&] {
+Outcome LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& settings) {
+    return guarded([&]() -> Outcome {
         if (!dimension) dimension = LevelDimension(level);
-        if (const MessageId error = checkPartition(level, settings.partition); error != MessageId::None) return error;
-        if (const MessageId error = checkShare(level, dimension, settings.share); error != MessageId::None)
-            return error;
+        if (const Outcome error = checkPartition(level, settings.partition); error != MessageId::None) return error;
+        if (const Outcome error = checkShare(level, dimension, settings.share); error != MessageId::None) return error;
         if (dimension->time) {
-            if (const MessageId error =
+            if (const Outcome error =
                     LevelCheckTimeRank(level, settings.timeRank, settings.dateFunction, settings.name);
                 error != MessageId::None)
                 return error;
@@ -111,7 +109,7 @@ MessageId LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings&
         }
         if (!level) return ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
         if (NormalizeName(settings.name) != level->name.view())
-            if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateRenameLevel);
+            if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateRenameLevel);
                 error != MessageId::None)
                 return error;
         return checkOrder(level, settings.dateFunction);
@@ -182,13 +180,12 @@ void reportMissingColumns(Ref<Level> level) {
             default:
                 break;
         }
-        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
-        Message_PutMessage(message, level);
+        Message_PutMessage({message, LevelGetEffectiveName(level)}, level);
     }
 }
 
 // A saved model may have lost the column since, and must open all the same.
-MessageId checkWithoutSource(Ref<Level> level, const LevelSettings& settings) {
+Outcome checkWithoutSource(Ref<Level> level, const LevelSettings& settings) {
     if (level->fromSource || session().batchSpecifications) return MessageId::None;
     if (settings.dateFunction != DateFunction::None) return MessageId::DateLevelNeedsDateColumn;
     if (LevelHasSubdimension(level)) return MessageId::LevelColumnHasSubdimensions;
@@ -198,10 +195,9 @@ MessageId checkWithoutSource(Ref<Level> level, const LevelSettings& settings) {
                : MessageId::None;
 }
 
-MessageId checkNotUnique(Ref<Level> level) {
+Outcome checkNotUnique(Ref<Level> level) {
     if (const Ref<Measure> measure = countingMeasure(level)) {
-        language::Message_SetSubstitutionParameters(measure->name.str());
-        return MessageId::LevelMustStayUnique;
+        return Outcome(MessageId::LevelMustStayUnique, measure->name.str());
     }
     for (Ref<Currency> currency : modelCurrencies.of(session().application))
         if (currency->dateLevel == level) return MessageId::CurrencyLevelNotUnique;
@@ -241,14 +237,14 @@ void refreshTexts(Ref<Level> level) {
 
 // Categories without a parent on a drill path hang on the path itself. They move to its orphanage, if it has one by
 // now.
-MessageId reattachBelowPaths(Ref<Level> level) {
+Outcome reattachBelowPaths(Ref<Level> level) {
     const DateCounting progress(level->categoryCount);
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
         const Ref<Category> orphanage = ParentOrphanage(place->drillPath);
         if (!orphanage || !orphanage->level || orphanage->level->distance >= level->distance) continue;
         for (Ref<Category> category : categoriesOf.of(level))
             if (findLink(place->drillPath, category))
-                if (const MessageId error = CategoryMoveWithinLevel(category, orphanage); error != MessageId::None)
+                if (const Outcome error = CategoryMoveWithinLevel(category, orphanage); error != MessageId::None)
                     return error;
     }
     return MessageId::None;
@@ -273,25 +269,25 @@ void store(Ref<Level> level, const LevelSettings& settings) {
 
 }  // namespace
 
-MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
+Outcome LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
     if (!level) return MessageId::None;
     return allOrNothing([&] {
         const Ref<Dimension> dimension = level->dimension;
         reportMissingColumns(level);
-        if (const MessageId error = checkWithoutSource(level, settings); error != MessageId::None) return error;
+        if (const Outcome error = checkWithoutSource(level, settings); error != MessageId::None) return error;
         if (dimension->time) LevelSetTimeRank(level, settings.timeRank);
         const bool newDates =
             settings.dateFunction != DateFunction::None && settings.dateFunction != level->dateFunction;
         if (newDates && level->categories)
-            if (const MessageId error = LevelPurge(level, false); error != MessageId::None) return error;
+            if (const Outcome error = LevelPurge(level, false); error != MessageId::None) return error;
         if (level->unique && !settings.unique)
-            if (const MessageId error = checkNotUnique(level); error != MessageId::None) return error;
+            if (const Outcome error = checkNotUnique(level); error != MessageId::None) return error;
         if (level->unique != settings.unique)
-            if (const MessageId error = LevelSetUnique(level, settings.unique); error != MessageId::None) return error;
+            if (const Outcome error = LevelSetUnique(level, settings.unique); error != MessageId::None) return error;
 
         LevelSetRetention(level, settings.retention);
         if (settings.share != LevelShareUniqueId(level))
-            if (const MessageId error = setShare(level, settings.share); error != MessageId::None) return error;
+            if (const Outcome error = setShare(level, settings.share); error != MessageId::None) return error;
         if (NormalizeName(settings.name) != level->name.view()) LevelSetName(level, settings.name);
         const bool generatesAll =
             settings.dateGeneration == DateGeneration::All && level->dateGeneration != DateGeneration::All;
@@ -303,7 +299,7 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
                                            : settings.dateFormat;
             if (TagUpdate(edit(level).dateFormat, format)) relabelDates(level);
         } else if (generatesAll) {
-            if (const MessageId error = reattachBelowPaths(level); error != MessageId::None) return error;
+            if (const Outcome error = reattachBelowPaths(level); error != MessageId::None) return error;
         }
         levelsChanged(dimension);
         if (!settings.keepPackageQueries) packageQueriesChanged(dimension);
@@ -314,17 +310,17 @@ MessageId LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
     });
 }
 
-MessageId LevelOk(Ref<Level> level, LevelSettings settings) {
+Outcome LevelOk(Ref<Level> level, LevelSettings settings) {
     if (!level) return MessageId::None;
-    const MessageId error = LevelVerify(level, LevelDimension(level), settings);
+    const Outcome error = LevelVerify(level, LevelDimension(level), settings);
     return error == MessageId::None ? LevelUpdate(level, settings) : error;
 }
 
-MessageId LevelSetUnique(Ref<Level> level, bool unique) {
+Outcome LevelSetUnique(Ref<Level> level, bool unique) {
     if (!level) return MessageId::None;
     if (level->unique == unique) return MessageId::None;
     if (!unique && LevelJoiningLevel(level)) return fail(MessageId::ConvergenceLevelNotUnique);
-    if (const MessageId error = makeUnique(level, unique); error != MessageId::None) return error;
+    if (const Outcome error = makeUnique(level, unique); error != MessageId::None) return error;
     packageQueriesChanged(level->dimension);
     noteChanged(level);
     ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);
@@ -346,15 +342,15 @@ void LevelSetRetention(Ref<Level> level, Inclusion retention) {
                 suppressCategory(category);
 }
 
-MessageId LevelSetCategoryStatus(Ref<Level> level, LevelStatus status) {
+Outcome LevelSetCategoryStatus(Ref<Level> level, LevelStatus status) {
     if (!level) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         bool asked = false;
         const auto ask = [&asked](MessageId message) {
             return std::exchange(asked, true) ? MessageId::None : ApplicationCheckIncremental(message);
         };
         for (Ref<Category> category : categoriesOf.of(level)) {
-            MessageId error = MessageId::None;
+            Outcome error = MessageId::None;
             if (status != LevelStatus::Clipped && !CategoryClipped(category) && status == LevelStatus::Suppressed)
                 error = ask(MessageId::MayInvalidateSuppressLevel);
             else if (status == LevelStatus::Clipped || CategorySuppressed(category))

@@ -50,8 +50,8 @@ bool countsTwice(Ref<Category> category) {
     return false;
 }
 
-MessageId takePlace(const std::vector<Ref<CategoryLink>>& places, Ref<Category> parent, Ref<Category> before) {
-    const MessageId error = moveLink(places.front(), parent, before);
+Outcome takePlace(const std::vector<Ref<CategoryLink>>& places, Ref<Category> parent, Ref<Category> before) {
+    const Outcome error = moveLink(places.front(), parent, before);
     for (std::size_t i = 1; i < places.size() && error == MessageId::None; ++i) unlinkNoted(places[i]);
     return error;
 }
@@ -63,14 +63,14 @@ void inheritViews(Ref<Category> category) {
         if (view->kind == ViewKind::Custom) ViewInheritCategoryStatus(view, category);
 }
 
-MessageId changeKind(Ref<Category> category, CategoryKind kind) {
+Outcome changeKind(Ref<Category> category, CategoryKind kind) {
     if (category->kind == kind) return MessageId::None;
     KeysAside keys;
     keys.takeParents(category);
     keys.takeChildren(category);
     setPart(category, kind);
     edit(category).kind = kind;
-    if (const MessageId error = keys.restore(); error != MessageId::None) return fail(error);
+    if (const Outcome error = keys.restore(); error != MessageId::None) return fail(error);
     DiagramObserver::categoryChanged(category);
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::StructureChanged);
     ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
@@ -78,7 +78,7 @@ MessageId changeKind(Ref<Category> category, CategoryKind kind) {
     return MessageId::None;
 }
 
-MessageId CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath) {
+Outcome CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Category> drillPath) {
     if (!CategoryPrimary(category) || !CategoryPrimary(target)) return MessageId::None;
     Ref<Category> upper = category, lower = target;
     if (CategoryDepth(lower, drillPath) < CategoryDepth(upper, drillPath)) std::swap(upper, lower);
@@ -87,8 +87,8 @@ MessageId CategoryCanMove(Ref<Category> category, Ref<Category> target, Ref<Cate
     return sameDepth && placedByOrder(upper, path) ? fail(MessageId::PositionSetByOrderValue) : MessageId::None;
 }
 
-MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
-    return allOrNothing([=] {
+Outcome CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
+    return allOrNothing([=]() -> Outcome {
         if (!category || !parent || category->dimension != parent->dimension) return MessageId::OnlyWithinDimension;
         if (const Ref<CategoryLink> own = findLink(parent, category)) {
             if (sibling == category) return MessageId::None;
@@ -110,19 +110,19 @@ MessageId CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, 
         {
             SuppressUpdates quiet;
             if (parent->kind == CategoryKind::Leaf)
-                if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
+                if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
                     return error;
-            if (const MessageId error = takePlace(places, parent, sibling); error != MessageId::None) return error;
+            if (const Outcome error = takePlace(places, parent, sibling); error != MessageId::None) return error;
             if (countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
             if (CategoryClipped(parent))
-                if (const MessageId error = CategorySetClipped(category, true); error != MessageId::None) return error;
+                if (const Outcome error = CategorySetClipped(category, true); error != MessageId::None) return error;
         }
         noteMove(category, UpdateAction::CategoryMoveVertical);
         return periodsChanged(category->dimension);
     });
 }
 
-MessageId CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath) {
+Outcome CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category> drillPath) {
     if (!a || !b) return MessageId::None;
     if (a->dimension != b->dimension) return fail(MessageId::OnlyWithinDimension);
     const Ref<Category> special = !CategoryPrimary(a) ? a : !CategoryPrimary(b) ? b : Ref<Category>();
@@ -136,7 +136,7 @@ MessageId CategoryConnectCategory(Ref<Category> a, Ref<Category> b, Ref<Category
 
 namespace {
 
-MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
+Outcome changeLevel(Ref<Category> category, Ref<Level> level) {
     const Ref<Level> old = category->level;
     if (old == level) return MessageId::None;
     if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
@@ -155,7 +155,7 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
             if (link->child->level && link->child->level->distance <= level->distance)
                 return MessageId::DestinationOccupied;
     if (level->fromSource)
-        if (const MessageId error = ParentCheckKeyValue(keyMomOf(parent), category, {}); error != MessageId::None)
+        if (const Outcome error = ParentCheckKeyValue(keyMomOf(parent), category, {}); error != MessageId::None)
             return error;
     if (const Ref<Category> holder = findInUniqueLevel(level, category->sourceValue.view()))
         return sourceValueTaken(holder);
@@ -164,13 +164,13 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
     keys.takeParents(category);
     keys.takeChildren(category);
     leaveLevel(category);
-    if (const MessageId error = enterLevel(category, level); error != MessageId::None) return error;
+    if (const Outcome error = enterLevel(category, level); error != MessageId::None) return error;
     const bool lowest = !level->next && !(category->part && category->part->children);
     if (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent)
-        if (const MessageId error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
+        if (const Outcome error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
             error != MessageId::None)
             return error;
-    if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
     parentsChanged(category);
     for (Ref<CategoryLink> link : parentsOf.of(category)) {
         refreshOrder(link);
@@ -183,7 +183,7 @@ MessageId changeLevel(Ref<Category> category, Ref<Level> level) {
 
 }  // namespace
 
-Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, MessageId& error) {
+Ref<Category> CategoryChangeLevel(Ref<Category> category, Ref<Level> level, Outcome& error) {
     error = allOrNothing([=] { return changeLevel(category, level); });
     return error == MessageId::None ? category : Ref<Category>();
 }
@@ -194,19 +194,19 @@ namespace {
 
 // Moves a category to the level that `find` gives for its own, and all below it.
 template <class Find>
-MessageId moveLevels(Ref<Category> category, const Find& find) {
+Outcome moveLevels(Ref<Category> category, const Find& find) {
     if (!category->level) return MessageId::None;
     const Ref<Level> level = find(category->level);
     if (!level) return MessageId::SubdimensionLevelsDiffer;
     if (level != category->level) {
         leaveLevel(category);
-        if (const MessageId error = enterLevel(category, level); error != MessageId::None) return error;
+        if (const Outcome error = enterLevel(category, level); error != MessageId::None) return error;
         noteChanged(category);
     }
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
             if (CategoryPrimary(link->child) && link->child->kind != CategoryKind::Drill)
-                if (const MessageId error = moveLevels(link->child, find); error != MessageId::None) return error;
+                if (const Outcome error = moveLevels(link->child, find); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -225,7 +225,7 @@ Ref<Level> counterpart(Ref<Level> level, Ref<Category> path, Ref<Category> other
 }
 
 // Takes a category to the level beside its own on another drill path, with all below it.
-MessageId moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath) {
+Outcome moveToLevelsOf(Ref<Category> category, Ref<Category> drillPath) {
     const Ref<Category> path = LevelDrill(category->level);
     return moveLevels(category, [=](Ref<Level> level) { return counterpart(level, path, drillPath); });
 }
@@ -239,24 +239,24 @@ bool meetsOtherPaths(Ref<Category> category) {
     return false;
 }
 
-MessageId moveToPath(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+Outcome moveToPath(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
     if (category->flags.keyOrphanage) return MessageId::CannotMoveKeyOrphanage;
     if (meetsOtherPaths(category)) return MessageId::CannotMoveAcrossConvergence;
     KeysAside keys;
     keys.takeParents(category);
     TreeWalk walk(category);
     while (const Ref<Category> below = walk.next()) keys.takeParents(below);
-    if (const MessageId error = moveToLevelsOf(category, drillPathBelow(parent)); error != MessageId::None) {
+    if (const Outcome error = moveToLevelsOf(category, drillPathBelow(parent)); error != MessageId::None) {
         session().backOut = true;
         return error == MessageId::SubdimensionLevelsDiffer ? ProgramError(306) : error;
     }
     if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
-    if (const MessageId error = moveLink(parentsOf.first(category), parent, before); error != MessageId::None)
+    if (const Outcome error = moveLink(parentsOf.first(category), parent, before); error != MessageId::None)
         return error;
     return keys.restore();
 }
 
-MessageId moveSpecial(Ref<Category> parent, Ref<Category> special, Ref<Category> before) {
+Outcome moveSpecial(Ref<Category> parent, Ref<Category> special, Ref<Category> before) {
     if (parent->kind != CategoryKind::Special && parent->kind != CategoryKind::Root)
         return MessageId::RegularParentOfSpecial;
     if (CategoryIsDescendentOf(parent, special)) return MessageId::ConnectOnlyToAncestor;
@@ -266,8 +266,8 @@ MessageId moveSpecial(Ref<Category> parent, Ref<Category> special, Ref<Category>
 
 }  // namespace
 
-MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced) {
-    return allOrNothing([=] {
+Outcome ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced) {
+    return allOrNothing([=]() -> Outcome {
         if (parent->dimension != category->dimension) return MessageId::OnlyWithinDimension;
         if (!CategoryPrimary(category)) return moveSpecial(parent, category, before);
         // A regular category stays in its hierarchy.
@@ -276,7 +276,7 @@ MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Catego
         if (!category->level || !drillPath) return CategoryMoveWithinLevel(category, parent, before);
         if (!forced && placedByOrder(category, drillPath)) return MessageId::PositionSetByOrderValue;
         const bool comesFromOther = !LevelOnDrill(category->level, drillPath);
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         if (comesFromOther)
             error = moveToPath(parent, category, before);
         else if (!isFrom(levelBelow(parent), category->level))
@@ -290,11 +290,11 @@ MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Catego
     });
 }
 
-MessageId ParentChangeToMainLevels(Ref<Category> drillPath, Ref<Category> category) {
+Outcome ParentChangeToMainLevels(Ref<Category> drillPath, Ref<Category> category) {
     if (!drillPath || !category || !category->level) return MessageId::None;
     const Ref<Level> rootLevel = CategoryLevel(CategoryParent(drillPath));
     if (!rootLevel || LevelOnDrill(category->level, LevelDrill(rootLevel))) return MessageId::None;
-    const MessageId error = moveToLevelsOf(category, LevelDrill(rootLevel));
+    const Outcome error = moveToLevelsOf(category, LevelDrill(rootLevel));
     return error == MessageId::None ? error : fail(error);
 }
 
@@ -302,7 +302,7 @@ MessageId ParentChangeToMainLevels(Ref<Category> drillPath, Ref<Category> catego
 
 namespace {
 
-MessageId checkSubdimension(Ref<Category> category) {
+Outcome checkSubdimension(Ref<Category> category) {
     const Ref<Level> level = category->level;
     if (!level || !level->fromSource) return MessageId::SubdimensionNeedsSourceLevel;
     if (category->flags.keyOrphanage) return MessageId::KeyOrphanageAsSubdimension;
@@ -312,14 +312,13 @@ MessageId checkSubdimension(Ref<Category> category) {
         const Ref<CubeGroup> group = as<CubeGroup>(cube);
         if (!group || group->mainDimension != category->dimension) continue;
         if (!group->summaryLevel && !group->detailLevel && !group->timePartitioned) continue;
-        language::Message_SetSubstitutionParameters(group->name.str());
-        return MessageId::NoSubdimensionWithDetailLevel;
+        return Outcome(MessageId::NoSubdimensionWithDetailLevel, group->name.str());
     }
     return MessageId::None;
 }
 
-MessageId changeToRoot(Ref<Category> category) {
-    if (const MessageId error = checkSubdimension(category); error != MessageId::None) return error;
+Outcome changeToRoot(Ref<Category> category) {
+    if (const Outcome error = checkSubdimension(category); error != MessageId::None) return error;
     const Ref<Level> rootLevel = category->level;
     const Ref<Category> mainPath = LevelDrill(rootLevel);
     KeysAside keys;
@@ -327,7 +326,7 @@ MessageId changeToRoot(Ref<Category> category) {
     std::vector<Ref<CategoryLink>> children;
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part)) children.push_back(link);
-    if (const MessageId error = changeKind(category, CategoryKind::Root); error != MessageId::None) return error;
+    if (const Outcome error = changeKind(category, CategoryKind::Root); error != MessageId::None) return error;
     rootsOf.addLast(category->dimension, rootPart(category));
 
     const Ref<Category> drillPath = DrillCreate(0, category);
@@ -345,10 +344,10 @@ MessageId changeToRoot(Ref<Category> category) {
     };
     for (Ref<CategoryLink> link : children) {
         relink(link, drillPath);
-        if (const MessageId error = moveLevels(link->child, copyOf); error != MessageId::None) return error;
+        if (const Outcome error = moveLevels(link->child, copyOf); error != MessageId::None) return error;
         DiagramObserver::categoryAdded(link);
     }
-    if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
     levelsChanged(category->dimension);
     noteChanged(category);
     return MessageId::None;

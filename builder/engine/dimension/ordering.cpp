@@ -195,7 +195,7 @@ void refreshOrdering(Ref<Level> level) {
     }
 }
 
-MessageId LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction) {
+Outcome LevelSetSortFlag(Ref<Level> level, Ref<Category> drillPath, SortDirection direction) {
     const Ref<DrillMembership> place = membershipOf(level, drillPath);
     if (!place || place->direction == direction) return MessageId::None;
     if (direction == SortDirection::Descending && DimensionTime(level->dimension) &&

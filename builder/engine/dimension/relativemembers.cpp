@@ -14,22 +14,22 @@ bool isGroup(const TimeSpan& span) {
 
 // Removes the children for which `stays` is false.
 template <class Stays>
-MessageId removeChildren(Ref<Category> special, Stays&& stays) {
+Outcome removeChildren(Ref<Category> special, Stays&& stays) {
     for (Ref<CategoryLink> link : childrenOf.of(special->part)) {
         const Ref<Category> child = link->child;
         if (stays(child)) continue;
         if (CategoryPrimary(child))
             SpecialRemovePrimary(special, child);
-        else if (const MessageId error = erase(child); error != MessageId::None)
+        else if (const Outcome error = erase(child); error != MessageId::None)
             return error;
     }
     return MessageId::None;
 }
 
-MessageId setMembers(Ref<Category> special, const std::vector<Ref<Category>>& members) {
+Outcome setMembers(Ref<Category> special, const std::vector<Ref<Category>>& members) {
     std::vector<Ref<Category>> known = members;
     std::ranges::sort(known);
-    const MessageId removed =
+    const Outcome removed =
         removeChildren(special, [&](Ref<Category> child) { return std::ranges::binary_search(known, child); });
     if (removed != MessageId::None) return removed;
     Ref<CategoryLink> next = childrenOf.first(special->part);
@@ -38,7 +38,7 @@ MessageId setMembers(Ref<Category> special, const std::vector<Ref<Category>>& me
             next = childrenOf.next(special->part, next);
             continue;
         }
-        if (const MessageId error = SpecialLinkPrimary(special, member, KidRefCategory(next)); error != MessageId::None)
+        if (const Outcome error = SpecialLinkPrimary(special, member, KidRefCategory(next)); error != MessageId::None)
             return error;
     }
     return MessageId::None;
@@ -64,14 +64,14 @@ std::string labelOf(Ref<Category> namesake, const TimeSpan& span) {
     return span.aggregate == TimeAggregate::ToDate ? name + language::LoadStringT(MessageId::ToDateSuffix) : name;
 }
 
-MessageId setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods& periods) {
+Outcome setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods& periods) {
     std::vector<TimeSpan> spans = spansOf(group);
     std::erase_if(spans, [&](const TimeSpan& span) { return !periods.namesake(span, group); });
     const auto fits = [](Ref<Category> child, const TimeSpan& span) {
         const Ref<RelativeTime> time = relativeTimeOf(child);
         return time && spanOf(time) == span;
     };
-    const MessageId removed = removeChildren(special, [&](Ref<Category> child) {
+    const Outcome removed = removeChildren(special, [&](Ref<Category> child) {
         return std::ranges::any_of(spans, [&](const TimeSpan& span) { return fits(child, span); });
     });
     if (removed != MessageId::None) return removed;
@@ -87,14 +87,14 @@ MessageId setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods
             setSpan(TimeCreate(child), span);
         }
         CategorySetLabel(child, labelOf(periods.namesake(span, group), span));
-        if (const MessageId error = setMembers(child, periods.members(span)); error != MessageId::None) return error;
+        if (const Outcome error = setMembers(child, periods.members(span)); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
 
 }  // namespace
 
-MessageId endRelativeTimes(Ref<Level> level) {
+Outcome endRelativeTimes(Ref<Level> level) {
     std::vector<Ref<RelativeTime>> ending;
     for (Ref<RelativeTime> time : relativeTimesOf.of(level->dimension))
         if (time->targetLevel == level || time->contextLevel == level || time->toDateLevel == level)
@@ -105,16 +105,16 @@ MessageId endRelativeTimes(Ref<Level> level) {
         const Ref<Category> special = TimeCategory(time);
         TimeDelete(time);
         noteChanged(special);
-        if (const MessageId error = removeChildren(special, [](Ref<Category>) { return false; });
+        if (const Outcome error = removeChildren(special, [](Ref<Category>) { return false; });
             error != MessageId::None)
             return error;
     }
     return MessageId::None;
 }
 
-MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
+Outcome DimensionSetRelativeTimes(Ref<Dimension> dimension) {
     if (!dimension) return MessageId::None;
-    return allOrNothing([dimension] {
+    return allOrNothing([dimension]() -> Outcome {
         std::vector<Ref<RelativeTime>> times;
         for (Ref<RelativeTime> time : relativeTimesOf.of(dimension)) times.push_back(time);
         RelativePeriods periods(dimension);
@@ -124,7 +124,7 @@ MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
             // A group looks after its own.
             if (time->aggregate == TimeAggregate::None || SpecialIsRelativeGroup(CategoryParent(special))) continue;
             const TimeSpan span = spanOf(time);
-            const MessageId error =
+            const Outcome error =
                 isGroup(span) ? setGroup(special, span, periods) : setMembers(special, periods.members(span));
             if (error != MessageId::None) return error;
         }
@@ -132,7 +132,7 @@ MessageId DimensionSetRelativeTimes(Ref<Dimension> dimension) {
     });
 }
 
-MessageId setRelativeTimesLater(Ref<Dimension> dimension) {
+Outcome setRelativeTimesLater(Ref<Dimension> dimension) {
     constexpr int TimesRank = 20;  // when all children are in their order
     return ChangeScope::later(TimesRank, "relative times", dimension->id, [dimension] {
         const bool wanted = DateGenerates() && isA<Dimension>(dimension.number);
@@ -140,7 +140,7 @@ MessageId setRelativeTimesLater(Ref<Dimension> dimension) {
     });
 }
 
-MessageId periodsChanged(Ref<Dimension> dimension) {
+Outcome periodsChanged(Ref<Dimension> dimension) {
     return dimension->relativeTimes ? setRelativeTimesLater(dimension) : MessageId::None;
 }
 

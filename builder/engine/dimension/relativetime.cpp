@@ -114,20 +114,20 @@ RelativeTimeSettings relativeTimeSettings(Ref<Category> special) {
             .drillPath = SpecialTimeDrill(special)};
 }
 
-MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings) {
+Outcome TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings) {
     if (!special) return fail(MessageId::RelativeTimeCategoryInvalid);
     const Ref<Dimension> dimension = special->dimension;
     const Ref<Category> drillPath = drillPathFor(special, settings.drillPath);
-    const auto refuse = [special](MessageId error) {
+    const auto refuse = [special](Outcome error) {
         session().currentMeasure = special->id;
         return fail(error);
     };
     const auto find = [&](const std::string& name, Ref<Level>& level) {
         level = name.empty() ? Ref<Level>() : findLevel(dimension, name, drillPath);
-        if (level || name.empty()) return true;
-        language::Message_SetSubstitutionParameters(name, CategoryGetLabelOrCode(drillPath),
-                                                    DimensionGetName(dimension));
-        return false;
+        return level || name.empty();
+    };
+    const auto refuseLevel = [&](MessageId message, const std::string& name) {
+        return refuse({message, name, CategoryGetLabelOrCode(drillPath), DimensionGetName(dimension)});
     };
     const bool anyLevel =
         !settings.targetLevel.empty() || !settings.toDateLevel.empty() || !settings.contextLevel.empty();
@@ -136,17 +136,16 @@ MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings
         return refuse(MessageId::RelativeTimeWithoutType);
 
     Ref<Level> target, toDate, context;
-    if (!find(settings.targetLevel, target)) return refuse(MessageId::TargetLevelInvalid);
+    if (!find(settings.targetLevel, target)) return refuseLevel(MessageId::TargetLevelInvalid, settings.targetLevel);
     if (!isAllTime(settings.toDateLevel) && !find(settings.toDateLevel, toDate))
-        return refuse(MessageId::ToDateLevelInvalid);
-    if (!find(settings.contextLevel, context)) return refuse(MessageId::ContextLevelInvalid);
+        return refuseLevel(MessageId::ToDateLevelInvalid, settings.toDateLevel);
+    if (!find(settings.contextLevel, context))
+        return refuseLevel(MessageId::ContextLevelInvalid, settings.contextLevel);
     // The ranks of a saved model's levels may have changed since.
     const bool ranked = context && !session().batchSpecifications;
     const std::uint16_t rank = LevelTimeRank(context);
-    if (ranked && ((target && target->timeRank <= rank) || (toDate && toDate != context && toDate->timeRank < rank))) {
-        language::Message_SetSubstitutionParameters(settings.contextLevel, DimensionGetName(dimension));
-        return refuse(MessageId::ContextLevelInvalid);
-    }
+    if (ranked && ((target && target->timeRank <= rank) || (toDate && toDate != context && toDate->timeRank < rank)))
+        return refuseLevel(MessageId::ContextLevelInvalid, settings.contextLevel);
 
     if (settings.aggregate < TimeAggregate::None || settings.aggregate > TimeAggregate::RunningGroup)
         return refuse(ProgramError(303));

@@ -22,6 +22,6 @@ struct TimeSpan {
 TimeSpan spanOf(Ref<RelativeTime> time);
 void setSpan(Ref<RelativeTime> time, const TimeSpan& span);
 // Before a level goes: the specials that count in its periods are left without members.
-MessageId endRelativeTimes(Ref<Level> level);
+Outcome endRelativeTimes(Ref<Level> level);
 
 }  // namespace engine

@@ -82,7 +82,7 @@ Ref<Level> RootCreateLeafLevel(Ref<Category> root, Ref<Level> level) {
         if (!path && !(path = DrillCreate(0, root))) return session().error;
         if (!DrillFirstLevel(path) && path->part->children) {
             const DeletionProgress progress(path->part->childCount);
-            if (const MessageId error = eraseChildren(path); error != MessageId::None) return error;
+            if (const Outcome error = eraseChildren(path); error != MessageId::None) return error;
         }
         if (!level) {
             made = LevelCreateAfterInDrill(0, path);
@@ -105,9 +105,9 @@ void placeDrillPath(Ref<Category> drillPath, Ref<Category> before) {
         drillPathsOf.addFirst(root, part);
 }
 
-MessageId RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level) {
+Outcome RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level) {
     if (!root || !drillPath) return MessageId::None;
-    if (const MessageId error = ParentLinkCategory(root, drillPath, before); error != MessageId::None) return error;
+    if (const Outcome error = ParentLinkCategory(root, drillPath, before); error != MessageId::None) return error;
     placeDrillPath(drillPath, before);
     // Paths that meet stand side by side, or their lines would cross on the map.
     const Ref<DrillPart> previous = drillPathsOf.previous(rootPart(root), drillPart(drillPath));
@@ -140,7 +140,7 @@ void RootClearMapDrills(Ref<Category> root) {
     while (const Ref<DrillPart> first = drillPathsOf.first(rootPart(root))) drillPathsOf.remove(rootPart(root), first);
 }
 
-CategoryKind RootLinkSpecial(Ref<Category> root, Ref<Category> special, Ref<Category> before, MessageId& error) {
+CategoryKind RootLinkSpecial(Ref<Category> root, Ref<Category> special, Ref<Category> before, Outcome& error) {
     error = MessageId::None;
     if (CategoryType(special) != CategoryKind::Special) return CategoryType(special);
     const Ref<CategoryLink> old = parentsOf.first(special);
@@ -156,9 +156,7 @@ void RootNameMapDrills(Ref<Category> root) {
         std::string name = LevelGetEffectiveName(first);
         if (name.empty()) name = CategoryGetLabelOrCode(root);
         if (name.empty()) continue;
-        language::MessageParameterSet set;
-        set[0] = name;
-        CategorySetLabel(path, language::Message_DoSubParms(MessageId::ByName, set).text);
+        CategorySetLabel(path, Message(MessageId::ByName, name).text);
     }
 }
 
@@ -178,12 +176,12 @@ Ref<Category> RootCreate(Ref<Category> parent, Ref<Dimension> dimension, std::st
     });
 }
 
-MessageId RootDelete(Ref<Category> root) {
+Outcome RootDelete(Ref<Category> root) {
     if (!root) return MessageId::None;
     const DeletionProgress progress(DimensionCategoryFullCount(root->dimension));
-    return allOrNothing([root] {
+    return allOrNothing([root]() -> Outcome {
         const Ref<Dimension> dimension = root->dimension;
-        if (const MessageId error = erase(root); error != MessageId::None) return error;
+        if (const Outcome error = erase(root); error != MessageId::None) return error;
         if (dimension->root == root) edit(dimension).root = {};
         return MessageId::None;
     });
@@ -191,7 +189,7 @@ MessageId RootDelete(Ref<Category> root) {
 
 namespace {
 
-MessageId changeToCategory(Ref<Category> root) {
+Outcome changeToCategory(Ref<Category> root) {
     const Ref<Dimension> dimension = root->dimension;
     if (root->kind != CategoryKind::Root || !root->level) return MessageId::NotSubdimensionRoot;
     const Ref<Category> path = RootNextMapDrill(root, {});
@@ -201,22 +199,22 @@ MessageId changeToCategory(Ref<Category> root) {
         keys.takeChildren(path);
         for (Ref<CategoryLink> link : childrenOf.of(path->part)) children.push_back(link);
         for (Ref<CategoryLink> link : children) {
-            if (const MessageId error = ParentChangeToMainLevels(path, link->child); error != MessageId::None)
+            if (const Outcome error = ParentChangeToMainLevels(path, link->child); error != MessageId::None)
                 return error;
             DiagramObserver::categoryRemoved(link);
             relink(link, root);
         }
     }
     while (const Ref<CategoryLink> other = RootNextDrillRef(root, {}))
-        if (const MessageId error = erase(other->child); error != MessageId::None) return error;
+        if (const Outcome error = erase(other->child); error != MessageId::None) return error;
     // Specials hang below roots only.
     const Ref<Category> above = CategoryRoot(CategoryParent(root));
     for (Ref<CategoryLink> link : childrenOf.of(root->part))
         if (link->child->kind == CategoryKind::Special)
-            if (const MessageId error = moveLink(link, above, {}); error != MessageId::None) return error;
+            if (const Outcome error = moveLink(link, above, {}); error != MessageId::None) return error;
     rootsOf.remove(dimension, rootPart(root));
-    if (const MessageId error = changeKind(root, CategoryKind::Parent); error != MessageId::None) return error;
-    if (const MessageId error = keys.restore(); error != MessageId::None) return error;
+    if (const Outcome error = changeKind(root, CategoryKind::Parent); error != MessageId::None) return error;
+    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
     for (Ref<CategoryLink> link : children) DiagramObserver::categoryAdded(link);
     levelsChanged(dimension);
     return periodsChanged(dimension);

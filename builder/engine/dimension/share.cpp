@@ -10,7 +10,7 @@ Ref<Category> CategoryShare(Ref<Category> category) {
     return share ? as<Category>(UniqueObject(share->with)) : Ref<Category>();
 }
 
-MessageId CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share) {
+Outcome CategoryEditShareCategory(Ref<Category> category, Ref<Dimension> dimension, Ref<Category> share) {
     if (!share || share == category || share->dimension != dimension || share->kind != CategoryKind::Special)
         return fail(MessageId::ShareCategoryInvalid);
     return share->flags.rollup ? MessageId::None : fail(MessageId::ShareCategoryWithoutRollup);
@@ -36,7 +36,7 @@ void storeShare(Ref<Object> object, ObjectId with) {
 
 }  // namespace
 
-MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
+Outcome CategorySetShareCategory(Ref<Category> category, Ref<Category> share) {
     return allOrNothing([=] {
         if (share == CategoryShare(category)) return MessageId::None;
         if (share && (share == category || share->dimension != category->dimension))
@@ -47,7 +47,7 @@ MessageId CategorySetShareCategory(Ref<Category> category, Ref<Category> share) 
     });
 }
 
-MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
+Outcome CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
     return allOrNothing([=] {
         const Ref<Category> share = ancestorAt(category, level);
         return share && share != category ? CategorySetShareCategory(category, share)
@@ -55,7 +55,7 @@ MessageId CategorySetShareLevel(Ref<Category> category, Ref<Level> level) {
     });
 }
 
-MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
+Outcome LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
     if (!level) return MessageId::None;
     if (share && share->dimension != level->dimension) return fail(MessageId::ShareLevelNotInDimension);
     for (Ref<Category> category : categoriesOf.of(level)) CategorySetShareCategory(category, share);
@@ -63,30 +63,30 @@ MessageId LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
     return MessageId::None;
 }
 
-MessageId LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
+Outcome LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
     if (!level || !other) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         for (Ref<Category> category : categoriesOf.of(level))
-            if (const MessageId error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
+            if (const Outcome error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
         storeShare(level, other->id);
         return MessageId::None;
     });
 }
 
-MessageId setShare(Ref<Category> category, ObjectId share) {
+Outcome setShare(Ref<Category> category, ObjectId share) {
     const Ref<Object> object = UniqueObject(share);
     if (const Ref<Level> level = as<Level>(object)) return CategorySetShareLevel(category, level);
     if (share != 0 && !as<Category>(object)) return fail(MessageId::ShareCategoryInvalid);
     return CategorySetShareCategory(category, as<Category>(object));
 }
 
-MessageId setShare(Ref<Level> level, ObjectId share) {
+Outcome setShare(Ref<Level> level, ObjectId share) {
     const Ref<Object> object = UniqueObject(share);
     if (const Ref<Level> other = as<Level>(object)) return LevelSetShareLevel(level, other);
     return LevelSetShareCategory(level, as<Category>(object));
 }
 
-MessageId inheritShare(Ref<Category> category) {
+Outcome inheritShare(Ref<Category> category) {
     const ObjectId share = LevelShareUniqueId(category->level);
     return share == 0 ? MessageId::None : setShare(category, share);
 }

@@ -11,7 +11,7 @@
 namespace engine {
 namespace {
 
-MessageId create(Ref<Category> parent, Ref<Category> position, ObjectId id, Ref<Category>& made) {
+Outcome create(Ref<Category> parent, Ref<Category> position, ObjectId id, Ref<Category>& made) {
     if (!parent) return MessageId::CannotCreateObject;
     if (parent->kind != CategoryKind::Special && parent->kind != CategoryKind::Root)
         return MessageId::RegularParentOfSpecial;
@@ -30,14 +30,14 @@ bool isShareTarget(Ref<Category> special) {
     return found;
 }
 
-MessageId check(Ref<Category> special, const SpecialSettings& settings) {
+Outcome check(Ref<Category> special, const SpecialSettings& settings) {
     if (NormalizeName(settings.code).empty()) return MessageId::CategoryCodeNeeded;
     const bool hasTime = hasRelativeTime(settings.time);
     if (SpecialIsTransient(special) && (hasTime || settings.rollup != SpecialRollup(special))) {
         session().backOut = true;
         return MessageId::SpecialIsTemporary;
     }
-    if (const MessageId error = SpecialVerifyRollup(special, settings.rollup); error != MessageId::None) return error;
+    if (const Outcome error = SpecialVerifyRollup(special, settings.rollup); error != MessageId::None) return error;
     return TimeVerify(special, settings.time);
 }
 
@@ -72,19 +72,19 @@ SpecialSettings specialSettings(Ref<Category> special) {
             .time = relativeTimeSettings(special)};
 }
 
-MessageId SpecialVerifyRollup(Ref<Category> special, bool rollup) {
+Outcome SpecialVerifyRollup(Ref<Category> special, bool rollup) {
     if (rollup) return MessageId::None;
     if (CategoryPrimary(special)) return fail(MessageId::OnlySpecialsWithoutRollup);
     return isShareTarget(special) ? fail(MessageId::ShareTargetNeedsRollup) : MessageId::None;
 }
 
-MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings) {
-    const MessageId error = guarded([&] { return check(special, settings); });
+Outcome SpecialVerify(Ref<Category> special, const SpecialSettings& settings) {
+    const Outcome error = guarded([&] { return check(special, settings); });
     if (error != MessageId::None) session().currentMeasure = ObjectUniqueId(special);
     return error;
 }
 
-MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) {
+Outcome SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) {
     return allOrNothing([&] {
         Ref<RelativeTime> time = relativeTimeOf(special);
         if (hasRelativeTime(settings.time)) {
@@ -105,28 +105,28 @@ MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) 
         common.inclusion = settings.inclusion;
         common.reverseSign = settings.reverseSign;
         if (UniqueSetDescription(special->id, settings.description)) noteChanged(special);
-        if (const MessageId error = CategoryUpdate(special, common); error != MessageId::None) return error;
+        if (const Outcome error = CategoryUpdate(special, common); error != MessageId::None) return error;
         return time ? setRelativeTimesLater(special->dimension) : MessageId::None;
     });
 }
 
-MessageId SpecialOk(Ref<Category> special, const SpecialSettings& settings) {
-    const MessageId error = SpecialVerify(special, settings);
+Outcome SpecialOk(Ref<Category> special, const SpecialSettings& settings) {
+    const Outcome error = SpecialVerify(special, settings);
     return error == MessageId::None ? SpecialUpdate(special, settings) : error;
 }
 
-MessageId SpecialDelete(Ref<Category> special) {
+Outcome SpecialDelete(Ref<Category> special) {
     return allOrNothing([special] {
         const Ref<Category> parent = CategoryParent(special);
         if (parent && !relativeTimeOf(special))
-            if (const MessageId error = ParentMoveKids(special, parent); error != MessageId::None) return error;
+            if (const Outcome error = ParentMoveKids(special, parent); error != MessageId::None) return error;
         return CategoryDelete(special);
     });
 }
 
 // ---- Members
 
-MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position) {
+Outcome SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position) {
     if (!child || !parent) return MessageId::None;
     if (CategoryPrimary(child) || CategoryPrimary(parent)) return fail(ProgramError(302));
     if (CategoryIsDescendentOf(parent, child)) return fail(MessageId::ConnectOnlyToAncestor);
@@ -134,7 +134,7 @@ MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Cate
     return findLink(parent, child) ? MessageId::None : ParentLinkCategory(parent, child, position);
 }
 
-MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position) {
+Outcome SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position) {
     if (!special || CategoryPrimary(special) || !CategoryPrimary(member) || !CategoryPrimaryParent(member))
         return MessageId::None;
     if (!special->parents) return fail(MessageId::RegularBelowSpecialRoot);
@@ -148,7 +148,7 @@ void SpecialRemovePrimary(Ref<Category> special, Ref<Category> member) {
     if (special && !CategoryPrimary(special) && CategoryPrimary(member)) CategoryUnlinkParent(member, special);
 }
 
-MessageId SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position) {
+Outcome SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position) {
     if (!from || !to || !member || (position && !CategoryPrimary(position))) return MessageId::None;
     return allOrNothing([=] {
         SpecialRemovePrimary(from, member);
@@ -156,7 +156,7 @@ MessageId SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category>
     });
 }
 
-MessageId SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member) {
+Outcome SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member) {
     return SpecialLinkPrimary(special, member);
 }
 
@@ -176,7 +176,7 @@ bool SpecialIsTransient(Ref<Category> category) {
 int SpecialMarkUsed(Ref<Category> special) {
     constexpr unsigned Used = 1, Made = 2, Unconfirmed = 3, Unknown = 4;
     constexpr int Stopped = -1;
-    if (const MessageId error = PGrssCounterStep(); error != MessageId::None) {
+    if (const Outcome error = PGrssCounterStep(); error != MessageId::None) {
         fail(error);
         return Stopped;
     }
@@ -216,7 +216,7 @@ CubeInclusion inclusionIn(Ref<Category> special, unsigned viewIndex) {
 }  // namespace
 
 int SpecialSetCubeInclusion(Ref<Category> special, unsigned viewIndex, int optimize, bool force) {
-    MessageId error = PGrssCounterStep();
+    Outcome error = PGrssCounterStep();
     if (error == MessageId::None) error = PGrssGaugeStep();
     if (error != MessageId::None) {
         fail(error);

@@ -45,16 +45,16 @@ Ref<Category> SpecialCreate(ObjectId id, Ref<Category> parent, Ref<Category> pos
 Ref<Category> SpecialCreateUnder(Ref<Category> parent, Ref<Category> position, ObjectId id);
 SpecialSettings specialSettings(Ref<Category> special);
 // Whether its members may stop adding up: not those of a share category.
-MessageId SpecialVerifyRollup(Ref<Category> special, bool rollup);
-MessageId SpecialVerify(Ref<Category> special, const SpecialSettings& settings);
-MessageId SpecialUpdate(Ref<Category> special, const SpecialSettings& settings);
-MessageId SpecialOk(Ref<Category> special, const SpecialSettings& settings);
-MessageId SpecialDelete(Ref<Category> special);
-MessageId SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position = {});
-MessageId SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position = {});
+Outcome SpecialVerifyRollup(Ref<Category> special, bool rollup);
+Outcome SpecialVerify(Ref<Category> special, const SpecialSettings& settings);
+Outcome SpecialUpdate(Ref<Category> special, const SpecialSettings& settings);
+Outcome SpecialOk(Ref<Category> special, const SpecialSettings& settings);
+Outcome SpecialDelete(Ref<Category> special);
+Outcome SpecialLinkSpecial(Ref<Category> child, Ref<Category> parent, Ref<Category> position = {});
+Outcome SpecialLinkPrimary(Ref<Category> special, Ref<Category> member, Ref<Category> position = {});
 void SpecialRemovePrimary(Ref<Category> special, Ref<Category> member);
-MessageId SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position = {});
-MessageId SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member);
+Outcome SpecialMovePrimary(Ref<Category> from, Ref<Category> to, Ref<Category> member, Ref<Category> position = {});
+Outcome SpecialRelinkPrimary(Ref<Category> special, Ref<Category> member);
 
 bool SpecialRollup(Ref<Category> special);
 bool SpecialIsRelativeGroup(Ref<Category> special);
@@ -76,7 +76,7 @@ Ref<Category> SpecialTimeDrill(Ref<Category> special);
 std::string SpecialGetToDateLevelName(Ref<Category> special);
 Ref<Category> TimeCategory(Ref<RelativeTime> time);
 
-MessageId TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings);
+Outcome TimeVerify(Ref<Category> special, const RelativeTimeSettings& settings);
 Ref<RelativeTime> TimeCreate(Ref<Category> special);
 void TimeUpdate(Ref<RelativeTime> time, const RelativeTimeSettings& settings);
 void TimeDelete(Ref<RelativeTime> time);

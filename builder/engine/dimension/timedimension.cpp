@@ -25,14 +25,14 @@ std::array<Ref<Level>, DateSlots> levelsBySlot(Ref<Category> drillPath, Ref<Leve
 bool agreesToMany(Ref<Dimension> dimension, std::uint32_t categories) {
     constexpr std::uint32_t Many = 1000;
     if (categories <= Many) return true;
-    language::Message_SetSubstitutionParameters(std::to_string(categories));
-    return Message_PutMessage(MessageId::ManyDateCategoriesPossible, dimension, Answer::Yes) == Answer::Yes;
+    return Message_PutMessage({MessageId::ManyDateCategoriesPossible, std::to_string(categories)}, dimension,
+                              Answer::Yes) == Answer::Yes;
 }
 
 // ---- Which calendars go together
 
 // Of all its functions; refuses plain and lunar ones together.
-MessageId yearKindOf(std::span<const DateFunction> functions, calc::YearKind& kind) {
+Outcome yearKindOf(std::span<const DateFunction> functions, calc::YearKind& kind) {
     kind = calc::YearKind::Any;
     for (const DateFunction function : functions) {
         const calc::YearKind own = calc::yearKind(function);
@@ -43,36 +43,33 @@ MessageId yearKindOf(std::span<const DateFunction> functions, calc::YearKind& ki
     return MessageId::None;
 }
 
-MessageId checkLunarStart(Ref<Category> drillPath) {
+Outcome checkLunarStart(Ref<Category> drillPath) {
     unsigned found = 0;
     return calc::DateVerifyYearStartDay(DrillYearStartDay(drillPath), DrillWeekStart(drillPath), found);
 }
 
 // Whether the periods of two paths can meet at a level.
-MessageId checkMeeting(Ref<Level> level, Ref<Category> path, Ref<Category> other) {
+Outcome checkMeeting(Ref<Level> level, Ref<Category> path, Ref<Category> other) {
     const bool sameWeeks = DrillWeekAdd(path) == DrillWeekAdd(other) && DrillWeekSpan(path) == DrillWeekSpan(other) &&
                            DrillWeekStart(path) == DrillWeekStart(other);
     const DateSlot slot = slotOf(level->dateFunction);
     const bool apart = slot == YearSlot || (slot != DaySlot && !sameWeeks);
     if (apart && level->dateFunction != DateFunction::None) {
-        language::Message_SetSubstitutionParameters(LevelGetEffectiveName(level));
-        return MessageId::ConvergenceLevelInvalid;
+        return Outcome(MessageId::ConvergenceLevelInvalid, LevelGetEffectiveName(level));
     }
-    const MessageId error =
-        calc::checkYearStarts(level->dateFunction, DrillYearStartDay(path), DrillYearStartDay(other));
-    if (error != MessageId::None)
-        language::Message_SetSubstitutionParameters(CategoryGetLabelOrCode(path), CategoryGetLabelOrCode(other),
-                                                    DimensionGetName(level->dimension));
-    return error;
+    const Outcome error = calc::checkYearStarts(level->dateFunction, DrillYearStartDay(path), DrillYearStartDay(other));
+    if (error == MessageId::None) return error;
+    return {error.id(), CategoryGetLabelOrCode(path), CategoryGetLabelOrCode(other),
+            DimensionGetName(level->dimension)};
 }
 
-MessageId checkPath(Ref<Category> path) {
+Outcome checkPath(Ref<Category> path) {
     std::vector<DateFunction> functions;
     for (Ref<Level> level; (level = DrillNextLevel(path, level));) functions.push_back(level->dateFunction);
     calc::YearKind kind{}, otherKind{};
-    if (const MessageId error = yearKindOf(functions, kind); error != MessageId::None) return error;
+    if (const Outcome error = yearKindOf(functions, kind); error != MessageId::None) return error;
     if (kind == calc::YearKind::Lunar)
-        if (const MessageId error = checkLunarStart(path); error != MessageId::None) return error;
+        if (const Outcome error = checkLunarStart(path); error != MessageId::None) return error;
     const Ref<Level> meeting = DrillJoiningLevel(path);
     if (!meeting) return MessageId::None;
     for (Ref<DrillMembership> place : membershipsOf.of(meeting)) {
@@ -80,10 +77,10 @@ MessageId checkPath(Ref<Category> path) {
         if (other == path) continue;
         functions.clear();
         for (Ref<Level> level; (level = DrillNextLevel(other, level));) functions.push_back(level->dateFunction);
-        if (const MessageId error = yearKindOf(functions, otherKind); error != MessageId::None) return error;
+        if (const Outcome error = yearKindOf(functions, otherKind); error != MessageId::None) return error;
         if (kind != otherKind && kind != calc::YearKind::Any && otherKind != calc::YearKind::Any)
             return MessageId::CalendarsMixed;
-        if (const MessageId error = checkMeeting(meeting, path, other); error != MessageId::None) return error;
+        if (const Outcome error = checkMeeting(meeting, path, other); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
@@ -104,20 +101,20 @@ constexpr std::array<DateLevelKind, DateSlots> DateLevelKinds{{{MessageId::Level
                                                                {MessageId::LevelWeek, 40},
                                                                {MessageId::LevelDay, 50}}};
 
-MessageId addColumn(Ref<Level> level, Ref<Association> column, AssociationRole role, Ref<Object> context) {
+Outcome addColumn(Ref<Level> level, Ref<Association> column, AssociationRole role, Ref<Object> context) {
     const Ref<Association> copy = AssociationCreate(0, level, AssociationTypeOf(column), role);
     if (!copy) return session().error;
     return AssociationUpdate(
         copy, {.context = context, .reference = column->reference.str(), .label = column->label.str()}, false);
 }
 
-MessageId makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSlot slot, DateFunction function,
-                        DateGeneration generation, Ref<Level>& made) {
+Outcome makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSlot slot, DateFunction function,
+                      DateGeneration generation, Ref<Level>& made) {
     made = RootCreateLeafLevel(drillPath->dimension->root);
     if (!made) return session().error;
-    if (const MessageId error = addColumn(made, column, AssociationRole::Source, {}); error != MessageId::None)
+    if (const Outcome error = addColumn(made, column, AssociationRole::Source, {}); error != MessageId::None)
         return error;
-    if (const MessageId error = addColumn(made, column, AssociationRole::OrderBy, drillPath); error != MessageId::None)
+    if (const Outcome error = addColumn(made, column, AssociationRole::OrderBy, drillPath); error != MessageId::None)
         return error;
     LevelSettings settings = levelSettings(made);
     settings.name = LoadStringT(DateLevelKinds[slot].name);
@@ -125,20 +122,20 @@ MessageId makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSl
     settings.dateGeneration = generation;
     settings.dateFormat = calc::InternalDateFormat(calc::GetDefaultDateFrmtString(function)).value_or("");
     settings.timeRank = DateLevelKinds[slot].timeRank;
-    if (const MessageId error = LevelOk(made, settings); error != MessageId::None) return error;
+    if (const Outcome error = LevelOk(made, settings); error != MessageId::None) return error;
     constexpr std::uint8_t AsNumber = 2;
     LevelSetStoreType(made, drillPath, AsNumber);
     return MessageId::None;
 }
 
-MessageId makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const DatePattern& pattern,
-                         Ref<Level>& first) {
+Outcome makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const DatePattern& pattern,
+                       Ref<Level>& first) {
     const Switched<bool> quiet(session().datesFollow, false);
     for (const DateSlot slot : {YearSlot, QuarterSlot, MonthSlot, WeekSlot, DaySlot}) {
         const DateGeneration generation = pattern.generation[slot];
         if (generation == DateGeneration::None || generation == DateGeneration::Undefined) continue;
         Ref<Level> level;
-        if (const MessageId error = makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
+        if (const Outcome error = makeDateLevel(drillPath, column, slot, pattern.functions[slot], generation, level);
             error != MessageId::None)
             return error;
         if (!first) first = level;
@@ -148,10 +145,10 @@ MessageId makeDateLevels(Ref<Category> drillPath, Ref<Association> column, const
 
 }  // namespace
 
-MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
-                              const DatePattern& pattern, Ref<Category> drillPath, bool generate) {
+Outcome DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, std::uint32_t from, std::uint32_t to,
+                            const DatePattern& pattern, Ref<Category> drillPath, bool generate) {
     if (!dimension) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         if (!UniqueNextAssociationFiltered(dimension->id, {}, AssociationRole::Source))
             return MessageId::TimeDimensionColumnNeeded;
         if (from == 0) from = dimension->earliestDate;
@@ -161,17 +158,17 @@ MessageId DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column,
         const DateEstimate expected = estimateDates(pattern.generation, from, to);
         if (!agreesToMany(dimension, expected.categories)) return MessageId::DateGenerationCancelled;
         calc::YearKind kind{};
-        if (const MessageId error = yearKindOf(pattern.functions, kind); error != MessageId::None) return error;
+        if (const Outcome error = yearKindOf(pattern.functions, kind); error != MessageId::None) return error;
         if (kind == calc::YearKind::Lunar)
-            if (const MessageId error = checkLunarStart(drillPath); error != MessageId::None) return error;
+            if (const Outcome error = checkLunarStart(drillPath); error != MessageId::None) return error;
 
         Ref<Level> first;
-        if (const MessageId error = makeDateLevels(drillPath, column, pattern, first); error != MessageId::None)
+        if (const Outcome error = makeDateLevels(drillPath, column, pattern, first); error != MessageId::None)
             return error;
         const Ref<Level> top = DrillFirstLevel(drillPath);
         if (generate && expected.generated != 0 && top && top->dateGeneration == DateGeneration::All) {
             const DateCounting counting(expected.generated);
-            if (const MessageId error = generateDates(drillPath, top, from, to, drillPath); error != MessageId::None)
+            if (const Outcome error = generateDates(drillPath, top, from, to, drillPath); error != MessageId::None)
                 return error;
         }
         bool completed = false;
@@ -197,10 +194,10 @@ GenerationBySlot generationOf(Ref<Category> path, bool allOfFirst) {
 }
 
 // Checks all drill paths before anything is made.
-MessageId checkPaths(Ref<Dimension> dimension, const DateRange& range, std::uint32_t& expected) {
+Outcome checkPaths(Ref<Dimension> dimension, const DateRange& range, std::uint32_t& expected) {
     for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
         if (!DrillFirstLevel(path)) return MessageId::NoDateLevels;
-        if (const MessageId error = checkPath(path); error != MessageId::None) return error;
+        if (const Outcome error = checkPath(path); error != MessageId::None) return error;
         const bool first = path == RootNextMapDrill(dimension->root, {});
         const DateEstimate estimate =
             estimateDates(generationOf(path, first && range.given), first ? range.from : dimension->earliestDate,
@@ -211,12 +208,12 @@ MessageId checkPaths(Ref<Dimension> dimension, const DateRange& range, std::uint
     return MessageId::None;
 }
 
-MessageId generatePath(Ref<Category> path, const DateRange& range) {
+Outcome generatePath(Ref<Category> path, const DateRange& range) {
     const Ref<Level> first = DrillFirstLevel(path);
     if (!range.given && first->dateGeneration != DateGeneration::All) return MessageId::None;
     DrillUpdateDateRange(path);
     const std::uint32_t earliest = path->dimension->earliestDate, latest = path->dimension->latestDate;
-    MessageId error = range.from < earliest ? makeCatchAll(path, first, calc::EarlyDate) : MessageId::None;
+    Outcome error = range.from < earliest ? makeCatchAll(path, first, calc::EarlyDate) : MessageId::None;
     if (error == MessageId::None && range.to > latest) error = makeCatchAll(path, first, calc::LateDate);
     if (error != MessageId::None) return error;
     return generateDates(path, first, std::max(range.from, earliest), std::min(range.to, latest), path);
@@ -224,18 +221,18 @@ MessageId generatePath(Ref<Category> path, const DateRange& range) {
 
 }  // namespace
 
-MessageId DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std::uint32_t to) {
+Outcome DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std::uint32_t to) {
     if (!dimension || !dimension->time) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         const DateRange range{from != 0 ? from : dimension->earliestDate, to != 0 ? to : dimension->latestDate,
                               from != 0 || to != 0};
         if (calc::IsInvalidDate(range.from) || calc::IsInvalidDate(range.to)) return MessageId::DateInvalid;
         if (range.from > range.to) return MessageId::DateRangeReversed;
         std::uint32_t expected = 0;
-        if (const MessageId error = checkPaths(dimension, range, expected); error != MessageId::None) return error;
+        if (const Outcome error = checkPaths(dimension, range, expected); error != MessageId::None) return error;
         const DateCounting counting(expected);
         for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
-            if (const MessageId error = generatePath(path, range); error != MessageId::None) return error;
+            if (const Outcome error = generatePath(path, range); error != MessageId::None) return error;
         ApplicationFinishUserAct();
         return setRelativeTimesLater(dimension);
     });
@@ -277,7 +274,7 @@ void rankLevels(const std::array<Ref<Level>, DateSlots>& levels, std::size_t las
     }
 }
 
-MessageId makeTimeSpecial(Ref<Category> drillPath, Ref<Level> target, const TimeSpecial& wanted, bool& made) {
+Outcome makeTimeSpecial(Ref<Category> drillPath, Ref<Level> target, const TimeSpecial& wanted, bool& made) {
     const Ref<Category> special = SpecialCreate(0, drillPath->dimension->root);
     made = bool(special);
     if (!made) return session().error;
@@ -295,11 +292,11 @@ MessageId makeTimeSpecial(Ref<Category> drillPath, Ref<Level> target, const Time
 
 }  // namespace
 
-MessageId DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> firstLevel,
-                                        bool& completed) {
+Outcome DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> drillPath, Ref<Level> firstLevel,
+                                      bool& completed) {
     completed = false;
     if (!dimension) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         if (!drillPath) drillPath = RootPrimaryDrill(dimension->root);
         const std::array<Ref<Level>, DateSlots> levels = levelsBySlot(drillPath, firstLevel);
         std::size_t last = DateSlots;
@@ -334,7 +331,7 @@ MessageId DimensionGenerateTimeSpecials(Ref<Dimension> dimension, Ref<Category> 
         }
         for (const TimeSpecial& special : specials) {
             bool made = false;
-            const MessageId error = makeTimeSpecial(drillPath, target, special, made);
+            const Outcome error = makeTimeSpecial(drillPath, target, special, made);
             completed = made;
             if (error != MessageId::None) return error;
         }
@@ -352,7 +349,7 @@ Ref<Level> DimensionCurrentTimeLevel(Ref<Dimension> dimension) {
     return level ? level : DrillLastLevel(RootFirstDrill(dimension->root));
 }
 
-MessageId followCurrentPeriod(Ref<Dimension> dimension, Ref<Category> latest) {
+Outcome followCurrentPeriod(Ref<Dimension> dimension, Ref<Category> latest) {
     if (!dimension->time || dimension->manualPeriods) return MessageId::None;
     if (!latest) latest = latestDescendant(dimension->root, true);
     // The look-up ends at the drill path when no period was used.

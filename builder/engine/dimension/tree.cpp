@@ -118,7 +118,7 @@ Ref<Category> CategoryWalk::next() {
     }
 }
 
-MessageId ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::string_view sourceValue) {
+Outcome ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::string_view sourceValue) {
     if (category && !CategoryPrimary(category)) return MessageId::None;
     if (!keyMom || !keyMom->part) return MessageId::SourceValueNeeded;
     const std::string value =
@@ -129,10 +129,10 @@ MessageId ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std:
     return sourceValueTaken(holder);
 }
 
-MessageId ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category) {
+Outcome ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category) {
     for (Ref<CategoryLink> link : parentsOf.of(category))
         if (keyMomOf(link->parent) == keyMom)
-            if (const MessageId error = enterKeys(link); error != MessageId::None) return error;
+            if (const Outcome error = enterKeys(link); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -142,7 +142,7 @@ void ParentRemoveKeyKid(Ref<Category> category, Ref<Category> keyKid) {
         if (keyMom && keyMomOf(link->parent) == keyMom) leaveKeys(link);
 }
 
-MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category) {
+Outcome ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category) {
     if (!keyMom) {
         session().backOut = true;
         return ProgramError(304);
@@ -163,24 +163,24 @@ void ParentDestroyKeyIndex(Ref<Category> keyMom) {
 
 namespace {
 
-MessageId placeLink(Ref<Category> parent, Ref<CategoryLink> link, Ref<CategoryLink> before) {
+Outcome placeLink(Ref<Category> parent, Ref<CategoryLink> link, Ref<CategoryLink> before) {
     if (link == before) return MessageId::None;
     if (!link->parent) addParent(link, parent);
     if (link->parent) leaveKeys(link);
     relink(link, parent, KidRefCategory(before));
-    const MessageId error = enterKeys(link);
+    const Outcome error = enterKeys(link);
     return error == MessageId::None ? error : fail(error);
 }
 
 }  // namespace
 
-MessageId ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link) {
+Outcome ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link) {
     return placeLink(parent, link, {});
 }
-MessageId ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link) {
+Outcome ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link) {
     return placeLink(parent, link, ParentNextKidRef(parent, {}));
 }
-MessageId ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link) {
+Outcome ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link) {
     return placeLink(parent, link, ParentNextKidRef(parent, after));
 }
 
@@ -192,7 +192,7 @@ Ref<Category> makeCategory(const CategoryPlace& place, std::string_view sourceVa
     if (place.parent->flags.reverseSign) edit(made).flags.reverseSign = 1;
     // What is filtered takes all below it along.
     if (CategoryClipped(place.parent)) edit(made).flags.inclusion = place.parent->flags.inclusion;
-    MessageId error = setSourceValue(made, sourceValue);
+    Outcome error = setSourceValue(made, sourceValue);
     if (error == MessageId::None) error = enterKeys(link(place.parent, made, place.before));
     if (error == MessageId::None) {
         inheritStatuses(made, place.parent);
@@ -217,10 +217,10 @@ Ref<CategoryLink> ParentAddKid(Ref<Category> parent, Ref<Category> category, Ref
     return link(parent, category, before);
 }
 
-MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
+Outcome ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before) {
     if (parent->dimension != category->dimension) return fail(MessageId::OnlyWithinDimension);
     const Ref<CategoryLink> made = link(parent, category, before);
-    if (const MessageId error = enterKeys(made); error != MessageId::None) {
+    if (const Outcome error = enterKeys(made); error != MessageId::None) {
         unlink(made);
         return fail(error);
     }
@@ -233,7 +233,7 @@ MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<C
     return MessageId::None;
 }
 
-MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category) {
+Outcome ParentAddCategory(Ref<Category> parent, Ref<Category> category) {
     const Ref<Category> drillPath = drillPathBelow(parent);
     if (drillPath && linkOn(category, drillPath)) return fail(MessageId::CategoryTwiceBelowPath);
     // An orphanage takes only what misses a parent: the others in its level are its siblings.
@@ -244,10 +244,10 @@ MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category) {
     return ParentLinkCategory(orphan ? orphanage : parent, category);
 }
 
-MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to) {
+Outcome ParentMoveKids(Ref<Category> from, Ref<Category> to) {
     for (Ref<CategoryLink> child : childrenOf.of(from->part)) {
         const bool regular = CategoryPrimary(child->child);
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         if (from->kind == CategoryKind::Special && to->kind == CategoryKind::Root && regular)
             error = ParentRemoveKid(from, child);
         else if (findLink(to, child->child))
@@ -259,10 +259,10 @@ MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to) {
     return MessageId::None;
 }
 
-MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other) {
+Outcome ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other) {
     const Ref<CategoryLink> place = findLink(parent, child);
     if (!place || !other || child == other) return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         if (parent->dimension != other->dimension) return MessageId::OnlyWithinDimension;
         const Ref<Category> drillPath = CategoryPrimary(parent) ? drillPathBelow(parent) : Ref<Category>();
         if (findLink(parent, other) || (drillPath && linkOn(other, drillPath)))
@@ -273,7 +273,7 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
         parentsOf.remove(child, place);
         edit(place).child = other;
         addParent(place, parent);
-        if (const MessageId error = enterKeys(place); error != MessageId::None) return error;
+        if (const Outcome error = enterKeys(place); error != MessageId::None) return error;
         inheritViews(other);
         hideParent(place);
         refreshOrder(place);
@@ -286,7 +286,7 @@ MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Catego
     });
 }
 
-MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
+Outcome ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
     const Ref<Category> category = child->child;
     for (Ref<CategoryLink> other : parentsOf.of(category))
         if (other != child && (other->parent->kind != CategoryKind::Special || !CategoryPrimary(category))) {
@@ -299,7 +299,7 @@ MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> child) {
     });
 }
 
-MessageId ParentDeleteParent(Ref<Category> parent) {
+Outcome ParentDeleteParent(Ref<Category> parent) {
     if (CategoryType(parent) != CategoryKind::Parent) return MessageId::None;
     return allOrNothing([parent] {
         if (const Ref<Category> orphanage = ParentOrphanage(parent)) edit(orphanage).flags.orphanage = 0;
@@ -307,19 +307,19 @@ MessageId ParentDeleteParent(Ref<Category> parent) {
     });
 }
 
-MessageId ParentDeleteKids(Ref<Category> category) {
+Outcome ParentDeleteKids(Ref<Category> category) {
     return allOrNothing([category] { return eraseChildren(category); });
 }
 
-MessageId ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth) {
-    return allOrNothing([=] {
+Outcome ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth) {
+    return allOrNothing([=]() -> Outcome {
         TreeWalk walk(category);
         while (const Ref<Category> found = walk.next()) {
             const std::uint32_t distance = CategoryDistance(found);
             if (distance != childDepth) continue;
             const Ref<Category> parent = CategoryParent(found);
             if (!parent || CategoryDistance(parent) != depth) continue;
-            if (const MessageId error = erase(found); error != MessageId::None) return error;
+            if (const Outcome error = erase(found); error != MessageId::None) return error;
         }
         return MessageId::None;
     });

@@ -30,7 +30,7 @@ class TreeWalk {
   public:
     explicit TreeWalk(Ref<Category> top) : top_(top) {}
     Ref<Category> next();
-    void skipChildren() { skip_ = true; }  // of the category that came last
+    void skipChildren() { skip_ = true; }               // of the category that came last
     std::size_t depth() const { return path_.size(); }  // of that category below the top
 
   private:
@@ -67,17 +67,17 @@ Ref<Category> keyMomOf(Ref<Category> category);  // the category itself or the n
 Ref<Category> ParentFindKeyKid(Ref<Category> keyMom, std::string_view sourceValue);
 Ref<Category> findInUniqueLevel(Ref<Level> level, std::string_view sourceValue);
 // Whether a category may have this source value below a key mom.
-MessageId ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::string_view sourceValue);
-MessageId ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category);
+Outcome ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::string_view sourceValue);
+Outcome ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category);
 void ParentRemoveKeyKid(Ref<Category> category, Ref<Category> keyKid);
-MessageId ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category);
+Outcome ParentRebuildKeyIndex(Ref<Category> keyMom, Ref<Category> category);
 void ParentDestroyKeyIndex(Ref<Category> keyMom);  // until it is rebuilt, nothing is found below
 
 // ---- The place of a link in the list of a parent's children
 
-MessageId ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link);
-MessageId ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link);
-MessageId ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link);
+Outcome ParentLinkKidRefLast(Ref<Category> parent, Ref<CategoryLink> link);
+Outcome ParentLinkKidRefFirst(Ref<Category> parent, Ref<CategoryLink> link);
+Outcome ParentLinkKidRefAfter(Ref<Category> parent, Ref<CategoryLink> after, Ref<CategoryLink> link);
 // The link lies in no list until it is linked again.
 void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link);
 
@@ -97,26 +97,26 @@ void markUsed(Ref<Category> category);
 // ---- The same as single operations of the model
 
 Ref<CategoryLink> ParentAddKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before = {});
-MessageId ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before = {});
-MessageId ParentAddCategory(Ref<Category> parent, Ref<Category> category);  // for the text model
+Outcome ParentLinkCategory(Ref<Category> parent, Ref<Category> category, Ref<Category> before = {});
+Outcome ParentAddCategory(Ref<Category> parent, Ref<Category> category);  // for the text model
 // With all below it, also between a dimension and its sub-dimensions. `forced`: even where the level's order decides.
-MessageId ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced);
-MessageId ParentMoveKids(Ref<Category> from, Ref<Category> to);
+Outcome ParentMoveKid(Ref<Category> parent, Ref<Category> category, Ref<Category> before, bool forced);
+Outcome ParentMoveKids(Ref<Category> from, Ref<Category> to);
 // Puts `other` in the place of a child, which then has lost this parent.
-MessageId ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other);
-MessageId ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> link);
-MessageId ParentDeleteParent(Ref<Category> parent);
-MessageId ParentDeleteKids(Ref<Category> category);
-MessageId ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth);
+Outcome ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category> other);
+Outcome ParentRemoveKid(Ref<Category> parent, Ref<CategoryLink> link);
+Outcome ParentDeleteParent(Ref<Category> parent);
+Outcome ParentDeleteKids(Ref<Category> category);
+Outcome ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std::uint32_t childDepth);
 void CategoryUnlinkParent(Ref<Category> category, Ref<Category> parent);
 void ParentSortKids(Ref<Category> parent);
 // Sorts the children of a parent once, when the operation ends, if this one isn't in its place.
 void keepSorted(Ref<CategoryLink> link);
-MessageId ParentChangeToMainLevels(Ref<Category> subDimensionDrill, Ref<Category> category);
+Outcome ParentChangeToMainLevels(Ref<Category> subDimensionDrill, Ref<Category> category);
 Ref<Category> ParentNextSpecial(Ref<Category> category, Ref<Category> after, bool& found);
 
 // Makes it another kind: record, id, parents and places stay.
-MessageId changeKind(Ref<Category> category, CategoryKind kind);
+Outcome changeKind(Ref<Category> category, CategoryKind kind);
 
 // ---- Key orphanages collect the children whose parents are missing in the data
 

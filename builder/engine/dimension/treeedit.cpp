@@ -90,7 +90,7 @@ Ref<Category> newCategory(CategoryKind kind, Ref<Dimension> dimension, Ref<Level
         enterLevel(category, level);
     else
         ++outsideLevels(category);
-    if (const MessageId error = ApplicationAddCategories(1); error != MessageId::None) {
+    if (const Outcome error = ApplicationAddCategories(1); error != MessageId::None) {
         forget(category);
         fail(error);
         return {};
@@ -132,7 +132,7 @@ void setCode(Ref<Category> category, std::string_view code) {
     }
 }
 
-MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
+Outcome setSourceValue(Ref<Category> category, std::string_view sourceValue) {
     const std::string value = NormalizeName(sourceValue);
     if (category->sourceValue.view() == value) return MessageId::None;
     if (const Tag tag = findTag(value)) {
@@ -161,7 +161,7 @@ MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue) {
     return MessageId::None;
 }
 
-MessageId enterLevel(Ref<Category> category, Ref<Level> level) {
+Outcome enterLevel(Ref<Category> category, Ref<Level> level) {
     Category& fields = edit(category);
     fields.level = level;
     const std::string_view value = category->sourceValue.view();
@@ -274,13 +274,13 @@ void unlinkNoted(Ref<CategoryLink> link) {
     repaintCategories();
 }
 
-MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) {
+Outcome moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) {
     DiagramObserver::categoryRemoved(link);
     noteChanged(link->parent);
     KeysAside keys;
     keys.take(link);
     relink(link, parent, before);
-    if (const MessageId error = keys.restore(); error != MessageId::None) return fail(error);
+    if (const Outcome error = keys.restore(); error != MessageId::None) return fail(error);
     parentsChanged(link->child);
     keepSorted(link);
     DiagramObserver::categoryAdded(link);
@@ -349,13 +349,12 @@ Ref<Category> findInUniqueLevel(Ref<Level> level, std::string_view sourceValue) 
     return uniqueValues.find({level, findTag(sourceValue)});
 }
 
-MessageId sourceValueTaken(Ref<Category> category) {
-    language::Message_SetSubstitutionParameters(CategoryGetKeyName(category), LevelGetEffectiveName(category->level));
-    return fail(MessageId::SourceValueNotUnique);
+Outcome sourceValueTaken(Ref<Category> category) {
+    return fail(MessageId::SourceValueNotUnique, CategoryGetKeyName(category), LevelGetEffectiveName(category->level));
 }
 
-MessageId enterKeys(Ref<CategoryLink> link) {
-    MessageId error = MessageId::None;
+Outcome enterKeys(Ref<CategoryLink> link) {
+    Outcome error = MessageId::None;
     forEachKey(link, [&error](Ref<CategoryLink> key) {
         if (error != MessageId::None) return;
         const Ref<Category> child = key->child, keyMom = keyMomOf(key->parent);
@@ -371,13 +370,13 @@ void leaveKeys(Ref<CategoryLink> link) {
     forEachKey(link, [](Ref<CategoryLink> key) { linksByValue.remove(key); });
 }
 
-MessageId makeUnique(Ref<Level> level, bool unique) {
+Outcome makeUnique(Ref<Level> level, bool unique) {
     if (level->unique == unique) return MessageId::None;
     for (Ref<Category> category : categoriesOf.of(level)) uniqueValues.remove(category);
     edit(level).unique = unique;
     for (Ref<Category> category : categoriesOf.of(level)) {
         if (uniqueValues.add(category)) continue;
-        const MessageId error = sourceValueTaken(category);
+        const Outcome error = sourceValueTaken(category);
         makeUnique(level, false);
         return error;
     }
@@ -409,11 +408,11 @@ void KeysAside::takeLevels(Ref<Dimension> dimension) {
     }
 }
 
-MessageId KeysAside::restore() {
-    MessageId error = MessageId::None;
+Outcome KeysAside::restore() {
+    Outcome error = MessageId::None;
     for (Ref<CategoryLink> link : links_) {
         if (!isA<CategoryLink>(link.number)) continue;
-        if (const MessageId taken = enterKeys(link); error == MessageId::None) error = taken;
+        if (const Outcome taken = enterKeys(link); error == MessageId::None) error = taken;
         if (parentsOf.first(link->child) != parentsOf.last(link->child)) enterOtherKeys(link->child);
     }
     links_.clear();

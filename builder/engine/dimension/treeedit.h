@@ -18,19 +18,19 @@ namespace engine {
 Ref<Category> newCategory(CategoryKind kind, Ref<Dimension> dimension, Ref<Level> level, std::string_view code = {},
                           ObjectId id = 0);
 void setCode(Ref<Category> category, std::string_view code);
-MessageId setSourceValue(Ref<Category> category, std::string_view sourceValue);
+Outcome setSourceValue(Ref<Category> category, std::string_view sourceValue);
 // Source values of date levels are dates of their level's length.
 std::uint32_t dateOfSourceValue(std::string_view value);
 // Refused when the level is unique and another category has the source value.
-MessageId enterLevel(Ref<Category> category, Ref<Level> level);
+Outcome enterLevel(Ref<Category> category, Ref<Level> level);
 void leaveLevel(Ref<Category> category);
 void setPart(Ref<Category> category, CategoryKind kind);  // keeps the children
 // Deletes it with all that hangs only below it. Asks when views or cubes rest on it; stops when the user wants to.
-MessageId erase(Ref<Category> category);
+Outcome erase(Ref<Category> category);
 // Without a source, a level only groups what lies below it. Before the group goes, that moves up on each of its drill
 // paths, and stays hidden where the group hid it.
-MessageId ungroup(Ref<Category> group);
-MessageId eraseChildren(Ref<Category> category);
+Outcome ungroup(Ref<Category> group);
+Outcome eraseChildren(Ref<Category> category);
 void forget(Ref<Category> category);  // one without children: its links, keys, list place and record
 
 // ---- Links
@@ -42,7 +42,7 @@ void unlink(Ref<CategoryLink> link);                           // leaves its key
 void hideParent(Ref<CategoryLink> link);
 // Puts a child below another parent with the same record.
 void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before = {});
-MessageId moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before);  // with its keys, noted
+Outcome moveLink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before);  // with its keys, noted
 void unlinkNoted(Ref<CategoryLink> link);
 Ref<CategoryLink> findLink(Ref<Category> parent, Ref<Category> child);
 bool liesOn(Ref<CategoryLink> link, Ref<Category> drillPath);
@@ -61,12 +61,12 @@ Ref<Category> orphanageFor(Ref<Level> level, Ref<Category> drillPath);
 
 // ---- Keys: what is registered under the key moms above a link
 
-MessageId enterKeys(Ref<CategoryLink> link);
+Outcome enterKeys(Ref<CategoryLink> link);
 void leaveKeys(Ref<CategoryLink> link);
-MessageId sourceValueTaken(Ref<Category> category);  // with its parameters set
+Outcome sourceValueTaken(Ref<Category> category);  // with its parameters set
 
 // Switches the level's own look-up by source value on or off. Refused when two categories have the same one.
-MessageId makeUnique(Ref<Level> level, bool unique);
+Outcome makeUnique(Ref<Level> level, bool unique);
 
 // Takes the keys of categories away while what they hang on changes, and enters them again.
 class KeysAside {
@@ -75,7 +75,7 @@ class KeysAside {
     void takeParents(Ref<Category> category);   // those that it has in its place
     void takeChildren(Ref<Category> category);  // those that hang on it
     void takeLevels(Ref<Dimension> dimension);  // all of a dimension, for changes of its levels
-    MessageId restore();
+    Outcome restore();
 
   private:
     std::vector<Ref<CategoryLink>> links_;
@@ -92,8 +92,8 @@ Ref<DrillMembership> membershipOf(Ref<Level> level, Ref<Category> drillPath);
 // Puts a level at the end of a drill path, with the levels that follow it there already.
 void attachLevels(Ref<Category> drillPath, Ref<Level> level);
 // Ends a drill path: levels that lie on no other one are deleted.
-MessageId releaseDrillPath(Ref<Category> drillPath);
-MessageId eraseLevel(Ref<Level> level);  // with its categories
+Outcome releaseDrillPath(Ref<Category> drillPath);
+Outcome eraseLevel(Ref<Level> level);  // with its categories
 // A level like another one, with its associations, at the end of a drill path.
 Ref<Level> copyLevel(Ref<Level> level, Ref<Category> drillPath);
 std::uint32_t thisYearsFirstDay();  // YYYYMMDD

@@ -52,7 +52,7 @@ ViewStatus ViewLevelStatus(Ref<View> view, Ref<Level> level) {
 
 Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind) {
     if (!dimension) return {};
-    return madeOrNothing<View>([=](Ref<View>& made) {
+    return madeOrNothing<View>([=](Ref<View>& made) -> Outcome {
         unsigned index = kind == ViewKind::OmitDimension ? 1 : 0;
         if (kind == ViewKind::Custom) {
             std::bitset<1 << 16> taken;
@@ -73,7 +73,7 @@ Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind) {
     });
 }
 
-MessageId ViewListLink(Ref<View> view, unsigned position) {
+Outcome ViewListLink(Ref<View> view, unsigned position) {
     if (!view) return MessageId::None;
     const Ref<Dimension> dimension = view->dimension;
     Ref<View> after;
@@ -103,7 +103,7 @@ MessageId ViewListLink(Ref<View> view, unsigned position) {
     return MessageId::None;
 }
 
-MessageId ViewListMove(Ref<View> view, unsigned position) {
+Outcome ViewListMove(Ref<View> view, unsigned position) {
     if (!view) return MessageId::None;
     if (position < 2 || view->kind != ViewKind::Custom) return fail(MessageId::CannotMovePredefinedView);
     viewsOf.remove(view->dimension, view);
@@ -111,7 +111,7 @@ MessageId ViewListMove(Ref<View> view, unsigned position) {
     return MessageId::None;
 }
 
-MessageId ViewSetName(Ref<View> view, std::string_view text) {
+Outcome ViewSetName(Ref<View> view, std::string_view text) {
     if (!view) return MessageId::None;
     std::string name = NormalizeName(text);
     for (const auto& [kind, reserved] : {std::pair(ViewKind::AllCategories, MessageId::AllCategoriesView),
@@ -133,7 +133,7 @@ MessageId ViewSetName(Ref<View> view, std::string_view text) {
     return MessageId::None;
 }
 
-MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user) {
+Outcome ViewSetUser(Ref<View> view, Ref<UserClass> user) {
     if (!view) return MessageId::None;
     if (!user) {
         if (view->user) return fail(MessageId::NotAllowedInUserView);
@@ -142,7 +142,7 @@ MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user) {
     }
     const std::string name =
         TagShorten(user->name.str() + language::LoadStringT(MessageId::UserViewSuffix), LongestName);
-    MessageId error = ViewSetName(view, name);
+    Outcome error = ViewSetName(view, name);
     if (error == MessageId::ViewNameTaken) error = ViewSetName(view, TagMakeUniqueName(name));
     if (error != MessageId::None) return error;
     edit(view).user = user;
@@ -155,7 +155,7 @@ void ViewSetUserMark(Ref<View> view, bool mark) {
     edit(view).userView = mark && !view->user;
 }
 
-MessageId ViewDelete(Ref<View> view) {
+Outcome ViewDelete(Ref<View> view) {
     if (!view) return MessageId::None;
     if (view->kind != ViewKind::Custom) return fail(MessageId::CannotDeletePredefinedView);
     bool refused = false;

@@ -73,7 +73,7 @@ ViewStatus LevelViewStatus(Ref<Level> level, unsigned viewIndex);
 void CategoryViewSetStatus(Ref<Category> category, unsigned viewIndex, ViewStatus status);
 void LevelViewSetLevelStatus(Ref<Level> level, unsigned viewIndex, ViewStatus status);
 // Applies a status to all categories of the level that lie in the view, then stores it as the level's.
-MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status);
+Outcome LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status);
 
 // ---- Views
 
@@ -86,12 +86,12 @@ unsigned ViewIndex(Ref<View> view);
 
 // The new view is in no list yet. Null with the session's error.
 Ref<View> ViewCreate(ObjectId id, Ref<Dimension> dimension, ViewKind kind);
-MessageId ViewListLink(Ref<View> view, unsigned position = LastPosition);
-MessageId ViewListMove(Ref<View> view, unsigned position);
-MessageId ViewSetName(Ref<View> view, std::string_view name);
-MessageId ViewSetUser(Ref<View> view, Ref<UserClass> user);
+Outcome ViewListLink(Ref<View> view, unsigned position = LastPosition);
+Outcome ViewListMove(Ref<View> view, unsigned position);
+Outcome ViewSetName(Ref<View> view, std::string_view name);
+Outcome ViewSetUser(Ref<View> view, Ref<UserClass> user);
 void ViewSetUserMark(Ref<View> view, bool mark);  // for the text model
-MessageId ViewDelete(Ref<View> view);
+Outcome ViewDelete(Ref<View> view);
 void ViewRemove(Ref<View> view);  // without questions; what used it sees all categories
 void dropView(Ref<View> view);    // the same with its dimension: the categories go too
 Ref<Visual> ViewLWCreate();
@@ -116,27 +116,27 @@ class VisibleWalk {
 };
 
 // Before a view changes that a cube uses: asks whether the cube may be out of step.
-MessageId ViewCheckIncremental(Ref<View> view, MessageId message = MessageId::MayInvalidateUpdateView);
+Outcome ViewCheckIncremental(Ref<View> view, MessageId message = MessageId::MayInvalidateUpdateView);
 
 // ---- What a view shows. Each of these takes its status away again from what has it.
 
-MessageId ViewSetApex(Ref<View> view, Ref<Category> apex);
-MessageId ViewClipCategory(Ref<View> view, Ref<Category> category);
-MessageId ViewCloakCategory(Ref<View> view, Ref<Category> category);
-MessageId ViewSuppressCategory(Ref<View> view, Ref<Category> category);
-MessageId ViewSummarizeCategory(Ref<View> view, Ref<Category> category);
-MessageId ViewClipLevel(Ref<View> view, Ref<Level> level);
-MessageId ViewCloakLevel(Ref<View> view, Ref<Level> level);
-MessageId ViewSuppressLevel(Ref<View> view, Ref<Level> level);
-MessageId ViewSummarizeLevel(Ref<View> view, Ref<Level> level);
+Outcome ViewSetApex(Ref<View> view, Ref<Category> apex);
+Outcome ViewClipCategory(Ref<View> view, Ref<Category> category);
+Outcome ViewCloakCategory(Ref<View> view, Ref<Category> category);
+Outcome ViewSuppressCategory(Ref<View> view, Ref<Category> category);
+Outcome ViewSummarizeCategory(Ref<View> view, Ref<Category> category);
+Outcome ViewClipLevel(Ref<View> view, Ref<Level> level);
+Outcome ViewCloakLevel(Ref<View> view, Ref<Level> level);
+Outcome ViewSuppressLevel(Ref<View> view, Ref<Level> level);
+Outcome ViewSummarizeLevel(Ref<View> view, Ref<Level> level);
 bool ViewCloakCategoryVerify(Ref<View> view, Ref<Category> category);
 bool ViewSummarizeCategoryVerify(Ref<View> view, Ref<Category> category);
 
 void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category);
 void ViewCopyAll(Ref<View> from, Ref<View> to);
 // Takes from a view all that another one doesn't show.
-MessageId ViewRestrict(Ref<View> view, Ref<View> by);
+Outcome ViewRestrict(Ref<View> view, Ref<View> by);
 // After a category came to a new parent: what its parents imply, for it and all below it.
-MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category);
+Outcome ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category);
 
 }  // namespace engine

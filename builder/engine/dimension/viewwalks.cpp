@@ -34,9 +34,9 @@ Ref<View> parentView(Ref<View> view) {
 }
 
 template <class Visit>
-MessageId forEachSubView(Ref<View> view, Visit visit) {
+Outcome forEachSubView(Ref<View> view, Visit visit) {
     for (const Ref<View> below : viewsBelow(view))
-        if (const MessageId error = visit(below); error != MessageId::None) return error;
+        if (const Outcome error = visit(below); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -145,7 +145,7 @@ bool parentForbids(Ref<View> view, Ref<Category> category, const Change& change)
     return false;
 }
 
-MessageId refusal(Ref<View> view, Ref<Category> category, const Change& change) {
+Outcome refusal(Ref<View> view, Ref<Category> category, const Change& change) {
     const bool special = !CategoryPrimary(category);
     if (change.status == ViewStatus::Summarized) return special ? MessageId::CannotSummarizeSpecial : MessageId::None;
     if (change.status == ViewStatus::Filtered && category->kind == CategoryKind::Drill)
@@ -168,7 +168,7 @@ void noteView(Ref<View> view) {
 }
 
 // In the views of classes below, what they hide themselves stays hidden.
-MessageId giveStatus(Ref<View> view, Ref<Category> category, ViewStatus status) {
+Outcome giveStatus(Ref<View> view, Ref<Category> category, ViewStatus status) {
     const ViewStatus before = statusIn(category->statuses, view->index);
     if (follows(before))
         Settling(view).settleFrom(category);
@@ -178,7 +178,7 @@ MessageId giveStatus(Ref<View> view, Ref<Category> category, ViewStatus status) 
     return forEachSubView(view, [=](Ref<View> below) { return giveStatus(below, category, status); });
 }
 
-MessageId endStatus(Ref<View> view, Ref<Category> category, ViewStatus ended) {
+Outcome endStatus(Ref<View> view, Ref<Category> category, ViewStatus ended) {
     if (statusIn(category->statuses, view->index) == ended)
         Settling(view).set(category, ViewStatus::Shown);
     else
@@ -187,10 +187,10 @@ MessageId endStatus(Ref<View> view, Ref<Category> category, ViewStatus ended) {
     return forEachSubView(view, [=](Ref<View> below) { return endStatus(below, category, ended); });
 }
 
-MessageId toggle(Ref<View> view, Ref<Category> category, const Change& change) {
+Outcome toggle(Ref<View> view, Ref<Category> category, const Change& change) {
     if (!holds(view, category) || CategoryClipped(category)) return MessageId::None;
-    return allOrNothing([&] {
-        if (const MessageId error = refusal(view, category, change); error != MessageId::None) return error;
+    return allOrNothing([&]() -> Outcome {
+        if (const Outcome error = refusal(view, category, change); error != MessageId::None) return error;
         const bool suppress = change.status == ViewStatus::Suppressed;
         if (suppress && (view->user || view->userView || CategorySuppressed(category))) return MessageId::None;
         const ViewStatus status = statusIn(category->statuses, view->index);
@@ -201,7 +201,7 @@ MessageId toggle(Ref<View> view, Ref<Category> category, const Change& change) {
             return MessageId::AncestorViewRestricts;
         const bool guarded = status == ViewStatus::Shown || (ends && change.status != ViewStatus::Filtered);
         if (guarded)
-            if (const MessageId error =
+            if (const Outcome error =
                     ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
                 error != MessageId::None)
                 return error;
@@ -240,16 +240,16 @@ void changeLevel(Ref<View> view, Ref<Level> level, Next next) {
     noteView(view);
 }
 
-MessageId narrowLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
+Outcome narrowLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
     changeLevel(view, level, [status](ViewStatus before) { return narrower(before, status); });
     return forEachSubView(view, [=](Ref<View> below) { return narrowLevel(below, level, status); });
 }
-MessageId openLevel(Ref<View> view, Ref<Level> level, ViewStatus ended) {
+Outcome openLevel(Ref<View> view, Ref<Level> level, ViewStatus ended) {
     changeLevel(view, level, [ended](ViewStatus before) { return before == ended ? ViewStatus::Shown : before; });
     return forEachSubView(view, [=](Ref<View> below) { return openLevel(below, level, ended); });
 }
 
-MessageId setLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
+Outcome setLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
     const ViewStatus before = LevelViewStatus(level, view->index);
     if (status == ViewStatus::Suppressed)
         for (Ref<Category> category : categoriesOf.of(level)) {
@@ -262,16 +262,16 @@ MessageId setLevel(Ref<View> view, Ref<Level> level, ViewStatus status) {
     });
 }
 
-MessageId toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
+Outcome toggleLevel(Ref<View> view, Ref<Level> level, const Change& change) {
     if (!holds(view, level)) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         const ViewStatus status = LevelViewStatus(level, view->index);
         if (follows(status)) return MessageId::None;
         const bool ends = status == change.status;
         const Ref<View> parent = parentView(view);
         if (ends && parent && LevelViewStatus(level, parent->index) == status) return MessageId::AncestorViewRestricts;
         if (!ends || (change.status != ViewStatus::Filtered && !view->user))
-            if (const MessageId error =
+            if (const Outcome error =
                     ViewCheckIncremental(view, ends ? MessageId::MayInvalidateUpdateView : change.guard);
                 error != MessageId::None)
                 return error;
@@ -284,17 +284,17 @@ void takeApex(Ref<View> view, Ref<Category> apex) {
     if (!apex->flags.apex) edit(apex).flags.apex = 1;
 }
 
-MessageId settleWithSubViews(Ref<View> view, Ref<Category> category) {
+Outcome settleWithSubViews(Ref<View> view, Ref<Category> category) {
     Settling(view).settleFrom(category);
     return forEachSubView(view, [category](Ref<View> below) { return settleWithSubViews(below, category); });
 }
 
-MessageId setApex(Ref<View> view, Ref<Category> apex) {
+Outcome setApex(Ref<View> view, Ref<Category> apex) {
     const Ref<View> parent = parentView(view);
     if (!apex) apex = parent && parent->apex ? parent->apex : view->dimension->root;
     if (apex->dimension != view->dimension || apex == view->apex) return MessageId::None;
     if (!CategoryIsDescendentOf(view->apex, apex))
-        if (const MessageId error = ViewCheckIncremental(view, MessageId::MayInvalidateUpdateView);
+        if (const Outcome error = ViewCheckIncremental(view, MessageId::MayInvalidateUpdateView);
             error != MessageId::None)
             return error;
     if (parent && !CategoryIsDescendentOf(apex, parent->apex)) return MessageId::AncestorViewRestricts;
@@ -312,7 +312,7 @@ MessageId setApex(Ref<View> view, Ref<Category> apex) {
 
 }  // namespace
 
-MessageId ViewCheckIncremental(Ref<View> view, MessageId message) {
+Outcome ViewCheckIncremental(Ref<View> view, MessageId message) {
     if (session().incrementalWarning == IncrementalWarning::Asking) return MessageId::None;
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
         if (SubsetView(cube->scope, view->dimension) == view) return ApplicationCheckIncrementalEx(message, true, true);
@@ -350,16 +350,16 @@ Ref<Category> VisibleWalk::next() {
     return {};
 }
 
-MessageId ViewClipCategory(Ref<View> view, Ref<Category> category) {
+Outcome ViewClipCategory(Ref<View> view, Ref<Category> category) {
     return toggle(view, category, Filtering);
 }
-MessageId ViewCloakCategory(Ref<View> view, Ref<Category> category) {
+Outcome ViewCloakCategory(Ref<View> view, Ref<Category> category) {
     return toggle(view, category, Cloaking);
 }
-MessageId ViewSuppressCategory(Ref<View> view, Ref<Category> category) {
+Outcome ViewSuppressCategory(Ref<View> view, Ref<Category> category) {
     return toggle(view, category, Suppressing);
 }
-MessageId ViewSummarizeCategory(Ref<View> view, Ref<Category> category) {
+Outcome ViewSummarizeCategory(Ref<View> view, Ref<Category> category) {
     return toggle(view, category, Summarizing);
 }
 bool ViewCloakCategoryVerify(Ref<View> view, Ref<Category> category) {
@@ -369,30 +369,30 @@ bool ViewSummarizeCategoryVerify(Ref<View> view, Ref<Category> category) {
     return mayToggle(view, category, Summarizing);
 }
 
-MessageId ViewClipLevel(Ref<View> view, Ref<Level> level) {
+Outcome ViewClipLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Filtering);
 }
-MessageId ViewCloakLevel(Ref<View> view, Ref<Level> level) {
+Outcome ViewCloakLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Cloaking);
 }
-MessageId ViewSuppressLevel(Ref<View> view, Ref<Level> level) {
+Outcome ViewSuppressLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Suppressing);
 }
-MessageId ViewSummarizeLevel(Ref<View> view, Ref<Level> level) {
+Outcome ViewSummarizeLevel(Ref<View> view, Ref<Level> level) {
     return toggleLevel(view, level, Summarizing);
 }
-MessageId LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status) {
+Outcome LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status) {
     if (!holds(view, level) || follows(status)) return MessageId::None;
     return allOrNothing([=] {
         for (const Change& change : {Filtering, Cloaking, Summarizing})
             if (change.status == status)
-                if (const MessageId error = ViewCheckIncremental(view, change.guard); error != MessageId::None)
+                if (const Outcome error = ViewCheckIncremental(view, change.guard); error != MessageId::None)
                     return error;
         return setLevel(view, level, status);
     });
 }
 
-MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
+Outcome ViewSetApex(Ref<View> view, Ref<Category> apex) {
     if (!view) return MessageId::None;
     // One that was left out of the dimension later stays the apex, also when the model is read again.
     if (!session().batchSpecifications && (CategoryClipped(apex) || CategorySuppressed(apex))) return MessageId::None;
@@ -400,7 +400,7 @@ MessageId ViewSetApex(Ref<View> view, Ref<Category> apex) {
     return allOrNothing([=] { return setApex(view, apex); });
 }
 
-MessageId ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category) {
+Outcome ViewInheritCategoryStatus(Ref<View> view, Ref<Category> category) {
     if (!view || !category) return MessageId::None;
     return view->kind == ViewKind::Custom ? settleWithSubViews(view, category) : MessageId::None;
 }
@@ -425,7 +425,7 @@ void ViewCopy(Ref<View> from, Ref<View> to, Ref<Category> category) {
             if (CategoryPrimary(category) || !CategoryPrimary(link->child)) ViewCopy(from, to, link->child);
 }
 
-MessageId ViewRestrict(Ref<View> view, Ref<View> by) {
+Outcome ViewRestrict(Ref<View> view, Ref<View> by) {
     bool changed = !CategoryIsDescendentOf(view->apex, by->apex);
     if (changed) takeApex(view, by->apex);
     for (Ref<Level> level; (level = DimensionNextLevel(view->dimension, level));) {

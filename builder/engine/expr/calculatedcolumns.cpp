@@ -5,7 +5,7 @@
 #include "builder/engine/expr/compiler.h"
 #include "builder/engine/expr/tokens.h"
 #include "builder/engine/model/source.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 namespace {
@@ -25,7 +25,7 @@ class Preparation {
   public:
     Preparation(calc::ColumnSet& set, ColumnsOfSet& columns) : set_(set), columns_(columns) {}
 
-    MessageId run(Ref<Query> query) {
+    Outcome run(Ref<Query> query) {
         for (Ref<Column> column : columnsOf.of(query))
             if (column->calculation) {
                 set_.addCalculated(ColumnGetName(column), typeOf(column));
@@ -34,8 +34,7 @@ class Preparation {
         for (std::size_t i = 0; i < columns_.calculated.size(); ++i) {
             auto program = compiled(columns_.calculated[i]);
             if (!program) {
-                language::Message_SetSubstitutionParameters(ColumnGetName(columns_.calculated[i]));
-                return MessageId::ColumnNotCalculable;
+                return Outcome(MessageId::ColumnNotCalculable, ColumnGetName(columns_.calculated[i]));
             }
             set_.setProgram(calc::ColumnSet::calculatedColumn(i), std::move(*program));
         }
@@ -75,7 +74,7 @@ class Preparation {
 
 }  // namespace
 
-MessageId columnSetOf(Ref<Query> query, calc::ColumnSet& set, ColumnsOfSet& columns) {
+Outcome columnSetOf(Ref<Query> query, calc::ColumnSet& set, ColumnsOfSet& columns) {
     return Preparation(set, columns).run(query);
 }
 

@@ -17,6 +17,6 @@ struct ColumnsOfSet {
 
 // Compiles all calculated columns of a query into an empty set and prepares it. A column that can't be calculated fails
 // with its name as parameter.
-MessageId columnSetOf(Ref<Query> query, calc::ColumnSet& set, ColumnsOfSet& columns);
+Outcome columnSetOf(Ref<Query> query, calc::ColumnSet& set, ColumnsOfSet& columns);
 
 }  // namespace engine

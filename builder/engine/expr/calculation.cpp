@@ -4,7 +4,7 @@
 
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 namespace {

@@ -60,7 +60,7 @@ Ref<CalculationDefinition> CalcDefFindByName(Ref<Dimension> dimension, std::stri
     return {};
 }
 
-MessageId CalcDefEditName(Ref<CalculationDefinition> definition, Ref<Dimension> dimension, std::string_view name) {
+Outcome CalcDefEditName(Ref<CalculationDefinition> definition, Ref<Dimension> dimension, std::string_view name) {
     const std::string wanted = NormalizeName(name);
     if (wanted.empty()) return fail(MessageId::CalculationNameNeeded);
     const Ref<CalculationDefinition> other = CalcDefFindByName(dimension, wanted);
@@ -71,27 +71,25 @@ void CalcDefSetName(Ref<CalculationDefinition> definition, std::string_view name
     changeName(definition, &CalculationDefinition::name, name);
 }
 
-MessageId CalcDefOk(Ref<CalculationDefinition> definition, std::string_view name, bool group) {
-    const MessageId error = CalcDefEditName(definition, definition->dimension, name);
+Outcome CalcDefOk(Ref<CalculationDefinition> definition, std::string_view name, bool group) {
+    const Outcome error = CalcDefEditName(definition, definition->dimension, name);
     if (error == MessageId::None) CalcDefSetName(definition, name);
     change(definition, &CalculationDefinition::group, group);
     return error;
 }
 
-MessageId CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation> calculation) {
+Outcome CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation> calculation) {
     const Ref<Calculation> old = definition->calculation;
     if (calculation == old) return MessageId::None;
-    return allOrNothing([=] {
-        if (const MessageId error = CalcVerification(definition->dimension, calculation, definition);
-            error != MessageId::None) {
-            language::Message_SetSubstitutionParameters(definition->name.str());
-            return error;
-        }
+    return allOrNothing([=]() -> Outcome {
+        if (const Outcome error = CalcVerification(definition->dimension, calculation, definition);
+            error != MessageId::None)
+            return Outcome(error.id(), definition->name.view());
         if (calculation && old && sameCalculation(calculation, old)) {
             CalcRemove(calculation);
             return MessageId::None;
         }
-        if (const MessageId error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
+        if (const Outcome error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
         if (old) forgetOperands(definition, old);
         CalcRemove(old);
         change(definition, &CalculationDefinition::calculation, calculation);
@@ -125,16 +123,16 @@ Ref<CategoryReference> CalcDefNextCategoryRef(Ref<CalculationDefinition> definit
     return definition ? referencesOf.next(definition, previous) : Ref<CategoryReference>();
 }
 
-MessageId CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Category> category) {
+Outcome CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Category> category) {
     std::vector<ObjectId> made;
     for (Ref<CategoryReference> reference : referencesOf.of(definition))
         if (!category || ItmObjObjectId(reference->category) == category->id)
             made.push_back(ItmObjObjectId(reference->category));
-    return allOrNothing([&made] {
+    return allOrNothing([&made]() -> Outcome {
         const SuppressUpdates quiet;
         for (const ObjectId id : made)
             if (const Ref<Category> calculated = as<Category>(UniqueObject(id)))
-                if (const MessageId error = CategoryDelete(calculated); error != MessageId::None) return error;
+                if (const Outcome error = CategoryDelete(calculated); error != MessageId::None) return error;
         return MessageId::None;
     });
 }
@@ -203,10 +201,10 @@ Ref<CalculationDefinition> DimensionAddCalcDef(ObjectId id, Ref<Dimension> dimen
     return definition;
 }
 
-MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
+Outcome DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
     if (!definition) return MessageId::None;
-    return allOrNothing([=] {
-        if (const MessageId error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
+    return allOrNothing([=]() -> Outcome {
+        if (const Outcome error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
         if (const Ref<Calculation> calculation = definition->calculation) {
             forgetOperands(definition, calculation);
             edit(definition).calculation = {};
@@ -221,9 +219,9 @@ MessageId DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
     });
 }
 
-MessageId DimensionRemoveCalcDefAll(Ref<Dimension> dimension) {
+Outcome DimensionRemoveCalcDefAll(Ref<Dimension> dimension) {
     while (const Ref<CalculationDefinition> definition = DimensionNextCalcDef(dimension, {}))
-        if (const MessageId error = DimensionRemoveCalcDef(definition); error != MessageId::None) return error;
+        if (const Outcome error = DimensionRemoveCalcDef(definition); error != MessageId::None) return error;
     return MessageId::None;
 }
 

@@ -20,12 +20,12 @@ bool CalcDefCanGroup(Ref<CalculationDefinition> definition);  // until it has ma
 Ref<CalculationDefinition> CalcDefFindByName(Ref<Dimension> dimension, std::string_view name);
 
 // Whether it can have this name.
-MessageId CalcDefEditName(Ref<CalculationDefinition> definition, Ref<Dimension> dimension, std::string_view name);
+Outcome CalcDefEditName(Ref<CalculationDefinition> definition, Ref<Dimension> dimension, std::string_view name);
 void CalcDefSetName(Ref<CalculationDefinition> definition, std::string_view name);
-MessageId CalcDefOk(Ref<CalculationDefinition> definition, std::string_view name, bool group);
+Outcome CalcDefOk(Ref<CalculationDefinition> definition, std::string_view name, bool group);
 // Owns the calculation from then on, unless it fails. One with the same tokens changes nothing; any other takes the
 // categories that were made from the one before.
-MessageId CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation> calculation);
+Outcome CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation> calculation);
 
 // ---- The categories that were made from it
 
@@ -33,7 +33,7 @@ void CalcDefAddCategory(Ref<CalculationDefinition> definition, Ref<Category> cat
 bool CalcDefRemoveCategory(Ref<CalculationDefinition> definition, Ref<Category> category);  // false: it has it not
 Ref<CategoryReference> CalcDefNextCategoryRef(Ref<CalculationDefinition> definition, Ref<CategoryReference> previous);
 // Deletes them, or only one.
-MessageId CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Category> category = {});
+Outcome CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Category> category = {});
 
 // ---- Its sets. A set without a label is called "Set 1", by the smallest number that is free.
 

@@ -47,15 +47,15 @@ class Generator {
             before_.insert(ItmObjObjectId(reference->category));
     }
 
-    MessageId run() {
-        if (const MessageId error = readOperands(); error != MessageId::None) return error;
+    Outcome run() {
+        if (const Outcome error = readOperands(); error != MessageId::None) return error;
         const auto many = std::ranges::count_if(operands_, &Operand::isMany);
         const bool isShare = function_ == TokenCode::Share;
         if (isShare ? operands_.size() != 2 : operands_.empty() || many > 1) return invalid();
         const std::vector<Choice> choices = isShare ? shares() : many == 0 ? std::vector<Choice>{single()} : lists();
         for (const Choice& choice : choices) {
-            if (const MessageId error = count(); error != MessageId::None) return error;
-            if (const MessageId error = add(choice); error != MessageId::None) return error;
+            if (const Outcome error = count(); error != MessageId::None) return error;
+            if (const Outcome error = add(choice); error != MessageId::None) return error;
         }
         if (choices.empty() && isShare && tell_)
             Message_PutMessage(
@@ -63,21 +63,18 @@ class Generator {
         // Those that are wanted no more.
         for (const ObjectId id : before_)
             if (const Ref<Category> old = as<Category>(UniqueObject(id)))
-                if (const MessageId error = CalcDefPurgeCalculations(definition_, old); error != MessageId::None)
+                if (const Outcome error = CalcDefPurgeCalculations(definition_, old); error != MessageId::None)
                     return error;
         return MessageId::None;
     }
 
   private:
-    MessageId invalid() const {
-        language::Message_SetSubstitutionParameters(definition_->name.str());
-        return fail(MessageId::CalculationDefinitionInvalid);
-    }
+    Outcome invalid() const { return fail(MessageId::CalculationDefinitionInvalid, definition_->name.str()); }
 
-    MessageId count() {
+    Outcome count() {
         constexpr std::uint32_t CategoriesBetweenChecks = 256;
         if (++count_ % CategoriesBetweenChecks != 0) return MessageId::None;
-        const MessageId error = PGrssCategorySet(count_);
+        const Outcome error = PGrssCategorySet(count_);
         return error == MessageId::None && CheckAbortRequest() ? fail(MessageId::Cancelled) : error;
     }
 
@@ -96,7 +93,7 @@ class Generator {
         return categories;
     }
 
-    MessageId readOperands() {
+    Outcome readOperands() {
         for (std::size_t at = 0; at < tokens_.size(); ++at) {
             const TokenCode code = tokens_[at].code;
             if (calc::word(code).role == calc::Role::Summary && function_ == TokenCode::None) function_ = code;
@@ -210,7 +207,7 @@ class Generator {
         return calculation;
     }
 
-    MessageId add(const Choice& choice) {
+    Outcome add(const Choice& choice) {
         const Ref<Category> parent = parentFor(choice);
         if (!parent) return invalid();
         const Draft draft = draftFor(choice);
@@ -219,7 +216,7 @@ class Generator {
             const Ref<Calculation> calculation = record(draft);
             category = makeCategory({parent, choice.back().back()->level}, {}, NormalizeName(draft.text));
             if (!category) return session().error;
-            if (const MessageId error = CategorySetExpVal(category, definition_, calculation); error != MessageId::None)
+            if (const Outcome error = CategorySetExpVal(category, definition_, calculation); error != MessageId::None)
                 return error;
             CategorySetLabel(category, draft.text);
             CalcDefAddCategory(definition_, category);
@@ -252,7 +249,7 @@ class Generator {
     std::uint32_t count_ = 0;
 };
 
-MessageId generate(Ref<CalculationDefinition> definition, bool tell) {
+Outcome generate(Ref<CalculationDefinition> definition, bool tell) {
     if (!definition || !definition->calculation || !definition->calculation->expression) return MessageId::None;
     return allOrNothing([=] { return Generator(definition, tell).run(); });
 }
@@ -268,15 +265,15 @@ const FamilyRow generation{{.finishUserAction = [] {
 
 }  // namespace
 
-MessageId DimensionGenerateCalculations(Ref<Dimension>, Ref<CalculationDefinition> definition) {
+Outcome DimensionGenerateCalculations(Ref<Dimension>, Ref<CalculationDefinition> definition) {
     return generate(definition, true);
 }
 
-MessageId DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition) {
+Outcome DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition) {
     if (!DimensionHasCategories(dimension)) return MessageId::None;
     for (Ref<CalculationDefinition> each : definitionsOf.of(dimension))
         if (!definition || each == definition)
-            if (const MessageId error = generate(each, true); error != MessageId::None) return error;
+            if (const Outcome error = generate(each, true); error != MessageId::None) return error;
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
     return MessageId::None;
 }

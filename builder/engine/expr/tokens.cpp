@@ -3,7 +3,7 @@
 #include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/level.h"
 #include "builder/engine/expr/calculation.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 namespace {

@@ -121,7 +121,7 @@ Ref<Visual> ApplicationPSCreate() {
     return windowOf(VisualKind::ModelSheet);
 }
 
-MessageId ApplicationUpgradeVersion() {
+Outcome ApplicationUpgradeVersion() {
     if (storeFromNewerVersion()) return fail(MessageId::NewerModelVersion);
     if (root()->orderDefault > OrderDefault::AsPreferred) {
         set(&Application::orderDefault, OrderDefault::AsPreferred);
@@ -296,7 +296,7 @@ std::uint32_t ApplicationQueryCount() {
     return get(&Application::queryCount);
 }
 
-MessageId ApplicationAddCategories(std::int32_t count) {
+Outcome ApplicationAddCategories(std::int32_t count) {
     static bool warned = false;
     if (!root()) return MessageId::None;
     const std::uint32_t before = root()->categoryCount, now = before + static_cast<std::uint32_t>(count);
@@ -436,7 +436,7 @@ bool ApplicationUsesFlarel() {
     return bool(ApplicationNextFlarelSource({}));
 }
 
-MessageId ApplicationCanHaveVirtualCube() {
+Outcome ApplicationCanHaveVirtualCube() {
     int timeDimensions = 0;
     bool calculated = false;
     if (root())
@@ -453,7 +453,7 @@ ApplicationSettings applicationSettings() {
             ApplicationSynchOnConnect()};
 }
 
-MessageId ApplicationVerify(const ApplicationSettings& settings) {
+Outcome ApplicationVerify(const ApplicationSettings& settings) {
     if (!root()) return MessageId::None;
     const std::string name = NormalizeName(settings.name);
     if (name.empty()) return MessageId::ModelNameNeeded;
@@ -471,8 +471,8 @@ void ApplicationUpdate(const ApplicationSettings& settings) {
     tidyServerLink();
 }
 
-MessageId ApplicationOk(const ApplicationSettings& settings) {
-    const MessageId error = ApplicationVerify(settings);
+Outcome ApplicationOk(const ApplicationSettings& settings) {
+    const Outcome error = ApplicationVerify(settings);
     if (error == MessageId::None) ApplicationUpdate(settings);
     return error;
 }
@@ -489,10 +489,10 @@ void ApplicationDivorceServer() {
     }
 }
 
-MessageId ApplicationFinishUserAct() {
+Outcome ApplicationFinishUserAct() {
     if (!session().batchSpecifications)
         for (const Family& family : families()) {
-            const MessageId error = family.finishUserAction ? family.finishUserAction() : MessageId::None;
+            const Outcome error = family.finishUserAction ? family.finishUserAction() : MessageId::None;
             if (error != MessageId::None) return error;
         }
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);

@@ -158,7 +158,7 @@ void ApplicationLink(Ref<Application> root);  // makes it the one that Applicati
 void ApplicationDelete(Ref<Application> root);
 Ref<Visual> ApplicationPSCreate();
 // Refuses a model of a newer version; puts old settings right.
-MessageId ApplicationUpgradeVersion();
+Outcome ApplicationUpgradeVersion();
 void ApplicationCleanRunTimeTables();
 
 std::uint32_t ApplicationCycle();
@@ -216,7 +216,7 @@ std::uint32_t ApplicationDimensionCount();
 std::uint32_t ApplicationMeasureCount();
 std::uint32_t ApplicationQueryCount();
 // What creating and deleting families call. Asks once when the model outgrows what is supported.
-MessageId ApplicationAddCategories(std::int32_t count);
+Outcome ApplicationAddCategories(std::int32_t count);
 
 // ---- Finding. By name: the whole text. By index: one past the end gives the last.
 
@@ -255,7 +255,7 @@ bool ApplicationHasPreSummarizedQuery();
 bool ApplicationSourceNamed();
 bool ApplicationUsesFlarel();
 // Whether the model allows time-based partitioned cubes; else why not.
-MessageId ApplicationCanHaveVirtualCube();
+Outcome ApplicationCanHaveVirtualCube();
 
 // ---- Settings of the model's property sheet
 
@@ -264,12 +264,12 @@ struct ApplicationSettings {
     bool autoUpdate = false, synchronizeOnConnect = false;
 };
 ApplicationSettings applicationSettings();
-MessageId ApplicationVerify(const ApplicationSettings& settings);
+Outcome ApplicationVerify(const ApplicationSettings& settings);
 void ApplicationUpdate(const ApplicationSettings& settings);
-MessageId ApplicationOk(const ApplicationSettings& settings);  // verifies, then updates
+Outcome ApplicationOk(const ApplicationSettings& settings);  // verifies, then updates
 void ApplicationDivorceServer();
 // At the end of a user's action: what families have still to do, then all windows of categories.
-MessageId ApplicationFinishUserAct();
+Outcome ApplicationFinishUserAct();
 
 // ---- Changes that others wait for
 
@@ -280,7 +280,7 @@ void ApplicationSortUpdates();
 void ApplicationUpdateIncrementalState();
 // Asks before a change that would put incremental or partitioned cubes out of step. `message` names the change.
 // Cancelled when the user refuses.
-MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool partitioned);
-MessageId ApplicationCheckIncremental(MessageId message);
+Outcome ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool partitioned);
+Outcome ApplicationCheckIncremental(MessageId message);
 
 }  // namespace engine

@@ -19,7 +19,7 @@ constexpr std::uint32_t LevelRoles = SourceRole | bit(AssociationRole::Label) | 
 constexpr std::uint32_t CurrencyRoles = bit(AssociationRole::Label) | bit(AssociationRole::Rate) |
                                         bit(AssociationRole::CountryCode) | bit(AssociationRole::CurrencyDate);
 
-MessageId checkOwner(Ref<Object> owner) {
+Outcome checkOwner(Ref<Object> owner) {
     const auto& checkSource = familyOf(owner).checkSource;
     return owner && checkSource ? checkSource(owner) : MessageId::None;
 }
@@ -66,7 +66,7 @@ Ref<Association> AssociationCreate(ObjectId id, Ref<Object> owner, AssociationTy
     return association;
 }
 
-MessageId AssociationDelete(Ref<Association> association, bool recheck) {
+Outcome AssociationDelete(Ref<Association> association, bool recheck) {
     const Ref<Object> owner = AssociationOwner(association);
     const bool ofLevel = owner && owner->type == ObjectType::Level;
     if (!ofLevel) ObjectNoteUpdate(association, UpdateAction::Delete);
@@ -126,11 +126,11 @@ Ref<Object> AssociationCorrectOrderByContext(Ref<Association> association, Ref<O
     return first ? Ref<Object>(first->drillPath) : context;
 }
 
-MessageId AssociationVerify(const AssociationSettings&) {
+Outcome AssociationVerify(const AssociationSettings&) {
     return MessageId::None;
 }
 
-MessageId AssociationUpdate(Ref<Association> association, const AssociationSettings& settings, bool fromImport) {
+Outcome AssociationUpdate(Ref<Association> association, const AssociationSettings& settings, bool fromImport) {
     const bool named = association->kind == AssociationType::PackageItem && settings.label.empty();
     AssociationSetContext(association, settings.context);
     AssociationSetObjectReferenceName(association, settings.reference);

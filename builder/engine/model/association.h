@@ -28,7 +28,7 @@ std::uint32_t AssociationGetRole(ObjectType owner);
 Ref<Association> AssociationCreate(ObjectId id, Ref<Object> owner, AssociationType type, AssociationRole role,
                                    bool withoutId = false);
 // Drops it and tells its owner. `recheck`: the owner is checked again.
-MessageId AssociationDelete(Ref<Association> association, bool recheck);
+Outcome AssociationDelete(Ref<Association> association, bool recheck);
 
 Ref<Object> AssociationOwner(Ref<Association> association);
 Ref<Object> AssociationContext(Ref<Association> association);
@@ -49,9 +49,9 @@ struct AssociationSettings {
     Ref<Object> context;
     std::string reference, label;
 };
-MessageId AssociationVerify(const AssociationSettings& settings);
+Outcome AssociationVerify(const AssociationSettings& settings);
 // `fromImport`: the owner is checked at once, whose answer is returned.
-MessageId AssociationUpdate(Ref<Association> association, const AssociationSettings& settings, bool fromImport);
+Outcome AssociationUpdate(Ref<Association> association, const AssociationSettings& settings, bool fromImport);
 // Takes over what another one has; with `textsOnly` its label and reference name.
 void AssociationCopy(Ref<Association> to, Ref<Association> from, bool textsOnly);
 

@@ -50,7 +50,7 @@ ColumnStorage ColumnStoreType(Ref<Column> column) {
 DataClass ColumnDataClass(Ref<Column> column) {
     return fieldOf(column, &Column::dataClass, DataClass::Default);
 }
-MessageId ColumnSetDataClass(Ref<Column> column, DataClass dataClass) {
+Outcome ColumnSetDataClass(Ref<Column> column, DataClass dataClass) {
     return allOrNothing([=] {
         setDataClass(column, dataClass);
         return MessageId::None;
@@ -93,7 +93,7 @@ bool ColumnReferencedByCalc(Ref<Column> column, Ref<Calculation> calculation) {
     return refersTo(calculation, column);
 }
 
-MessageId ColumnSetExpVal(Ref<Column> column, Ref<Calculation> calculation, bool force) {
+Outcome ColumnSetExpVal(Ref<Column> column, Ref<Calculation> calculation, bool force) {
     if (column->calculation == calculation) return MessageId::None;
     if (!force && ColumnReferencedByCalc(column, calculation)) return fail(MessageId::ColumnRefersToItself);
     const Ref<Calculation> before = column->calculation;
@@ -185,11 +185,10 @@ bool ColumnIsUsedByMeasure(Ref<Column> column) {
     return false;
 }
 
-MessageId ColumnIsReferenced(Ref<Column> column) {
+Outcome ColumnIsReferenced(Ref<Column> column) {
     const bool counts = column && column->name && column->dataClass != DataClass::Ignore && column->boundTo;
     if (!counts || associationsNaming.empty(column->boundTo)) return MessageId::None;
-    language::Message_SetSubstitutionParameters(column->name.str());
-    return MessageId::ColumnIsReferenced;
+    return Outcome(MessageId::ColumnIsReferenced, column->name.str());
 }
 
 Ref<Column> ColumnFindFirstByName(std::string_view name) {

@@ -20,23 +20,24 @@ const auto WindowsOfColumns = {VisualKind::ColumnList, VisualKind::DimensionMap,
                                VisualKind::LevelSheet, VisualKind::MeasureSheet, VisualKind::QueryList};
 
 // "@" parts a name from an id where expressions name objects.
-MessageId checkCharacters(MessageId message, const std::string& name) {
-    return name.find('@') == std::string::npos ? MessageId::None : refuse(message, name, "@");
+Outcome checkCharacters(MessageId message, const std::string& name) {
+    return name.find('@') == std::string::npos ? MessageId::None : Outcome(message, name, "@");
 }
 
 // A new name is one that nobody refers to; the user may give up the references to the old one.
-MessageId checkRename(Ref<Column> column, const std::string& name) {
+Outcome checkRename(Ref<Column> column, const std::string& name) {
     if (column->name.view() == name || ColumnIsReferenced(column) == MessageId::None) return MessageId::None;
-    return userAgrees(MessageId::ColumnIsReferenced, column) ? MessageId::None : MessageId::SilentCancel;
+    return userAgrees({MessageId::ColumnIsReferenced, column->name.view()}, column) ? MessageId::None
+                                                                                    : MessageId::SilentCancel;
 }
 
-MessageId checkName(Ref<Column> column, std::string_view text) {
+Outcome checkName(Ref<Column> column, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (name.empty()) return MessageId::ColumnNameNeeded;
-    if (const MessageId error = checkCharacters(MessageId::ColumnNameHasCharacter, name); error != MessageId::None)
+    if (const Outcome error = checkCharacters(MessageId::ColumnNameHasCharacter, name); error != MessageId::None)
         return error;
     const Ref<Column> other = QueryFindColumnByName(column->query, name);
-    if (other && other != column) return refuse(MessageId::ColumnNameTaken, name);
+    if (other && other != column) return Outcome(MessageId::ColumnNameTaken, name);
     return checkRename(column, name);
 }
 
@@ -53,11 +54,11 @@ bool formatSuffices(DateInput format, DateDetail detail) {
     }
 }
 
-MessageId checkNumbers(const ColumnSettings& settings) {
-    if (settings.scale > LargestScale) return refuse(MessageId::ScaleOutOfRange, 0, LargestScale);
+Outcome checkNumbers(const ColumnSettings& settings) {
+    if (settings.scale > LargestScale) return Outcome(MessageId::ScaleOutOfRange, 0, LargestScale);
     if (settings.decimals > LargestDecimals) return MessageId::DecimalsOutOfRange;
     if (settings.inputScale < -LargestScale || settings.inputScale > LargestScale)
-        return refuse(MessageId::InputScaleOutOfRange, -LargestScale, LargestScale);
+        return Outcome(MessageId::InputScaleOutOfRange, -LargestScale, LargestScale);
     if (!formatSuffices(settings.dateInput, settings.dateDetail)) return MessageId::DateFormatInconsistent;
     return MessageId::None;
 }
@@ -66,7 +67,7 @@ bool classFitsStorage(const ColumnSettings& settings) {
     return settings.storage != ColumnStorage::Text || settings.dataClass != DataClass::Quantity;
 }
 
-MessageId checkTimeArray(Ref<Column> column, const ColumnSettings& settings) {
+Outcome checkTimeArray(Ref<Column> column, const ColumnSettings& settings) {
     if (settings.timeArray <= TimeArray::Off) return MessageId::None;
     if (settings.timeArrayStartMonth < 1 || settings.timeArrayStartMonth > 12) return MessageId::StartMonthOutOfRange;
     if (NormalizeName(settings.timeColumn).empty()) return MessageId::TimeArrayNeedsDateColumn;
@@ -85,7 +86,7 @@ MessageId checkTimeArray(Ref<Column> column, const ColumnSettings& settings) {
 }
 
 // Without a date column behind them, some allocations over time have lost their sense.
-MessageId removeLostAllocations() {
+Outcome removeLostAllocations() {
     std::vector<std::pair<Ref<AllocationBlock>, Ref<Allocation>>> lost;
     recordstore::forEach<AllocationBlock>([&lost](Ref<AllocationBlock> block) {
         const Ref<Object> owner = UniqueObject(block->object);
@@ -209,24 +210,24 @@ ColumnSettings columnSettings(Ref<Column> column) {
     return settings;
 }
 
-MessageId ColumnVerify(Ref<Column> column, const ColumnSettings& settings) {
+Outcome ColumnVerify(Ref<Column> column, const ColumnSettings& settings) {
     const SuppressUpdates quiet;
-    return guarded([&] {
-        if (const MessageId error = checkName(column, settings.name); error != MessageId::None) return error;
-        if (const MessageId error = checkNumbers(settings); error != MessageId::None) return error;
+    return guarded([&]() -> Outcome {
+        if (const Outcome error = checkName(column, settings.name); error != MessageId::None) return error;
+        if (const Outcome error = checkNumbers(settings); error != MessageId::None) return error;
         const bool ignored = settings.dataClass == DataClass::Ignore && column->dataClass != DataClass::Ignore;
         if (ignored && column->kind != SourceKind::Package && ColumnIsReferenced(column) != MessageId::None &&
-            !userAgrees(MessageId::ColumnIsReferenced, column))
+            !userAgrees({MessageId::ColumnIsReferenced, column->name.view()}, column))
             return MessageId::Cancelled;
         if (!classFitsStorage(settings)) return MessageId::DataClassIncompatible;
-        if (const MessageId error = checkTimeArray(column, settings); error != MessageId::None) return error;
+        if (const Outcome error = checkTimeArray(column, settings); error != MessageId::None) return error;
         if (settings.dataClass != column->dataClass && !settings.force && usedInCalculations(column))
             return MessageId::DataClassNeededByCalculation;
         return MessageId::None;
     });
 }
 
-MessageId ColumnUpdate(Ref<Column> column, const ColumnSettings& settings) {
+Outcome ColumnUpdate(Ref<Column> column, const ColumnSettings& settings) {
     return allOrNothing([&] {
         ColumnSetName(column, settings.name);
         store(column, settings);
@@ -237,17 +238,17 @@ MessageId ColumnUpdate(Ref<Column> column, const ColumnSettings& settings) {
     });
 }
 
-MessageId ColumnOk(Ref<Column> column, const ColumnSettings& settings) {
-    const MessageId error = ColumnVerify(column, settings);
+Outcome ColumnOk(Ref<Column> column, const ColumnSettings& settings) {
+    const Outcome error = ColumnVerify(column, settings);
     return error == MessageId::None ? ColumnUpdate(column, settings) : error;
 }
 
-MessageId ElementVerify(Ref<Column>, const ColumnSettings& settings) {
-    const MessageId error = checkNumbers(settings);
+Outcome ElementVerify(Ref<Column>, const ColumnSettings& settings) {
+    const Outcome error = checkNumbers(settings);
     if (error != MessageId::None) return fail(error);
     return classFitsStorage(settings) ? MessageId::None : fail(MessageId::DataClassIncompatible);
 }
-MessageId ElementUpdate(Ref<Column> element, const ColumnSettings& settings) {
+Outcome ElementUpdate(Ref<Column> element, const ColumnSettings& settings) {
     return allOrNothing([&] {
         ColumnSetName(element, settings.name);
         store(element, settings);
@@ -280,8 +281,8 @@ void ColumnRemove(Ref<Column> column) {
     deleteObject(column);
 }
 
-MessageId ColumnDelete(Ref<Column> column, bool synchronizing) {
-    return allOrNothing([=] {
+Outcome ColumnDelete(Ref<Column> column, bool synchronizing) {
+    return allOrNothing([=]() -> Outcome {
         std::vector<Ref<Column>> all{column};
         if (const Ref<Column> head = ColumnIsInArray(column) ? arrayHead(column) : Ref<Column>()) {
             all = {head};
@@ -290,11 +291,12 @@ MessageId ColumnDelete(Ref<Column> column, bool synchronizing) {
         }
         for (Ref<Column> each : all) {
             if (usedInCalculations(each)) {
-                language::Message_SetSubstitutionParameters(each->name.str());
                 const bool fromModel = synchronizing && each->query->sourceType == SourceType::KelvaneQuery;
-                return fromModel ? MessageId::ColumnNeededByCalculation : MessageId::ColumnUsedInCalculation;
+                return Outcome(fromModel ? MessageId::ColumnNeededByCalculation : MessageId::ColumnUsedInCalculation,
+                               each->name.view());
             }
-            if (ColumnIsReferenced(each) != MessageId::None && !userAgrees(MessageId::ColumnIsReferenced, each))
+            if (ColumnIsReferenced(each) != MessageId::None &&
+                !userAgrees({MessageId::ColumnIsReferenced, each->name.view()}, each))
                 return MessageId::Cancelled;
         }
         const Ref<Query> query = column->query;
@@ -316,7 +318,7 @@ Ref<Column> AttributeCreate(ObjectId id, Ref<Query> query, std::string_view name
 void AttributeListLink(Ref<Column> attribute, unsigned position) {
     ElementListLink(attribute, position);
 }
-MessageId AttributeDelete(Ref<Column> attribute) {
+Outcome AttributeDelete(Ref<Column> attribute) {
     QuerySetSQLneedsSynch(attribute->query, false);
     return ColumnDelete(attribute);
 }
@@ -346,10 +348,10 @@ void AttributeDeleteExp(Ref<Column> attribute) {
 
 namespace {
 
-MessageId checkAttributeName(Ref<Column> attribute, std::string_view text) {
+Outcome checkAttributeName(Ref<Column> attribute, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (name.empty()) return MessageId::AttributeNameNeeded;
-    if (const MessageId error = checkCharacters(MessageId::AttributeNameHasCharacter, name); error != MessageId::None)
+    if (const Outcome error = checkCharacters(MessageId::AttributeNameHasCharacter, name); error != MessageId::None)
         return error;
     if (attribute->name.view() == name) return MessageId::None;
     for (const Ref<Column> other :
@@ -360,15 +362,15 @@ MessageId checkAttributeName(Ref<Column> attribute, std::string_view text) {
 
 }  // namespace
 
-MessageId AttributeVerify(Ref<Column> attribute, const AttributeSettings& settings) {
+Outcome AttributeVerify(Ref<Column> attribute, const AttributeSettings& settings) {
     const SuppressUpdates quiet;
     return guarded([&] {
-        const MessageId error = checkAttributeName(attribute, settings.name);
+        const Outcome error = checkAttributeName(attribute, settings.name);
         return error == MessageId::None ? ElementVerify(attribute, settings) : error;
     });
 }
 
-MessageId AttributeUpdate(Ref<Column> attribute, const AttributeSettings& settings) {
+Outcome AttributeUpdate(Ref<Column> attribute, const AttributeSettings& settings) {
     return allOrNothing([&] {
         {
             const SuppressUpdates quiet;

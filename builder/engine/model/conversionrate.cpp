@@ -175,10 +175,10 @@ bool isRate(double value) {
     return std::isfinite(value) && value >= 0;
 }
 
-MessageId found(Ref<ConversionRate> rate) {
+Outcome found(Ref<ConversionRate> rate) {
     return fail(rate ? MessageId::None : MessageId::ConversionRateNotFound);
 }
-MessageId found(Ref<Currency> currency) {
+Outcome found(Ref<Currency> currency) {
     return fail(currency ? MessageId::None : MessageId::CurrencyNotFound);
 }
 
@@ -188,7 +188,7 @@ ObjectId CurrencyGetEMUEntryCatUId(Ref<Currency> currency) {
     return ObjectUniqueId(unionEntry(currency));
 }
 
-MessageId CurrencyAddConvRate(Ref<Currency> currency, const NewRate& settings) {
+Outcome CurrencyAddConvRate(Ref<Currency> currency, const NewRate& settings) {
     if (!currency) return found(currency);
     if (CurrencyIsDefaultCurrency(currency) && settings.rate != NoRateYet)
         return settings.quiet ? MessageId::None : fail(MessageId::DefaultCurrencyRateFixed);
@@ -208,11 +208,11 @@ MessageId CurrencyAddConvRate(Ref<Currency> currency, const NewRate& settings) {
     if (settings.rate != NoRateYet && !settings.quiet) noteRate(rate);
     return MessageId::None;
 }
-MessageId CurrencyRemoveConvRate(Ref<Currency>, Ref<ConversionRate> rate) {
+Outcome CurrencyRemoveConvRate(Ref<Currency>, Ref<ConversionRate> rate) {
     if (rate) removeRate(rate);
     return found(rate);
 }
-MessageId CurrencyRemoveAllConvRate(Ref<Currency> currency) {
+Outcome CurrencyRemoveAllConvRate(Ref<Currency> currency) {
     if (!currency) return found(currency);
     while (const Ref<ConversionRate> rate = ratesOf.first(currency)) removeRate(rate);
     return MessageId::None;
@@ -234,11 +234,11 @@ ObjectId ConversionRateGetDateUId(Ref<ConversionRate> rate) {
     found(rate);
     return fieldOf(rate, &ConversionRate::dateCategory);
 }
-MessageId ConversionRateGetRate(Ref<ConversionRate> rate, double& value) {
+Outcome ConversionRateGetRate(Ref<ConversionRate> rate, double& value) {
     value = fieldOf(rate, &ConversionRate::rate);
     return found(rate);
 }
-MessageId ConversionRateSetRate(Ref<ConversionRate> rate, double value) {
+Outcome ConversionRateSetRate(Ref<ConversionRate> rate, double value) {
     if (!rate) return found(rate);
     if (!isRate(value)) return fail(MessageId::ConversionRateInvalid);
     if (rate->rate == value) return MessageId::None;
@@ -249,21 +249,21 @@ MessageId ConversionRateSetRate(Ref<ConversionRate> rate, double value) {
 bool ConversionRateIsByQuery(Ref<ConversionRate> rate) {
     return fieldOf(rate, &ConversionRate::byQuery, true);
 }
-MessageId ConversionRateSetIsByQuery(Ref<ConversionRate> rate, bool byQuery) {
+Outcome ConversionRateSetIsByQuery(Ref<ConversionRate> rate, bool byQuery) {
     if (rate && rate->byQuery != byQuery) edit(rate).byQuery = byQuery;
     return found(rate);
 }
 Ref<CurrencyTable> ConversionRateGetTableType(Ref<ConversionRate> rate) {
     return fieldOf(rate, &ConversionRate::table);
 }
-MessageId ConversionRateSetTableType(Ref<ConversionRate> rate, Ref<CurrencyTable> table) {
+Outcome ConversionRateSetTableType(Ref<ConversionRate> rate, Ref<CurrencyTable> table) {
     if (rate && rate->table != table) edit(rate).table = table;
     return found(rate);
 }
 
 // ---- For all dates
 
-MessageId ConversionRateSynchronizeByDates(bool fill) {
+Outcome ConversionRateSynchronizeByDates(bool fill) {
     if (!root() || modelCurrencies.empty(root())) return MessageId::None;
     return allOrNothing([fill] {
         std::unordered_map<Number, Dates> levels;  // most currencies share one
@@ -281,7 +281,7 @@ MessageId ConversionRateSynchronizeByDates(bool fill) {
     });
 }
 
-MessageId PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool removeOld, bool quiet) {
+Outcome PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool removeOld, bool quiet) {
     if (!currency) return quiet ? MessageId::None : found(currency);
     const bool euro = bool(tableOf(CurrencyTableKind::Euro));
     if (CurrencyIsEuroBase(currency) || (!euro && CurrencyIsDefaultCurrency(currency))) return MessageId::None;
@@ -298,12 +298,12 @@ MessageId PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool remo
     });
 }
 
-MessageId CurrencyResetRates(Ref<Currency> only, bool onlyMonetaryUnion) {
-    return allOrNothing([=] {
+Outcome CurrencyResetRates(Ref<Currency> only, bool onlyMonetaryUnion) {
+    return allOrNothing([=]() -> Outcome {
         for (Ref<Currency> currency : modelCurrencies.of(root())) {
             if ((only && currency != only) || (onlyMonetaryUnion && !currency->inMonetaryUnion)) continue;
             CurrencyRemoveAllConvRate(currency);
-            if (const MessageId error = PopDefaultCurrencyRate(currency, false, true, false); error != MessageId::None)
+            if (const Outcome error = PopDefaultCurrencyRate(currency, false, true, false); error != MessageId::None)
                 return error;
         }
         return MessageId::None;

@@ -334,7 +334,7 @@ Ref<Report> CubeNextEffectiveReport(Ref<Cube> cube, Ref<Report> previous) {
 Ref<Report> CubeAddReport(Ref<Cube> cube, std::string_view name, std::string_view description) {
     return ObjectAddReport(cube, name, description);
 }
-MessageId CubeRemoveReport(Ref<Cube> cube, Ref<Report> report) {
+Outcome CubeRemoveReport(Ref<Cube> cube, Ref<Report> report) {
     if (report->object != cube->id) return fail(MessageId::ReportIsInherited);
     ObjectRemoveReport(report);
     return MessageId::None;

@@ -109,7 +109,7 @@ inline const Index<Cube> cubesByCategory([](Ref<Cube> cube) { return Key(cube->g
 // Groups and cubes on their own; null gives the first, the last gives null.
 Ref<CubeDefinition> CubyNextCuby(Ref<CubeDefinition> previous);
 void CubyListMove(Ref<CubeDefinition> cube, unsigned position);
-MessageId CubyDelete(Ref<CubeDefinition> cube);
+Outcome CubyDelete(Ref<CubeDefinition> cube);
 CubeKind CubyType(Ref<CubeDefinition> cube);
 CubeStatus CubyStatus(Ref<CubeDefinition> cube);
 bool CubyPartOfVC(Ref<CubeDefinition> cube);  // a time-based partitioned group, or a cube of one
@@ -158,16 +158,16 @@ void CubySetWdCubeId(Ref<CubeDefinition> cube, std::uint32_t id);  // of the sec
 // What the cube holds of the model, see subset.h.
 Ref<Subset> CubyScope(Ref<CubeDefinition> cube);
 // Whether its dimensions and measures may change; asks the user where that makes built cubes invalid.
-MessageId CubyCanModifySubset(Ref<CubeDefinition> cube);
+Outcome CubyCanModifySubset(Ref<CubeDefinition> cube);
 // A category count measure needs its dimension. `verifyOnly` refuses; else such measures are excluded, with a message.
-MessageId CubyCheckCountMeasureDimension(Ref<CubeDefinition> cube, bool verifyOnly);
+Outcome CubyCheckCountMeasureDimension(Ref<CubeDefinition> cube, bool verifyOnly);
 
 // User classes that may open the cube. A class stands for all below it.
 Ref<UserReference> CubyNextUserRef(Ref<CubeDefinition> cube, Ref<UserReference> previous);
 Ref<UserReference> CubyFindUserRefByUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
 Ref<UserClass> CubyGetUserByIndex(Ref<CubeDefinition> cube, int index);
 void CubyAddUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
-MessageId CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
+Outcome CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
 // Shown with its subclasses in the tree of user classes.
 void CubyExpandUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
 void CubyCollapseUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
@@ -227,8 +227,8 @@ struct CubeGroupSettings : CubySettings {
 };
 
 // The common part of both; kind tells which rules hold.
-MessageId CubyVerify(Ref<CubeDefinition> cube, CubySettings& settings);
-MessageId CubyUpdate(Ref<CubeDefinition> cube, const CubySettings& settings);
+Outcome CubyVerify(Ref<CubeDefinition> cube, CubySettings& settings);
+Outcome CubyUpdate(Ref<CubeDefinition> cube, const CubySettings& settings);
 
 // ---- Cubes: `Cube...` goes to the group for what a member leaves to it
 
@@ -239,14 +239,14 @@ void CubeListLink(Ref<Cube> cube, unsigned position = LastPosition);
 void CubeListMove(Ref<Cube> cube, unsigned position);
 // All cubes of the model, with the members at their group's place.
 Ref<Cube> CubeNextCube(Ref<Cube> previous);
-MessageId CubeDelete(Ref<Cube> cube);
+Outcome CubeDelete(Ref<Cube> cube);
 // The same without questions, noted.
 void eraseCube(Ref<Cube> cube);
 
 CubeSettings cubeSettings(Ref<Cube> cube);
-MessageId CubeVerify(Ref<Cube> cube, CubeSettings& settings);
-MessageId CubeUpdate(Ref<Cube> cube, const CubeSettings& settings);
-MessageId CubeOk(Ref<Cube> cube, CubeSettings settings);  // verifies, then updates
+Outcome CubeVerify(Ref<Cube> cube, CubeSettings& settings);
+Outcome CubeUpdate(Ref<Cube> cube, const CubeSettings& settings);
+Outcome CubeOk(Ref<Cube> cube, CubeSettings settings);  // verifies, then updates
 
 CubeStatus CubeStatusOf(Ref<Cube> cube);
 void CubeSetStatus(Ref<Cube> cube, CubeStatus status);
@@ -275,7 +275,7 @@ Consolidate cubeEffectiveConsolidate(Ref<Cube> cube);
 // The group's reports, then its own.
 Ref<Report> CubeNextEffectiveReport(Ref<Cube> cube, Ref<Report> previous);
 Ref<Report> CubeAddReport(Ref<Cube> cube, std::string_view name, std::string_view description);
-MessageId CubeRemoveReport(Ref<Cube> cube, Ref<Report> report);  // its own only
+Outcome CubeRemoveReport(Ref<Cube> cube, Ref<Report> report);  // its own only
 Ref<Report> CubeNextReport(Ref<Cube> cube, Ref<Report> previous);
 Ref<Report> CubeFindReportByName(Ref<Cube> cube, std::string_view name);
 std::string CubeReportGetReportName(Ref<Report> report);
@@ -292,7 +292,7 @@ struct ResultFileName {
     std::string groupFileName;  // none: the group's own
     bool onServer = false;
 };
-MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube, const ResultFileName& parts);
+Outcome ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube, const ResultFileName& parts);
 // The file itself; for a group that isn't partitioned by time its directory.
 std::string CubeGetOutputName(Ref<CubeDefinition> cube);
 std::string CubyConstructOutputName(Ref<CubeDefinition> cube, std::string_view groupPart, std::string_view cubePart);
@@ -301,21 +301,21 @@ std::string cubeAlternateOutputName(Ref<CubeDefinition> cube);
 
 // ---- Built files. Cubes of the build server are left alone.
 
-MessageId checkCubeFile(Ref<Cube> cube);            // sets the status by what the file says
-MessageId cleanCubeFile(Ref<Cube> cube);            // forgets a file that is no longer the cube's
-MessageId adoptCubeFile(Ref<CubeDefinition> cube);  // takes the file that is there for the cube's
+Outcome checkCubeFile(Ref<Cube> cube);            // sets the status by what the file says
+Outcome cleanCubeFile(Ref<Cube> cube);            // forgets a file that is no longer the cube's
+Outcome adoptCubeFile(Ref<CubeDefinition> cube);  // takes the file that is there for the cube's
 
 // ---- Cube groups
 
 Ref<CubeGroup> BorgCreate(ObjectId id = 0);
 void BorgListLink(Ref<CubeGroup> group, unsigned position = LastPosition);
 Ref<CubeGroup> BorgNextBorg(Ref<CubeGroup> previous);
-MessageId BorgDelete(Ref<CubeGroup> group);  // with its members
+Outcome BorgDelete(Ref<CubeGroup> group);  // with its members
 
 CubeGroupSettings cubeGroupSettings(Ref<CubeGroup> group);
-MessageId BorgVerify(Ref<CubeGroup> group, CubeGroupSettings& settings);
-MessageId BorgUpdate(Ref<CubeGroup> group, const CubeGroupSettings& settings);
-MessageId BorgOk(Ref<CubeGroup> group, CubeGroupSettings settings);
+Outcome BorgVerify(Ref<CubeGroup> group, CubeGroupSettings& settings);
+Outcome BorgUpdate(Ref<CubeGroup> group, const CubeGroupSettings& settings);
+Outcome BorgOk(Ref<CubeGroup> group, CubeGroupSettings settings);
 
 bool BorgVirtualCube(Ref<CubeGroup> group);  // partitioned by time
 Ref<Dimension> BorgMainDim(Ref<CubeDefinition> group);
@@ -333,11 +333,11 @@ void BorgSetDrillThrough(Ref<CubeGroup> group, bool on);  // with its members
 // Members, one for each category of the group level that qualifies.
 Ref<Cube> BorgNextCube(Ref<CubeGroup> group, Ref<Cube> previous);
 std::size_t BorgCubeIndex(Ref<CubeGroup> group, Ref<Cube> cube);
-MessageId BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position);
+Outcome BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position);
 // Makes and deletes members until they fit the categories of `level`.
-MessageId BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level);
-MessageId ApplicationUpdateBorgs();                                      // the same for all groups
-MessageId RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level);  // asks before members go
+Outcome BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level);
+Outcome ApplicationUpdateBorgs();                                      // the same for all groups
+Outcome RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level);  // asks before members go
 // The member that takes the data of a category; null when the group has none for it.
 Ref<Cube> cubeOfCategory(Ref<CubeGroup> group, Ref<Category> category);
 bool qualifiesForCube(Ref<CubeGroup> group, Ref<Category> category, Ref<Level> level = {});
@@ -346,11 +346,11 @@ CubeStatus BorgVirtualCubeGetStatus(Ref<CubeGroup> group);  // of all members to
 void markOutOfStep(Ref<CubeGroup> group);
 
 // The main dimension can't be missing: in the group, and for the user classes that see it.
-MessageId BorgCheckView(Ref<CubeGroup> group);
-MessageId BorgCheckUserView(Ref<CubeGroup> group);  // null: of all groups
-MessageId BorgCheckUserViewOmit(Ref<Dimension> dimension, Ref<UserClass> user);
+Outcome BorgCheckView(Ref<CubeGroup> group);
+Outcome BorgCheckUserView(Ref<CubeGroup> group);  // null: of all groups
+Outcome BorgCheckUserViewOmit(Ref<Dimension> dimension, Ref<UserClass> user);
 // Before a level goes: whether a group is made by it.
-MessageId checkLevelOfGroups(Ref<Level> level);
+Outcome checkLevelOfGroups(Ref<Level> level);
 
 Ref<Report> BorgAddReport(Ref<CubeGroup> group, std::string_view name, std::string_view description);
 void BorgRemoveReport(Ref<CubeGroup> group, Ref<Report> report);

@@ -28,7 +28,7 @@ bool isLegalFileName(std::string_view name) {
     });
 }
 
-MessageId checkFileName(Ref<CubeDefinition> cube, const CubySettings& settings) {
+Outcome checkFileName(Ref<CubeDefinition> cube, const CubySettings& settings) {
     if (!settings.specifiedFileName.empty())
         return isLegalFileName(fileNameOf(settings.specifiedFileName)) ? MessageId::None
                                                                        : MessageId::CubePathHasIllegalCharacters;
@@ -36,7 +36,7 @@ MessageId checkFileName(Ref<CubeDefinition> cube, const CubySettings& settings) 
     return MessageId::None;
 }
 
-MessageId checkName(Ref<CubeDefinition> cube, std::string_view text) {
+Outcome checkName(Ref<CubeDefinition> cube, std::string_view text) {
     const std::string name = cleanName(text);
     if (name.empty()) return MessageId::CubeNameNeeded;
     const Ref<Cube> member = as<Cube>(cube);
@@ -74,11 +74,11 @@ bool namesFile(SourceType type) {
     return type != SourceType::Package && type != SourceType::PackageRecord && type != SourceType::ManualSql;
 }
 
-MessageId checkAlternateFile(Ref<Query> query, std::string_view path, bool quiet) {
+Outcome checkAlternateFile(Ref<Query> query, std::string_view path, bool quiet) {
     // A model that is being read keeps its file names, whatever became of the files.
     if (quiet) return MessageId::None;
     const std::string full = SetFullSourcePathName(path);
-    if (!std::ifstream(full)) return refuse(MessageId::AlternateFileNotFound, std::string(path), query->name.str());
+    if (!std::ifstream(full)) return Outcome(MessageId::AlternateFileNotFound, std::string(path), query->name.str());
     return sourceServices().checkAlternateFile ? sourceServices().checkAlternateFile(query, full) : MessageId::None;
 }
 
@@ -86,23 +86,23 @@ MessageId checkAlternateFile(Ref<Query> query, std::string_view path, bool quiet
 
 // ---- What both kinds have in common
 
-MessageId CubyVerify(Ref<CubeDefinition> cube, CubySettings& settings) {
-    if (const MessageId error = checkFileName(cube, settings); error != MessageId::None) return error;
+Outcome CubyVerify(Ref<CubeDefinition> cube, CubySettings& settings) {
+    if (const Outcome error = checkFileName(cube, settings); error != MessageId::None) return error;
     return checkName(cube, settings.name);
 }
 
-MessageId CubyUpdate(Ref<CubeDefinition> cube, const CubySettings& settings) {
+Outcome CubyUpdate(Ref<CubeDefinition> cube, const CubySettings& settings) {
     const Ref<Cube> single = as<Cube>(cube);
     Optimize optimize = settings.optimize;
     if (optimize == Optimize::DirectCreate && cube->optimize != optimize) {
         if (!single || single->group) return MessageId::OptimizationInvalid;
         if (!takeDirectCreate(cube)) optimize = cube->optimize;
     }
-    if (const MessageId error = checkName(cube, settings.name); error != MessageId::None) return error;
+    if (const Outcome error = checkName(cube, settings.name); error != MessageId::None) return error;
     CubySetName(cube, settings.name);
     changeName(cube, &CubeDefinition::specifiedFileName, settings.specifiedFileName, {VisualKind::CubeSheet});
     changeName(cube, &CubeDefinition::alternateFileName, settings.alternateFileName, {VisualKind::CubeSheet});
-    if (const MessageId error = setResultFile(cube, settings.resultFileName); error != MessageId::None) return error;
+    if (const Outcome error = setResultFile(cube, settings.resultFileName); error != MessageId::None) return error;
     CubySetPassword(cube, settings.password);
     CubySetMeasureName(cube, settings.measureName);
     CubySetContainer(cube, settings.container);
@@ -176,7 +176,7 @@ void releaseCube(Ref<CubeDefinition> cube) {
     ApplicationUpdateIncrementalState();
 }
 
-MessageId CubyDelete(Ref<CubeDefinition> cube) {
+Outcome CubyDelete(Ref<CubeDefinition> cube) {
     const Ref<CubeGroup> group = as<CubeGroup>(cube);
     return group ? BorgDelete(group) : CubeDelete(as<Cube>(cube));
 }
@@ -205,7 +205,7 @@ Ref<Cube> CubeCreate(ObjectId id, Ref<CubeGroup> group) {
 void eraseCube(Ref<Cube> cube) {
     releaseCube(cube);
 }
-MessageId CubeDelete(Ref<Cube> cube) {
+Outcome CubeDelete(Ref<Cube> cube) {
     return allOrNothing([=] {
         eraseCube(cube);
         return MessageId::None;
@@ -221,32 +221,32 @@ CubeSettings cubeSettings(Ref<Cube> cube) {
     return settings;
 }
 
-MessageId CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
-    return guarded([&] {
+Outcome CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
+    return guarded([&]() -> Outcome {
         const Ref<CubeGroup> group = cube->group;
         if (group) leaveToGroup(group, settings);
-        if (const MessageId error = CubyVerify(cube, settings); error != MessageId::None) return error;
+        if (const Outcome error = CubyVerify(cube, settings); error != MessageId::None) return error;
         const ResultFileName parts{.specifiedName = settings.specifiedFileName,
                                    .cubeName = cleanName(settings.name),
                                    .group = group,
                                    .groupFileName = {},
                                    .onServer = settings.onServer || (group && group->onServer)};
-        if (const MessageId error = ConstructResultFileName(settings.resultFileName, cube, parts);
+        if (const Outcome error = ConstructResultFileName(settings.resultFileName, cube, parts);
             error != MessageId::None)
             return error;
         const bool local = isLocalContainer(settings.container);
         if (settings.compress && !cube->compress && !local) return MessageId::OnlyLocalCubesCompress;
         if (group || local || settings.container == cube->container.view()) return MessageId::None;
-        refuse(MessageId::CubeIsInDatabase, settings.name);
-        if (!session().batchSpecifications) return MessageId::CubeIsInDatabase;
-        Message_PutMessage(MessageId::CubeIsInDatabase, cube);
+        const Outcome refused(MessageId::CubeIsInDatabase, settings.name);
+        if (!session().batchSpecifications) return refused;
+        Message_PutMessage(refused, cube);
         return MessageId::None;
     });
 }
 
-MessageId CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
-    return storeSettings([&] {
-        if (const MessageId error = CubyUpdate(cube, settings); error != MessageId::None) return error;
+Outcome CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
+    return storeSettings([&]() -> Outcome {
+        if (const Outcome error = CubyUpdate(cube, settings); error != MessageId::None) return error;
         if (cube->category != settings.category) {
             cubesByCategory.remove(cube);
             change(cube, &Cube::category, settings.category);
@@ -262,14 +262,14 @@ MessageId CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
     });
 }
 
-MessageId CubeOk(Ref<Cube> cube, CubeSettings settings) {
-    const MessageId error = CubeVerify(cube, settings);
+Outcome CubeOk(Ref<Cube> cube, CubeSettings settings) {
+    const Outcome error = CubeVerify(cube, settings);
     return error == MessageId::None ? CubeUpdate(cube, settings) : error;
 }
 
 // ---- What a cube holds
 
-MessageId CubyCanModifySubset(Ref<CubeDefinition> cube) {
+Outcome CubyCanModifySubset(Ref<CubeDefinition> cube) {
     if (CubyIncrUpdate(cube)) return fail(MessageId::IncrementalCubeScopeFixed);
     const Ref<CubeGroup> group = as<CubeGroup>(cube);
     if (!BorgVirtualCube(group)) return MessageId::None;
@@ -280,7 +280,7 @@ MessageId CubyCanModifySubset(Ref<CubeDefinition> cube) {
     return MessageId::None;
 }
 
-MessageId CubyCheckCountMeasureDimension(Ref<CubeDefinition> cube, bool verifyOnly) {
+Outcome CubyCheckCountMeasureDimension(Ref<CubeDefinition> cube, bool verifyOnly) {
     const Ref<Cube> single = as<Cube>(cube);
     const Ref<Subset> scope = single ? CubeScope(single) : CubyScope(cube);
     for (Ref<Measure> measure : modelMeasures.of(root())) {
@@ -289,11 +289,10 @@ MessageId CubyCheckCountMeasureDimension(Ref<CubeDefinition> cube, bool verifyOn
         const Ref<Dimension> dimension = level->dimension;
         if (ViewType(SubsetView(scope, dimension)) != ViewKind::OmitDimension) continue;
         if (verifyOnly)
-            return fail(refuse(MessageId::CountLevelOmittedFromCube, cube->name.str(), dimension->name.str(),
-                               measure->name.str()));
+            return fail(MessageId::CountLevelOmittedFromCube, cube->name.str(), dimension->name.str(),
+                        measure->name.str());
         SubsetSetMeasureInclude(scope, measure, MeasureInclusion::No);
-        refuse(MessageId::CountMeasureExcludedFromCube, dimension->name.str(), measure->name.str());
-        Message_PutMessage(MessageId::CountMeasureExcludedFromCube, cube);
+        Message_PutMessage({MessageId::CountMeasureExcludedFromCube, dimension->name.str(), measure->name.str()}, cube);
     }
     return MessageId::None;
 }
@@ -309,11 +308,11 @@ Ref<AlternateSource> CubySetSource(Ref<CubeDefinition> cube, Ref<Source> source,
         if (alternate) drop(cube, alternate);
         return {};
     }
-    return madeOrNothing<AlternateSource>([&](Ref<AlternateSource>& made) {
+    return madeOrNothing<AlternateSource>([&](Ref<AlternateSource>& made) -> Outcome {
         const Ref<Query> query = as<Query>(source);
         const std::string_view read = SourceServer(source) ? serverPath : clientPath;
         if (query && namesFile(query->sourceType) && !read.empty())
-            if (const MessageId error = checkAlternateFile(query, read, quiet); error != MessageId::None) return error;
+            if (const Outcome error = checkAlternateFile(query, read, quiet); error != MessageId::None) return error;
         made = alternate;
         if (!made) {
             made = make<AlternateSource>();

@@ -58,7 +58,7 @@ void set(Ref<CubeDefinition> cube, const CubeSetting<Value>& setting, std::type_
 bool isLocalContainer(std::string_view container);  // an empty one is
 std::string legalFileName(std::string_view name);
 // Stores the full name of the file; refused when another cube writes it.
-MessageId setResultFile(Ref<CubeDefinition> cube, std::string_view name);
+Outcome setResultFile(Ref<CubeDefinition> cube, std::string_view name);
 void fillCubySettings(CubySettings& settings, Ref<CubeDefinition> cube);
 // Takes a cube or group out of the model.
 void releaseCube(Ref<CubeDefinition> cube);

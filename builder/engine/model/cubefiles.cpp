@@ -7,7 +7,7 @@
 namespace engine {
 namespace {
 
-MessageId readHeader(Ref<CubeDefinition> cube, CubeFileHeader& header) {
+Outcome readHeader(Ref<CubeDefinition> cube, CubeFileHeader& header) {
     const auto& read = cubeServices().readHeader;
     return read ? read(cube, CubeGetOutputName(cube), header) : MessageId::DataServerNotStarted;
 }
@@ -21,12 +21,12 @@ void takeOver(Ref<Cube> cube, const CubeFileHeader& header) {
 
 }  // namespace
 
-MessageId checkCubeFile(Ref<Cube> cube) {
+Outcome checkCubeFile(Ref<Cube> cube) {
     const bool known =
         isOneOf(cube->status, {CubeStatus::New, CubeStatus::Invalid, CubeStatus::Failed, CubeStatus::Missing});
     if (cube->onServer || known) return MessageId::None;
     CubeFileHeader header;
-    const MessageId error = readHeader(cube, header);
+    const Outcome error = readHeader(cube, header);
     if (error == MessageId::DataServerNotStarted) return fail(error);
     if (error == MessageId::Cancelled) return MessageId::None;
     const bool same =
@@ -38,25 +38,24 @@ MessageId checkCubeFile(Ref<Cube> cube) {
     return MessageId::None;
 }
 
-MessageId cleanCubeFile(Ref<Cube> cube) {
+Outcome cleanCubeFile(Ref<Cube> cube) {
     if (cube->onServer) return MessageId::None;
     const auto good = [cube] { return isOneOf(cube->status, {CubeStatus::Ok, CubeStatus::Warnings}); };
     if (good())
-        if (const MessageId error = checkCubeFile(cube); error != MessageId::None || good()) return error;
+        if (const Outcome error = checkCubeFile(cube); error != MessageId::None || good()) return error;
     takeOver(cube, {});
     CubeSetStatus(cube, CubeStatus::New);
     return MessageId::None;
 }
 
-MessageId adoptCubeFile(Ref<CubeDefinition> definition) {
+Outcome adoptCubeFile(Ref<CubeDefinition> definition) {
     const Ref<Cube> cube = as<Cube>(definition);
     if (!cube) return fail(MessageId::Cancelled);
     CubeFileHeader header;
-    const MessageId error = readHeader(cube, header);
+    const Outcome error = readHeader(cube, header);
     if (error == MessageId::DataServerNotStarted) return fail(error);
     if (error != MessageId::None) {
-        language::Message_SetSubstitutionParameters(CubeGetOutputName(cube));
-        return fail(MessageId::CannotOpenCubeFile);
+        return fail(MessageId::CannotOpenCubeFile, CubeGetOutputName(cube));
     }
     takeOver(cube, header);
     CubeSetStatus(cube, CubeStatus::Ok);

@@ -27,15 +27,14 @@ bool mustBeSeen(Ref<CubeGroup> group, Ref<Category> category) {
     return status == ViewStatus::Hidden || status == ViewStatus::Suppressed || status == ViewStatus::Cloaked;
 }
 
-MessageId agreeToDeletion(Ref<CubeGroup> group) {
+Outcome agreeToDeletion(Ref<CubeGroup> group) {
     if (group->deletionAgreed) return MessageId::None;
-    refuse(MessageId::DeleteCubesOfGroup, group->name.str());
-    if (!userAgrees(MessageId::DeleteCubesOfGroup, group)) return MessageId::Cancelled;
+    if (!userAgrees({MessageId::DeleteCubesOfGroup, group->name.view()}, group)) return MessageId::Cancelled;
     edit(group).deletionAgreed = true;
     return MessageId::None;
 }
 
-MessageId addMember(Ref<CubeGroup> group, Ref<Category> category) {
+Outcome addMember(Ref<CubeGroup> group, Ref<Category> category) {
     const Ref<Cube> cube = CubeCreate(0, group);
     if (!cube) return session().error;
     CubeSettings settings;
@@ -50,7 +49,7 @@ MessageId addMember(Ref<CubeGroup> group, Ref<Category> category) {
     settings.useAlternateFileName = CubyUseAltFileName(group);
     settings.filtered = CubyFilteredNA(group);
     settings.cacheCrosstabs = CubyCacheCrossTabs(group);
-    if (const MessageId error = CubeOk(cube, settings); error != MessageId::None) return error;
+    if (const Outcome error = CubeOk(cube, settings); error != MessageId::None) return error;
     set(cube, DrillThrough, CubyDrillThrough(group));
     cubesOf.addLast(group, cube);
     cubesByCategory.add(cube);
@@ -58,10 +57,10 @@ MessageId addMember(Ref<CubeGroup> group, Ref<Category> category) {
     return cubeServices().memberMade ? cubeServices().memberMade(cube) : MessageId::None;
 }
 
-MessageId removeLostMembers(Ref<CubeGroup> group, Ref<Level> level) {
+Outcome removeLostMembers(Ref<CubeGroup> group, Ref<Level> level) {
     for (Ref<Cube> cube : cubesOf.of(group)) {
         if (cube->category && qualifiesForCube(group, cube->category, level)) continue;
-        if (const MessageId error = agreeToDeletion(group); error != MessageId::None) return error;
+        if (const Outcome error = agreeToDeletion(group); error != MessageId::None) return error;
         if (cubeServices().memberGone) cubeServices().memberGone(cube);
         eraseCube(cube);
     }
@@ -69,15 +68,15 @@ MessageId removeLostMembers(Ref<CubeGroup> group, Ref<Level> level) {
     return MessageId::None;
 }
 
-MessageId addMissingMembers(Ref<CubeGroup> group, Ref<Level> level) {
+Outcome addMissingMembers(Ref<CubeGroup> group, Ref<Level> level) {
     for (Ref<Category> category : categoriesOf.of(level)) {
         if (cubesByCategory.find({group, category.number})) continue;
         if (qualifiesForCube(group, category, level)) {
-            if (const MessageId error = addMember(group, category); error != MessageId::None) return error;
+            if (const Outcome error = addMember(group, category); error != MessageId::None) return error;
         } else if (group->timePartitioned && mustBeSeen(group, category)) {
             session().incrementalWarning = IncrementalWarning::None;
-            return refuse(MessageId::CategoryDefinesChildCube, CategoryGetLabelOrCode(category), group->name.str(),
-                          ViewGetName(viewOf(group, category->dimension)));
+            return Outcome(MessageId::CategoryDefinesChildCube, CategoryGetLabelOrCode(category), group->name.str(),
+                           ViewGetName(viewOf(group, category->dimension)));
         }
     }
     return MessageId::None;
@@ -85,52 +84,51 @@ MessageId addMissingMembers(Ref<CubeGroup> group, Ref<Level> level) {
 
 // ---- Rules
 
-MessageId checkSubdimensions(const CubeGroupSettings& settings) {
+Outcome checkSubdimensions(const CubeGroupSettings& settings) {
     const Ref<Dimension> dimension = settings.mainDimension;
     bool hasOthers = false;
     for (Ref<Category> other; dimension && (other = DimensionNextRoot(dimension, other));)
         hasOthers = hasOthers || other != dimension->root;
     if (!hasOthers) return MessageId::None;
     if (settings.timePartitioned && LevelBelowSubDim(settings.groupLevel))
-        return refuse(MessageId::PartitionedBelowSubdimension, settings.name);
+        return Outcome(MessageId::PartitionedBelowSubdimension, settings.name);
     const bool limited = !settings.timePartitioned && (settings.summaryLevel || settings.detailLevel);
     return limited ? MessageId::NoDetailLevelWithSubdimensions : MessageId::None;
 }
 
-MessageId checkPath(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
+Outcome checkPath(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
     if (LevelInPrimaryDrill(settings.groupLevel)) return MessageId::None;
-    refuse(MessageId::MakeAlternatePathPrimary, LevelGetName(settings.groupLevel), settings.name,
-           DimensionGetName(settings.groupLevel->dimension));
-    if (userAgrees(MessageId::MakeAlternatePathPrimary, group)) return MessageId::None;
+    const Message question(MessageId::MakeAlternatePathPrimary, LevelGetName(settings.groupLevel), settings.name,
+                           DimensionGetName(settings.groupLevel->dimension));
+    if (userAgrees(question, group)) return MessageId::None;
     session().backOut = true;
     return MessageId::Cancelled;
 }
 
-MessageId checkTime(const CubeGroupSettings& settings) {
+Outcome checkTime(const CubeGroupSettings& settings) {
     if (!settings.timePartitioned) return MessageId::None;
-    if (const MessageId error = ApplicationCanHaveVirtualCube(); error != MessageId::None) return error;
+    if (const Outcome error = ApplicationCanHaveVirtualCube(); error != MessageId::None) return error;
     const bool whole = settings.groupLevel->dimension->time && !settings.summaryLevel && !settings.detailLevel;
     return whole ? MessageId::None : MessageId::PartitionedNeedsTimeDimension;
 }
 
-MessageId verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
+Outcome verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     if (group->groupLevel && settings.groupLevel != group->groupLevel)
-        if (const MessageId error = RemoveBorgCubesOrNot(group, settings.groupLevel); error != MessageId::None)
+        if (const Outcome error = RemoveBorgCubesOrNot(group, settings.groupLevel); error != MessageId::None)
             return error;
     settings.serverChangeAgreed = false;
     if (settings.onServer != group->onServer) {
-        refuse(MessageId::GroupPlatformChanged, group->name.str());
-        if (!userAgrees(MessageId::GroupPlatformChanged, group)) return MessageId::Cancelled;
+        if (!userAgrees({MessageId::GroupPlatformChanged, group->name.str()}, group)) return MessageId::Cancelled;
         settings.serverChangeAgreed = true;
     }
     if (settings.optimize == Optimize::AutoPartition && !modelPartitions.empty(root()))
         Message_PutMessage(MessageId::ManualPartitioningKept, group);
-    if (const MessageId error = CubyVerify(group, settings); error != MessageId::None) return error;
+    if (const Outcome error = CubyVerify(group, settings); error != MessageId::None) return error;
     if (!settings.groupLevel) return MessageId::GroupLevelNeeded;
     if (!settings.mainDimension) settings.mainDimension = settings.groupLevel->dimension;
-    if (const MessageId error = checkSubdimensions(settings); error != MessageId::None) return error;
-    if (const MessageId error = checkPath(group, settings); error != MessageId::None) return error;
-    if (const MessageId error = checkTime(settings); error != MessageId::None) return error;
+    if (const Outcome error = checkSubdimensions(settings); error != MessageId::None) return error;
+    if (const Outcome error = checkPath(group, settings); error != MessageId::None) return error;
+    if (const Outcome error = checkTime(settings); error != MessageId::None) return error;
     settings.resultFileName.clear();
     if (!settings.timePartitioned) return MessageId::None;
     return ConstructResultFileName(settings.resultFileName, group,
@@ -142,7 +140,7 @@ MessageId verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
 }
 
 // The files of the members lie below that of their group.
-MessageId renameMemberFiles(Ref<CubeGroup> group) {
+Outcome renameMemberFiles(Ref<CubeGroup> group) {
     for (Ref<Cube> member : cubesOf.of(group)) {
         std::string name;
         const ResultFileName parts{.specifiedName = CubyGetSpecifiedFileName(member),
@@ -150,14 +148,13 @@ MessageId renameMemberFiles(Ref<CubeGroup> group) {
                                    .group = group,
                                    .groupFileName = {},
                                    .onServer = group->onServer};
-        if (const MessageId error = ConstructResultFileName(name, member, parts); error != MessageId::None)
-            return error;
-        if (const MessageId error = setResultFile(member, name); error != MessageId::None) return error;
+        if (const Outcome error = ConstructResultFileName(name, member, parts); error != MessageId::None) return error;
+        if (const Outcome error = setResultFile(member, name); error != MessageId::None) return error;
     }
     return MessageId::None;
 }
 
-MessageId update(Ref<CubeGroup> group, const CubeGroupSettings& given) {
+Outcome update(Ref<CubeGroup> group, const CubeGroupSettings& given) {
     CubeGroupSettings settings = given;
     if (!settings.serverChangeAgreed) settings.onServer = group->onServer;
     if (settings.timePartitioned) settings.incrementalUpdate = false;
@@ -165,11 +162,11 @@ MessageId update(Ref<CubeGroup> group, const CubeGroupSettings& given) {
     if (!level) return MessageId::GroupLevelNeeded;
     const Ref<Dimension> dimension = settings.mainDimension ? settings.mainDimension : level->dimension;
     if (dimension != group->mainDimension && dimension != level->dimension)
-        return refuse(MessageId::LevelNotInDimension, DimensionGetName(dimension), LevelGetName(level));
+        return Outcome(MessageId::LevelNotInDimension, DimensionGetName(dimension), LevelGetName(level));
     if (!settings.timePartitioned) settings.resultFileName.clear();
-    if (const MessageId error = CubyUpdate(group, settings); error != MessageId::None) return error;
+    if (const Outcome error = CubyUpdate(group, settings); error != MessageId::None) return error;
     if (!LevelInPrimaryDrill(level)) {
-        const MessageId error = DrillSetPrimary(LevelDrill(level));
+        const Outcome error = DrillSetPrimary(LevelDrill(level));
         if (error != MessageId::None && error != MessageId::Cancelled) return error;
     }
     if (settings.timePartitioned) session().incrementalWarning = IncrementalWarning::None;
@@ -216,11 +213,10 @@ Ref<CubeGroup> BorgNextBorg(Ref<CubeGroup> previous) {
     return {};
 }
 
-MessageId BorgDelete(Ref<CubeGroup> group) {
+Outcome BorgDelete(Ref<CubeGroup> group) {
     return allOrNothing([=] {
         if (group->name && !cubesOf.empty(group)) {
-            refuse(MessageId::DeleteCubesWithin, group->name.str());
-            if (!userAgrees(MessageId::DeleteCubesWithin, group)) return MessageId::Cancelled;
+            if (!userAgrees({MessageId::DeleteCubesWithin, group->name.str()}, group)) return MessageId::Cancelled;
         }
         while (const Ref<Cube> member = cubesOf.first(group)) eraseCube(member);
         releaseCube(group);
@@ -240,14 +236,14 @@ CubeGroupSettings cubeGroupSettings(Ref<CubeGroup> group) {
     settings.detailLevel = BorgDetailLevel(group);
     return settings;
 }
-MessageId BorgVerify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
+Outcome BorgVerify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     return guarded([&] { return verify(group, settings); });
 }
-MessageId BorgUpdate(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
+Outcome BorgUpdate(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
     return storeSettings([&] { return update(group, settings); });
 }
-MessageId BorgOk(Ref<CubeGroup> group, CubeGroupSettings settings) {
-    const MessageId error = BorgVerify(group, settings);
+Outcome BorgOk(Ref<CubeGroup> group, CubeGroupSettings settings) {
+    const Outcome error = BorgVerify(group, settings);
     return error == MessageId::None ? BorgUpdate(group, settings) : error;
 }
 
@@ -302,7 +298,7 @@ std::size_t BorgCubeIndex(Ref<CubeGroup> group, Ref<Cube> cube) {
     }
     return index;
 }
-MessageId BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position) {
+Outcome BorgMoveCube(Ref<CubeGroup> group, Ref<Cube> cube, unsigned position) {
     moveTo(cubesOf, group, cube, position);
     repaint({VisualKind::CubeList});
     ObjectNoteUpdate(cube, UpdateAction::CubeGroupCubeList);
@@ -329,24 +325,24 @@ Ref<Cube> cubeOfCategory(Ref<CubeGroup> group, Ref<Category> category) {
     return last;
 }
 
-MessageId RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level) {
+Outcome RemoveBorgCubesOrNot(Ref<CubeGroup> group, Ref<Level> level) {
     const Ref<Cube> first = cubesOf.first(group);
     const bool stay = !first || (level && first->category && qualifiesForCube(group, first->category, level));
     return stay ? MessageId::None : agreeToDeletion(group);
 }
 
-MessageId BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level) {
+Outcome BorgUpdateCubes(Ref<CubeGroup> group, Ref<Level> level) {
     if (!level) return MessageId::None;
-    const MessageId error = allOrNothing([=] {
-        const MessageId error = removeLostMembers(group, level);
+    const Outcome error = allOrNothing([=] {
+        const Outcome error = removeLostMembers(group, level);
         return error == MessageId::None ? addMissingMembers(group, level) : error;
     });
     if (error != MessageId::None && error != MessageId::Cancelled) session().backOut = true;
     return error;
 }
-MessageId ApplicationUpdateBorgs() {
+Outcome ApplicationUpdateBorgs() {
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
-        if (const MessageId error = BorgUpdateCubes(group, group->groupLevel); error != MessageId::None) {
+        if (const Outcome error = BorgUpdateCubes(group, group->groupLevel); error != MessageId::None) {
             session().backOut = true;
             return error;
         }
@@ -374,39 +370,38 @@ void markOutOfStep(Ref<CubeGroup> group) {
 
 // ---- The main dimension
 
-MessageId BorgCheckView(Ref<CubeGroup> group) {
+Outcome BorgCheckView(Ref<CubeGroup> group) {
     if (ViewType(viewOf(group, group->mainDimension)) != ViewKind::OmitDimension) return MessageId::None;
     session().backOut = true;
     return fail(MessageId::MainDimensionNeeded);
 }
 
-MessageId BorgCheckUserView(Ref<CubeGroup> group) {
+Outcome BorgCheckUserView(Ref<CubeGroup> group) {
     for (Ref<CubeGroup> each; (each = BorgNextBorg(each));) {
         if ((group && each != group) || !each->timePartitioned) continue;
         for (Ref<UserReference> reference; (reference = CubyNextUserRef(each, reference));) {
             const Ref<UserClass> user = reference->user;
             if (ViewType(SubsetView(user->scope, each->mainDimension)) != ViewKind::OmitDimension) continue;
             session().backOut = true;
-            return fail(refuse(MessageId::MainDimensionOmittedByUser, each->name.str(), user->name.str()));
+            return fail(MessageId::MainDimensionOmittedByUser, each->name.str(), user->name.str());
         }
     }
     return MessageId::None;
 }
 
-MessageId BorgCheckUserViewOmit(Ref<Dimension> dimension, Ref<UserClass> user) {
+Outcome BorgCheckUserViewOmit(Ref<Dimension> dimension, Ref<UserClass> user) {
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));) {
         if (!group->timePartitioned || group->mainDimension != dimension) continue;
         for (Ref<UserClass> above = user; above; above = above->parent)
-            if (CubyFindUserRefByUser(group, above))
-                return fail(refuse(MessageId::CannotOmitMainDimension, group->name.str()));
+            if (CubyFindUserRefByUser(group, above)) return fail(MessageId::CannotOmitMainDimension, group->name.str());
     }
     return MessageId::None;
 }
 
-MessageId checkLevelOfGroups(Ref<Level> level) {
+Outcome checkLevelOfGroups(Ref<Level> level) {
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
         if (group->groupLevel == level || group->summaryLevel == level || group->detailLevel == level)
-            return fail(refuse(MessageId::LevelUsedByCube, LevelGetName(level), group->name.str()));
+            return fail(MessageId::LevelUsedByCube, LevelGetName(level), group->name.str());
     return MessageId::None;
 }
 

@@ -94,9 +94,9 @@ bool isLocalContainer(std::string_view container) {
            container.substr(0, container.find(';')) == language::LoadStringT(MessageId::ContainerLocal);
 }
 
-MessageId setResultFile(Ref<CubeDefinition> cube, std::string_view name) {
+Outcome setResultFile(Ref<CubeDefinition> cube, std::string_view name) {
     if (cube->resultFileName.view() == name) return MessageId::None;
-    if (isTaken(cube, std::string(name))) return refuse(MessageId::CubeFileNameTaken, std::string(name));
+    if (isTaken(cube, std::string(name))) return Outcome(MessageId::CubeFileNameTaken, std::string(name));
     cubesByFile.remove(cube);
     setTag(edit(cube).resultFileName, name);
     setTag(edit(cube).file, stemOf(name));
@@ -104,7 +104,7 @@ MessageId setResultFile(Ref<CubeDefinition> cube, std::string_view name) {
     return MessageId::None;
 }
 
-MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube, const ResultFileName& parts) {
+Outcome ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube, const ResultFileName& parts) {
     constexpr std::size_t LongestMade = 255;
     result = parts.onServer ? OnServer : OnClient;
     if (parts.group) {
@@ -117,7 +117,7 @@ MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube,
     if (!parts.specifiedName.empty()) {
         result += parts.specifiedName;
         while (result.ends_with(' ')) result.pop_back();
-        return isTaken(cube, result) ? refuse(MessageId::CubeFileNameTaken, parts.specifiedName) : MessageId::None;
+        return isTaken(cube, result) ? Outcome(MessageId::CubeFileNameTaken, parts.specifiedName) : MessageId::None;
     }
     std::string name = legalFileName(parts.cubeName.empty() ? nameOf(cube) : parts.cubeName);
     if (name.empty()) name = language::LoadStringT(MessageId::DefaultCubeName);
@@ -125,7 +125,7 @@ MessageId ConstructResultFileName(std::string& result, Ref<CubeDefinition> cube,
     result = base;
     for (std::uint32_t number = 1; isTaken(cube, result); ++number) {
         const std::string suffix = std::to_string(number);
-        if (suffix.size() > 8) return refuse(MessageId::CubeFileNameTaken, std::string(name));
+        if (suffix.size() > 8) return Outcome(MessageId::CubeFileNameTaken, std::string(name));
         result = TagShorten(base, LongestMade - suffix.size()) + suffix;
     }
     return MessageId::None;

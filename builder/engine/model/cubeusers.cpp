@@ -65,7 +65,7 @@ void CubyAddUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     noteUsers(cube);
 }
 // Adds nothing in its place: no class above it could open the cube before.
-MessageId CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+Outcome CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     if (removeBelow(cube, user)) noteUsers(cube);
     if (const Ref<UserReference> shown = find(expandedOf, cube, user)) remove(expandedOf, cube, shown);
     return MessageId::None;

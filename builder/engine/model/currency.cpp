@@ -35,7 +35,7 @@ std::string keptCode(std::string_view code) {
     return kept;
 }
 
-MessageId found(Ref<Currency> currency) {
+Outcome found(Ref<Currency> currency) {
     return fail(currency ? MessageId::None : MessageId::CurrencyNotFound);
 }
 template <class Matches>
@@ -61,15 +61,15 @@ Money moneyOf(std::string_view code) {
     return {};
 }
 
-MessageId checkLabel(Ref<Currency> currency, const std::string& label) {
+Outcome checkLabel(Ref<Currency> currency, const std::string& label) {
     const auto taken = [&](Ref<Currency> other) { return other != currency && other->label.view() == label; };
     return !label.empty() && findCurrency(taken) ? MessageId::CurrencyLabelTaken : MessageId::None;
 }
-MessageId checkLevel(Ref<Level> level) {
+Outcome checkLevel(Ref<Level> level) {
     return level && !level->unique ? MessageId::CurrencyLevelNotUnique : MessageId::None;
 }
 
-MessageId update(Ref<Currency> currency, const CurrencySettings& settings) {
+Outcome update(Ref<Currency> currency, const CurrencySettings& settings) {
     const std::string code = keptCode(settings.countryCode), label = keptLabel(settings.label);
     const bool recoded = currency->countryCode.view() != code;
     // What stood there for the old country gives way to what the new one has.
@@ -93,12 +93,12 @@ MessageId update(Ref<Currency> currency, const CurrencySettings& settings) {
     return MessageId::None;
 }
 
-MessageId read(Ref<Currency> currency, Tag Currency::*field, std::string& value) {
+Outcome read(Ref<Currency> currency, Tag Currency::*field, std::string& value) {
     value = textOf(currency, field);
     return found(currency);
 }
 // Changes some of a currency's settings, checked with the others.
-MessageId set(Ref<Currency> currency, const std::function<void(CurrencySettings&)>& change) {
+Outcome set(Ref<Currency> currency, const std::function<void(CurrencySettings&)>& change) {
     if (!currency) return found(currency);
     CurrencySettings settings = currencySettings(currency);
     change(settings);
@@ -110,7 +110,7 @@ std::string nameOf(const CurrencyTableSettings& settings) {
     return text(settings.kind == CurrencyTableKind::Euro ? MessageId::EuroCurrencyTable : MessageId::BaseCurrencyTable);
 }
 
-MessageId checkTable(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
+Outcome checkTable(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
     if (settings.kind != CurrencyTableKind::Base && settings.kind != CurrencyTableKind::Euro)
         return MessageId::CurrencyTableTypeInvalid;
     const std::string name = nameOf(settings);
@@ -122,7 +122,7 @@ MessageId checkTable(Ref<CurrencyTable> table, const CurrencyTableSettings& sett
     return MessageId::None;
 }
 
-MessageId makeDefaultCurrency(Ref<CurrencyTable> table) {
+Outcome makeDefaultCurrency(Ref<CurrencyTable> table) {
     const bool euro = table->kind == CurrencyTableKind::Euro;
     CurrencySettings settings;
     settings.label = text(euro ? MessageId::EuroDefaultCurrency : MessageId::BaseDefaultCurrency);
@@ -134,7 +134,7 @@ MessageId makeDefaultCurrency(Ref<CurrencyTable> table) {
     if (!currency) {
         currency = CurrencyCreate();
         if (!currency) return session().error;
-        if (const MessageId error = CurrencyOk(currency, settings); error != MessageId::None) return error;
+        if (const Outcome error = CurrencyOk(currency, settings); error != MessageId::None) return error;
     }
     edit(table).defaultCurrency = currency;
     return MessageId::None;
@@ -147,7 +147,7 @@ void eraseTable(Ref<CurrencyTable> table) {
     ObjectNoteUpdate(table, UpdateAction::Delete);
     deleteObject(table);
 }
-MessageId eraseCurrency(Ref<Currency> currency) {
+Outcome eraseCurrency(Ref<Currency> currency) {
     CurrencyRemoveAllConvRate(currency);
     for (Ref<CurrencyTable> table : modelCurrencyTables.of(root()))
         if (table->defaultCurrency == currency) edit(table).defaultCurrency = nullptr;
@@ -178,11 +178,11 @@ const FamilyRow currencies{{
 
 // ---- Tables
 
-Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, ObjectId id, MessageId& error) {
+Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, ObjectId id, Outcome& error) {
     error = MessageId::None;
     if (kind != CurrencyTableKind::None)
         if (const Ref<CurrencyTable> known = ApplicationFindCurrencyTableByType(kind)) return known;
-    const Ref<CurrencyTable> made = madeOrNothing<CurrencyTable>([=](Ref<CurrencyTable>& table) {
+    const Ref<CurrencyTable> made = madeOrNothing<CurrencyTable>([=](Ref<CurrencyTable>& table) -> Outcome {
         table = createObject<CurrencyTable>(ObjectType::CurrencyTable, id);
         if (!table) return session().error;
         modelCurrencyTables.addLast(root(), table);
@@ -196,7 +196,7 @@ Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, Object
 bool ApplicationHasCurrencyTable() {
     return root() && !modelCurrencyTables.empty(root());
 }
-MessageId ApplicationRemoveCurrencyTable(Ref<CurrencyTable> table) {
+Outcome ApplicationRemoveCurrencyTable(Ref<CurrencyTable> table) {
     if (!table) return MessageId::None;
     // Without a table the currencies have no use.
     if (modelCurrencyTables.first(root()) == modelCurrencyTables.last(root())) return CurrencyDeleteAll();
@@ -244,8 +244,8 @@ Ref<Association> CurrencyTableGetAssociationforDataSource(Ref<CurrencyTable> tab
     return {};
 }
 
-MessageId CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly) {
-    if (const MessageId error = checkTable(table, settings); error != MessageId::None) {
+Outcome CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly) {
+    if (const Outcome error = checkTable(table, settings); error != MessageId::None) {
         session().backOut = true;
         return fail(error);
     }
@@ -258,15 +258,15 @@ MessageId CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSetti
         }
     return MessageId::None;
 }
-MessageId CurrencyTableUpdate(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
+Outcome CurrencyTableUpdate(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
     return storeSettings([&] {
         changeName(table, &CurrencyTable::name, nameOf(settings));
         change(table, &CurrencyTable::kind, settings.kind);
         return table->defaultCurrency ? MessageId::None : makeDefaultCurrency(table);
     });
 }
-MessageId CurrencyTableOk(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
-    const MessageId error = CurrencyTableVerify(table, settings);
+Outcome CurrencyTableOk(Ref<CurrencyTable> table, const CurrencyTableSettings& settings) {
+    const Outcome error = CurrencyTableVerify(table, settings);
     return error == MessageId::None ? CurrencyTableUpdate(table, settings) : error;
 }
 
@@ -279,11 +279,11 @@ Ref<Currency> CurrencyCreate(ObjectId id) {
     noteChanged(currency);
     return currency;
 }
-MessageId CurrencyRemoveCurrency(Ref<Currency> currency) {
+Outcome CurrencyRemoveCurrency(Ref<Currency> currency) {
     if (!currency) return found(currency);
     return allOrNothing([currency] { return eraseCurrency(currency); });
 }
-MessageId CurrencyDeleteAll() {
+Outcome CurrencyDeleteAll() {
     return allOrNothing([] {
         while (const Ref<CurrencyTable> table = modelCurrencyTables.first(root())) eraseTable(table);
         while (const Ref<Currency> currency = modelCurrencies.first(root())) eraseCurrency(currency);
@@ -315,7 +315,7 @@ bool CurrencyIsDefaultCurrency(Ref<Currency> currency) {
            CurrencyTblGetDefaultCurrency(ApplicationFindCurrencyTableByType(CurrencyTableKind::Base)) == currency;
 }
 
-MessageId CurrencyChkDimension() {
+Outcome CurrencyChkDimension() {
     Ref<Dimension> time;
     for (Ref<Dimension> dimension : modelDimensions.of(root())) {
         if (!dimension->time) continue;
@@ -328,37 +328,37 @@ MessageId CurrencyChkDimension() {
     return fail(MessageId::CurrencyNeedsUniqueLevel);
 }
 
-MessageId CurrencyGetLabel(Ref<Currency> currency, std::string& label) {
+Outcome CurrencyGetLabel(Ref<Currency> currency, std::string& label) {
     return read(currency, &Currency::label, label);
 }
-MessageId CurrencySetLabel(Ref<Currency> currency, std::string_view label) {
+Outcome CurrencySetLabel(Ref<Currency> currency, std::string_view label) {
     return set(currency, [=](CurrencySettings& settings) { settings.label = label; });
 }
-MessageId CurrencyGetCountryCode(Ref<Currency> currency, std::string& code) {
+Outcome CurrencyGetCountryCode(Ref<Currency> currency, std::string& code) {
     return read(currency, &Currency::countryCode, code);
 }
-MessageId CurrencySetCountryCode(Ref<Currency> currency, std::string_view code) {
+Outcome CurrencySetCountryCode(Ref<Currency> currency, std::string_view code) {
     return set(currency, [=](CurrencySettings& settings) { settings.countryCode = code; });
 }
-MessageId CurrencyGetCountryLabel(Ref<Currency> currency, std::string& label) {
+Outcome CurrencyGetCountryLabel(Ref<Currency> currency, std::string& label) {
     return read(currency, &Currency::countryLabel, label);
 }
-MessageId CurrencyGetSymbol(Ref<Currency> currency, std::string& symbol) {
+Outcome CurrencyGetSymbol(Ref<Currency> currency, std::string& symbol) {
     return read(currency, &Currency::symbol, symbol);
 }
-MessageId CurrencySetSymbol(Ref<Currency> currency, std::string_view symbol) {
+Outcome CurrencySetSymbol(Ref<Currency> currency, std::string_view symbol) {
     return set(currency, [=](CurrencySettings& settings) { settings.symbol = symbol; });
 }
 Ref<Level> CurrencyGetDateLvlId(Ref<Currency> currency) {
     return fieldOf(currency, &Currency::dateLevel);
 }
-MessageId CurrencySetDateLvlId(Ref<Currency> currency, Ref<Level> level) {
+Outcome CurrencySetDateLvlId(Ref<Currency> currency, Ref<Level> level) {
     return set(currency, [=](CurrencySettings& settings) { settings.dateLevel = level; });
 }
 unsigned CurrencyGetDecimal(Ref<Currency> currency) {
     return fieldOf(currency, &Currency::decimals);
 }
-MessageId CurrencySetDecimal(Ref<Currency> currency, unsigned decimals) {
+Outcome CurrencySetDecimal(Ref<Currency> currency, unsigned decimals) {
     return set(currency, [=](CurrencySettings& settings) { settings.decimals = decimals; });
 }
 bool CurrencyGetFormatOverride(Ref<Currency> currency) {
@@ -388,23 +388,23 @@ CurrencySettings currencySettings(Ref<Currency> currency) {
     return settings;
 }
 
-MessageId CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings) {
+Outcome CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings) {
     const std::string label = keptLabel(settings.label), code = keptCode(settings.countryCode);
     if (label.empty() && code.empty()) return fail(MessageId::CurrencyLabelOrCodeNeeded);
     if (findCurrency([&](Ref<Currency> other) { return other != currency && hasCode(other, code); }))
         return fail(MessageId::CountryCodeTaken);
-    if (const MessageId error = checkLabel(currency, label); error != MessageId::None) return fail(error);
+    if (const Outcome error = checkLabel(currency, label); error != MessageId::None) return fail(error);
     if (settings.decimals.value_or(0) > MostDecimals) return fail(MessageId::CurrencyDecimalsInvalid);
     if (settings.inMonetaryUnion && settings.unionEntryDate.empty()) return fail(MessageId::UnionEntryDateNeeded);
-    if (const MessageId error = checkLevel(settings.dateLevel); error != MessageId::None) return fail(error);
+    if (const Outcome error = checkLevel(settings.dateLevel); error != MessageId::None) return fail(error);
     return MessageId::None;
 }
-MessageId CurrencyUpdate(Ref<Currency> currency, const CurrencySettings& settings) {
+Outcome CurrencyUpdate(Ref<Currency> currency, const CurrencySettings& settings) {
     if (!currency) return found(currency);
     return allOrNothing([&] { return update(currency, settings); });
 }
-MessageId CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings) {
-    const MessageId error = CurrencyVerify(currency, settings);
+Outcome CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings) {
+    const Outcome error = CurrencyVerify(currency, settings);
     return error == MessageId::None ? CurrencyUpdate(currency, settings) : error;
 }
 

@@ -55,9 +55,9 @@ inline const Index<ConversionRate> ratesByDate([](Ref<ConversionRate> rate) {
 
 // Gives the table of this kind, made with its default currency when it is missing. A table without a kind gets its
 // default currency when CurrencyTableUpdate gives it one.
-Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, ObjectId id, MessageId& error);
+Ref<CurrencyTable> ApplicationCreateCurrencyTable(CurrencyTableKind kind, ObjectId id, Outcome& error);
 bool ApplicationHasCurrencyTable();
-MessageId ApplicationRemoveCurrencyTable(Ref<CurrencyTable> table);
+Outcome ApplicationRemoveCurrencyTable(Ref<CurrencyTable> table);
 std::uint32_t CurrencyTableCount();  // currencies of the model
 Ref<Currency> CurrencyTblGetDefaultCurrency(Ref<CurrencyTable> table);
 bool CurrencyTableIsFlarelCurrencyTable(Ref<CurrencyTable> table);
@@ -71,33 +71,33 @@ struct CurrencyTableSettings {
     std::string name{};  // none: that of its kind
     CurrencyTableKind kind = CurrencyTableKind::Base;
 };
-MessageId CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly = false);
-MessageId CurrencyTableUpdate(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
-MessageId CurrencyTableOk(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
+Outcome CurrencyTableVerify(Ref<CurrencyTable> table, const CurrencyTableSettings& settings, bool nameOnly = false);
+Outcome CurrencyTableUpdate(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
+Outcome CurrencyTableOk(Ref<CurrencyTable> table, const CurrencyTableSettings& settings);
 
 // ---- Currencies
 
 Ref<Currency> CurrencyCreate(ObjectId id = 0);  // in the model's list
-MessageId CurrencyRemoveCurrency(Ref<Currency> currency);
-MessageId CurrencyDeleteAll();  // tables, currencies and rates
+Outcome CurrencyRemoveCurrency(Ref<Currency> currency);
+Outcome CurrencyDeleteAll();  // tables, currencies and rates
 void CurrencyDeletedLevel(Ref<Level> level);
 Ref<Currency> CurrencyFindCurrencyByLabel(std::string_view label);
 Ref<Currency> CurrencyFindCurrencyByCntryCode(std::string_view code);
 bool CurrencyIsEuroBase(Ref<Currency> currency);
 bool CurrencyIsDefaultCurrency(Ref<Currency> currency);
-MessageId CurrencyChkDimension();  // whether the model's time dimension will do
+Outcome CurrencyChkDimension();  // whether the model's time dimension will do
 
-MessageId CurrencyGetLabel(Ref<Currency> currency, std::string& label);
-MessageId CurrencySetLabel(Ref<Currency> currency, std::string_view label);
-MessageId CurrencyGetCountryCode(Ref<Currency> currency, std::string& code);
-MessageId CurrencySetCountryCode(Ref<Currency> currency, std::string_view code);
-MessageId CurrencyGetCountryLabel(Ref<Currency> currency, std::string& label);
-MessageId CurrencyGetSymbol(Ref<Currency> currency, std::string& symbol);
-MessageId CurrencySetSymbol(Ref<Currency> currency, std::string_view symbol);
+Outcome CurrencyGetLabel(Ref<Currency> currency, std::string& label);
+Outcome CurrencySetLabel(Ref<Currency> currency, std::string_view label);
+Outcome CurrencyGetCountryCode(Ref<Currency> currency, std::string& code);
+Outcome CurrencySetCountryCode(Ref<Currency> currency, std::string_view code);
+Outcome CurrencyGetCountryLabel(Ref<Currency> currency, std::string& label);
+Outcome CurrencyGetSymbol(Ref<Currency> currency, std::string& symbol);
+Outcome CurrencySetSymbol(Ref<Currency> currency, std::string_view symbol);
 Ref<Level> CurrencyGetDateLvlId(Ref<Currency> currency);
-MessageId CurrencySetDateLvlId(Ref<Currency> currency, Ref<Level> level);
+Outcome CurrencySetDateLvlId(Ref<Currency> currency, Ref<Level> level);
 unsigned CurrencyGetDecimal(Ref<Currency> currency);
-MessageId CurrencySetDecimal(Ref<Currency> currency, unsigned decimals);
+Outcome CurrencySetDecimal(Ref<Currency> currency, unsigned decimals);
 bool CurrencyGetFormatOverride(Ref<Currency> currency);
 bool CurrencyGetIsEMU(Ref<Currency> currency);
 std::string CurrencyGetEMUEntryDate(Ref<Currency> currency);  // YYYYMMDD
@@ -115,9 +115,9 @@ struct CurrencySettings {
     Ref<Level> dateLevel{};
 };
 CurrencySettings currencySettings(Ref<Currency> currency);
-MessageId CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings);
-MessageId CurrencyUpdate(Ref<Currency> currency, const CurrencySettings& settings);
-MessageId CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings);
+Outcome CurrencyVerify(Ref<Currency> currency, const CurrencySettings& settings);
+Outcome CurrencyUpdate(Ref<Currency> currency, const CurrencySettings& settings);
+Outcome CurrencyOk(Ref<Currency> currency, const CurrencySettings& settings);
 
 // ---- Conversion rates, one for each category of the date level, and a default one without a date
 
@@ -131,22 +131,22 @@ struct NewRate {
     Ref<CurrencyTable> table{};
     bool quiet = false;  // no id, no note, no refusal
 };
-MessageId CurrencyAddConvRate(Ref<Currency> currency, const NewRate& rate);
-MessageId CurrencyRemoveConvRate(Ref<Currency> currency, Ref<ConversionRate> rate);
-MessageId CurrencyRemoveAllConvRate(Ref<Currency> currency);
+Outcome CurrencyAddConvRate(Ref<Currency> currency, const NewRate& rate);
+Outcome CurrencyRemoveConvRate(Ref<Currency> currency, Ref<ConversionRate> rate);
+Outcome CurrencyRemoveAllConvRate(Ref<Currency> currency);
 Ref<ConversionRate> CurrencyNextConvRate(Ref<Currency> currency, Ref<ConversionRate> previous);
 Ref<ConversionRate> CurrencyGetConversionRatebyDate(Ref<Currency> currency, Ref<Category> date);
 ObjectId ConversionRateGetDateUId(Ref<ConversionRate> rate);
-MessageId ConversionRateGetRate(Ref<ConversionRate> rate, double& value);
-MessageId ConversionRateSetRate(Ref<ConversionRate> rate, double value);
+Outcome ConversionRateGetRate(Ref<ConversionRate> rate, double& value);
+Outcome ConversionRateSetRate(Ref<ConversionRate> rate, double value);
 bool ConversionRateIsByQuery(Ref<ConversionRate> rate);
-MessageId ConversionRateSetIsByQuery(Ref<ConversionRate> rate, bool byQuery);
+Outcome ConversionRateSetIsByQuery(Ref<ConversionRate> rate, bool byQuery);
 Ref<CurrencyTable> ConversionRateGetTableType(Ref<ConversionRate> rate);
-MessageId ConversionRateSetTableType(Ref<ConversionRate> rate, Ref<CurrencyTable> table);
+Outcome ConversionRateSetTableType(Ref<ConversionRate> rate, Ref<CurrencyTable> table);
 // With `fill` a placeholder for each date without a rate. Else the rates find their dates again, after these were
 // made anew.
-MessageId ConversionRateSynchronizeByDates(bool fill);
-MessageId PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool removeOld, bool quiet);
-MessageId CurrencyResetRates(Ref<Currency> currency, bool onlyMonetaryUnion);  // null: of all currencies
+Outcome ConversionRateSynchronizeByDates(bool fill);
+Outcome PopDefaultCurrencyRate(Ref<Currency> currency, bool byQuery, bool removeOld, bool quiet);
+Outcome CurrencyResetRates(Ref<Currency> currency, bool onlyMonetaryUnion);  // null: of all currencies
 
 }  // namespace engine

@@ -20,7 +20,7 @@ void set(Ref<DatabaseDefinition> definition, Value DatabaseDefinition::*field, V
     noteChanged(definition->query);
 }
 
-MessageId fullPath(std::string_view path, std::string& full) {
+Outcome fullPath(std::string_view path, std::string& full) {
     return path.empty() ? MessageId::None : expandPath(SetFullSourcePathName(path), full);
 }
 
@@ -36,8 +36,8 @@ Ref<AlternateSource> alternateWith(Ref<Query> query, const std::string& path) {
 }
 
 // The definition that belongs to a path, made when nothing was read from there yet.
-MessageId definitionAt(Ref<Query> query, const std::string& path, const std::string& ownPath,
-                       Ref<DatabaseDefinition>& definition) {
+Outcome definitionAt(Ref<Query> query, const std::string& path, const std::string& ownPath,
+                     Ref<DatabaseDefinition>& definition) {
     if (path == ownPath) {
         if (!query->database && QueryIsFlarelQuery(query)) return MessageId::NoQueryDefinition;
         if (!query->database) edit(query).database = makeDatabaseDefinition(query);
@@ -54,13 +54,13 @@ MessageId definitionAt(Ref<Query> query, const std::string& path, const std::str
 
 }  // namespace
 
-MessageId currentDefinition(Ref<Query> query, const std::string& from, Ref<DatabaseDefinition>& definition) {
-    return allOrNothing([&] {
+Outcome currentDefinition(Ref<Query> query, const std::string& from, Ref<DatabaseDefinition>& definition) {
+    return allOrNothing([&]() -> Outcome {
         std::string path, ownPath, dataPath;
         for (const auto& [text, full] : {std::pair(from, &path), std::pair(QueryGetClientPath(query), &ownPath),
                                          std::pair(QueryGetServerPath(query), &dataPath)})
-            if (const MessageId error = fullPath(text, *full); error != MessageId::None) return error;
-        if (const MessageId error = definitionAt(query, path, ownPath, definition); error != MessageId::None)
+            if (const Outcome error = fullPath(text, *full); error != MessageId::None) return error;
+        if (const Outcome error = definitionAt(query, path, ownPath, definition); error != MessageId::None)
             return error;
 
         const std::int64_t stamp = getFileTimestamp(path);
@@ -68,7 +68,7 @@ MessageId currentDefinition(Ref<Query> query, const std::string& from, Ref<Datab
         const bool current = query->sourceType == SourceType::KelvaneQuery || definition->fileStamp == stamp;
         if (read && current) return MessageId::None;
         if (!sourceServices().readDefinition) return MessageId::NoQueryDefinition;
-        const MessageId error =
+        const Outcome error =
             sourceServices().readDefinition(query, definition, path, dataPath, QueryGetDataRange(query));
         if (error == MessageId::None) edit(definition).fileStamp = stamp;
         return error;

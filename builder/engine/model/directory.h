@@ -18,12 +18,12 @@ struct UserClass;
 // ---- Log-on. Whoever isn't interactive works on without a directory that isn't there.
 
 // `keepRoot`: the model's root class may differ from the directory's.
-MessageId ApplicationTurnOnSecurity(bool interactive, bool keepRoot = false);
+Outcome ApplicationTurnOnSecurity(bool interactive, bool keepRoot = false);
 void ApplicationTurnOffSecurity();  // not for a session that the host gave
 void ResetSecurity();
 void TerminateSecurity();
 // Works with the log-on of the host from now on.
-MessageId InheritSecurity(const platform::SecurityDirectory& session);
+Outcome InheritSecurity(const platform::SecurityDirectory& session);
 // Null while nobody is logged on.
 const platform::SecurityDirectory* GetAppSecurityKnob();
 bool GetLogOnUserClass(std::uint32_t& directoryClass);
@@ -34,13 +34,13 @@ std::vector<std::string> logOnUserClasses();
 // ---- User classes
 
 // Brings the model's tree of user classes in line with the directory's, when that has changed.
-MessageId UILoadUserClasses(bool interactive);
+Outcome UILoadUserClasses(bool interactive);
 // Around a choice of classes by the user: log on and load; take over what he changed.
-MessageId PreprocessingForLoadingUserClasses(bool interactive);
-MessageId PostprocessingForLoadingUserClasses(bool changed);
-MessageId AddUserClassToModel(std::uint32_t directoryClass, Ref<UserClass> parent, Ref<UserClass>& user);
-MessageId DeleteUserClassFromModel(std::uint32_t directoryClass);
-MessageId DeleteAllUserClasses();
+Outcome PreprocessingForLoadingUserClasses(bool interactive);
+Outcome PostprocessingForLoadingUserClasses(bool changed);
+Outcome AddUserClassToModel(std::uint32_t directoryClass, Ref<UserClass> parent, Ref<UserClass>& user);
+Outcome DeleteUserClassFromModel(std::uint32_t directoryClass);
+Outcome DeleteAllUserClasses();
 // The animation while classes load.
 void StartAniminationForUCB(std::uint32_t total);
 void SetAnimateGasGaugeValueForUCB(std::uint32_t value);
@@ -48,14 +48,14 @@ void EndAniminationForUCB();
 
 // ---- Sign-ons and cubes that the directory keeps
 
-MessageId UpdateAthenticatorInfo(bool interactive);  // all that the model takes from the directory
-MessageId UpdateDbFromWD();
-MessageId UpdateCubeFromWD();
+Outcome UpdateAthenticatorInfo(bool interactive);  // all that the model takes from the directory
+Outcome UpdateDbFromWD();
+Outcome UpdateCubeFromWD();
 void ClearUseAuthenticatorFlags();
 
 // ---- What the user may open by himself, for the host's lists. Cursors begin with `first`; nothing after the last.
 
-MessageId LoadWDAutoAccessInformation();
+Outcome LoadWDAutoAccessInformation();
 void FreeWDAutoAccessInformation();
 
 struct DirectoryCubeInfo {
@@ -73,7 +73,7 @@ struct DirectorySignOnInfo {
     bool prompt = false;
 };
 bool FindWDDatabaseByName(std::string_view name, std::uint32_t& database);
-MessageId GetWDDatabaseInfoByName(std::string_view name, DirectorySignOnInfo& info);
+Outcome GetWDDatabaseInfoByName(std::string_view name, DirectorySignOnInfo& info);
 // The sign-on with this user id, else the first one for the database.
 bool GetHostSignon(std::string_view database, std::string_view userId, std::uint32_t& id, ClearText& password);
 
@@ -86,7 +86,7 @@ struct DataServerList {
 const std::vector<DataServerList>& directoryDataServers();
 
 std::optional<std::string> LoadWDNameSpaceIL(bool first);
-MessageId LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name);
-MessageId GetMetaDataObjectIdIL(std::string_view name, std::uint32_t& id);
+Outcome LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name);
+Outcome GetMetaDataObjectIdIL(std::string_view name, std::uint32_t& id);
 
 }  // namespace engine

@@ -30,21 +30,21 @@ ClearText taken(std::string& secret) {
 }
 
 // Runs a step with the directory, when there is a log-on; without one nothing is to be done.
-MessageId withDirectory(MessageId (*step)(const SecurityDirectory&)) {
-    if (const MessageId error = ApplicationTurnOnSecurity(false, true); error != MessageId::None) return error;
+Outcome withDirectory(Outcome (*step)(const SecurityDirectory&)) {
+    if (const Outcome error = ApplicationTurnOnSecurity(false, true); error != MessageId::None) return error;
     const SecurityDirectory* directory = GetAppSecurityKnob();
     return directory ? step(*directory) : MessageId::None;
 }
 
 // ---- The model's sign-ons
 
-MessageId release(Ref<SignOn> signOn) {
+Outcome release(Ref<SignOn> signOn) {
     DatabaseSetUseAuthenticator(signOn, false);
     DatabaseSetWdDatabaseId(signOn, 0);
     return MessageId::None;
 }
 
-MessageId refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
+Outcome refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
     const auto database = signOn->directoryDatabase != 0 ? directory.database(signOn->directoryDatabase)
                                                          : directory.database(signOn->name.view());
     if (!database) return isUnknown(database.error()) ? release(signOn) : directoryError(database);
@@ -57,7 +57,7 @@ MessageId refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
     settings.userId = key->userId;
     settings.password = taken(key->password);
     settings.promptForPassword = key->prompt;
-    if (const MessageId error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
+    if (const Outcome error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
     UniqueSetDescription(signOn->id, database->description);
     DatabaseSetUseAuthenticator(signOn, true);
     DatabaseSetWdDatabaseId(signOn, database->id);
@@ -65,30 +65,30 @@ MessageId refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
     return MessageId::None;
 }
 
-MessageId refreshSignOns(const SecurityDirectory& directory) {
+Outcome refreshSignOns(const SecurityDirectory& directory) {
     for (Ref<SignOn> signOn; (signOn = DatabaseNextDatabase(signOn));)
         if (signOn->useAuthenticator || (ApplicationUseAuthenticator() && directory.database(signOn->name.view())))
-            if (const MessageId error = refresh(directory, signOn); error != MessageId::None) return error;
+            if (const Outcome error = refresh(directory, signOn); error != MessageId::None) return error;
     return MessageId::None;
 }
 
 // ---- Its cubes and cube groups
 
 template <class Settings, class Kind>
-MessageId store(Ref<Kind> cube, Settings settings, const DirectoryCube& from, const ClearText& password,
-                MessageId (*ok)(Ref<Kind>, Settings)) {
+Outcome store(Ref<Kind> cube, Settings settings, const DirectoryCube& from, const ClearText& password,
+              Outcome (*ok)(Ref<Kind>, Settings)) {
     const std::string name = settings.name;
     settings.name = from.name;
     settings.password = password;
     settings.container = from.container.empty() ? language::LoadStringT(MessageId::DefaultContainer) : from.container;
-    const MessageId error = ok(cube, settings);
+    const Outcome error = ok(cube, settings);
     if (error == MessageId::None || name == from.name) return error;
     // Another cube has the name already.
     settings.name = name;
     return ok(cube, settings);
 }
 
-MessageId refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
+Outcome refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
     auto from = cube->useAuthenticator && cube->directoryCube != 0 ? directory.cube(cube->directoryCube)
                                                                    : directory.cube(cube->name.view());
     if (!from) {
@@ -100,8 +100,8 @@ MessageId refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) 
     const ClearText password = taken(from->password);
     const Ref<Cube> single = as<Cube>(cube);
     const Ref<CubeGroup> group = as<CubeGroup>(cube);
-    const MessageId error = single ? store(single, cubeSettings(single), *from, password, CubeOk)
-                                   : store(group, cubeGroupSettings(group), *from, password, BorgOk);
+    const Outcome error = single ? store(single, cubeSettings(single), *from, password, CubeOk)
+                                 : store(group, cubeGroupSettings(group), *from, password, BorgOk);
     if (error != MessageId::None) return error;
     UniqueSetDescription(cube->id, from->description);
     CubySetUseAuthenticator(cube, true);
@@ -109,16 +109,16 @@ MessageId refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) 
     return MessageId::None;
 }
 
-MessageId refreshCubes(const SecurityDirectory& directory) {
+Outcome refreshCubes(const SecurityDirectory& directory) {
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
         if (cube->useAuthenticator || (ApplicationUseAuthenticator() && directory.cube(cube->name.view())))
-            if (const MessageId error = refresh(directory, cube); error != MessageId::None) return error;
+            if (const Outcome error = refresh(directory, cube); error != MessageId::None) return error;
     return MessageId::None;
 }
 
 // ---- What the user may open by himself
 
-MessageId loadCubes(const SecurityDirectory& directory) {
+Outcome loadCubes(const SecurityDirectory& directory) {
     auto cubes = directory.cubes();
     if (!cubes) return directoryError(cubes);
     for (DirectoryCube& cube : *cubes)
@@ -140,7 +140,7 @@ DirectorySignOnInfo infoOf(const DirectoryDatabase& database, DirectorySignOn& k
             .prompt = key.prompt};
 }
 
-MessageId loadDatabases(const SecurityDirectory& directory) {
+Outcome loadDatabases(const SecurityDirectory& directory) {
     const auto databases = directory.databases();
     if (!databases) return directoryError(databases);
     auto keys = directory.signOns();
@@ -193,8 +193,8 @@ void loadDataServers() {
     });
 }
 
-MessageId loadAccess(const SecurityDirectory& directory) {
-    MessageId error = loadCubes(directory);
+Outcome loadAccess(const SecurityDirectory& directory) {
+    Outcome error = loadCubes(directory);
     if (error == MessageId::None) error = loadDatabases(directory);
     if (error == MessageId::None)
         loadDataServers();
@@ -222,9 +222,9 @@ class Cursor {
 };
 Cursor nameSpaces, packageModels;
 
-MessageId findPackageModels(std::vector<platform::DirectoryObject>& models) {
+Outcome findPackageModels(std::vector<platform::DirectoryObject>& models) {
     constexpr std::string_view PackageModel = "Framewell Model";
-    if (const MessageId error = ApplicationTurnOnSecurity(session().interactive, true); error != MessageId::None)
+    if (const Outcome error = ApplicationTurnOnSecurity(session().interactive, true); error != MessageId::None)
         return error;
     const SecurityDirectory* directory = GetAppSecurityKnob();
     if (!directory) return MessageId::None;
@@ -237,10 +237,10 @@ MessageId findPackageModels(std::vector<platform::DirectoryObject>& models) {
 
 }  // namespace
 
-MessageId UpdateDbFromWD() {
+Outcome UpdateDbFromWD() {
     return withDirectory(refreshSignOns);
 }
-MessageId UpdateCubeFromWD() {
+Outcome UpdateCubeFromWD() {
     return withDirectory(refreshCubes);
 }
 void ClearUseAuthenticatorFlags() {
@@ -251,7 +251,7 @@ void ClearUseAuthenticatorFlags() {
     }
 }
 
-MessageId LoadWDAutoAccessInformation() {
+Outcome LoadWDAutoAccessInformation() {
     FreeWDAutoAccessInformation();
     return withDirectory(loadAccess);
 }
@@ -277,7 +277,7 @@ bool FindWDDatabaseByName(std::string_view name, std::uint32_t& database) {
     if (found != access.databases.end()) database = found->database;
     return found != access.databases.end();
 }
-MessageId GetWDDatabaseInfoByName(std::string_view name, DirectorySignOnInfo& info) {
+Outcome GetWDDatabaseInfoByName(std::string_view name, DirectorySignOnInfo& info) {
     const auto found = std::ranges::find(access.databases, name, &DirectorySignOnInfo::name);
     if (found == access.databases.end()) return fail(MessageId::SignOnExpected);
     info = *found;
@@ -303,11 +303,11 @@ std::optional<std::string> LoadWDNameSpaceIL(bool first) {
     if (first) nameSpaces.begin(platform::SecurityDirectory().namespaces().value_or(std::vector<std::string>()));
     return nameSpaces.next();
 }
-MessageId LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name) {
+Outcome LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name) {
     name.reset();
     if (first) {
         std::vector<platform::DirectoryObject> models;
-        if (const MessageId error = findPackageModels(models); error != MessageId::None) return error;
+        if (const Outcome error = findPackageModels(models); error != MessageId::None) return error;
         std::vector<std::string> names;
         for (const platform::DirectoryObject& model : models) names.push_back(model.name);
         packageModels.begin(std::move(names));
@@ -315,9 +315,9 @@ MessageId LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name) 
     name = packageModels.next();
     return MessageId::None;
 }
-MessageId GetMetaDataObjectIdIL(std::string_view name, std::uint32_t& id) {
+Outcome GetMetaDataObjectIdIL(std::string_view name, std::uint32_t& id) {
     std::vector<platform::DirectoryObject> models;
-    if (const MessageId error = findPackageModels(models); error != MessageId::None) return error;
+    if (const Outcome error = findPackageModels(models); error != MessageId::None) return error;
     const auto found = std::ranges::find(models, name, &platform::DirectoryObject::name);
     id = found == models.end() ? 0 : found->id;
     return MessageId::None;

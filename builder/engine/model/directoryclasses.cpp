@@ -37,7 +37,7 @@ Ref<UserClass> makeUser(const DirectoryClass& from) {
     return user;
 }
 
-MessageId makeRoot(const DirectoryClass& top) {
+Outcome makeRoot(const DirectoryClass& top) {
     Ref<UserClass> user = UserFindByUserClass(top.id);
     if (!user) user = UserFindByUserName(top.name);
     if (!user) user = makeUser(top);
@@ -54,7 +54,7 @@ class TreeLoad {
   public:
     explicit TreeLoad(const SecurityDirectory& directory) : directory_(directory), browsed_(ApplicationUseUCB()) {}
 
-    MessageId run(const DirectoryClass& top) {
+    Outcome run(const DirectoryClass& top) {
         const Ref<UserClass> root = UserFindByUserClass(top.id);
         if (!root) return MessageId::DirectoryError;
         for (Ref<UserClass> user : modelUserClasses.of(session().application))
@@ -69,7 +69,7 @@ class TreeLoad {
             for (const DirectoryClass& child : *children) {
                 known_.insert(child.id);
                 Ref<UserClass> user;
-                if (const MessageId error = find(child, user); error != MessageId::None) return error;
+                if (const Outcome error = find(child, user); error != MessageId::None) return error;
                 if (user) {
                     takeTexts(user, child);
                     UserAddSubUser(parent, user);
@@ -82,7 +82,7 @@ class TreeLoad {
     }
 
   private:
-    MessageId find(const DirectoryClass& from, Ref<UserClass>& user) const {
+    Outcome find(const DirectoryClass& from, Ref<UserClass>& user) const {
         user = UserFindByUserClass(from.id);
         if (user) return MessageId::None;
         user = UserFindByUserName(from.name);
@@ -98,16 +98,14 @@ class TreeLoad {
         return user ? MessageId::None : session().error;
     }
 
-    MessageId removeUnknown() const {
+    Outcome removeUnknown() const {
         std::vector<Ref<UserClass>> gone;
         for (Ref<UserClass> user : modelUserClasses.of(session().application))
             if (!known_.contains(user->directoryClass)) gone.push_back(user);
         for (const Ref<UserClass> user : gone) {
-            refuse(MessageId::UserClassNotInDirectory, user->name.str());
-            const language::Message message =
-                language::Message_SubstituteParameters(MessageId::UserClassNotInDirectory);
+            const Message message(MessageId::UserClassNotInDirectory, user->name.str());
             BatchLogFile_LogMessage(message.text, message.level, user);
-            if (const MessageId error = UserDelete(user); error != MessageId::None) return error;
+            if (const Outcome error = UserDelete(user); error != MessageId::None) return error;
         }
         return MessageId::None;
     }
@@ -118,7 +116,7 @@ class TreeLoad {
 };
 
 // Views that were read for a class belong to it from now on; what no class uses any more goes.
-MessageId bindViews() {
+Outcome bindViews() {
     std::unordered_map<Number, Ref<UserClass>> users;
     for (Ref<UserClass> user : modelUserClasses.of(session().application))
         for (Ref<SubsetDimension> entry : subsetDimensions.of(user->scope)) users.emplace(entry->view.number, user);
@@ -129,16 +127,16 @@ MessageId bindViews() {
             if (user == users.end())
                 ViewRemove(view);
             else if (!view->user)
-                if (const MessageId error = ViewSetUser(view, user->second); error != MessageId::None) return error;
+                if (const Outcome error = ViewSetUser(view, user->second); error != MessageId::None) return error;
         }
     return MessageId::None;
 }
 
-MessageId reload(const SecurityDirectory& directory, const DirectoryClass& top, std::uint32_t generation) {
-    return allOrNothing([&] {
-        if (const MessageId error = TreeLoad(directory).run(top); error != MessageId::None) return error;
-        if (const MessageId error = recomputeEffectiveViews(); error != MessageId::None) return error;
-        if (const MessageId error = bindViews(); error != MessageId::None) return error;
+Outcome reload(const SecurityDirectory& directory, const DirectoryClass& top, std::uint32_t generation) {
+    return allOrNothing([&]() -> Outcome {
+        if (const Outcome error = TreeLoad(directory).run(top); error != MessageId::None) return error;
+        if (const Outcome error = recomputeEffectiveViews(); error != MessageId::None) return error;
+        if (const Outcome error = bindViews(); error != MessageId::None) return error;
         ApplicationSetWdGeneration(generation);
         ApplicationSetModified(true);
         return MessageId::None;
@@ -152,7 +150,7 @@ void refreshTexts(const SecurityDirectory& directory) {
 }
 
 // Nothing when the user wants to keep the model's classes: it then works without the directory.
-MessageId followDirectory() {
+Outcome followDirectory() {
     const SecurityDirectory& directory = *GetAppSecurityKnob();
     const auto top = directory.rootClass();
     if (!top) return directoryError(top);
@@ -169,8 +167,8 @@ MessageId followDirectory() {
         }
         return allOrNothing([&] {
             if (otherRoot)
-                if (const MessageId error = DeleteAllUserClasses(); error != MessageId::None) return error;
-            if (const MessageId error = makeRoot(*top); error != MessageId::None) return error;
+                if (const Outcome error = DeleteAllUserClasses(); error != MessageId::None) return error;
+            if (const Outcome error = makeRoot(*top); error != MessageId::None) return error;
             return reload(directory, *top, *generation);
         });
     }
@@ -191,28 +189,28 @@ MessageId followDirectory() {
 
 // ---- When a model was opened
 
-std::string textOf(MessageId error) {
-    return language::Message_SubstituteParameters(error).text;
+std::string textOf(Outcome error) {
+    return error.text();
 }
 
 // A failure is shown, and the session goes on without the directory.
-MessageId openUserClasses() {
-    const MessageId error = UILoadUserClasses(true);
+Outcome openUserClasses() {
+    const Outcome error = UILoadUserClasses(true);
     if (error == MessageId::None) return error;
     if (!session().interactive && language::GetPrefStructPtr()->haltOnSecurityError != 0)
-        return refuse(MessageId::CannotLoadUserClasses, textOf(error));
+        return Outcome(MessageId::CannotLoadUserClasses, textOf(error));
     if (error != MessageId::LoginCancelled) Message_PutMessage(error);
     session().skipAuthentication = true;
     return MessageId::None;
 }
 
-MessageId afterLoad() {
+Outcome afterLoad() {
     if (!session().skipAuthentication && ApplicationGetIncludeUsers() && UserNextUser({}))
-        if (const MessageId error = openUserClasses(); error != MessageId::None) return error;
+        if (const Outcome error = openUserClasses(); error != MessageId::None) return error;
     if (session().skipAuthentication || !ApplicationUseAuthenticator()) return MessageId::None;
     for (const auto step : {UpdateCubeFromWD, UpdateDbFromWD, LoadWDAutoAccessInformation})
-        if (const MessageId error = step(); error != MessageId::None)
-            return error == MessageId::LoginCancelled ? error : refuse(MessageId::CannotLoadAutoAccess, textOf(error));
+        if (const Outcome error = step(); error != MessageId::None)
+            return error == MessageId::LoginCancelled ? error : Outcome(MessageId::CannotLoadAutoAccess, textOf(error));
     return MessageId::None;
 }
 
@@ -229,17 +227,17 @@ const FamilyRow directory{{
 
 }  // namespace
 
-MessageId UILoadUserClasses(bool interactive) {
-    if (const MessageId error = ApplicationTurnOnSecurity(interactive, true); error != MessageId::None) return error;
+Outcome UILoadUserClasses(bool interactive) {
+    if (const Outcome error = ApplicationTurnOnSecurity(interactive, true); error != MessageId::None) return error;
     return GetAppSecurityKnob() ? followDirectory() : MessageId::None;
 }
 
-MessageId UpdateAthenticatorInfo(bool interactive) {
+Outcome UpdateAthenticatorInfo(bool interactive) {
     if (ApplicationGetIncludeUsers())
-        if (const MessageId error = UILoadUserClasses(interactive); error != MessageId::None) return error;
+        if (const Outcome error = UILoadUserClasses(interactive); error != MessageId::None) return error;
     if (ApplicationUseAuthenticator()) {
         for (const auto step : {UpdateCubeFromWD, UpdateDbFromWD, LoadWDAutoAccessInformation})
-            if (const MessageId error = step(); error != MessageId::None) return error;
+            if (const Outcome error = step(); error != MessageId::None) return error;
     } else {
         FreeWDAutoAccessInformation();
     }
@@ -247,10 +245,10 @@ MessageId UpdateAthenticatorInfo(bool interactive) {
     return MessageId::None;
 }
 
-MessageId PreprocessingForLoadingUserClasses(bool interactive) {
+Outcome PreprocessingForLoadingUserClasses(bool interactive) {
     if (!GetAppSecurityKnob()) {
         ResetSecurity();
-        if (const MessageId error = ApplicationTurnOnSecurity(interactive); error != MessageId::None) {
+        if (const Outcome error = ApplicationTurnOnSecurity(interactive); error != MessageId::None) {
             Message_PutMessage(error, {}, Answer::Yes);
             return error;
         }
@@ -258,7 +256,7 @@ MessageId PreprocessingForLoadingUserClasses(bool interactive) {
     return UpdateAthenticatorInfo(interactive);
 }
 
-MessageId PostprocessingForLoadingUserClasses(bool changed) {
+Outcome PostprocessingForLoadingUserClasses(bool changed) {
     const SecurityDirectory* directory = GetAppSecurityKnob();
     if (!directory) return MessageId::None;
     if (!changed) return allOrNothing(bindViews);
@@ -269,7 +267,7 @@ MessageId PostprocessingForLoadingUserClasses(bool changed) {
     return reload(*directory, *top, *generation);
 }
 
-MessageId AddUserClassToModel(std::uint32_t id, Ref<UserClass> parent, Ref<UserClass>& user) {
+Outcome AddUserClassToModel(std::uint32_t id, Ref<UserClass> parent, Ref<UserClass>& user) {
     user = UserFindByUserClass(id);
     const SecurityDirectory* directory = GetAppSecurityKnob();
     if (!user) {
@@ -282,14 +280,14 @@ MessageId AddUserClassToModel(std::uint32_t id, Ref<UserClass> parent, Ref<UserC
     if (parent) UserAddSubUser(parent, user);
     return MessageId::None;
 }
-MessageId DeleteUserClassFromModel(std::uint32_t id) {
+Outcome DeleteUserClassFromModel(std::uint32_t id) {
     const Ref<UserClass> user = UserFindByUserClass(id);
     return user ? UserDelete(user) : MessageId::None;
 }
-MessageId DeleteAllUserClasses() {
-    return allOrNothing([] {
+Outcome DeleteAllUserClasses() {
+    return allOrNothing([]() -> Outcome {
         while (const Ref<UserClass> user = modelUserClasses.last(session().application))
-            if (const MessageId error = UserDelete(user); error != MessageId::None) return error;
+            if (const Outcome error = UserDelete(user); error != MessageId::None) return error;
         return MessageId::None;
     });
 }

@@ -50,7 +50,7 @@ void forget(AuthenticatorValues& values) {
 }
 
 // A model whose classes come from another tree isn't mixed with this one.
-MessageId checkRoot(const SecurityDirectory& directory) {
+Outcome checkRoot(const SecurityDirectory& directory) {
     const Ref<UserClass> own = ApplicationWDRootUser();
     if (!own) return MessageId::None;
     const auto top = directory.rootClass();
@@ -61,7 +61,7 @@ MessageId checkRoot(const SecurityDirectory& directory) {
 
 }  // namespace
 
-MessageId directoryError(const DirectoryFailure& failure) {
+Outcome directoryError(const DirectoryFailure& failure) {
     switch (failure.status) {
         case DirectoryStatus::Ok:
             return MessageId::None;
@@ -70,7 +70,7 @@ MessageId directoryError(const DirectoryFailure& failure) {
         case DirectoryStatus::Cancelled:
             return fail(MessageId::LoginCancelled);
         default:
-            return fail(refuse(MessageId::AuthenticationError, failure.text));
+            return fail(MessageId::AuthenticationError, failure.text);
     }
 }
 bool isUnknown(const DirectoryFailure& failure) {
@@ -80,7 +80,7 @@ SecurityDirectory openDirectory() {
     return SecurityDirectory(ApplicationGetRegisterName());
 }
 
-MessageId ApplicationTurnOnSecurity(bool interactive, bool keepRoot) {
+Outcome ApplicationTurnOnSecurity(bool interactive, bool keepRoot) {
     if (security.directory) return MessageId::None;
     SecurityDirectory directory = openDirectory();
     for (bool askUser = false;;) {
@@ -97,7 +97,7 @@ MessageId ApplicationTurnOnSecurity(bool interactive, bool keepRoot) {
         interactive = askUser = true;
     }
     if (!keepRoot)
-        if (const MessageId error = checkRoot(directory); error != MessageId::None) return error;
+        if (const Outcome error = checkRoot(directory); error != MessageId::None) return error;
     if (interactive) security.userClass = directory.user()->userClass;
     security.directory = std::move(directory);
     return MessageId::None;
@@ -115,7 +115,7 @@ void TerminateSecurity() {
     ResetSecurity();
 }
 
-MessageId InheritSecurity(const SecurityDirectory& session) {
+Outcome InheritSecurity(const SecurityDirectory& session) {
     FreeWDAutoAccessInformation();
     TerminateSecurity();
     if (!session.user() || session.user()->name.empty()) return fail(MessageId::DirectoryLogonFailed);

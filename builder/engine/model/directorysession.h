@@ -7,9 +7,9 @@
 namespace engine {
 
 // A failure of the directory as a message, with its parameters, which is the session's error too.
-MessageId directoryError(const platform::DirectoryFailure& failure);
+Outcome directoryError(const platform::DirectoryFailure& failure);
 template <class T>
-MessageId directoryError(const platform::DirectoryResult<T>& result) {
+Outcome directoryError(const platform::DirectoryResult<T>& result) {
     return result ? MessageId::None : directoryError(result.error());
 }
 // The directory no longer has what was asked for.

@@ -1,28 +1,10 @@
 #include "builder/engine/model/dynarray.h"
 
 #include <algorithm>
-#include <new>
-
-#include "builder/language/messages.h"
 
 namespace engine {
-namespace {
-
-template <class Work>
-auto orOutOfMemory(Work work) {
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-        language::raiseLibSysAllocError();
-    }
-}
-
-}  // namespace
-
 DynArray* DynArray_Create(int step) {
-    return orOutOfMemory([step] {
-        return new DynArray{step <= 0 ? std::size_t{10} : static_cast<std::size_t>(step), {}};
-    });
+    return new DynArray{step <= 0 ? std::size_t{10} : static_cast<std::size_t>(step), {}};
 }
 void DynArray_Destroy(DynArray* array) {
     delete array;
@@ -30,11 +12,9 @@ void DynArray_Destroy(DynArray* array) {
 
 std::size_t DynArray_AddAt(DynArray* array, std::uint32_t value, std::size_t index) {
     auto& items = array->items;
-    return orOutOfMemory([&] {
-        if (items.empty()) items.reserve(array->step);
-        items.insert(items.begin() + static_cast<std::ptrdiff_t>(std::min(index, items.size())), value);
-        return items.size();
-    });
+    if (items.empty()) items.reserve(array->step);
+    items.insert(items.begin() + static_cast<std::ptrdiff_t>(std::min(index, items.size())), value);
+    return items.size();
 }
 void DynArray_RemoveAt(DynArray* array, std::size_t index) {
     if (index >= array->items.size()) return;
@@ -49,7 +29,7 @@ int DynArray_Index(const DynArray* array, std::uint32_t value) {
     return found == array->items.end() ? -1 : static_cast<int>(found - array->items.begin());
 }
 DynArray* DynArray_ShallowCopy(const DynArray* array) {
-    return orOutOfMemory([array] { return new DynArray(*array); });
+    return new DynArray(*array);
 }
 
 }  // namespace engine

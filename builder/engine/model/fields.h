@@ -31,8 +31,8 @@ void moveTo(const List<Head, Member>& list, Ref<std::type_identity_t<Head>> owne
 }
 
 // Stores settings whole or not at all; after a failure the host is to back out.
-inline MessageId storeSettings(const std::function<MessageId()>& operation) {
-    const MessageId error = allOrNothing(operation);
+inline Outcome storeSettings(const std::function<Outcome()>& operation) {
+    const Outcome error = allOrNothing(operation);
     if (error != MessageId::None) session().backOut = true;
     return error;
 }

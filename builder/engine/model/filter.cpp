@@ -63,17 +63,17 @@ void FilterDelete(Ref<Filter> filter) {
     deleteObject(filter);
 }
 
-MessageId FilterEditName(Ref<Filter> filter, std::string_view text, Ref<Query> query) {
+Outcome FilterEditName(Ref<Filter> filter, std::string_view text, Ref<Query> query) {
     const std::string name = ReplaceDoublequotes(NormalizeName(text));
     if (name.empty()) return fail(MessageId::DataSourceNameNeeded);
     for (Ref<Filter> other : filtersOf.of(query))
         if (other != filter && other->name.view() == name) return fail(MessageId::FilterNameTaken);
     return MessageId::None;
 }
-MessageId FilterVerify(Ref<Filter> filter, const FilterSettings& settings) {
+Outcome FilterVerify(Ref<Filter> filter, const FilterSettings& settings) {
     return FilterEditName(filter, settings.name, settings.query);
 }
-MessageId FilterUpdate(Ref<Filter> filter, const FilterSettings& settings) {
+Outcome FilterUpdate(Ref<Filter> filter, const FilterSettings& settings) {
     return allOrNothing([&] {
         changeName(filter, &Filter::name, ReplaceDoublequotes(settings.name));
         FilterSetOrgName(filter, settings.originalName);

@@ -121,9 +121,9 @@ bool MeasureGetFolderHasChildren(Ref<Measure> folder);  // measures, at any dept
 
 Ref<Association> MeasureNextAssociation(Ref<Measure> measure, Ref<Association> previous,
                                         AssociationType type = AssociationType{}, AssociationRole role = {});
-MessageId MeasureAddAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type,
-                                AssociationRole role);
-MessageId MeasureAddSourceAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type);
+Outcome MeasureAddAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type,
+                              AssociationRole role);
+Outcome MeasureAddSourceAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type);
 void MeasureRemoveAssociation(Ref<Measure> measure, Ref<Association> association);
 Ref<Association> MeasureGetAssociationforDataSource(Ref<Measure> measure, Ref<Source> source, AssociationRole role);
 Ref<Query> MeasureNextQuery(Ref<Measure> measure, Ref<Query> previous);  // that gives its values
@@ -160,7 +160,7 @@ Ref<Measure> MeasureCreate(ObjectId id = 0);
 void MeasureListLink(Ref<Measure> measure, unsigned position = LastPosition);
 void MeasureListMove(Ref<Measure> measure, unsigned position);
 // `checkCalculations`: refused while a calculated measure refers to it.
-MessageId MeasureDelete(Ref<Measure> measure, bool checkCalculations = true);
+Outcome MeasureDelete(Ref<Measure> measure, bool checkCalculations = true);
 
 struct MeasureSettings {
     std::string name, label;
@@ -189,8 +189,8 @@ struct MeasureSettings {
 };
 MeasureSettings measureSettings(Ref<Measure> measure);
 // Null for a measure that isn't made yet.
-MessageId MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings);
-MessageId MeasureUpdate(Ref<Measure> measure, const MeasureSettings& settings);
-MessageId MeasureOk(Ref<Measure> measure, const MeasureSettings& settings);  // verifies, then updates
+Outcome MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings);
+Outcome MeasureUpdate(Ref<Measure> measure, const MeasureSettings& settings);
+Outcome MeasureOk(Ref<Measure> measure, const MeasureSettings& settings);  // verifies, then updates
 
 }  // namespace engine

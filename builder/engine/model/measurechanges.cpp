@@ -45,25 +45,25 @@ struct Check {
     std::string name;
     Ref<Measure> weight;
 };
-using Rule = MessageId (*)(const Check&);
+using Rule = Outcome (*)(const Check&);
 
-MessageId nameIsGoodAndFree(const Check& check) {
+Outcome nameIsGoodAndFree(const Check& check) {
     if (check.name.empty()) return MessageId::MeasureNameNeeded;
-    if (check.name.find('@') != std::string::npos) return refuse(MessageId::MeasureNameHasCharacter, check.name, "@");
+    if (check.name.find('@') != std::string::npos) return Outcome(MessageId::MeasureNameHasCharacter, check.name, "@");
     const Ref<Measure> other = MeasureFindByRpName(check.name);
     if (other && other != check.measure) return MessageId::MeasureNameTaken;
     const bool renamed = check.measure && check.measure->name && check.measure->name.view() != check.name;
     return renamed ? ApplicationCheckIncremental(MessageId::MayInvalidateRenameMeasure) : MessageId::None;
 }
 
-MessageId externalHasSimpleTimeRollup(const Check& check) {
+Outcome externalHasSimpleTimeRollup(const Check& check) {
     const TimeRollup time = check.to.timeRollup;
     const bool simple = time == TimeRollup::Default || time == TimeRollup::First || time == TimeRollup::Last ||
                         time == TimeRollup::Current;
     return check.to.rollup == Rollup::External && !simple ? MessageId::ExternalTimeRollupInvalid : MessageId::None;
 }
 
-MessageId oneWeightedAverage(const Check& check) {
+Outcome oneWeightedAverage(const Check& check) {
     const MeasureSettings& to = check.to;
     if (!to.weight.empty() && !to.timeWeight.empty()) return MessageId::TwoWeightedAverages;
     const bool mixed = (to.rollup == Rollup::Average && !to.timeWeight.empty()) ||
@@ -71,15 +71,15 @@ MessageId oneWeightedAverage(const Check& check) {
     return mixed ? MessageId::TwoAveragesWithWeight : MessageId::None;
 }
 
-MessageId missingValuesAreIgnorable(const Check& check) {
+Outcome missingValuesAreIgnorable(const Check& check) {
     const bool allowed = !check.to.ignoreMissing || MeasureIgnoreMissingValueAllowed(check.to.timeRollup);
-    return allowed ? MessageId::None : refuse(MessageId::IgnoreMissingNeedsRollup, check.name);
+    return allowed ? MessageId::None : Outcome(MessageId::IgnoreMissingNeedsRollup, check.name);
 }
 
-MessageId numbersAreInRange(const Check& check) {
+Outcome numbersAreInRange(const Check& check) {
     if (check.to.decimals > LargestDecimals) return MessageId::DecimalsOutOfRange;
     if (check.to.scale > LargestScale)
-        return refuse(MessageId::ScaleOutOfRange, 0, static_cast<std::int64_t>(LargestScale));
+        return Outcome(MessageId::ScaleOutOfRange, 0, static_cast<std::int64_t>(LargestScale));
     return MessageId::None;
 }
 
@@ -87,15 +87,15 @@ bool addsUp(Rollup rollup) {
     return rollup == Rollup::Default || rollup == Rollup::Sum;
 }
 
-MessageId weightIsASum(const Check& check) {
+Outcome weightIsASum(const Check& check) {
     if (check.to.weight.empty()) return MessageId::None;
     if (!check.weight) return MessageId::MeasureWeightNotFound;
     if (check.weight == check.measure) return MessageId::MeasureWeighsItself;
     if (check.to.rollup == Rollup::CategoryCount || addsUp(check.weight->rollup)) return MessageId::None;
-    return refuse(MessageId::WeightRollupInvalid, check.weight->name.str(), check.name);
+    return Outcome(MessageId::WeightRollupInvalid, check.weight->name.str(), check.name);
 }
 
-MessageId timingsFit(const Check& check) {
+Outcome timingsFit(const Check& check) {
     if (!check.to.calculation) return MessageId::None;
     if (check.to.timing == Timing::BeforeRollup) {
         const bool usesLater = anyOperand(check.to.calculation, [&check](Ref<Object> operand) {
@@ -109,46 +109,45 @@ MessageId timingsFit(const Check& check) {
         return other->calculation && other->timing == Timing::BeforeRollup &&
                refersTo(other->calculation, check.measure);
     });
-    return user ? refuse(MessageId::AfterRollupUsesBeforeRollup, user->name.str()) : MessageId::None;
+    return user ? Outcome(MessageId::AfterRollupUsesBeforeRollup, user->name.str()) : MessageId::None;
 }
 
-MessageId calculationEnds(const Check& check) {
+Outcome calculationEnds(const Check& check) {
     const bool circle = !check.to.relaxed && refersTo(check.to.calculation, check.measure);
     return circle ? MessageId::MeasureRefersToItself : MessageId::None;
 }
 
-MessageId timeRollupHasOneTime(const Check& check) {
+Outcome timeRollupHasOneTime(const Check& check) {
     if (check.to.timeRollup == TimeRollup::Default) return MessageId::None;
     const auto dimensions = modelDimensions.of(session().application);
     const auto times = std::ranges::count_if(dimensions, [](Ref<Dimension> dimension) { return dimension->time; });
     return times > 1 ? MessageId::TimeRollupNeedsOneTimeDimension : MessageId::None;
 }
 
-MessageId weightIsOfAnAverage(const Check& check) {
+Outcome weightIsOfAnAverage(const Check& check) {
     const Rollup rollup = check.to.rollup;
     if (!check.to.weight.empty() && rollup != Rollup::Average && rollup != Rollup::CategoryCount)
         return MessageId::WeightNotAllowed;
     if (addsUp(rollup) || !check.measure || check.measure->weighs == 0) return MessageId::None;
     const Ref<Measure> user = findOther(
         check.measure, [&check](Ref<Measure> other) { return other->weight == check.measure && !other->countedLevel; });
-    return user ? refuse(MessageId::WeightRollupInvalid, check.name, user->name.str()) : MessageId::None;
+    return user ? Outcome(MessageId::WeightRollupInvalid, check.name, user->name.str()) : MessageId::None;
 }
 
 // The package would have to work out what it can't: a warning only.
-MessageId preaggregateKnowsRollup(const Check& check) {
+Outcome preaggregateKnowsRollup(const Check& check) {
     const Rollup rollup = check.to.rollup;
     const bool unknown = rollup == Rollup::CountAll || rollup == Rollup::External || rollup == Rollup::CategoryCount;
     if (!unknown || !MeasureIsFlarelMeasure(check.measure)) return MessageId::None;
     for (Ref<Query> query : queriesOf(check.measure)) {
         if (!query->preAggregate) continue;
-        refuse(MessageId::PreaggregateRollupNotSupported, query->name.str(), check.name);
-        Message_PutMessage(MessageId::PreaggregateRollupNotSupported, check.measure);
+        Message_PutMessage({MessageId::PreaggregateRollupNotSupported, query->name.str(), check.name}, check.measure);
         break;
     }
     return MessageId::None;
 }
 
-MessageId builtCubesMayChange(const Check& check) {
+Outcome builtCubesMayChange(const Check& check) {
     const Ref<Measure> measure = check.measure;
     if (!measure) return MessageId::None;
     const struct {
@@ -164,7 +163,7 @@ MessageId builtCubesMayChange(const Check& check) {
     };
     for (const auto& change : Changes)
         if (change.changes)
-            if (const MessageId error = ApplicationCheckIncremental(change.question); error != MessageId::None)
+            if (const Outcome error = ApplicationCheckIncremental(change.question); error != MessageId::None)
                 return error;
     const auto text = [](Ref<Calculation> calculation) {
         return calculation ? std::optional(calculation->source.str()) : std::nullopt;
@@ -175,7 +174,7 @@ MessageId builtCubesMayChange(const Check& check) {
     return stops ? MessageId::Cancelled : MessageId::None;
 }
 
-MessageId countsOneLevel(const Check& check) {
+Outcome countsOneLevel(const Check& check) {
     const Ref<Level> level = check.to.countedLevel;
     const bool counts = check.to.rollup == Rollup::CategoryCount;
     if (!level) return counts ? MessageId::CountLevelNeeded : MessageId::None;
@@ -211,7 +210,7 @@ void setWeight(Ref<Measure> measure, Measures field, Ref<Measure> weight) {
     change(measure, field, weight);
 }
 
-MessageId rename(Ref<Measure> measure, const std::string& name) {
+Outcome rename(Ref<Measure> measure, const std::string& name) {
     const std::string before = measure->name.str();
     if (before == name) return MessageId::None;
     if (const Ref<Measure> other = MeasureFindByRpName(name); other && other != measure)
@@ -242,7 +241,7 @@ void dropHidden(Ref<Measure> measure, Measures field) {
     deleteObject(hidden);
 }
 
-MessageId makeHidden(Ref<Measure> measure, Measures field, ObjectId id) {
+Outcome makeHidden(Ref<Measure> measure, Measures field, ObjectId id) {
     const Ref<Measure> hidden = createObject<Measure>(ObjectType::Measure, id);
     if (!hidden) return session().error;
     edit(measure).*field = hidden;
@@ -250,13 +249,13 @@ MessageId makeHidden(Ref<Measure> measure, Measures field, ObjectId id) {
 }
 
 // An average needs to know how many values it stands for, if no weight tells it.
-MessageId keepAverageCompanion(Ref<Measure> measure, const MeasureSettings& settings) {
+Outcome keepAverageCompanion(Ref<Measure> measure, const MeasureSettings& settings) {
     const bool average = (measure->timeRollup == TimeRollup::Average && !measure->timeWeight) ||
                          (measure->rollup == Rollup::Average && !measure->weight);
     if (measure->calculation || !average || !settings.averageCompanion)
         return dropHidden(measure, &Measure::averageCompanion), MessageId::None;
     if (measure->averageCompanion) return MessageId::None;
-    if (const MessageId error = makeHidden(measure, &Measure::averageCompanion, settings.companionId);
+    if (const Outcome error = makeHidden(measure, &Measure::averageCompanion, settings.companionId);
         error != MessageId::None)
         return error;
     Measure& companion = edit(measure->averageCompanion);
@@ -270,11 +269,11 @@ MessageId keepAverageCompanion(Ref<Measure> measure, const MeasureSettings& sett
     return MessageId::None;
 }
 
-MessageId keepTwin(Ref<Measure> measure, const MeasureSettings& settings) {
+Outcome keepTwin(Ref<Measure> measure, const MeasureSettings& settings) {
     if (measure->calculation || measure->rollup != Rollup::Average || (!measure->twin && settings.twinId == 0))
         return dropHidden(measure, &Measure::twin), MessageId::None;
     if (!measure->twin)
-        if (const MessageId error = makeHidden(measure, &Measure::twin, settings.twinId); error != MessageId::None)
+        if (const Outcome error = makeHidden(measure, &Measure::twin, settings.twinId); error != MessageId::None)
             return error;
     Measure& twin = edit(measure->twin);
     setTag(twin.name, measure->name);
@@ -295,7 +294,7 @@ MessageId keepTwin(Ref<Measure> measure, const MeasureSettings& settings) {
 }
 
 // A source column goes with neither a calculation nor a count, and all sources must agree.
-MessageId checkAssociations(Ref<Measure> measure, const MeasureSettings& settings) {
+Outcome checkAssociations(Ref<Measure> measure, const MeasureSettings& settings) {
     const bool associated = MeasureIsRegular(measure);
     if (settings.calculation && associated) return MessageId::MeasureColumnAndCalculation;
     if (settings.countedLevel && associated) return MessageId::CountMeasureWithColumn;
@@ -303,15 +302,15 @@ MessageId checkAssociations(Ref<Measure> measure, const MeasureSettings& setting
     for (Ref<Association> a; (a = MeasureNextAssociation(measure, a, {}, AssociationRole::Source));) {
         const bool found = hasColumn(a) || (session().interactive && a->kind == AssociationType::PackageItem);
         if (!found && !session().batchSpecifications)
-            return refuse(MessageId::MeasureColumnNotFound, measure->name ? measure->name.str() : settings.name);
+            return Outcome(MessageId::MeasureColumnNotFound, measure->name ? measure->name.str() : settings.name);
     }
-    const MessageId error = checkSources(measure);
+    const Outcome error = checkSources(measure);
     return settings.relaxed && error == MessageId::MeasureSourcesDifferInLevels ? MessageId::None : error;
 }
 
-MessageId update(Ref<Measure> measure, const MeasureSettings& settings) {
-    if (const MessageId error = checkAssociations(measure, settings); error != MessageId::None) return error;
-    if (const MessageId error = rename(measure, cleanName(settings.name)); error != MessageId::None) return error;
+Outcome update(Ref<Measure> measure, const MeasureSettings& settings) {
+    if (const Outcome error = checkAssociations(measure, settings); error != MessageId::None) return error;
+    if (const Outcome error = rename(measure, cleanName(settings.name)); error != MessageId::None) return error;
     const auto before = std::tuple(measure->parent, measure->weight, measure->timeWeight, measure->duplicatesWeight);
     MeasureSetIsFolder(measure, settings.folder);
     MeasureSetParentId(measure, settings.parent);
@@ -345,8 +344,8 @@ MessageId update(Ref<Measure> measure, const MeasureSettings& settings) {
         leafLevelsChanged(measure);
         refreshPackageQueries(measure);
     }
-    if (const MessageId error = keepAverageCompanion(measure, settings); error != MessageId::None) return error;
-    if (const MessageId error = keepTwin(measure, settings); error != MessageId::None) return error;
+    if (const Outcome error = keepAverageCompanion(measure, settings); error != MessageId::None) return error;
+    if (const Outcome error = keepTwin(measure, settings); error != MessageId::None) return error;
     MeasureSetCategoryCountLevel(measure, settings.countedLevel);
     if (references) referencedMeasuresChanged();
     repaint({VisualKind::DimensionMap, VisualKind::MeasureList, VisualKind::MeasureSheet});
@@ -355,20 +354,20 @@ MessageId update(Ref<Measure> measure, const MeasureSettings& settings) {
 
 // ---- Deletion
 
-MessageId checkUses(Ref<Measure> measure, bool checkCalculations) {
+Outcome checkUses(Ref<Measure> measure, bool checkCalculations) {
     if (measure->weighs != 0) {
         const Ref<Measure> user = findOther(measure, [measure](Ref<Measure> other) {
             return std::ranges::any_of(Weights, [=](Measures weight) { return (*other).*weight == measure; });
         });
-        if (user) return refuse(MessageId::MeasureUsedAsWeight, user->name.str());
+        if (user) return Outcome(MessageId::MeasureUsedAsWeight, user->name.str());
     }
     if (!checkCalculations || !isNamed(measure)) return MessageId::None;
     const Ref<Measure> user =
         findOther(measure, [measure](Ref<Measure> other) { return refersTo(other->calculation, measure); });
-    return user ? refuse(MessageId::MeasureUsedInCalculation, user->name.str()) : MessageId::None;
+    return user ? Outcome(MessageId::MeasureUsedInCalculation, user->name.str()) : MessageId::None;
 }
 
-MessageId removeAllocations(Ref<Measure> measure) {
+Outcome removeAllocations(Ref<Measure> measure) {
     std::vector<std::pair<Ref<AllocationBlock>, Ref<Allocation>>> found;
     recordstore::forEach<AllocationBlock>([&](Ref<AllocationBlock> block) {
         for (Ref<Allocation> allocation : allocationsOf.of(block))
@@ -388,7 +387,7 @@ MessageId removeAllocations(Ref<Measure> measure) {
     return MessageId::None;
 }
 
-MessageId erase(Ref<Measure> measure) {
+Outcome erase(Ref<Measure> measure) {
     const Ref<Application> model = session().application;
     if (measure->folder)
         for (Ref<Measure> child : modelMeasures.of(model))
@@ -418,8 +417,8 @@ MessageId erase(Ref<Measure> measure) {
 }  // namespace
 
 Ref<Measure> MeasureCreate(ObjectId id) {
-    return madeOrNothing<Measure>([id](Ref<Measure>& made) {
-        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateAddMeasure);
+    return madeOrNothing<Measure>([id](Ref<Measure>& made) -> Outcome {
+        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddMeasure);
             error != MessageId::None)
             return error;
         made = createObject<Measure>(ObjectType::Measure, id);
@@ -464,31 +463,31 @@ MeasureSettings measureSettings(Ref<Measure> measure) {
             .relaxed = false};
 }
 
-MessageId MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings) {
-    return guarded([&] {
+Outcome MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings) {
+    return guarded([&]() -> Outcome {
         const Check check{measure, settings, cleanName(settings.name), MeasureFindByRpName(cleanName(settings.weight))};
         for (const Rule rule : Rules)
-            if (const MessageId error = rule(check); error != MessageId::None) return error;
+            if (const Outcome error = rule(check); error != MessageId::None) return error;
         return MessageId::None;
     });
 }
 
-MessageId MeasureUpdate(Ref<Measure> measure, const MeasureSettings& settings) {
+Outcome MeasureUpdate(Ref<Measure> measure, const MeasureSettings& settings) {
     return storeSettings([&] { return update(measure, settings); });
 }
 
-MessageId MeasureOk(Ref<Measure> measure, const MeasureSettings& settings) {
-    const MessageId error = MeasureVerify(measure, settings);
+Outcome MeasureOk(Ref<Measure> measure, const MeasureSettings& settings) {
+    const Outcome error = MeasureVerify(measure, settings);
     return error == MessageId::None ? MeasureUpdate(measure, settings) : error;
 }
 
-MessageId MeasureDelete(Ref<Measure> measure, bool checkCalculations) {
+Outcome MeasureDelete(Ref<Measure> measure, bool checkCalculations) {
     return allOrNothing([=] {
-        if (const MessageId error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteMeasure);
+        if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteMeasure);
             error != MessageId::None)
             return error;
-        if (const MessageId error = checkUses(measure, checkCalculations); error != MessageId::None) return error;
-        if (const MessageId error = removeAllocations(measure); error != MessageId::None) return error;
+        if (const Outcome error = checkUses(measure, checkCalculations); error != MessageId::None) return error;
+        if (const Outcome error = removeAllocations(measure); error != MessageId::None) return error;
         return erase(measure);
     });
 }

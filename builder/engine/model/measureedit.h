@@ -14,7 +14,7 @@ inline constexpr int LeafLevelsRank = 20, ReferencedMeasuresRank = 30, Allocatio
 bool hasColumn(Ref<Association> association);             // in some query
 std::vector<Ref<Query>> queriesOf(Ref<Measure> measure);  // that give its values
 // Whether all queries of a measure tell the same levels.
-MessageId checkSources(Ref<Measure> measure);
+Outcome checkSources(Ref<Measure> measure);
 // The queries of a package are made from its measures.
 void refreshPackageQueries(Ref<Measure> measure);
 void dropLeafLevel(Ref<LeafLevel> leaf);

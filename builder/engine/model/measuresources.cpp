@@ -71,7 +71,7 @@ void setGroup(Ref<Measure> measure) {
     refreshPackageQueries(measure);
 }
 
-MessageId deriveLeafLevels(Ref<Measure> measure) {
+Outcome deriveLeafLevels(Ref<Measure> measure) {
     if (measure->calculation) return MessageId::None;
     const std::vector<Ref<Query>> queries = queriesOf(measure);
     for (Ref<Dimension> dimension : modelDimensions.of(session().application))
@@ -115,12 +115,12 @@ void refreshPackageQueries(Ref<Measure> measure) {
         sourceServices().resetQueries(as<PackageSource>(source));
 }
 
-MessageId checkSources(Ref<Measure> measure) {
+Outcome checkSources(Ref<Measure> measure) {
     const std::vector<Ref<Query>> queries = queriesOf(measure);
     for (std::size_t i = 1; i < queries.size(); ++i)
         for (Ref<Dimension> dimension : modelDimensions.of(session().application)) {
             if (lowestLevel(dimension, {queries[0]}) != lowestLevel(dimension, {queries[i]}))
-                return refuse(MessageId::MeasureSourcesDifferInLevels, measure->name.str());
+                return Outcome(MessageId::MeasureSourcesDifferInLevels, measure->name.str());
             if (!dimension->time) continue;
             const auto columnIn = [measure](Ref<Query> query) {
                 return SourceFindElementByAssociation(
@@ -128,7 +128,7 @@ MessageId checkSources(Ref<Measure> measure) {
             };
             const Ref<Column> column = columnIn(queries[i]);
             if (ColumnDateLevel(columnIn(queries[0])) == ColumnDateLevel(column)) continue;
-            return refuse(MessageId::MeasureSourcesDifferInDetail, measure->name.str(), ColumnGetName(column));
+            return Outcome(MessageId::MeasureSourcesDifferInDetail, measure->name.str(), ColumnGetName(column));
         }
     return MessageId::None;
 }
@@ -171,8 +171,8 @@ Ref<Association> MeasureNextAssociation(Ref<Measure> measure, Ref<Association> p
     return measure ? UniqueNextAssociationFiltered(measure->id, previous, role, type) : Ref<Association>();
 }
 
-MessageId MeasureAddAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type,
-                                AssociationRole role) {
+Outcome MeasureAddAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type,
+                              AssociationRole role) {
     AssociationSetType(association, type);
     AssociationSetRole(association, role);
     if (association->owner != measure->id) {
@@ -183,7 +183,7 @@ MessageId MeasureAddAssociation(Ref<Measure> measure, Ref<Association> associati
     leafLevelsChanged(measure);
     return MessageId::None;
 }
-MessageId MeasureAddSourceAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type) {
+Outcome MeasureAddSourceAssociation(Ref<Measure> measure, Ref<Association> association, AssociationType type) {
     return MeasureAddAssociation(measure, association, type, AssociationRole::Source);
 }
 void MeasureRemoveAssociation(Ref<Measure> measure, Ref<Association> association) {

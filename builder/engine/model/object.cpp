@@ -80,7 +80,7 @@ Ref<Object> levelDrillPath(Ref<Level> level, Ref<Object> previous) {
 std::string NormalizeName(std::string_view text) {
     if (text.size() > LongestName) {
         text = platform::cutAtCharacter(text, LongestName);
-        const auto message = language::Message_GetMessage(MessageId::LongTextTruncated);
+        const auto message = language::Message(MessageId::LongTextTruncated);
         BatchLogFile_LogMessage(message.text, 4);
     }
     while (!text.empty() && text.back() == ' ') text.remove_suffix(1);
@@ -152,7 +152,7 @@ void ObjectSetType(Ref<Object> object, ObjectType type) {
     edit(object).type = type;
 }
 
-MessageId ObjectSetUniqueId(Ref<Object> object, ObjectId id) {
+Outcome ObjectSetUniqueId(Ref<Object> object, ObjectId id) {
     if (object->id == RootId || (id == 0 && object->id != 0)) return MessageId::None;
     if (id == 0) {
         id = ObjectCreateUniqueId();
@@ -235,7 +235,7 @@ void ObjectSetNameEx(Ref<Object> object, std::string_view name) {
     if (const auto& setName = familyOf(object).setName) setName(object, name);
 }
 
-MessageId ObjectEditNameEx(Ref<Object> owner, Ref<Object> object, std::string_view name) {
+Outcome ObjectEditNameEx(Ref<Object> owner, Ref<Object> object, std::string_view name) {
     const auto& checkName = familyOf(object).checkName;
     return checkName ? checkName(owner, object, name) : MessageId::None;
 }
@@ -345,7 +345,7 @@ void ObjectRemoveReport(Ref<Report> report) {
     drop(report);
 }
 
-MessageId ObjectReportCreateDrillThruLimit(Ref<Report> report, Ref<Object> object) {
+Outcome ObjectReportCreateDrillThruLimit(Ref<Report> report, Ref<Object> object) {
     const bool allowed = object->type == ObjectType::Level || object->type == ObjectType::Dimension;
     if (!allowed || ObjectReportFindDrillThruLimit(report, object)) return MessageId::None;
     const Ref<DrillThroughLimit> limit = make<DrillThroughLimit>();

@@ -7,13 +7,14 @@
 #include <string_view>
 
 #include "builder/engine/model/codes.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 #include "platform/recordstore/index.h"
 #include "platform/recordstore/list.h"
 
 namespace engine {
 
 using language::MessageId;
+using language::Outcome;
 using recordstore::as;
 using recordstore::drop;
 using recordstore::edit;
@@ -144,7 +145,7 @@ struct ObjectReference {
     ROOT_RECORD(ObjectReference, object, links)
 };
 struct CalculationBlock : SideRecord {  // of a category set, category or level
-    Ref<Object> owner;                   // the definition that made a calculated category
+    Ref<Object> owner;                  // the definition that made a calculated category
     Ref<Item> item;
     Ref<ObjectCalculation> calculations;  // of a calculated category
     Ref<ObjectReference> references;      // the objects whose calculations name this one, and the sets that hold it
@@ -207,7 +208,7 @@ ObjectId ObjectUniqueId(Ref<Object> object);  // 0 for none
 Ref<Object> UniqueObject(ObjectId id);        // null when no object has it
 void ObjectSetType(Ref<Object> object, ObjectType type);
 // Gives an object an id; 0 draws one if it has none. When it fails, the object keeps the one it had.
-MessageId ObjectSetUniqueId(Ref<Object> object, ObjectId id = 0);
+Outcome ObjectSetUniqueId(Ref<Object> object, ObjectId id = 0);
 void ObjectRemoveUniqueId(Ref<Object> object);
 // All objects of the model one by one.
 Ref<Object> ObjectNextObject(Ref<Object> previous);
@@ -231,7 +232,7 @@ void deleteObject(Ref<Object> object);
 Ref<Object> ObjectNextParent(Ref<Object> object, Ref<Object> previous = {});
 std::string ObjectGetNameEx(Ref<Object> object);
 void ObjectSetNameEx(Ref<Object> object, std::string_view name);
-MessageId ObjectEditNameEx(Ref<Object> owner, Ref<Object> object, std::string_view name);
+Outcome ObjectEditNameEx(Ref<Object> owner, Ref<Object> object, std::string_view name);
 
 // ---- Beside the objects
 
@@ -278,7 +279,7 @@ std::string ObjectReportGetReportName(Ref<Report> report);
 std::string ObjectReportGetDescription(Ref<Report> report);
 void ObjectRemoveReport(Ref<Report> report);
 // Levels and dimensions can limit a report's drill-through, each once.
-MessageId ObjectReportCreateDrillThruLimit(Ref<Report> report, Ref<Object> object);
+Outcome ObjectReportCreateDrillThruLimit(Ref<Report> report, Ref<Object> object);
 Ref<DrillThroughLimit> ObjectReportFindDrillThruLimit(Ref<Report> report, Ref<Object> object);
 void ObjectReportDeleteDrillThruLimit(Ref<Report> report, Ref<Object> object);
 

@@ -20,8 +20,7 @@ Tag PendingProcess::*eventAt(EventPlace place) {
     return place == EventPlace::Client ? &PendingProcess::clientEvent : &PendingProcess::serverEvent;
 }
 void logEvent(MessageId line, std::string_view name = {}) {
-    language::Message_SetSubstitutionParameters(std::string(name));
-    BatchLogFile_LogMessage(language::Message_SubstituteParameters(line).text, 0);
+    BatchLogFile_LogMessage(Message(line, name).text, 0);
 }
 
 }  // namespace

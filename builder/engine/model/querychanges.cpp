@@ -25,7 +25,7 @@ bool exists(std::string_view path) {
     return ModelFileExists(SetFullSourcePathName(path));
 }
 
-MessageId checkName(Ref<Query> query, std::string_view text) {
+Outcome checkName(Ref<Query> query, std::string_view text) {
     const std::string name = ReplaceDoublequotes(NormalizeName(text));
     if (name.empty()) return MessageId::DataSourceNameNeeded;
     const Ref<Query> other = QueryGetQueryId(name);
@@ -52,8 +52,8 @@ void setName(Ref<Query> query, std::string_view text) {
     queriesByName.add(query);
 }
 
-MessageId readDefinition(Ref<Query> query, const std::string& definitionPath, const std::string& dataPath,
-                         const std::string& dataRange) {
+Outcome readDefinition(Ref<Query> query, const std::string& definitionPath, const std::string& dataPath,
+                       const std::string& dataRange) {
     if (!sourceServices().readDefinition) return MessageId::NoQueryDefinition;
     if (!query->database) edit(query).database = makeDatabaseDefinition(query);
     return sourceServices().readDefinition(query, query->database, definitionPath, dataPath, dataRange);
@@ -66,7 +66,7 @@ void dropDatabase(Ref<Query> query) {
     }
 }
 
-MessageId update(Ref<Query> query, const QuerySettings& settings) {
+Outcome update(Ref<Query> query, const QuerySettings& settings) {
     const bool typeChanged = query->sourceType != settings.sourceType;
     const bool ofKelvane = settings.sourceType == SourceType::KelvaneQuery;
     const bool oldDeep = query->deepDrillDown, oldPreAggregate = query->preAggregate;
@@ -75,7 +75,7 @@ MessageId update(Ref<Query> query, const QuerySettings& settings) {
                                  !session().batchSpecifications && (!ofKelvane || typeChanged);
     const std::string definitionPath = ofKelvane ? QueryGetClientPath(query) : settings.clientPath;
     if (readsDefinition)
-        if (const MessageId error = readDefinition(query, definitionPath, settings.serverPath, settings.dataRange);
+        if (const Outcome error = readDefinition(query, definitionPath, settings.serverPath, settings.dataRange);
             error != MessageId::None)
             return error;
 
@@ -142,8 +142,7 @@ bool moveOthers(Ref<Query> query, std::string_view from, std::string_view to, st
         agreed = true;
         const std::string moved = now + fileNameOf(path);
         if (!exists(moved)) {
-            language::Message_SetSubstitutionParameters(moved);
-            if (!userAgrees(MessageId::DataSourceNotFoundContinue, other)) return false;
+            if (!userAgrees({MessageId::DataSourceNotFoundContinue, moved}, other)) return false;
         }
         set(other, moved);
     }
@@ -195,28 +194,29 @@ QuerySettings querySettings(Ref<Query> query) {
             .preAggregate = QueryPreAggregate(query)};
 }
 
-MessageId QueryVerify(Ref<Query> query, QuerySettings& settings) {
+Outcome QueryVerify(Ref<Query> query, QuerySettings& settings) {
     return guarded([&] {
         completeClientPath(settings);
         return checkName(query, settings.name);
     });
 }
 
-MessageId QueryUpdate(Ref<Query> query, const QuerySettings& settings) {
+Outcome QueryUpdate(Ref<Query> query, const QuerySettings& settings) {
     return storeSettings([&] { return update(query, settings); });
 }
 
-MessageId QueryOk(Ref<Query> query, QuerySettings settings) {
-    const MessageId error = QueryVerify(query, settings);
+Outcome QueryOk(Ref<Query> query, QuerySettings settings) {
+    const Outcome error = QueryVerify(query, settings);
     return error == MessageId::None ? QueryUpdate(query, settings) : error;
 }
 
-MessageId QueryDelete(Ref<Query> query) {
+Outcome QueryDelete(Ref<Query> query) {
     return allOrNothing([=] {
         if (!QueryIsFlarelQuery(query))
             for (Ref<Column> column : columnsOf.of(query)) {
                 if (ColumnIsReferenced(column) == MessageId::None) continue;
-                if (!userAgrees(MessageId::ColumnIsReferenced, column)) return MessageId::Cancelled;
+                if (!userAgrees({MessageId::ColumnIsReferenced, column->name.view()}, column))
+                    return MessageId::Cancelled;
                 break;
             }
         while (const Ref<Column> column = columnsOf.last(query)) ColumnRemove(column);
@@ -261,19 +261,19 @@ bool QuerySetSQLneedsSynch(Ref<Query> query, bool force) {
     return false;
 }
 
-MessageId QueryKelvaneSyncDms(Ref<Query> query, bool force) {
+Outcome QueryKelvaneSyncDms(Ref<Query> query, bool force) {
     if (!hasDefinitionFile(query->sourceType) || (query->sourceType == SourceType::KelvaneQuery && !force))
         return MessageId::None;
-    return allOrNothing([=] {
+    return allOrNothing([=]() -> Outcome {
         const std::string path = QueryGetClientPath(query);
-        if (const MessageId error = readDefinition(query, path, QueryGetServerPath(query), QueryGetDataRange(query));
+        if (const Outcome error = readDefinition(query, path, QueryGetServerPath(query), QueryGetDataRange(query));
             error != MessageId::None)
             return error;
         // Cubes with files of their own for this query read those again.
         for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
             for (Ref<AlternateSource> source : alternateSourcesOf.of(cube)) {
                 if (source->source != Ref<Source>(query) || !source->database) continue;
-                const MessageId error =
+                const Outcome error =
                     sourceServices().readDefinition(query, source->database, source->clientPath.str(),
                                                     source->serverPath.str(), QueryGetDataRange(query));
                 if (error != MessageId::None) return error;
@@ -288,8 +288,7 @@ bool QueryCheckNewPath(Ref<Query> query, std::string_view path, SourceType type)
     if (path.empty()) return true;
     const std::string full = SetFullSourcePathName(path);
     if (!exists(path)) {
-        language::Message_SetSubstitutionParameters(full);
-        return userAgrees(MessageId::DataSourceNotFoundContinue, query);
+        return userAgrees({MessageId::DataSourceNotFoundContinue, full}, query);
     }
     return type != SourceType::FixedTextWithoutLineEnds || !hasLineEnds(full) ||
            userAgrees(MessageId::RecordsHaveLineEnds, query);

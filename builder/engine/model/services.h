@@ -12,17 +12,17 @@ namespace engine {
 struct SourceServices {
     // Reads a query-definition file into a query's database definition, with the sign-ons that it names. Missing:
     // 36054.
-    std::function<MessageId(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& definitionPath,
-                            const std::string& dataPath, const std::string& dataRange)>
+    std::function<Outcome(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& definitionPath,
+                          const std::string& dataPath, const std::string& dataRange)>
         readDefinition;
     // Whether a file can stand in for a query's own. Missing: any file can.
-    std::function<MessageId(Ref<Query> query, const std::string& path)> checkAlternateFile;
+    std::function<Outcome(Ref<Query> query, const std::string& path)> checkAlternateFile;
     // Makes the queries of a package source anew. Missing: nothing is made.
-    std::function<MessageId(Ref<PackageSource> source)> generateQueries;
+    std::function<Outcome(Ref<PackageSource> source)> generateQueries;
     // Forgets all queries of a package source. Missing: they stay.
     std::function<void(Ref<PackageSource> source)> resetQueries;
     // Fills a package's folder. Missing: it stays empty.
-    std::function<MessageId(Ref<Folder> folder)> fillFolder;
+    std::function<Outcome(Ref<Folder> folder)> fillFolder;
 };
 SourceServices& sourceServices();
 
@@ -33,10 +33,10 @@ struct CubeFileHeader {
 };
 struct CubeServices {
     // The header of a built cube file. Missing: 35511, no data server.
-    std::function<MessageId(Ref<CubeDefinition> cube, const std::string& path, CubeFileHeader& header)> readHeader;
-    std::function<MessageId(Ref<CubeDefinition> cube, const std::string& path, CubeStatus status)> writeStatus;
+    std::function<Outcome(Ref<CubeDefinition> cube, const std::string& path, CubeFileHeader& header)> readHeader;
+    std::function<Outcome(Ref<CubeDefinition> cube, const std::string& path, CubeStatus status)> writeStatus;
     // A running build takes a member of a group up, or forgets it. Missing: nobody builds.
-    std::function<MessageId(Ref<Cube> cube)> memberMade;
+    std::function<Outcome(Ref<Cube> cube)> memberMade;
     std::function<void(Ref<Cube> cube)> memberGone;
     std::function<bool(Ref<Cube> cube)> excludedFromBuild;
     // Whether a build of the open model was interrupted. Missing: none was.

@@ -25,7 +25,7 @@ bool uses(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn) {
 }
 
 // Whether others rely on the sign-on, or on its name.
-MessageId checkUses(Ref<SignOn> signOn, bool asAlias) {
+Outcome checkUses(Ref<SignOn> signOn, bool asAlias) {
     for (Ref<Query> query; (query = QueryNextQuery(query));)
         if (uses(query->database, signOn)) return MessageId::SignOnUsedBySource;
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
@@ -129,15 +129,14 @@ Ref<SignOn> effectiveSignOn(Ref<SignOn> signOn) {
     for (int steps = 0; signOn && signOn->alias && steps < LongestAliasChain; ++steps) signOn = signOn->alias;
     return signOn;
 }
-MessageId DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias) {
+Outcome DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias) {
     int steps = 0;
     for (; alias && alias != signOn && steps < LongestAliasChain; ++steps) alias = alias->alias;
     if (!alias) return MessageId::None;
-    language::Message_SetSubstitutionParameters(DatabaseGetName(signOn));
-    return fail(MessageId::SignOnAliasCircular);
+    return fail(MessageId::SignOnAliasCircular, DatabaseGetName(signOn));
 }
-MessageId DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias) {
-    const MessageId error = DatabaseEditAliasId(signOn, alias);
+Outcome DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias) {
+    const Outcome error = DatabaseEditAliasId(signOn, alias);
     if (error == MessageId::None) change(signOn, &SignOn::alias, alias);
     return error;
 }
@@ -150,19 +149,19 @@ SignOnSettings signOnSettings(Ref<SignOn> signOn) {
             .alias = DatabaseAliasId(signOn)};
 }
 
-MessageId DatabaseEditName(Ref<SignOn> signOn, std::string_view text) {
+Outcome DatabaseEditName(Ref<SignOn> signOn, std::string_view text) {
     const std::string name = keptName(text);
     if (name.empty()) return fail(MessageId::SignOnNameNeeded);
     if (const Ref<SignOn> other = FindDBByName(name); other && other != signOn) return fail(MessageId::SignOnNameTaken);
     if (!signOn || !signOn->name || signOn->name.view() == name) return MessageId::None;
-    const MessageId error = checkUses(signOn, false);
+    const Outcome error = checkUses(signOn, false);
     return error == MessageId::None ? error : fail(error);
 }
 
-MessageId DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings) {
-    return storeSettings([&] {
-        if (const MessageId error = DatabaseEditAliasId(signOn, settings.alias); error != MessageId::None) return error;
-        if (const MessageId error = DatabaseEditName(signOn, settings.name); error != MessageId::None) return error;
+Outcome DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings) {
+    return storeSettings([&]() -> Outcome {
+        if (const Outcome error = DatabaseEditAliasId(signOn, settings.alias); error != MessageId::None) return error;
+        if (const Outcome error = DatabaseEditName(signOn, settings.name); error != MessageId::None) return error;
         changeName(signOn, &SignOn::name, keptName(settings.name), ShownIn);
         changeName(signOn, &SignOn::userId, settings.userId);
         setSecretOf(signOn, &SignOn::password, settings.password);
@@ -194,9 +193,9 @@ void DatabaseListMove(Ref<SignOn> signOn, unsigned position) {
     ObjectNoteUpdate(signOn, UpdateAction::SignOnList);
 }
 
-MessageId DatabaseDelete(Ref<SignOn> signOn) {
-    return allOrNothing([signOn] {
-        if (const MessageId error = checkUses(signOn, true); error != MessageId::None) return error;
+Outcome DatabaseDelete(Ref<SignOn> signOn) {
+    return allOrNothing([signOn]() -> Outcome {
+        if (const Outcome error = checkUses(signOn, true); error != MessageId::None) return error;
         repaint(ShownIn);
         if (modelSignOns.contains(signOn)) modelSignOns.remove(session().application, signOn);
         ObjectNoteUpdate(signOn, UpdateAction::Delete);

@@ -71,14 +71,14 @@ Ref<SignOn> DatabaseAliasId(Ref<SignOn> signOn);
 // The end of the chain of aliases: from there a sign-on takes user, password and prompt when a database is opened.
 Ref<SignOn> effectiveSignOn(Ref<SignOn> signOn);
 inline constexpr int LongestAliasChain = 100'000;
-MessageId DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
-MessageId DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
+Outcome DatabaseSetAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
+Outcome DatabaseEditAliasId(Ref<SignOn> signOn, Ref<SignOn> alias);
 
 // The new sign-on is in no list yet. `id` is the one to give, 0 draws one. Null with the session's error.
 Ref<SignOn> DatabaseCreate(ObjectId id = 0);
 void DatabaseListLink(Ref<SignOn> signOn, unsigned position = LastPosition);
 void DatabaseListMove(Ref<SignOn> signOn, unsigned position);
-MessageId DatabaseDelete(Ref<SignOn> signOn);
+Outcome DatabaseDelete(Ref<SignOn> signOn);
 
 struct SignOnSettings {
     std::string name{}, userId{};
@@ -87,8 +87,8 @@ struct SignOnSettings {
     Ref<SignOn> alias{};
 };
 SignOnSettings signOnSettings(Ref<SignOn> signOn);
-MessageId DatabaseEditName(Ref<SignOn> signOn, std::string_view name);
-MessageId DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings);
+Outcome DatabaseEditName(Ref<SignOn> signOn, std::string_view name);
+Outcome DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings);
 
 Ref<Visual> DatabasePSCreate();
 Ref<Visual> DatabaseLWCreate();
@@ -110,18 +110,18 @@ void addSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
 void removeSignOn(Ref<DatabaseDefinition> definition, Ref<SignOn> signOn);
 // The definition with which a query is read from this path: its own or that of a cube with files of its own, read anew
 // when its file has changed. One that belongs to no query is the caller's to delete.
-MessageId currentDefinition(Ref<Query> query, const std::string& path, Ref<DatabaseDefinition>& definition);
+Outcome currentDefinition(Ref<Query> query, const std::string& path, Ref<DatabaseDefinition>& definition);
 
 // ---- Sign-ons that the user typed in, so that each database is asked for once in a session
 
-MessageId DBPassMakeEntry(std::string_view name, std::string_view user, const ClearText& password);
+Outcome DBPassMakeEntry(std::string_view name, std::string_view user, const ClearText& password);
 void DBPassDeleteEntry(std::string_view name);
 void DBPassErase();
 // The user and password for a database: known ones, the model's, or what the user types in.
-MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password);
+Outcome GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password);
 // What a driver that couldn't connect asks for. `retry`: what it had is wrong.
-MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry);
+Outcome AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry);
 // Tells that the database refused the sign-on, and asks for another. `refused` when the user wants none.
-MessageId signOnAgain(std::string_view name, std::string& user, ClearText& password, MessageId refused);
+Outcome signOnAgain(std::string_view name, std::string& user, ClearText& password, Outcome refused);
 
 }  // namespace engine

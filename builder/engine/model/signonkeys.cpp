@@ -30,7 +30,7 @@ bool fromModel(std::string_view name, std::string& user, ClearText& password) {
     return complete;
 }
 
-MessageId askUser(std::string_view name, std::string& user, ClearText& password) {
+Outcome askUser(std::string_view name, std::string& user, ClearText& password) {
     std::string typed(password.view());
     const bool given = callHost(host().askSignOn, 0, name, user, typed) == 0;
     password = std::string_view(typed);
@@ -40,7 +40,7 @@ MessageId askUser(std::string_view name, std::string& user, ClearText& password)
 
 }  // namespace
 
-MessageId DBPassMakeEntry(std::string_view name, std::string_view user, const ClearText& password) {
+Outcome DBPassMakeEntry(std::string_view name, std::string_view user, const ClearText& password) {
     if (name.empty()) return fail(MessageId::DatabaseNameBlank);
     Entry* entry = find(name);
     if (!entry) entry = &entries.emplace_back();
@@ -56,7 +56,7 @@ void DBPassErase() {
     entries.clear();
 }
 
-MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password) {
+Outcome GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText& password) {
     if (!name.data()) return fail(MessageId::DatabaseNameBlank);
     const Entry* known = find(name);
     if (known || name.empty()) {
@@ -65,22 +65,23 @@ MessageId GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearTe
         return MessageId::None;
     }
     if (!fromModel(name, user, password))
-        if (const MessageId error = askUser(name, user, password); error != MessageId::None) return error;
+        if (const Outcome error = askUser(name, user, password); error != MessageId::None) return error;
     return DBPassMakeEntry(name, user, password);
 }
 
-MessageId AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry) {
+Outcome AccessKeysCallBack(std::string_view name, std::string& user, ClearText& password, bool retry) {
     if (retry) DBPassDeleteEntry(name);
-    const MessageId refused = GetRuntimeAccessKeys(name, user, password);
+    const Outcome refused = GetRuntimeAccessKeys(name, user, password);
     return refused == MessageId::None ? refused : signOnAgain(name, user, password, refused);
 }
 
-MessageId signOnAgain(std::string_view name, std::string& user, ClearText& password, MessageId refused) {
+Outcome signOnAgain(std::string_view name, std::string& user, ClearText& password, Outcome refused) {
     fromModel(name, user, password);
     if (const Entry* refusedOne = find(name)) user = refusedOne->user;
-    language::Message_SetSubstitutionParameters(std::string(name), user);
-    if (Message_PutMessage(MessageId::DatabaseAccessDenied, {}, Answer::Cancel) == Answer::Cancel) return refused;
-    if (const MessageId error = askUser(name, user, password); error != MessageId::None) return error;
+    if (Message_PutMessage({MessageId::DatabaseAccessDenied, std::string(name), user}, {}, Answer::Cancel) ==
+        Answer::Cancel)
+        return refused;
+    if (const Outcome error = askUser(name, user, password); error != MessageId::None) return error;
     return DBPassMakeEntry(name, user, password);
 }
 

@@ -189,7 +189,7 @@ std::string QueryGetDefaultReportName(Ref<Query> query);
 // the user may edit stays, and so does that of a remote package; true when it stays.
 bool QuerySetSQLneedsSynch(Ref<Query> query, bool force);
 // Reads the query-definition file again.
-MessageId QueryKelvaneSyncDms(Ref<Query> query, bool force);
+Outcome QueryKelvaneSyncDms(Ref<Query> query, bool force);
 // Whether package queries are made at all; gives what it was.
 bool SetGenerateFlarelQuery(bool on);
 bool generatesPackageQueries();
@@ -214,7 +214,7 @@ Ref<Query> QueryCreate(ObjectId id = 0);
 char defaultFieldSeparator();
 void QueryListLink(Ref<Query> query, unsigned position = LastPosition);  // of the model
 void QueryListMove(Ref<Query> query, unsigned position);
-MessageId QueryDelete(Ref<Query> query);
+Outcome QueryDelete(Ref<Query> query);
 
 struct QuerySettings {
     Ref<Source> pathOwner;  // the package source that the path belongs to
@@ -234,9 +234,9 @@ struct QuerySettings {
     bool promptForSignOn = true;
 };
 QuerySettings querySettings(Ref<Query> query);
-MessageId QueryVerify(Ref<Query> query, QuerySettings& settings);
-MessageId QueryUpdate(Ref<Query> query, const QuerySettings& settings);
-MessageId QueryOk(Ref<Query> query, QuerySettings settings);  // checks the name, then updates
+Outcome QueryVerify(Ref<Query> query, QuerySettings& settings);
+Outcome QueryUpdate(Ref<Query> query, const QuerySettings& settings);
+Outcome QueryOk(Ref<Query> query, QuerySettings settings);  // checks the name, then updates
 
 // Whether a path will do; asks about a file that is missing or doesn't look like its type.
 bool QueryCheckNewPath(Ref<Query> query, std::string_view path, SourceType type);
@@ -261,7 +261,7 @@ std::string ColumnGetDegreeofDetailLevelName(Ref<Column> column);
 Ref<Query> ColumnQuery(Ref<Column> column);
 ColumnStorage ColumnStoreType(Ref<Column> column);
 DataClass ColumnDataClass(Ref<Column> column);
-MessageId ColumnSetDataClass(Ref<Column> column, DataClass dataClass);
+Outcome ColumnSetDataClass(Ref<Column> column, DataClass dataClass);
 ColumnOrigin ColumnOriginOf(Ref<Column> column);
 int ColumnInputScale(Ref<Column> column);
 unsigned ColumnScale(Ref<Column> column);
@@ -272,7 +272,7 @@ std::uint32_t ColumnSourceSize(Ref<Column> column);
 DateInput ColumnFormat(Ref<Column> column);
 DateDetail ColumnDateLevel(Ref<Column> column);
 Ref<Calculation> ColumnExpVal(Ref<Column> column);
-MessageId ColumnSetExpVal(Ref<Column> column, Ref<Calculation> calculation, bool force = false);
+Outcome ColumnSetExpVal(Ref<Column> column, Ref<Calculation> calculation, bool force = false);
 bool ColumnReferencedByCalc(Ref<Column> column, Ref<Calculation> calculation);  // directly or through others
 
 // Time arrays: one column for each month or quarter, the first of which is the head.
@@ -285,7 +285,7 @@ Ref<Column> ColumnNextArrayMember(Ref<Column> member);
 
 // Who uses it. Objects name columns; the same name in several queries serves all of them.
 bool ColumnIsUsedByMeasure(Ref<Column> column);
-MessageId ColumnIsReferenced(Ref<Column> column);
+Outcome ColumnIsReferenced(Ref<Column> column);
 Ref<Column> ColumnFindFirstByName(std::string_view name);
 Ref<Column> ColumnNextUniqueColumn(Ref<Column> previous, std::string_view alongside = {});
 Ref<Association> ColumnNextAssociation(Ref<Column> column, Ref<Association> previous);
@@ -297,7 +297,7 @@ void ColumnListLink(Ref<Column> column, unsigned position = LastPosition);
 void ColumnListMove(Ref<Column> column, unsigned position);
 void ColumnRemove(Ref<Column> column);  // without questions
 // With the whole time array that it belongs to. `synchronizing`: it is gone from the model that it came from.
-MessageId ColumnDelete(Ref<Column> column, bool synchronizing = false);
+Outcome ColumnDelete(Ref<Column> column, bool synchronizing = false);
 Ref<Visual> ColumnPSCreate();
 
 struct ColumnSettings {
@@ -318,9 +318,9 @@ struct ColumnSettings {
     bool force = false;  // its data class changes though calculations use it
 };
 ColumnSettings columnSettings(Ref<Column> column);
-MessageId ColumnVerify(Ref<Column> column, const ColumnSettings& settings);
-MessageId ColumnUpdate(Ref<Column> column, const ColumnSettings& settings);
-MessageId ColumnOk(Ref<Column> column, const ColumnSettings& settings);  // verifies, then updates
+Outcome ColumnVerify(Ref<Column> column, const ColumnSettings& settings);
+Outcome ColumnUpdate(Ref<Column> column, const ColumnSettings& settings);
+Outcome ColumnOk(Ref<Column> column, const ColumnSettings& settings);  // verifies, then updates
 
 // ---- Elements: columns, package items and attributes alike
 
@@ -341,14 +341,14 @@ Ref<Query> ElementSource(Ref<Column> element);
 Ref<Association> ElementNextAssociation(Ref<Column> element, Ref<Association> previous);
 void ElementListLink(Ref<Column> element, unsigned position = LastPosition);
 // As for columns, without the checks of name, time array and use.
-MessageId ElementVerify(Ref<Column> element, const ColumnSettings& settings);
-MessageId ElementUpdate(Ref<Column> element, const ColumnSettings& settings);
+Outcome ElementVerify(Ref<Column> element, const ColumnSettings& settings);
+Outcome ElementUpdate(Ref<Column> element, const ColumnSettings& settings);
 
 // ---- Attributes: calculated columns
 
 Ref<Column> AttributeCreate(ObjectId id, Ref<Query> query, std::string_view name, ColumnOrigin origin);
 void AttributeListLink(Ref<Column> attribute, unsigned position = LastPosition);
-MessageId AttributeDelete(Ref<Column> attribute);
+Outcome AttributeDelete(Ref<Column> attribute);
 std::string AttributeGetName(Ref<Column> attribute);
 std::string AttributeRefName(Ref<Column> attribute);
 void AttributeSetRefName(Ref<Column> attribute, std::string_view name);
@@ -361,8 +361,8 @@ struct AttributeSettings : ColumnSettings {
     std::string referenceName;  // none: the name
     std::string expression;     // none: stays
 };
-MessageId AttributeVerify(Ref<Column> attribute, const AttributeSettings& settings);
-MessageId AttributeUpdate(Ref<Column> attribute, const AttributeSettings& settings);
+Outcome AttributeVerify(Ref<Column> attribute, const AttributeSettings& settings);
+Outcome AttributeUpdate(Ref<Column> attribute, const AttributeSettings& settings);
 
 // ---- Filters
 
@@ -385,9 +385,9 @@ struct FilterSettings {
     std::string name, originalName, condition;
     Ref<Query> query;
 };
-MessageId FilterEditName(Ref<Filter> filter, std::string_view name, Ref<Query> query);
-MessageId FilterVerify(Ref<Filter> filter, const FilterSettings& settings);
-MessageId FilterUpdate(Ref<Filter> filter, const FilterSettings& settings);
+Outcome FilterEditName(Ref<Filter> filter, std::string_view name, Ref<Query> query);
+Outcome FilterVerify(Ref<Filter> filter, const FilterSettings& settings);
+Outcome FilterUpdate(Ref<Filter> filter, const FilterSettings& settings);
 
 // ---- Folders
 

@@ -79,7 +79,7 @@ void forEachCube(Visit visit) {
     }
 }
 
-MessageId refused() {
+Outcome refused() {
     session().incrementalWarning = IncrementalWarning::None;
     return fail(MessageId::Cancelled);
 }
@@ -140,7 +140,7 @@ void ApplicationUpdateIncrementalState() {
     if (state != root()->incrementalState) edit(root()).incrementalState = state;
 }
 
-MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool partitioned) {
+Outcome ApplicationCheckIncrementalEx(MessageId message, bool incremental, bool partitioned) {
     if (!root() || session().batchSpecifications || session().suppressUpdates) return MessageId::None;
     incremental = incremental && (root()->incrementalState & IncrementalCubes);
     partitioned = partitioned && (root()->incrementalState & TimePartitionedGroups);
@@ -149,8 +149,8 @@ MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, boo
     if (language::GetPrefStructPtr()->incrementalMessages != 0 &&
         session().incrementalWarning == IncrementalWarning::None) {
         session().incrementalWarning = IncrementalWarning::Asking;
-        language::Message_SetSubstitutionParameters(MessageId::ModelIsIncremental, MessageId::WantToContinue);
-        if (Message_PutMessage(message, {}, Answer::Yes) != Answer::Yes) return refused();
+        const Message question(message, MessageId::ModelIsIncremental, MessageId::WantToContinue);
+        if (Message_PutMessage(question, {}, Answer::Yes) != Answer::Yes) return refused();
         if (incremental) {
             // Without a user they are built anew: a cube that is out of step would hold wrong figures.
             const Answer answer = Message_PutMessage(MessageId::MakeCubesNonIncremental, {}, Answer::Yes);
@@ -172,7 +172,7 @@ MessageId ApplicationCheckIncrementalEx(MessageId message, bool incremental, boo
     return MessageId::None;
 }
 
-MessageId ApplicationCheckIncremental(MessageId message) {
+Outcome ApplicationCheckIncremental(MessageId message) {
     return ApplicationCheckIncrementalEx(message, true, true);
 }
 

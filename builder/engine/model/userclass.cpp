@@ -25,22 +25,21 @@ void dropOwnViews(Ref<UserClass> user) {
 }
 
 // A cube that names no class is open to everybody: one that was only for this class is not made any more.
-MessageId leaveCube(Ref<CubeDefinition> cube, Ref<UserClass> user) {
+Outcome leaveCube(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     CubyCollapseUser(cube, user);
     if (!CubyFindUserRefByUser(cube, user)) return MessageId::None;
-    if (const MessageId error = CubyRemoveUser(cube, user); error != MessageId::None) return error;
+    if (const Outcome error = CubyRemoveUser(cube, user); error != MessageId::None) return error;
     if (CubyNextUserRef(cube, {}) || CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
     CubySetMakeCube(cube, MakeCube::Off);
-    refuse(MessageId::CubeLostItsUserClasses, CubyGetName(cube), user->name.str());
-    Message_PutMessage(MessageId::CubeLostItsUserClasses, cube);
+    Message_PutMessage({MessageId::CubeLostItsUserClasses, CubyGetName(cube), user->name.str()}, cube);
     return MessageId::None;
 }
 
-MessageId leaveCubes(Ref<UserClass> user) {
+Outcome leaveCubes(Ref<UserClass> user) {
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
-        if (const MessageId error = leaveCube(cube, user); error != MessageId::None) return error;
+        if (const Outcome error = leaveCube(cube, user); error != MessageId::None) return error;
     for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
-        if (const MessageId error = leaveCube(group, user); error != MessageId::None) return error;
+        if (const Outcome error = leaveCube(group, user); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -98,7 +97,7 @@ void UserSetUserName(Ref<UserClass> user, std::string_view text) {
     changeName(user, &UserClass::name, name, {VisualKind::UserClassList, VisualKind::UserClassSheet});
     userClassesByName.add(user);
 }
-MessageId UserEditUserName(Ref<UserClass> user, std::string_view text) {
+Outcome UserEditUserName(Ref<UserClass> user, std::string_view text) {
     const std::string name = ReplaceDoublequotes(NormalizeName(text));
     if (name.empty()) return ProgramError(NameMissing);
     const Ref<UserClass> other = UserFindByUserName(name);
@@ -161,10 +160,10 @@ void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child) {
     edit(child).removed = true;
 }
 
-MessageId UserDelete(Ref<UserClass> user) {
-    return allOrNothing([user] {
+Outcome UserDelete(Ref<UserClass> user) {
+    return allOrNothing([user]() -> Outcome {
         repaint({VisualKind::CubeList, VisualKind::UserClassList});
-        if (const MessageId error = leaveCubes(user); error != MessageId::None) return error;
+        if (const Outcome error = leaveCubes(user); error != MessageId::None) return error;
         const Ref<UserClass> parent = user->parent;
         for (Ref<UserClass> child : subClassesOf.of(user)) {
             unlinkFromParent(child);

@@ -48,7 +48,7 @@ bool userIsBelow(Ref<UserClass> user, Ref<UserClass> ancestor);  // or the same
 
 std::string UserGetUserName(Ref<UserClass> user);
 void UserSetUserName(Ref<UserClass> user, std::string_view name);
-MessageId UserEditUserName(Ref<UserClass> user, std::string_view name);
+Outcome UserEditUserName(Ref<UserClass> user, std::string_view name);
 std::string UserGetUserDescription(Ref<UserClass> user);
 void UserSetUserDescription(Ref<UserClass> user, std::string_view description);
 std::uint32_t UserDirectoryClass(Ref<UserClass> user);
@@ -63,7 +63,7 @@ void UserListLink(Ref<UserClass> user);
 // A class is never put below itself or one of its own subclasses.
 void UserAddSubUser(Ref<UserClass> parent, Ref<UserClass> child);
 void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child);
-MessageId UserDelete(Ref<UserClass> user);  // its subclasses go to its parent
+Outcome UserDelete(Ref<UserClass> user);  // its subclasses go to its parent
 // The one whose classes hold for a cube: a member of a group without any of its own goes by those of its group.
 Ref<CubeDefinition> cubeOfUsers(Ref<CubeDefinition> cube);
 // Marks the classes that a cube names, with all above them.
@@ -77,10 +77,10 @@ void UserLWDelete(Ref<Visual> list);
 
 // `view`: the one to share with others; none: the dimension's own of this kind. A custom one is made for the class
 // alone.
-MessageId UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
-                               bool withSubClasses);
-MessageId UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses);
+Outcome UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
+                             bool withSubClasses);
+Outcome UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses);
 // Takes from a class and all below it what the classes above don't see; null: from all classes.
-MessageId recomputeEffectiveViews(Ref<UserClass> top = {});
+Outcome recomputeEffectiveViews(Ref<UserClass> top = {});
 
 }  // namespace engine

@@ -31,12 +31,12 @@ void share(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> view) {
 }
 
 // Gives the class a view for itself, beginning as a copy.
-MessageId makeOwn(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> from) {
+Outcome makeOwn(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> from) {
     if (isOwn(SubsetView(user->scope, dimension), user)) return MessageId::None;
     const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
     if (!view) return session().error;
-    if (const MessageId error = ViewSetUser(view, user); error != MessageId::None) return error;
-    if (const MessageId error = ViewListLink(view); error != MessageId::None) return error;
+    if (const Outcome error = ViewSetUser(view, user); error != MessageId::None) return error;
+    if (const Outcome error = ViewListLink(view); error != MessageId::None) return error;
     if (ViewType(from) == ViewKind::Custom) ViewCopyAll(from, view);
     SubsetSetView(user->scope, view);
     noteChanged(user);
@@ -44,26 +44,26 @@ MessageId makeOwn(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> from)
 }
 
 // Takes over a view of the parent: what belongs to the parent alone is copied.
-MessageId follow(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> parents) {
+Outcome follow(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> parents) {
     if (ViewUser(parents)) return makeOwn(user, dimension, parents);
     share(user, dimension, parents);
     return MessageId::None;
 }
 
-MessageId restrictView(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> parents) {
+Outcome restrictView(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> parents) {
     const Ref<View> view = SubsetView(user->scope, dimension);
     if (view == parents || ViewType(view) == ViewKind::OmitDimension) return MessageId::None;
     if (parents->kind == ViewKind::OmitDimension || !restricts(view)) return follow(user, dimension, parents);
-    if (const MessageId error = makeOwn(user, dimension, view); error != MessageId::None) return error;
+    if (const Outcome error = makeOwn(user, dimension, view); error != MessageId::None) return error;
     return ViewRestrict(SubsetView(user->scope, dimension), parents);
 }
 
 // Takes from a class what its parent doesn't see.
-MessageId restrictByParent(Ref<UserClass> user) {
+Outcome restrictByParent(Ref<UserClass> user) {
     const Ref<Subset> above = user->parent->scope;
     for (Ref<SubsetDimension> entry : subsetDimensions.of(above))
         if (restricts(entry->view))
-            if (const MessageId error = restrictView(user, entry->dimension, entry->view); error != MessageId::None)
+            if (const Outcome error = restrictView(user, entry->dimension, entry->view); error != MessageId::None)
                 return error;
     for (Ref<SubsetMeasure> entry : subsetMeasures.of(above))
         if (entry->inclusion != MeasureInclusion::Yes)
@@ -71,19 +71,19 @@ MessageId restrictByParent(Ref<UserClass> user) {
     return MessageId::None;
 }
 
-MessageId forSubClasses(Ref<UserClass> user, const std::function<MessageId(Ref<UserClass>)>& change) {
+Outcome forSubClasses(Ref<UserClass> user, const std::function<Outcome(Ref<UserClass>)>& change) {
     for (Ref<UserClass> child : subClassesOf.of(user))
-        if (const MessageId error = change(child); error != MessageId::None) return error;
+        if (const Outcome error = change(child); error != MessageId::None) return error;
     return MessageId::None;
 }
 
-MessageId setView(Ref<Dimension> dimension, Ref<View> shared, Ref<UserClass> user, ViewKind kind, bool withSubClasses) {
+Outcome setView(Ref<Dimension> dimension, Ref<View> shared, Ref<UserClass> user, ViewKind kind, bool withSubClasses) {
     const Ref<View> parents = user->parent ? SubsetView(user->parent->scope, dimension) : Ref<View>();
     if (kind == ViewKind::AllCategories && restricts(parents)) return MessageId::DimensionHiddenByAncestorView;
     if (kind == ViewKind::OmitDimension)
-        if (const MessageId error = BorgCheckUserViewOmit(dimension, user); error != MessageId::None) return error;
+        if (const Outcome error = BorgCheckUserViewOmit(dimension, user); error != MessageId::None) return error;
     if (kind == ViewKind::Custom) {
-        if (const MessageId error = makeOwn(user, dimension, parents); error != MessageId::None) return error;
+        if (const Outcome error = makeOwn(user, dimension, parents); error != MessageId::None) return error;
     } else {
         share(user, dimension, shared ? shared : predefined(dimension, kind));
     }
@@ -91,35 +91,35 @@ MessageId setView(Ref<Dimension> dimension, Ref<View> shared, Ref<UserClass> use
     return forSubClasses(user, [=](Ref<UserClass> child) { return setView(dimension, shared, child, kind, true); });
 }
 
-MessageId revert(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses) {
+Outcome revert(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses) {
     const Ref<View> parents = user->parent ? SubsetView(user->parent->scope, dimension) : Ref<View>();
     // Away with its own first, so that it becomes a fresh copy.
     share(user, dimension, predefined(dimension, ViewKind::AllCategories));
     if (parents)
-        if (const MessageId error = follow(user, dimension, parents); error != MessageId::None) return error;
+        if (const Outcome error = follow(user, dimension, parents); error != MessageId::None) return error;
     if (!withSubClasses) return MessageId::None;
     return forSubClasses(user, [=](Ref<UserClass> child) { return revert(child, dimension, true); });
 }
 
 }  // namespace
 
-MessageId UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
-                               bool withSubClasses) {
+Outcome UserSetEffectiveView(Ref<Dimension> dimension, Ref<View> view, Ref<UserClass> user, ViewKind kind,
+                             bool withSubClasses) {
     return allOrNothing([=] {
-        const MessageId error = setView(dimension, view, user, kind, withSubClasses);
+        const Outcome error = setView(dimension, view, user, kind, withSubClasses);
         return error == MessageId::None ? recomputeEffectiveViews(user) : error;
     });
 }
 
-MessageId UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses) {
+Outcome UserRevertToParentUser(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasses) {
     return allOrNothing([=] {
-        const MessageId error = revert(user, dimension, withSubClasses);
+        const Outcome error = revert(user, dimension, withSubClasses);
         return error == MessageId::None ? recomputeEffectiveViews(user) : error;
     });
 }
 
-MessageId recomputeEffectiveViews(Ref<UserClass> top) {
-    return allOrNothing([top] {
+Outcome recomputeEffectiveViews(Ref<UserClass> top) {
+    return allOrNothing([top]() -> Outcome {
         std::vector<Ref<UserClass>> classes;
         if (top)
             classes.push_back(top);
@@ -130,7 +130,7 @@ MessageId recomputeEffectiveViews(Ref<UserClass> top) {
         for (std::size_t i = 0; i < classes.size(); ++i) {
             const Ref<UserClass> user = classes[i];
             if (user->parent)
-                if (const MessageId error = restrictByParent(user); error != MessageId::None) return error;
+                if (const Outcome error = restrictByParent(user); error != MessageId::None) return error;
             for (Ref<UserClass> child : subClassesOf.of(user)) classes.push_back(child);
         }
         return MessageId::None;

@@ -9,12 +9,9 @@
 namespace engine {
 
 template <class... Parameters>
-void logLine(MessageId line, Parameters&&... parameters) {
+void logLine(MessageId line, const Parameters&... parameters) {
     constexpr int DetailLevel = 4;
-    language::Message_PushSubstitutionParameters();
-    language::Message_SetSubstitutionParameters(std::forward<Parameters>(parameters)...);
-    BatchLogFile_LogMessage(language::Message_SubstituteParameters(line).text, DetailLevel);
-    language::Message_PopSubstitutionParameters();
+    BatchLogFile_LogMessage(Message(line, parameters...).text, DetailLevel);
 }
 
 // Logs how long a step took.

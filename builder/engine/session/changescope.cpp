@@ -10,7 +10,7 @@ namespace {
 
 struct Work {
     std::pair<std::string_view, ObjectId> key;
-    std::function<MessageId()> run;
+    std::function<Outcome()> run;
 };
 
 struct Pending {
@@ -40,12 +40,12 @@ ChangeScope::~ChangeScope() {
     if (--pending.depth == 0) pending = {};
 }
 
-MessageId ChangeScope::finish() {
+Outcome ChangeScope::finish() {
     if (pending.depth == 1) {
         while (!pending.work.empty()) {
             const Work work = std::move(pending.work.extract(pending.work.begin()).mapped());
             pending.known.erase(work.key);
-            if (const MessageId error = work.run(); error != MessageId::None) return error;
+            if (const Outcome error = work.run(); error != MessageId::None) return error;
         }
         for (const auto& [kind, paint] : pending.repaints) repaintVisuals(kind, paint);
     }
@@ -53,7 +53,7 @@ MessageId ChangeScope::finish() {
     return MessageId::None;
 }
 
-MessageId ChangeScope::later(int rank, std::string_view work, ObjectId object, std::function<MessageId()> run) {
+Outcome ChangeScope::later(int rank, std::string_view work, ObjectId object, std::function<Outcome()> run) {
     if (pending.depth == 0) return run();
     if (pending.known.insert({work, object}).second)
         pending.work.insert({{rank, pending.next++}, {{work, object}, std::move(run)}});
@@ -70,12 +70,12 @@ bool ChangeScope::asked(MessageId question) {
     return pending.depth != 0 && !pending.asked.insert(question).second;
 }
 
-MessageId allOrNothing(const std::function<MessageId()>& operation) {
-    return guarded([&operation] {
+Outcome allOrNothing(const std::function<Outcome()>& operation) {
+    return guarded([&operation]() -> Outcome {
         Savepoint savepoint;
         ChangeScope scope;
-        if (const MessageId error = operation(); error != MessageId::None) return error;
-        if (const MessageId error = scope.finish(); error != MessageId::None) return error;
+        if (const Outcome error = operation(); error != MessageId::None) return error;
+        if (const Outcome error = scope.finish(); error != MessageId::None) return error;
         savepoint.keep();
         return MessageId::None;
     });

@@ -6,7 +6,7 @@
 //     Savepoint savepoint;
 //     ChangeScope scope;
 //     ... change objects, scope.later(...), scope.repaint(...)
-//     if (MessageId error = scope.finish(); error != MessageId::None) return error;
+//     if (Outcome error = scope.finish(); error != MessageId::None) return error;
 //     savepoint.keep();
 #pragma once
 
@@ -27,11 +27,11 @@ class ChangeScope {
     ChangeScope& operator=(const ChangeScope&) = delete;
 
     // In an inner scope nothing happens yet. The first error ends the work and is returned.
-    MessageId finish();
+    Outcome finish();
 
     // Hands over derived work for one object (0: for the model). The same work for the same object is done once, lower
     // ranks first. Work may hand over more work. Without a scope it is done at once.
-    static MessageId later(int rank, std::string_view work, ObjectId object, std::function<MessageId()> run);
+    static Outcome later(int rank, std::string_view work, ObjectId object, std::function<Outcome()> run);
     static void repaint(VisualKind kind, Paint paint);
 
     // Whether the question was asked in the outermost scope already; remembers that it was. Always false without one.
@@ -43,10 +43,10 @@ class ChangeScope {
 };
 
 // One operation on the model, which is done whole or not at all: a failure leaves the model as it was.
-MessageId allOrNothing(const std::function<MessageId()>& operation);
+Outcome allOrNothing(const std::function<Outcome()>& operation);
 // The same for an operation that makes a record; null when it failed, with the session's error.
 template <class T>
-Ref<T> madeOrNothing(const std::function<MessageId(Ref<T>& made)>& operation) {
+Ref<T> madeOrNothing(const std::function<Outcome(Ref<T>& made)>& operation) {
     Ref<T> made;
     return allOrNothing([&] { return operation(made); }) == MessageId::None ? made : Ref<T>();
 }

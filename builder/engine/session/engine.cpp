@@ -23,7 +23,7 @@ struct Started {
 };
 Started started;
 
-MessageId startDataServer() {
+Outcome startDataServer() {
     std::uint32_t version[4] = {};
     if (dataServer().processInitialize(ProcessName) != 0) return fail(MessageId::DataServerNotStarted);
     started.process = true;
@@ -32,15 +32,13 @@ MessageId startDataServer() {
         const auto text = [](std::uint32_t major, std::uint32_t minor) {
             return std::to_string(major % 1000) + "." + std::to_string(minor % 1000);
         };
-        language::Message_SetSubstitutionParameters(text(NeededMajor, NeededMinor), text(version[0], version[1]));
-        return fail(MessageId::DataServerWrongVersion);
+        return fail(MessageId::DataServerWrongVersion, text(NeededMajor, NeededMinor), text(version[0], version[1]));
     }
     started.client = dataServer().initial();
     if (started.client != 0) return MessageId::None;
     char text[257] = "";
     if (dataServer().explain(0, text, sizeof text) == NothingToExplain) return fail(MessageId::DataServerFailed);
-    language::Message_SetSubstitutionParameters(std::string(text));
-    return fail(MessageId::DataServerNotStartedBecause);
+    return fail(MessageId::DataServerNotStartedBecause, std::string(text));
 }
 
 void stopDataServer() {
@@ -85,14 +83,14 @@ std::string GetVodErrorMessage() {
     return GetMirErrorMessage();
 }
 
-MessageId qmdInitialize() {
+Outcome qmdInitialize() {
     if (started.engine) return MessageId::None;
-    const MessageId error = guarded([] {
+    const Outcome error = guarded([]() -> Outcome {
         registerRecordTypes();
         ResetServiceMessages();
-        if (const MessageId failed = startDataServer(); failed != MessageId::None) return failed;
+        if (const Outcome failed = startDataServer(); failed != MessageId::None) return failed;
         for (const Family& family : families())
-            if (const MessageId failed = family.start ? family.start() : MessageId::None; failed != MessageId::None)
+            if (const Outcome failed = family.start ? family.start() : MessageId::None; failed != MessageId::None)
                 return failed;
         return MessageId::None;
     });
@@ -108,8 +106,8 @@ MessageId qmdInitialize() {
     return MessageId::None;
 }
 
-MessageId qmdTerminate() {
-    const MessageId error = guarded([] {
+Outcome qmdTerminate() {
+    const Outcome error = guarded([] {
         CleanWorkRP();
         if (started.engine)
             for (const Family& family : families())

@@ -1,6 +1,6 @@
 // Starting and stopping the engine.
 //
-//     if (MessageId error = qmdInitialize(); error != MessageId::None) ...
+//     if (Outcome error = qmdInitialize(); error != MessageId::None) ...
 //     ModelFileOpenIL("sales.lmi");
 //     ...
 //     ShutDownApp();
@@ -16,8 +16,8 @@
 namespace engine {
 
 // 0 or a message. Started once; after a failure the next call tries again.
-MessageId qmdInitialize();
-MessageId qmdTerminate();
+Outcome qmdInitialize();
+Outcome qmdTerminate();
 
 std::string GetServicesVersionText();
 int GetServicesBuildNumber();

@@ -55,10 +55,10 @@ void tellLeaves(Ref<Object> object) {
     for (const Family& family : families())
         if (family.objectLeaves) family.objectLeaves(object);
 }
-MessageId tellLevelsChanged(Ref<Object> dimension) {
+Outcome tellLevelsChanged(Ref<Object> dimension) {
     for (const Family& family : families())
         if (family.levelsChanged)
-            if (const MessageId error = family.levelsChanged(dimension); error != MessageId::None) return error;
+            if (const Outcome error = family.levelsChanged(dimension); error != MessageId::None) return error;
     return MessageId::None;
 }
 

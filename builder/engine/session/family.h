@@ -21,24 +21,24 @@ struct Family {
     std::function<Ref<Object>(Ref<Object> object, Ref<Object> previous)> nextParent{};
     std::function<std::string(Ref<Object> object)> name{};
     std::function<void(Ref<Object> object, std::string_view name)> setName{};
-    std::function<MessageId(Ref<Object> owner, Ref<Object> object, std::string_view name)> checkName{};
+    std::function<Outcome(Ref<Object> owner, Ref<Object> object, std::string_view name)> checkName{};
     std::function<void(Ref<Object> owner, Ref<Association> association)> removeAssociation{};
-    std::function<MessageId(Ref<Object> owner)> checkSource{};  // after its associations changed
+    std::function<Outcome(Ref<Object> owner)> checkSource{};  // after its associations changed
     std::function<void(Ref<Object> owner, Ref<Association> association)> associationChanged{};
 
     // What happens to dimensions, levels, views and measures, for the families that refer to them.
-    std::function<void(Ref<Object> object)> objectLeaves{};           // it is about to be deleted
-    std::function<MessageId(Ref<Object> dimension)> levelsChanged{};  // or the columns that feed them
+    std::function<void(Ref<Object> object)> objectLeaves{};         // it is about to be deleted
+    std::function<Outcome(Ref<Object> dimension)> levelsChanged{};  // or the columns that feed them
 
     // Steps in the life of session and model, lower orders first.
     int order = 0;
-    std::function<MessageId()> start{};
+    std::function<Outcome()> start{};
     std::function<void()> preferencesChanged{};
-    std::function<MessageId()> afterLoad{};
+    std::function<Outcome()> afterLoad{};
     std::function<void()> modelClosed{};
     std::function<void()> afterBackOut{};
     std::function<void()> clearRunTimeFields{};
-    std::function<MessageId()> finishUserAction{};
+    std::function<Outcome()> finishUserAction{};
     std::function<void()> stop{};
 };
 
@@ -53,13 +53,13 @@ const std::list<Family>& families();
 const Family& familyOf(Ref<Object> object);
 
 void tellLeaves(Ref<Object> object);
-MessageId tellLevelsChanged(Ref<Object> dimension);
+Outcome tellLevelsChanged(Ref<Object> dimension);
 
 // A file format of models beside the store's own, by its extension.
 struct ModelFormat {
-    std::string_view extension;                                // ".mdl"
-    std::function<MessageId(const std::string& path)> read{};  // into the model that is open
-    std::function<MessageId(const std::string& path)> write{};
+    std::string_view extension;                              // ".mdl"
+    std::function<Outcome(const std::string& path)> read{};  // into the model that is open
+    std::function<Outcome(const std::string& path)> write{};
 };
 class ModelFormatRow {
   public:

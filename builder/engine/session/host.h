@@ -8,11 +8,13 @@
 #include <string_view>
 
 #include "builder/engine/model/object.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 
+using language::Message;
 using language::MessageId;
+using language::Outcome;
 
 struct CubeDefinition;
 
@@ -37,52 +39,52 @@ enum class AnimationEvent {
 enum class HostWindowMessage { StartFailed = 1047, ImportFailed = 32869 };
 
 // Export, member, signature, and what a missing one means.
-#define ENGINE_HOST_CALLBACKS(X)                                                                                   \
-    X(SetCallBackHourglassOn, hourglassOn, void())                                                                 \
-    X(SetCallBackHourglassOff, hourglassOff, void(int flag))                                                       \
-    X(SetCallBackLoadSourceList, loadSourceList,                                                                   \
-      void(int list, std::string_view first, std::string_view second, int a, int b))                               \
-    /* the message goes to the batch log, the default is the answer */                                             \
-    X(SetCallBackMessage_PutMessage, putMessage, Answer(MessageId id, Ref<Object> about, Answer standard))         \
-    /* the cube keeps its file name */                                                                             \
-    X(SetCallBackCubeAltName, cubeAlternateName, std::string(Ref<CubeDefinition> cube))                            \
-    /* 0: a sign-on was given. Missing: none is asked for */                                                       \
-    X(SetCallBackDBPassGet, askSignOn, int(std::string_view database, std::string & user, std::string & password)) \
-    /* a plain look at the file */                                                                                 \
-    X(SetCallBackFileExists, fileExists, bool(std::string_view path))                                              \
-    /* the line is shown as a message */                                                                           \
-    X(SetCallBackAddStringToCheckModelDlg, addModelCheckLine, void(MessageId id, Answer standard))                 \
-    X(SetCallBackAddStringToCheckKMDlg, addPackageCheckLine, void(MessageId id))                                   \
-    X(SetCallBackClearCheckKMDlgCollection, clearPackageCheck, int())                                              \
-    X(SetCallBackCloseDialogBoxes, closeDialogs, void())                                                           \
-    /* the log-on counts as cancelled */                                                                           \
-    X(SetCallBackDoStartupCSLoginDialog, logOn,                                                                    \
-      int(std::string & login, std::string & password, std::string & userClass))                                   \
-    X(SetCallBackRefreshILObject, refreshObject, void(Ref<Object> object))                                         \
-    /* the id of a calculation definition's set by its name, 0 for none. Missing: the engine's own sets count */   \
-    X(SetCallBackGetILCategorySet, categorySet, ObjectId(ObjectId definition, std::string_view name))              \
-    /* the engine backs out itself */                                                                              \
-    X(SetCallBackModelDoBackout, backOut, void())                                                                  \
-    X(SetCallBackCleanObjectCache, cleanObjectCache, int())                                                        \
-    /* true: stop */                                                                                               \
-    X(SetCallBackLoomDllAbort, abortRequested, bool(int& polls, int& step))                                        \
-    X(SetCallBackEBar, errorBar, void(ErrorBarEvent event))                                                        \
-    /* Open: true when the box is there */                                                                         \
-    X(SetCallBackPrGrss, progress, bool(ProgressEvent event))                                                      \
-    X(SetCallBackPGrssCategoryCounter, categoryCounter, void(std::string_view count))                              \
-    X(SetCallBackPGrssRecordCounter, recordCounter, void(std::string_view count))                                  \
-    X(SetCallBackPGrssSourceFileCounter, sourceFileCounter, void(std::string_view count))                          \
-    X(SetCallBackPGrssStepCounter, stepCounter, void(std::string_view count))                                      \
-    X(SetCallBackPGrssQueryCounter, queryCounter, void(std::string_view count))                                    \
-    X(SetCallBackPGrssGaugeCounter, gauge, void(std::uint32_t position))                                           \
-    X(SetCallBackProgressBoxAbort, progressAborted, bool())                                                        \
-    X(SetCallBackProgressBoxSetCubeName, cubeName, void(std::string_view name))                                    \
-    X(SetCallBackProgressBoxSetQueryName, queryName, void(std::string_view name))                                  \
-    X(SetCallBackProgressBoxSetSourceFileName, sourceFileName, void(std::string_view name))                        \
-    X(SetCallBackProgressBoxSetStepName, stepName, void(std::string_view name))                                    \
-    /* AbortQuery: true when the user asked to stop */                                                             \
-    X(SetCallBackAnimation, animation, bool(AnimationEvent event))                                                 \
-    X(SetCallBackWindowMessage, windowMessage, void(HostWindowMessage message, MessageId error))                   \
+#define ENGINE_HOST_CALLBACKS(X)                                                                                     \
+    X(SetCallBackHourglassOn, hourglassOn, void())                                                                   \
+    X(SetCallBackHourglassOff, hourglassOff, void(int flag))                                                         \
+    X(SetCallBackLoadSourceList, loadSourceList,                                                                     \
+      void(int list, std::string_view first, std::string_view second, int a, int b))                                 \
+    /* the message goes to the batch log, the default is the answer */                                               \
+    X(SetCallBackMessage_PutMessage, putMessage, Answer(const Message& message, Ref<Object> about, Answer standard)) \
+    /* the cube keeps its file name */                                                                               \
+    X(SetCallBackCubeAltName, cubeAlternateName, std::string(Ref<CubeDefinition> cube))                              \
+    /* 0: a sign-on was given. Missing: none is asked for */                                                         \
+    X(SetCallBackDBPassGet, askSignOn, int(std::string_view database, std::string & user, std::string & password))   \
+    /* a plain look at the file */                                                                                   \
+    X(SetCallBackFileExists, fileExists, bool(std::string_view path))                                                \
+    /* the line is shown as a message */                                                                             \
+    X(SetCallBackAddStringToCheckModelDlg, addModelCheckLine, void(const Message& message, Answer standard))         \
+    X(SetCallBackAddStringToCheckKMDlg, addPackageCheckLine, void(const Message& message))                           \
+    X(SetCallBackClearCheckKMDlgCollection, clearPackageCheck, int())                                                \
+    X(SetCallBackCloseDialogBoxes, closeDialogs, void())                                                             \
+    /* the log-on counts as cancelled */                                                                             \
+    X(SetCallBackDoStartupCSLoginDialog, logOn,                                                                      \
+      int(std::string & login, std::string & password, std::string & userClass))                                     \
+    X(SetCallBackRefreshILObject, refreshObject, void(Ref<Object> object))                                           \
+    /* the id of a calculation definition's set by its name, 0 for none. Missing: the engine's own sets count */     \
+    X(SetCallBackGetILCategorySet, categorySet, ObjectId(ObjectId definition, std::string_view name))                \
+    /* the engine backs out itself */                                                                                \
+    X(SetCallBackModelDoBackout, backOut, void())                                                                    \
+    X(SetCallBackCleanObjectCache, cleanObjectCache, int())                                                          \
+    /* true: stop */                                                                                                 \
+    X(SetCallBackLoomDllAbort, abortRequested, bool(int& polls, int& step))                                          \
+    X(SetCallBackEBar, errorBar, void(ErrorBarEvent event))                                                          \
+    /* Open: true when the box is there */                                                                           \
+    X(SetCallBackPrGrss, progress, bool(ProgressEvent event))                                                        \
+    X(SetCallBackPGrssCategoryCounter, categoryCounter, void(std::string_view count))                                \
+    X(SetCallBackPGrssRecordCounter, recordCounter, void(std::string_view count))                                    \
+    X(SetCallBackPGrssSourceFileCounter, sourceFileCounter, void(std::string_view count))                            \
+    X(SetCallBackPGrssStepCounter, stepCounter, void(std::string_view count))                                        \
+    X(SetCallBackPGrssQueryCounter, queryCounter, void(std::string_view count))                                      \
+    X(SetCallBackPGrssGaugeCounter, gauge, void(std::uint32_t position))                                             \
+    X(SetCallBackProgressBoxAbort, progressAborted, bool())                                                          \
+    X(SetCallBackProgressBoxSetCubeName, cubeName, void(std::string_view name))                                      \
+    X(SetCallBackProgressBoxSetQueryName, queryName, void(std::string_view name))                                    \
+    X(SetCallBackProgressBoxSetSourceFileName, sourceFileName, void(std::string_view name))                          \
+    X(SetCallBackProgressBoxSetStepName, stepName, void(std::string_view name))                                      \
+    /* AbortQuery: true when the user asked to stop */                                                               \
+    X(SetCallBackAnimation, animation, bool(AnimationEvent event))                                                   \
+    X(SetCallBackWindowMessage, windowMessage, void(HostWindowMessage message, const Outcome& error))                \
     X(SetCallBackShutdownFlarel, shutDownPackages, void())
 
 struct Host {

@@ -6,16 +6,15 @@
 
 namespace engine {
 
-Answer Message_PutMessage(MessageId id, Ref<Object> about, Answer standard) {
-    if (host().putMessage) return host().putMessage(id, about, standard);
-    const language::Message message = language::Message_SubstituteParameters(id);
+Answer Message_PutMessage(const Message& message, Ref<Object> about, Answer standard) {
+    if (host().putMessage) return host().putMessage(message, about, standard);
     const bool forUser = session().interactive && session().userDetailLevel >= message.level;
     if (message.level == 0 || forUser || GetBatchLogDetailLevel() >= message.level)
         BatchLogFile_LogMessage(message.text, message.level, about, standard);
     return standard;
 }
 
-bool userAgrees(MessageId question, Ref<Object> about, Answer standard) {
+bool userAgrees(const Message& question, Ref<Object> about, Answer standard) {
     const Answer answer = Message_PutMessage(question, about, standard);
     return answer == Answer::Yes || answer == Answer::Ok;
 }
@@ -57,10 +56,9 @@ std::string Message_errno_Text(int error) {
     return language::LoadStringT(MessageId::ErrnoUnknown) + " " + std::to_string(error);
 }
 
-MessageId ProgramError(int code) {
-    language::Message_SetSubstitutionParameters(code);
-    Message_PutMessage(MessageId::InternalError);
-    return refuse(MessageId::InternalError, code);
+Outcome ProgramError(int code) {
+    Message_PutMessage({MessageId::InternalError, code});
+    return Outcome(MessageId::InternalError, code);
 }
 
 }  // namespace engine

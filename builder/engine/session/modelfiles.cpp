@@ -43,18 +43,9 @@ struct Files {
 };
 Files files;
 
-void setParameters(std::string p0, std::string p1 = {}) {
-    language::Message_SetSubstitutionParameters(std::move(p0), std::move(p1));
-}
-
-MessageId failWith(MessageId error, std::string p0, std::string p1 = {}) {
-    setParameters(std::move(p0), std::move(p1));
-    return fail(error);
-}
-
-MessageId storeFailure(const platform::Failure& failure) {
+Outcome storeFailure(const platform::Failure& failure) {
     session().storeError = failure.text;
-    return failWith(MessageId::PlainText, failure.text);
+    return fail(MessageId::PlainText, failure.text);
 }
 
 std::string lockFileOf(const std::string& workCopy) {
@@ -63,7 +54,7 @@ std::string lockFileOf(const std::string& workCopy) {
 }
 
 // Reserves a name that no other process has, readable by its owner only.
-MessageId makeWorkCopy(std::string& path) {
+Outcome makeWorkCopy(std::string& path) {
     static std::uint16_t counter = 0;
     const std::string& directory = language::GetPrefStructPtr()->modelWorkDirectory;
     for (int attempt = 0; attempt < WorkCopyNames; ++attempt) {
@@ -78,28 +69,28 @@ MessageId makeWorkCopy(std::string& path) {
         }
         if (errno == EEXIST) continue;
         if (::access(directory.c_str(), R_OK | W_OK | X_OK) != 0)
-            return failWith(MessageId::NoAccessToWorkingPath, directory);
+            return fail(MessageId::NoAccessToWorkingPath, directory);
         break;
     }
-    return failWith(MessageId::CannotCreateFile, HandleLongPathName(path));
+    return fail(MessageId::CannotCreateFile, HandleLongPathName(path));
 }
 
 // A work copy of this process, empty and locked.
-MessageId reserveWorkCopy() {
+Outcome reserveWorkCopy() {
     CleanWorkRP();
     std::string path;
-    if (const MessageId error = makeWorkCopy(path); error != MessageId::None) return error;
+    if (const Outcome error = makeWorkCopy(path); error != MessageId::None) return error;
     files.workLock = FileLock::beside(lockFileOf(path));
     if (!files.workLock) {
         Store::remove(path);
-        return failWith(MessageId::CannotLockFile, path);
+        return fail(MessageId::CannotLockFile, path);
     }
     session().workFile = path;
     return MessageId::None;
 }
 
 // `shown`: the file that a failure names, since nobody knows the work copy.
-MessageId openWorkCopy(const std::string& shown) {
+Outcome openWorkCopy(const std::string& shown) {
     auto store = Store::open(session().workFile, platform::OpenMode::Write);
     if (!store) {
         platform::Failure failure = store.error();
@@ -114,12 +105,11 @@ MessageId openWorkCopy(const std::string& shown) {
     return ApplicationUpgradeVersion();
 }
 
-MessageId cannotOpen(const std::string& path) {
+Outcome cannotOpen(const std::string& path) {
     const int error = errno;
     const std::string shown = HandleLongPathName(path);
-    return failWith(MessageId::CannotOpenFileForReading,
-                    error == EWOULDBLOCK ? shown + ", which another session has open" : shown,
-                    Message_errno_Text(error));
+    return fail(MessageId::CannotOpenFileForReading,
+                error == EWOULDBLOCK ? shown + ", which another session has open" : shown, Message_errno_Text(error));
 }
 
 void keepLogin(const ModelLogin& login) {
@@ -127,9 +117,9 @@ void keepLogin(const ModelLogin& login) {
 }
 
 // What the families do with a model that was just loaded.
-MessageId afterLoad() {
+Outcome afterLoad() {
     for (const Family& family : families()) {
-        const MessageId error = family.afterLoad ? family.afterLoad() : MessageId::None;
+        const Outcome error = family.afterLoad ? family.afterLoad() : MessageId::None;
         if (error != MessageId::None) return fail(error);
     }
     for (Ref<Source> source = ApplicationNextSource({}); source; source = ApplicationNextSource(source))
@@ -139,13 +129,11 @@ MessageId afterLoad() {
 }
 
 // A failed open leaves no model behind.
-MessageId cleanedUp(MessageId error) {
+Outcome cleanedUp(Outcome error) {
     if (error != MessageId::None) {
-        language::Message_PushSubstitutionParameters();
         UnlockModelFile();
         session().modelFile.clear();
         CleanWorkRP();
-        language::Message_PopSubstitutionParameters();
         fail(error);
     }
     return error;
@@ -162,18 +150,18 @@ void forgetModel() {
 }
 
 // Everything of `source` into an open file, block by block.
-MessageId copyInto(int target, const std::string& targetName, int source, const std::string& sourceName) {
+Outcome copyInto(int target, const std::string& targetName, int source, const std::string& sourceName) {
     struct stat status {};
     ::fstat(source, &status);
     ErrorBar bar(MessageId::OpeningModelFile, status.st_size);
     std::vector<char> block(CopyBlock);
     for (off_t offset = 0;;) {
         const ssize_t size = ::pread(source, block.data(), block.size(), offset);
-        if (size < 0) return failWith(MessageId::CannotReadFile, sourceName);
+        if (size < 0) return fail(MessageId::CannotReadFile, sourceName);
         if (size == 0) return MessageId::None;
         for (ssize_t written = 0; written < size;) {
             const ssize_t part = ::write(target, block.data() + written, static_cast<std::size_t>(size - written));
-            if (part < 0) return failWith(MessageId::CannotWriteToFile, targetName);
+            if (part < 0) return fail(MessageId::CannotWriteToFile, targetName);
             written += part;
         }
         offset += size;
@@ -182,17 +170,16 @@ MessageId copyInto(int target, const std::string& targetName, int source, const 
 }
 
 // The committed work copy as a new version of `path`, which stays locked when `lock` is given.
-MessageId writeModelFile(const std::string& path, FileLock* lock) {
+Outcome writeModelFile(const std::string& path, FileLock* lock) {
     auto target = platform::SafeFile::create(path);
-    if (!target) return failWith(MessageId::CannotWriteToFile, HandleLongPathName(path));
+    if (!target) return fail(MessageId::CannotWriteToFile, HandleLongPathName(path));
     const int source = ::open(session().workFile.c_str(), O_RDONLY | O_CLOEXEC);
-    if (source < 0) return failWith(MessageId::CannotOpenFileForReading, session().workFile, Message_errno_Text(errno));
-    const MessageId error = copyInto(target->descriptor(), path, source, session().workFile);
+    if (source < 0) return fail(MessageId::CannotOpenFileForReading, session().workFile, Message_errno_Text(errno));
+    const Outcome error = copyInto(target->descriptor(), path, source, session().workFile);
     ::close(source);
     if (error != MessageId::None) return error;
     FileLock held = lock ? FileLock::opened(target->descriptor()) : FileLock();
-    if (const auto done = target->commit(); !done)
-        return failWith(MessageId::CannotWriteToFile, HandleLongPathName(path));
+    if (const auto done = target->commit(); !done) return fail(MessageId::CannotWriteToFile, HandleLongPathName(path));
     if (lock) *lock = std::move(held);
     return MessageId::None;
 }
@@ -211,7 +198,7 @@ int obstacle(const std::string& path, FileLock& held) {
 class SavedState {
   public:
     SavedState() : modified_(session().modified), clientPath_(ApplicationGetClientPath()) {}
-    MessageId restore(MessageId error) const {
+    Outcome restore(Outcome error) const {
         session().modified = modified_;
         ApplicationSetClientPath(clientPath_);
         return fail(error);
@@ -222,12 +209,12 @@ class SavedState {
     std::string clientPath_;
 };
 
-MessageId importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
-    if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
+Outcome importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
+    if (const Outcome error = CreateWorkRP(); error != MessageId::None) return error;
     if (::access(path.c_str(), R_OK) != 0) return cleanedUp(cannotOpen(path));
     openBatchLog(path);
     if (authenticator().login.empty()) keepLogin(login);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     {
         const Switched batch(session().batchSpecifications, true);
         error = guarded([&] { return format.read(path); });
@@ -265,19 +252,17 @@ std::string HandleLongPathName(const std::string& path) {
     return name;
 }
 
-MessageId CopyModelFile(const std::string& target, const std::string& source, bool overwrite) {
+Outcome CopyModelFile(const std::string& target, const std::string& source, bool overwrite) {
     const FileLock from = FileLock::existing(source);
     if (!from) return cannotOpen(source);
-    if (!overwrite && language::FileExists(target)) {
-        setParameters(HandleLongPathName(target));
-        if (Message_PutMessage(MessageId::ReplaceFile, {}, Answer::No) != Answer::Yes)
-            return fail(MessageId::SilentCancel);
-    }
+    if (!overwrite && language::FileExists(target) &&
+        !userAgrees({MessageId::ReplaceFile, HandleLongPathName(target)}, {}, Answer::No))
+        return fail(MessageId::SilentCancel);
     auto to = platform::SafeFile::create(target);
-    if (!to) return failWith(MessageId::CannotWriteToFile, target);
-    if (const MessageId error = copyInto(to->descriptor(), target, from.descriptor(), source); error != MessageId::None)
+    if (!to) return fail(MessageId::CannotWriteToFile, target);
+    if (const Outcome error = copyInto(to->descriptor(), target, from.descriptor(), source); error != MessageId::None)
         return error;
-    return to->commit() ? MessageId::None : failWith(MessageId::CannotWriteToFile, target);
+    return to->commit() ? MessageId::None : fail(MessageId::CannotWriteToFile, target);
 }
 
 bool LockModelFile() {
@@ -289,11 +274,11 @@ void UnlockModelFile() {
     files.modelLock = {};
 }
 
-MessageId CreateWorkRP() {
+Outcome CreateWorkRP() {
     CleanWorkRP();
-    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
     return cleanedUp(guarded([] {
-        if (const MessageId error = reserveWorkCopy(); error != MessageId::None) return error;
+        if (const Outcome error = reserveWorkCopy(); error != MessageId::None) return error;
         auto store = Store::create(session().workFile);
         if (!store) return storeFailure(store.error());
         files.store = std::move(*store);
@@ -305,18 +290,18 @@ MessageId CreateWorkRP() {
     }));
 }
 
-MessageId LoadApplication(const std::string& path, const ModelLogin& login) {
+Outcome LoadApplication(const std::string& path, const ModelLogin& login) {
     UnlockModelFile();
     CleanWorkRP();
-    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
     // The lock comes first: who can't have the model leaves no work copy.
     FileLock lock = FileLock::existing(path);
     if (!lock) return cannotOpen(path);
-    return cleanedUp(guarded([&] {
-        if (const MessageId error = reserveWorkCopy(); error != MessageId::None) return error;
+    return cleanedUp(guarded([&]() -> Outcome {
+        if (const Outcome error = reserveWorkCopy(); error != MessageId::None) return error;
         const int copy = ::open(session().workFile.c_str(), O_WRONLY | O_CLOEXEC);
-        if (copy < 0) return failWith(MessageId::CannotWriteToFile, session().workFile);
-        MessageId error = copyInto(copy, session().workFile, lock.descriptor(), path);
+        if (copy < 0) return fail(MessageId::CannotWriteToFile, session().workFile);
+        Outcome error = copyInto(copy, session().workFile, lock.descriptor(), path);
         ::close(copy);
         if (error == MessageId::None) error = openWorkCopy(path);
         if (error != MessageId::None) return error;
@@ -329,11 +314,11 @@ MessageId LoadApplication(const std::string& path, const ModelLogin& login) {
     }));
 }
 
-MessageId CreateQMDIL(const std::string& path, const ModelLogin& login) {
+Outcome CreateQMDIL(const std::string& path, const ModelLogin& login) {
     forgetModel();
     CleanWorkRP();
     if (path.empty()) {
-        const MessageId error = CreateWorkRP();
+        const Outcome error = CreateWorkRP();
         if (error == MessageId::None) openBatchLog("");
         return error;
     }
@@ -341,7 +326,7 @@ MessageId CreateQMDIL(const std::string& path, const ModelLogin& login) {
     return LoadApplication(path, login);
 }
 
-MessageId ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
+Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
     const std::string full = MakeFullyQualifiedName(path);
     session().modified = false;
     const std::string extension = language::CFileNameString(full).GetExt();
@@ -349,22 +334,20 @@ MessageId ModelFileOpenIL(const std::string& path, const ModelLogin& login) {
     if (platform::equalIgnoringCase(extension, LoadStringT(MessageId::ExtensionModel))) return CreateQMDIL(full, login);
     const ModelFormat* format = modelFormat(extension);
     if (!format) format = modelFormat(".mdl");
-    if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError);
+    if (!format || !format->read) return fail(MessageId::ImportTypeOrSyntaxError, full, 1);
     forgetModel();
     return importModel(full, login, *format);
 }
 
-MessageId SaveDocument(const std::string& path) {
+Outcome SaveDocument(const std::string& path) {
     const SavedState before;
-    return guarded([&] {
+    return guarded([&]() -> Outcome {
         ApplicationSetClientPath(path);
         session().modified = false;
         if (files.store && !files.store->commit()) return before.restore(MessageId::CannotWriteTemporaryModel);
         FileLock replaced;
-        if (const int reason = obstacle(path, replaced); reason != 0) {
-            setParameters(path, Message_errno_Text(reason));
-            return before.restore(MessageId::CannotSaveReadOnly);
-        }
+        if (const int reason = obstacle(path, replaced); reason != 0)
+            return before.restore({MessageId::CannotSaveReadOnly, path, Message_errno_Text(reason)});
         FileLock lock;
         if (writeModelFile(path, &lock) != MessageId::None) return before.restore(MessageId::SaveFailed);
         files.modelLock = std::move(lock);
@@ -374,25 +357,23 @@ MessageId SaveDocument(const std::string& path) {
     });
 }
 
-MessageId BatchSaveDocument(const std::string& path) {
+Outcome BatchSaveDocument(const std::string& path) {
     const SavedState before;
-    const MessageId error = guarded([&] {
+    const Outcome error = guarded([&] {
         ApplicationSetClientPath(path);
         session().modified = false;
         if (files.store && !files.store->commit()) return before.restore(MessageId::SaveFailed);
         FileLock replaced;
-        if (const int reason = obstacle(path, replaced); reason != 0) {
-            setParameters(path, Message_errno_Text(reason));
-            return before.restore(MessageId::CannotSaveReadOnly);
-        }
-        const MessageId written = writeModelFile(path, nullptr);
+        if (const int reason = obstacle(path, replaced); reason != 0)
+            return before.restore({MessageId::CannotSaveReadOnly, path, Message_errno_Text(reason)});
+        const Outcome written = writeModelFile(path, nullptr);
         return written == MessageId::None ? written : before.restore(written);
     });
     if (error == MessageId::None) CloseModelIL();
     return error;
 }
 
-MessageId PromptForSavedQMDIL(const std::string& path) {
+Outcome PromptForSavedQMDIL(const std::string& path) {
     const ModelFormat* format = modelFormat(language::CFileNameString(path).GetExt());
     if (!format || !format->write) return SaveDocument(path);
     const std::string full = MakeFullyQualifiedName(path);
@@ -415,22 +396,22 @@ void CloseModelIL() {
     session().restart = session().skipAuthentication = session().modified = false;
 }
 
-MessageId ShutDownApp() {
+Outcome ShutDownApp() {
     CleanWorkRP();
     return qmdTerminate();
 }
 
-MessageId Checkpoint() {
+Outcome Checkpoint() {
     if (session().checkpointsOff || !files.store) return MessageId::None;
     const Hourglass hourglass;
-    return guarded([] {
+    return guarded([]() -> Outcome {
         if (const auto done = files.store->commit(); !done) return storeFailure(done.error());
         session().backOutVisuals = false;
         return MessageId::None;
     });
 }
 
-MessageId DoBackout() {
+Outcome DoBackout() {
     if (!files.store || !session().application) return MessageId::None;
     const ObjectId highest = session().application->highestId;
     const Switched visuals(session().backOutVisuals, true);
@@ -454,15 +435,15 @@ void AppDoModelBackout() {
     session().backOut = false;
 }
 
-MessageId LoadBackupModel(const std::string& workCopy, bool& processPending) {
+Outcome LoadBackupModel(const std::string& workCopy, bool& processPending) {
     processPending = true;
     CleanWorkRP();
-    if (const MessageId error = qmdInitialize(); error != MessageId::None) return error;
+    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
     files.workLock = FileLock::beside(lockFileOf(workCopy));
-    if (!files.workLock) return failWith(MessageId::CannotLockFile, workCopy);
+    if (!files.workLock) return fail(MessageId::CannotLockFile, workCopy);
     session().workFile = workCopy;
-    const MessageId error = guarded([&workCopy] {
-        const MessageId opened = openWorkCopy(workCopy);
+    const Outcome error = guarded([&workCopy] {
+        const Outcome opened = openWorkCopy(workCopy);
         return opened == MessageId::None ? afterLoad() : opened;
     });
     if (error != MessageId::None) {
@@ -479,11 +460,11 @@ MessageId LoadBackupModel(const std::string& workCopy, bool& processPending) {
     return MessageId::None;
 }
 
-MessageId CheckResume(const std::string& workCopy) {
+Outcome CheckResume(const std::string& workCopy) {
     forgetModel();
     session().restart = true;
     bool pending = false;
-    const MessageId error = LoadBackupModel(workCopy, pending);
+    const Outcome error = LoadBackupModel(workCopy, pending);
     if (error == MessageId::None) LockModelFile();
     return error;
 }
@@ -519,8 +500,7 @@ bool DeleteSuspendedModelFile(const std::string& workCopy) {
             if (!language::FileExists(workCopy)) return true;
         }
     }
-    setParameters(workCopy);
-    Message_PutMessage(MessageId::CannotDeleteFile);
+    Message_PutMessage({MessageId::CannotDeleteFile, workCopy});
     return false;
 }
 
@@ -535,7 +515,7 @@ std::string GetModelPathFromQYFile(const std::string& workCopy) {
 }
 
 bool testLeftOverModel(const std::string& workCopy, std::string& modelPath) {
-    if (const MessageId error = qmdInitialize(); error != MessageId::None) {
+    if (const Outcome error = qmdInitialize(); error != MessageId::None) {
         tellHost(host().windowMessage, HostWindowMessage::StartFailed, error);
         return false;
     }

@@ -21,39 +21,39 @@ struct ModelLogin {
 // ---- Opening
 
 // A new, empty model.
-MessageId CreateWorkRP();
+Outcome CreateWorkRP();
 // By the extension: a model file, or a text in one of the registered formats.
-MessageId ModelFileOpenIL(const std::string& path, const ModelLogin& login = {});
+Outcome ModelFileOpenIL(const std::string& path, const ModelLogin& login = {});
 // A model file; an empty path makes a new model.
-MessageId CreateQMDIL(const std::string& path, const ModelLogin& login = {});
-MessageId LoadApplication(const std::string& path, const ModelLogin& login = {});
+Outcome CreateQMDIL(const std::string& path, const ModelLogin& login = {});
+Outcome LoadApplication(const std::string& path, const ModelLogin& login = {});
 
 // ---- Saving
 
-MessageId SaveDocument(const std::string& path);
+Outcome SaveDocument(const std::string& path);
 // Saves and closes the model.
-MessageId BatchSaveDocument(const std::string& path);
+Outcome BatchSaveDocument(const std::string& path);
 // As a model file, or in the text format of the path's extension.
-MessageId PromptForSavedQMDIL(const std::string& path);
+Outcome PromptForSavedQMDIL(const std::string& path);
 
 // ---- Closing
 
 void CleanWorkRP();  // the work copy, with its model
 void CloseModelIL();
-MessageId ShutDownApp();
+Outcome ShutDownApp();
 
 // ---- Checkpoints
 
 // Commits the work copy, for a back-out or a resume to return to.
-MessageId Checkpoint();
-MessageId DoBackout();
+Outcome Checkpoint();
+Outcome DoBackout();
 // Through the host when it wants to, else itself.
 void AppDoModelBackout();
 
 // ---- Suspended models
 
-MessageId LoadBackupModel(const std::string& workCopy, bool& processPending);
-MessageId CheckResume(const std::string& workCopy);
+Outcome LoadBackupModel(const std::string& workCopy, bool& processPending);
+Outcome CheckResume(const std::string& workCopy);
 bool IsModelFileSuspended(const std::string& workCopy);
 // Full paths one by one; "" at the end.
 std::string FindFirstSuspendedModel();
@@ -78,7 +78,7 @@ struct DocumentStatus {
 };
 DocumentStatus GetDocumentStatus(const std::string& path);
 // Copies in blocks, with the error bar. An existing target is replaced at the end, when all is there.
-MessageId CopyModelFile(const std::string& target, const std::string& source, bool overwrite);
+Outcome CopyModelFile(const std::string& target, const std::string& source, bool overwrite);
 // Shortens a path to some 40 characters for a message.
 std::string HandleLongPathName(const std::string& path);
 // The path below the directory for models, unless it names one itself.

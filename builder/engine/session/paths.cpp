@@ -22,11 +22,6 @@ bool isNameCharacter(char c) {
     return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
 
-MessageId failAbout(MessageId error, std::string_view what) {
-    language::Message_SetSubstitutionParameters(std::string(what));
-    return error;
-}
-
 std::string region(std::string_view name, std::string_view otherwise) {
     return platform::localeValue(name).value_or(std::string(otherwise));
 }
@@ -37,7 +32,7 @@ std::string twoDigits(int number) {
 
 }  // namespace
 
-MessageId expandPath(std::string_view source, std::string& path) {
+Outcome expandPath(std::string_view source, std::string& path) {
     path.clear();
     if (language::GetPrefStructPtr()->fileNameVariables == 0) {
         path = source;
@@ -57,14 +52,14 @@ MessageId expandPath(std::string_view source, std::string& path) {
         std::size_t end = begin;
         while (end < source.size() && isNameCharacter(source[end])) ++end;
         if (braces && (end == source.size() || source[end] != '}'))
-            return failAbout(MessageId::VariableBraceMissing, source);
+            return Outcome(MessageId::VariableBraceMissing, source);
         const std::string name(source.substr(begin, end - begin));
         const char* value = std::getenv(name.c_str());
-        if (!value) return failAbout(MessageId::VariableNotDefined, name);
+        if (!value) return Outcome(MessageId::VariableNotDefined, name);
         path += value;
         i = end - 1 + braces;
     }
-    return path.size() > LongestPath ? failAbout(MessageId::InvalidFileName, source) : MessageId::None;
+    return path.size() > LongestPath ? Outcome(MessageId::InvalidFileName, source) : MessageId::None;
 }
 
 std::string fileNameOf(std::string_view path) {
@@ -163,8 +158,8 @@ std::string LoadStringRepl(MessageId id) {
 }
 
 Answer promptForFileError(const std::string& path) {
-    language::Message_SetSubstitutionParameters(HandleLongPathName(path), Message_errno_Text(errno));
-    return Message_PutMessage(MessageId::CannotOpenFileRetry, {}, Answer::Quit);
+    return Message_PutMessage({MessageId::CannotOpenFileRetry, HandleLongPathName(path), Message_errno_Text(errno)}, {},
+                              Answer::Quit);
 }
 
 }  // namespace engine

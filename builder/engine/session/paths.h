@@ -9,7 +9,7 @@
 namespace engine {
 
 // Puts the environment's values into a path when the preferences say so: $NAME and ${NAME}; "\$" is a plain "$".
-MessageId expandPath(std::string_view source, std::string& path);
+Outcome expandPath(std::string_view source, std::string& path);
 
 std::string fileNameOf(std::string_view path);   // with extension
 std::string directoryOf(std::string_view path);  // with a separator at the end

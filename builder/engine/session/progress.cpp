@@ -53,12 +53,6 @@ const std::function<void(std::string_view)>& callbackOf(ProgressCounter counter)
     }
 }
 
-std::string withNumbers(MessageId id, std::initializer_list<std::uint32_t> numbers) {
-    language::MessageParameterSet set;
-    std::ranges::transform(numbers, set.begin(), [](std::uint32_t number) { return std::to_string(number); });
-    return language::Message_DoSubParms(id, set).text;
-}
-
 // Whoever stops an action takes back what it did, unless the host clears `backOut` while it is asked.
 bool stoppedBy(const std::function<bool()>& askHost) {
     const bool before = std::exchange(session().backOut, true);
@@ -76,9 +70,8 @@ bool stopped() {
 
 void show(ProgressCounter which, Counter& counter) {
     counter.countdown = counter.interval;
-    tellHost(callbackOf(which), counter.total != 0
-                                    ? withNumbers(MessageId::CountOfTotal, {counter.count, counter.total})
-                                    : std::to_string(counter.count));
+    tellHost(callbackOf(which), counter.total != 0 ? Message(MessageId::CountOfTotal, counter.count, counter.total).text
+                                                   : std::to_string(counter.count));
 }
 
 // From time to time a line in the log tells how far a long step is.
@@ -91,10 +84,10 @@ void logProgress() {
     switch (progress->stepName) {
         case MessageId::InitializingCategories:
         case MessageId::MarkingCategories:
-            line = withNumbers(MessageId::CategoriesProcessed, {categories.count});
+            line = Message(MessageId::CategoriesProcessed, categories.count).text;
             break;
         case MessageId::ReadingSourceData:
-            line = withNumbers(MessageId::RecordsReadCategoriesCreated, {records.count, categories.count});
+            line = Message(MessageId::RecordsReadCategoriesCreated, records.count, categories.count).text;
             break;
         case MessageId::SortingWorkFile:
         case MessageId::CountingRecords:
@@ -104,12 +97,12 @@ void logProgress() {
         case MessageId::SortingRecords:
         case MessageId::UpdatingData:
         case MessageId::ConsolidatingRecords:
-            line = withNumbers(MessageId::RecordsOfTotalProcessed, {records.count, records.total});
+            line = Message(MessageId::RecordsOfTotalProcessed, records.count, records.total).text;
             break;
         case MessageId::WritingCategories:
         case MessageId::UpdatingCategories:
         case MessageId::UpdatingMetadata:
-            line = withNumbers(MessageId::CategoriesOfTotalProcessed, {categories.count, categories.total});
+            line = Message(MessageId::CategoriesOfTotalProcessed, categories.count, categories.total).text;
             break;
         default:
             return;
@@ -118,7 +111,7 @@ void logProgress() {
     progress->logged = Clock::now();
 }
 
-MessageId outcome() {
+Outcome outcome() {
     return stopped() ? MessageId::Cancelled : MessageId::None;
 }
 
@@ -234,7 +227,7 @@ void ProgressBoxClose() {
     progress.reset();
 }
 
-MessageId progressStart(ProgressCounter which, std::uint32_t total) {
+Outcome progressStart(ProgressCounter which, std::uint32_t total) {
     if (!progress) return MessageId::None;
     Counter& counter = progress->counters[static_cast<int>(which)];
     counter = {0, total, intervalFor(total), intervalFor(total)};
@@ -242,7 +235,7 @@ MessageId progressStart(ProgressCounter which, std::uint32_t total) {
     return outcome();
 }
 
-MessageId progressStep(ProgressCounter which) {
+Outcome progressStep(ProgressCounter which) {
     if (!progress) return MessageId::None;
     Counter& counter = progress->counters[static_cast<int>(which)];
     ++counter.count;
@@ -254,7 +247,7 @@ MessageId progressStep(ProgressCounter which) {
     return outcome();
 }
 
-MessageId progressSet(ProgressCounter which, std::uint32_t count) {
+Outcome progressSet(ProgressCounter which, std::uint32_t count) {
     if (!progress) return MessageId::None;
     Counter& counter = progress->counters[static_cast<int>(which)];
     if (counter.count != count) {
@@ -265,7 +258,7 @@ MessageId progressSet(ProgressCounter which, std::uint32_t count) {
     return outcome();
 }
 
-MessageId PGrssGaugeStart(std::uint32_t total) {
+Outcome PGrssGaugeStart(std::uint32_t total) {
     if (!progress) return MessageId::None;
     progress->gaugeStep = progress->gaugeCountdown = std::max(total / 100, 1u);
     progress->details.gaugeTotal = total;
@@ -274,14 +267,14 @@ MessageId PGrssGaugeStart(std::uint32_t total) {
     return PGrssGaugeSet(0);
 }
 
-MessageId PGrssGaugeSet(std::uint32_t position) {
+Outcome PGrssGaugeSet(std::uint32_t position) {
     if (!progress) return MessageId::None;
     progress->gauge = position;
     tellHost(host().gauge, std::min(position, progress->details.gaugeTotal));
     return outcome();
 }
 
-MessageId PGrssGaugeStep() {
+Outcome PGrssGaugeStep() {
     if (!progress) return MessageId::None;
     ++progress->gauge;
     if (--progress->gaugeCountdown != 0 && progress->gauge != progress->details.gaugeTotal) return outcome();
@@ -289,14 +282,14 @@ MessageId PGrssGaugeStep() {
     return PGrssGaugeSet(progress->gauge);
 }
 
-MessageId PGrssSetStep(std::uint32_t step) {
+Outcome PGrssSetStep(std::uint32_t step) {
     if (!progress) return MessageId::None;
     progress->step = step;
-    tellHost(host().stepCounter, withNumbers(MessageId::StepNumber, {step}));
+    tellHost(host().stepCounter, Message(MessageId::StepNumber, step).text);
     return outcome();
 }
 
-MessageId PGrssNextStep() {
+Outcome PGrssNextStep() {
     return progress ? PGrssSetStep(progress->step + 1) : MessageId::None;
 }
 
@@ -304,7 +297,7 @@ void PGrssStepName(MessageId name) {
     if (!progress) return;
     progress->stepName = name;
     progress->logged = Clock::now();
-    const std::string text = language::Message_GetMessage(name).text;
+    const std::string text = language::Message(name).text;
     tellHost(host().stepName, text);
     BatchLogFile_LogMessage(text, 4);
 }

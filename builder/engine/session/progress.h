@@ -74,45 +74,45 @@ const PrGrssDetails& GetPrGrssDetails();
 bool ProgressBoxOpen();
 bool ProgressBoxIsOpen();
 void ProgressBoxClose();
-MessageId progressStart(ProgressCounter counter, std::uint32_t total);
-MessageId progressStep(ProgressCounter counter);
-MessageId progressSet(ProgressCounter counter, std::uint32_t count);
-inline MessageId PGrssQueryStart(std::uint32_t total) {
+Outcome progressStart(ProgressCounter counter, std::uint32_t total);
+Outcome progressStep(ProgressCounter counter);
+Outcome progressSet(ProgressCounter counter, std::uint32_t count);
+inline Outcome PGrssQueryStart(std::uint32_t total) {
     return progressStart(ProgressCounter::Query, total);
 }
-inline MessageId PGrssQueryStep() {
+inline Outcome PGrssQueryStep() {
     return progressStep(ProgressCounter::Query);
 }
-inline MessageId PGrssSourceFileStart(std::uint32_t total) {
+inline Outcome PGrssSourceFileStart(std::uint32_t total) {
     return progressStart(ProgressCounter::SourceFile, total);
 }
-inline MessageId PGrssSourceFileStep() {
+inline Outcome PGrssSourceFileStep() {
     return progressStep(ProgressCounter::SourceFile);
 }
-inline MessageId PGrssCategoryStart(std::uint32_t total) {
+inline Outcome PGrssCategoryStart(std::uint32_t total) {
     return progressStart(ProgressCounter::Category, total);
 }
-inline MessageId PGrssCategorySet(std::uint32_t count) {
+inline Outcome PGrssCategorySet(std::uint32_t count) {
     return progressSet(ProgressCounter::Category, count);
 }
-inline MessageId PGrssCounterStep() {
+inline Outcome PGrssCounterStep() {
     return progressStep(ProgressCounter::Category);
 }
-inline MessageId PGrssRecordStart(std::uint32_t total) {
+inline Outcome PGrssRecordStart(std::uint32_t total) {
     return progressStart(ProgressCounter::Record, total);
 }
-inline MessageId PGrssRecordSet(std::uint32_t count) {
+inline Outcome PGrssRecordSet(std::uint32_t count) {
     return progressSet(ProgressCounter::Record, count);
 }
-inline MessageId PGrssRecordStep() {
+inline Outcome PGrssRecordStep() {
     return progressStep(ProgressCounter::Record);
 }
 
-MessageId PGrssGaugeStart(std::uint32_t total);
-MessageId PGrssGaugeSet(std::uint32_t position);
-MessageId PGrssGaugeStep();
-MessageId PGrssSetStep(std::uint32_t step);
-MessageId PGrssNextStep();
+Outcome PGrssGaugeStart(std::uint32_t total);
+Outcome PGrssGaugeSet(std::uint32_t position);
+Outcome PGrssGaugeStep();
+Outcome PGrssSetStep(std::uint32_t step);
+Outcome PGrssNextStep();
 void PGrssStepName(MessageId name);
 void PGrssSetState(std::uint32_t state);
 void PGrssSetPhase(int kind, Ref<Object> cube);

@@ -39,18 +39,14 @@ std::uint16_t GetCurrentDate() {
     return session().today;
 }
 
-void SubstituteRpErrMessage() {
-    language::Message_SetSubstitutionParameters(session().remoteMessage);
-}
-
-MessageId fail(MessageId error) {
+Outcome fail(Outcome error) {
     return session().error = error;
 }
 
-MessageId guarded(const std::function<MessageId()>& operation) {
+Outcome guarded(const std::function<Outcome()>& operation) {
     using recordstore::FailureKind;
     try {
-        const MessageId error = operation();
+        const Outcome error = operation();
         return error == MessageId::None ? error : fail(error);
     } catch (const recordstore::EngineFailure& failure) {
         switch (failure.kind) {
@@ -61,14 +57,12 @@ MessageId guarded(const std::function<MessageId()>& operation) {
             case FailureKind::Message:
                 break;
         }
-        session().storeError = failure.number == 0
-                                   ? failure.text
-                                   : language::Message_GetMessage(static_cast<MessageId>(failure.number)).text;
+        session().storeError =
+            failure.number == 0 ? failure.text : language::Message(static_cast<MessageId>(failure.number)).text;
     } catch (const std::bad_alloc&) {
         return fail(MessageId::OutOfMemory);
     }
-    language::Message_SetSubstitutionParameters(session().storeError);
-    return fail(MessageId::PlainText);
+    return fail(MessageId::PlainText, session().storeError);
 }
 
 }  // namespace engine

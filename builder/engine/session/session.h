@@ -16,8 +16,8 @@ enum class IncrementalWarning : std::uint8_t { None, Shown, Asking };
 
 // Type, member, first value, and the exports that set and read it.
 #define ENGINE_SESSION_VALUES(X)                                                                                      \
-    X(MessageId, error, MessageId::None, SetErrorNumberVar, GetErrorNumberVar)                                        \
-    X(MessageId, importError, MessageId::None, SetImportErrorVar, GetImportErrorVar)                                  \
+    X(Outcome, error, {}, SetErrorNumberVar, GetErrorNumberVar)                                                       \
+    X(Outcome, importError, {}, SetImportErrorVar, GetImportErrorVar)                                                 \
     X(bool, interactive, false, SetInteractiveVar, GetInteractiveVar) /* a user is there to answer */                 \
     X(bool, serverComponent, false, SetRunAsServerComponentVar, GetRunAsServerComponentVar)                           \
     X(bool, skipAuthentication, false, SetSkipAuthenticationVar, GetSkipAuthenticationVar)                            \
@@ -64,15 +64,18 @@ ENGINE_SESSION_VALUES(ENGINE_SESSION_EXPORT)
 // Days as the last use of categories counts them: 372 for each year since 1990, 31 for each month, and the day.
 std::uint16_t dayNumber(const std::tm& local);
 std::uint16_t GetCurrentDate();
-// Puts the last message of the build server into parameter ^0.
-void SubstituteRpErrMessage();
 
-// Leaves a message as the session's error, and returns it.
-MessageId fail(MessageId error);
+// Leaves an outcome as the session's error, and returns it: functions that return an object say this way why there is
+// none. With parameters: see Outcome.
+Outcome fail(Outcome error);
+template <class First, class... Rest>
+Outcome fail(MessageId id, const First& first, const Rest&... rest) {
+    return fail(Outcome(id, first, rest...));
+}
 
 // Runs an operation on the model. A failure of the store becomes message 34843 with the store's text in ^0, one of
 // memory 34829, and a reader that gave up leaves its own error. Whatever it is, it is the session's error too.
-MessageId guarded(const std::function<MessageId()>& operation);
+Outcome guarded(const std::function<Outcome()>& operation);
 
 // Sets a switch for a while.
 template <class T>

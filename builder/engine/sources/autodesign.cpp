@@ -48,7 +48,7 @@ struct Candidate {
 };
 
 template <class Value>
-MessageId associate(Ref<Value> owner, Ref<Column> column, AssociationRole role, Ref<Association>& association) {
+Outcome associate(Ref<Value> owner, Ref<Column> column, AssociationRole role, Ref<Association>& association) {
     association = AssociationCreate(0, owner, AssociationType::Column, role);
     if (!association) return session().error;
     AssociationSetObjectReferenceName(association, column->name.view());
@@ -57,13 +57,12 @@ MessageId associate(Ref<Value> owner, Ref<Column> column, AssociationRole role, 
 
 // ---- What becomes of a column
 
-MessageId makeMeasure(Ref<Query> query, Ref<Column> column) {
-    return allOrNothing([=] {
+Outcome makeMeasure(Ref<Query> query, Ref<Column> column) {
+    return allOrNothing([=]() -> Outcome {
         const Ref<Measure> measure = MeasureCreate();
         if (!measure) return session().error;
         Ref<Association> source;
-        if (const MessageId error = associate(measure, column, AssociationRole::Source, source);
-            error != MessageId::None)
+        if (const Outcome error = associate(measure, column, AssociationRole::Source, source); error != MessageId::None)
             return error;
         MeasureSettings settings = measureSettings(measure);
         settings.name = column->name.str();
@@ -71,7 +70,7 @@ MessageId makeMeasure(Ref<Query> query, Ref<Column> column) {
         settings.storage = number ? static_cast<MeasureStorage>(column->storage) : MeasureStorage::Default;
         settings.decimals = column->decimals;
         settings.scale = column->scale;
-        if (const MessageId error = MeasureOk(measure, settings); error != MessageId::None) return error;
+        if (const Outcome error = MeasureOk(measure, settings); error != MessageId::None) return error;
         MeasureListLink(measure);
         const std::string report = QueryGetDefaultReportName(query);
         if (!report.empty()) {
@@ -82,27 +81,27 @@ MessageId makeMeasure(Ref<Query> query, Ref<Column> column) {
     });
 }
 
-MessageId makeDimension(Ref<Column> column, Ref<Dimension>& dimension) {
+Outcome makeDimension(Ref<Column> column, Ref<Dimension>& dimension) {
     const std::string name = column->name.str();
-    if (const MessageId error = DimensionEditName({}, name); error != MessageId::None) return error;
+    if (const Outcome error = DimensionEditName({}, name); error != MessageId::None) return error;
     dimension = DimensionCreate();
     if (!dimension) return session().error;
     DimensionSettings settings = dimensionSettings(dimension);
     settings.name = name;
     settings.earliestDate = EarliestDate;
     settings.latestDate = LatestDate;
-    if (const MessageId error = DimensionOk(dimension, settings); error != MessageId::None) return error;
+    if (const Outcome error = DimensionOk(dimension, settings); error != MessageId::None) return error;
     return DimensionListLink(dimension);
 }
 
-MessageId makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> description) {
+Outcome makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> description) {
     const Ref<Level> level = RootCreateLeafLevel(dimension->root);
     if (!level) return session().error;
     Ref<Association> source;
-    if (const MessageId error = associate(level, column, AssociationRole::Source, source); error != MessageId::None)
+    if (const Outcome error = associate(level, column, AssociationRole::Source, source); error != MessageId::None)
         return error;
     if (description)
-        if (const MessageId error = associate(level, description, AssociationRole::Label, source);
+        if (const Outcome error = associate(level, description, AssociationRole::Label, source);
             error != MessageId::None)
             return error;
     LevelSettings settings = levelSettings(level);
@@ -110,18 +109,18 @@ MessageId makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> de
     return LevelOk(level, settings);
 }
 
-MessageId makeTimeDimension(Ref<Query> query, Ref<Column> column) {
+Outcome makeTimeDimension(Ref<Query> query, Ref<Column> column) {
     return allOrNothing([=] {
         Ref<Dimension> dimension;
-        if (const MessageId error = makeDimension(column, dimension); error != MessageId::None) return error;
+        if (const Outcome error = makeDimension(column, dimension); error != MessageId::None) return error;
         Ref<Association> source;
-        if (const MessageId error = associate(dimension, column, AssociationRole::Source, source);
+        if (const Outcome error = associate(dimension, column, AssociationRole::Source, source);
             error != MessageId::None)
             return error;
         DimensionSettings settings = dimensionSettings(dimension);
         settings.time = true;
         settings.manualPeriods = !SourceSetsCurrentPeriod(query);
-        if (const MessageId error = DimensionOk(dimension, settings); error != MessageId::None) return error;
+        if (const Outcome error = DimensionOk(dimension, settings); error != MessageId::None) return error;
         using enum DateGeneration;
         constexpr DatePattern Pattern{
             {Need, All, All, None, None},
@@ -168,16 +167,16 @@ class QueryDesign {
           preferences_(preferences),
           sample_(QueryColumnCount(query), std::clamp(preferences.sampleMax, 10, 1000)) {}
 
-    MessageId run() {
+    Outcome run() {
         if (QueryColumnCount(query_) == 0) return fail(MessageId::AutoDesignWithoutColumns);
         for (const auto step : {&QueryDesign::examineColumns, &QueryDesign::readRows, &QueryDesign::findDates,
                                 &QueryDesign::findMeasures, &QueryDesign::makeDimensions})
-            if (const MessageId error = (this->*step)(); error != MessageId::None) return error;
+            if (const Outcome error = (this->*step)(); error != MessageId::None) return error;
         return MessageId::None;
     }
 
   private:
-    MessageId examineColumns() {
+    Outcome examineColumns() {
         PGrssStepName(MessageId::ExaminingColumns);
         for (Ref<Column> column; (column = QueryNextColumn(query_, column));) {
             Candidate candidate{column};
@@ -196,12 +195,12 @@ class QueryDesign {
             if (candidate.decided) continue;
             const bool calculated = column->origin == ColumnOrigin::Calculated;
             if (column->dataClass == DataClass::Quantity || (calculated && column->dataClass == DataClass::Default))
-                if (const MessageId error = takeAsMeasure(candidate); error != MessageId::None) return error;
+                if (const Outcome error = takeAsMeasure(candidate); error != MessageId::None) return error;
             candidate.decided |= calculated;
         }
         for (Candidate& candidate : columns_)
             if (!candidate.decided && candidate.column->dataClass == DataClass::Date)
-                if (const MessageId error = takeAsTime(candidate); error != MessageId::None) return error;
+                if (const Outcome error = takeAsTime(candidate); error != MessageId::None) return error;
         return MessageId::None;
     }
 
@@ -212,40 +211,37 @@ class QueryDesign {
         return false;
     }
 
-    MessageId takeAsMeasure(Candidate& candidate) {
+    Outcome takeAsMeasure(Candidate& candidate) {
         candidate.decided = true;
         return makeMeasure(query_, candidate.column);
     }
-    MessageId takeAsTime(Candidate& candidate) {
+    Outcome takeAsTime(Candidate& candidate) {
         candidate.decided = true;
         return makeTimeDimension(query_, candidate.column);
     }
 
     // ---- Rows
 
-    MessageId readRows() {
+    Outcome readRows() {
         PGrssStepName(MessageId::CheckingRows);
         const std::string path = QueryGetPath(query_);
-        MessageId error = OpenDataSource(path, query_);
+        Outcome error = OpenDataSource(path, query_);
         if (error != MessageId::None) return error;
         error = readOpenRows();
-        const MessageId closed = CloseDataSource(query_);
+        const Outcome closed = CloseDataSource(query_);
         if (error == MessageId::None) error = closed;
-        if (error == MessageId::QueryDefinitionHasBlobs) {
-            language::Message_SetSubstitutionParameters(path);
-            Message_PutMessage(error, query_);
-        }
+        if (error == MessageId::QueryDefinitionHasBlobs) Message_PutMessage(error, query_);
         if (error == MessageId::None && sample_.rows() == 0) error = fail(MessageId::CannotReadDataSource);
         return error;
     }
 
-    MessageId readOpenRows() {
+    Outcome readOpenRows() {
         constexpr std::uint32_t BetweenPolls = 5, BetweenCounts = 15;
         std::vector<ColumnReader> readers;
         for (const Candidate& candidate : columns_) readers.push_back(columnReader(candidate.column));
         std::vector<std::string> texts(columns_.size());
         bool newRecord = false;
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         while (preferences_.rowCheckMax < 1 || rowsRead_ < static_cast<std::uint32_t>(preferences_.rowCheckMax)) {
             if (!GetSourceRow(query_, newRecord, error)) break;
             ++rowsRead_;
@@ -293,7 +289,7 @@ class QueryDesign {
         const std::string text(reader.text(status));
         std::uint32_t found = 0;
         for (std::size_t i = 0; i < Formats.size(); ++i) {
-            MessageId error = MessageId::None;
+            Outcome error = MessageId::None;
             const std::uint32_t date = calc::ParseSlotDate(text, Formats[i].input, error, status);
             if (status != Status::Ok || calc::IsInvalidDate(date)) continue;
             ++candidate.formatCounts[i];
@@ -305,23 +301,23 @@ class QueryDesign {
 
     // ---- Dates that no data class told
 
-    MessageId findDates() {
+    Outcome findDates() {
         for (Candidate& candidate : columns_) {
             if (candidate.decided || !candidate.dateCandidate || !candidate.dateSeen) continue;
-            if (const MessageId error = offerFormat(candidate); error != MessageId::None) return error;
-            if (const MessageId error = takeAsTime(candidate); error != MessageId::None) return error;
+            if (const Outcome error = offerFormat(candidate); error != MessageId::None) return error;
+            if (const Outcome error = takeAsTime(candidate); error != MessageId::None) return error;
         }
         return MessageId::None;
     }
 
-    MessageId offerFormat(const Candidate& candidate) {
+    Outcome offerFormat(const Candidate& candidate) {
         constexpr double NearlyAll = 0.98;
         const Ref<Column> column = candidate.column;
         const auto best = std::ranges::max_element(candidate.formatCounts);
         if (column->dateInput != DateInput::Predefined || *best <= NearlyAll * rowsRead_) return MessageId::None;
         const Format& format = Formats[static_cast<std::size_t>(best - candidate.formatCounts.begin())];
-        language::Message_SetSubstitutionParameters(column->name.str(), format.name);
-        if (!userAgrees(MessageId::UseDetectedDateFormat, column)) return MessageId::None;
+        if (!userAgrees({MessageId::UseDetectedDateFormat, column->name.str(), format.name}, column))
+            return MessageId::None;
         ColumnSettings settings = columnSettings(column);
         settings.dateInput = format.input;
         return ColumnOk(column, settings);
@@ -329,7 +325,7 @@ class QueryDesign {
 
     // ---- Measures
 
-    MessageId findMeasures() {
+    Outcome findMeasures() {
         PGrssStepName(MessageId::LookingForMeasures);
         for (std::size_t i = 0; i < columns_.size(); ++i) {
             Candidate& candidate = columns_[i];
@@ -339,13 +335,13 @@ class QueryDesign {
             if (candidate.column->decimals == 2) candidate.score += preferences_.decimal2Weight;
             if (candidate.negativeSeen) candidate.score += preferences_.negativeWeight;
         }
-        if (const MessageId error = matchNames(); error != MessageId::None) return error;
+        if (const Outcome error = matchNames(); error != MessageId::None) return error;
 
         Candidate* best = nullptr;
         for (Candidate& candidate : columns_) {
             if (!candidate.mayBeMeasure()) continue;
             if (candidate.score > preferences_.measureThreshold) {
-                if (const MessageId error = takeAsMeasure(candidate); error != MessageId::None) return error;
+                if (const Outcome error = takeAsMeasure(candidate); error != MessageId::None) return error;
             } else if (!best || candidate.score >= best->score) {
                 best = &candidate;
             }
@@ -354,7 +350,7 @@ class QueryDesign {
     }
 
     // The pattern file has a section of names for measures and one for what is none.
-    MessageId matchNames() {
+    Outcome matchNames() {
         std::ifstream file(preferences_.patternPath);
         if (!file) file.open(preferences_.patternFile);
         if (!file) return MessageId::None;
@@ -391,7 +387,7 @@ class QueryDesign {
 
     // ---- Dimensions
 
-    MessageId makeDimensions() {
+    Outcome makeDimensions() {
         PGrssStepName(MessageId::DetectingStructures);
         std::vector<DesignColumn> open;
         for (std::size_t i = 0; i < columns_.size(); ++i)
@@ -400,20 +396,19 @@ class QueryDesign {
         PGrssStepName(MessageId::BuildingDimensions);
         for (const DesignDimension& design : designed) {
             if (CheckAbortRequest()) return fail(MessageId::Cancelled);
-            if (const MessageId error = make(design); error != MessageId::None) return error;
+            if (const Outcome error = make(design); error != MessageId::None) return error;
         }
         return MessageId::None;
     }
 
-    MessageId make(const DesignDimension& design) {
-        return allOrNothing([&] {
+    Outcome make(const DesignDimension& design) {
+        return allOrNothing([&]() -> Outcome {
             Ref<Dimension> dimension;
-            if (const MessageId error = makeDimension(columns_[design.name].column, dimension);
-                error != MessageId::None)
+            if (const Outcome error = makeDimension(columns_[design.name].column, dimension); error != MessageId::None)
                 return error;
             for (const DesignLevel& level : design.levels) {
                 const Ref<Column> description = level.description ? columns_[*level.description].column : Ref<Column>();
-                if (const MessageId error = makeLevel(dimension, columns_[level.column].column, description);
+                if (const Outcome error = makeLevel(dimension, columns_[level.column].column, description);
                     error != MessageId::None)
                     return error;
             }
@@ -436,14 +431,14 @@ bool isDesigned(Ref<Query> query) {
 
 }  // namespace
 
-MessageId ILAutoDesign() {
+Outcome ILAutoDesign() {
     constexpr std::uint32_t AutoDesign = 7;  // what the progress box shows
     const Hourglass hourglass;
-    return guarded([] {
+    return guarded([]() -> Outcome {
         PGrssSetState(AutoDesign);
         for (Ref<Query> query; (query = QueryNextQuery(query));)
             if (isDesigned(query))
-                if (const MessageId error = QueryDesign(query, *language::GetPrefStructPtr()).run();
+                if (const Outcome error = QueryDesign(query, *language::GetPrefStructPtr()).run();
                     error != MessageId::None)
                     return fail(error);
         return MessageId::None;

@@ -5,6 +5,6 @@
 
 namespace engine {
 
-MessageId ILAutoDesign();
+Outcome ILAutoDesign();
 
 }  // namespace engine

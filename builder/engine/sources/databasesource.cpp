@@ -39,13 +39,13 @@ std::optional<Connection> connectionOf(std::string_view text) {
     return Connection{std::string(text.substr(0, end)), std::string(text.substr(end + 1))};
 }
 
-MessageId connectionUnknown(const std::string& name) {
-    return refuse(MessageId::ConnectionUnknown, name);
+Outcome connectionUnknown(const std::string& name) {
+    return Outcome(MessageId::ConnectionUnknown, name);
 }
 
 // The model's sign-on of that name gets the connection text, and is made when there is none.
-MessageId RegisterQueryDatabase(const QueryDefinition& file, const std::string& name,
-                                Ref<DatabaseDefinition> definition) {
+Outcome RegisterQueryDatabase(const QueryDefinition& file, const std::string& name,
+                              Ref<DatabaseDefinition> definition) {
     Ref<SignOn> signOn = FindDBByName(name);
     const auto info = GetDatabaseConnectInfo(file, name);
     const bool known = signOn && (signOn->alias || !DatabaseGetQualifiedDatabaseName(signOn).empty());
@@ -56,7 +56,7 @@ MessageId RegisterQueryDatabase(const QueryDefinition& file, const std::string& 
         signOn = DatabaseCreate();
         if (!signOn) return GetErrorNumberVar();
         const bool asksUser = connection->text.find("%s") != std::string::npos;
-        if (const MessageId error = DatabaseOk(signOn, {.name = name, .promptForPassword = asksUser});
+        if (const Outcome error = DatabaseOk(signOn, {.name = name, .promptForPassword = asksUser});
             error != MessageId::None)
             return error;
         DatabaseListLink(signOn);
@@ -84,16 +84,15 @@ void removeOthers(Ref<DatabaseDefinition> definition, const QueryDefinition& fil
     for (Ref<SignOn> signOn : others) removeSignOn(definition, signOn);
 }
 
-MessageId readDefinition(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& path, const std::string&,
-                         const std::string&) {
+Outcome readDefinition(Ref<Query> query, Ref<DatabaseDefinition> into, const std::string& path, const std::string&,
+                       const std::string&) {
     QueryDefinition file;
     const std::uint32_t level = DmsIsolationLevel(into);
-    if (const MessageId error = ReadQueryDefinitionFile(path, level, QueryGetName(query), file);
-        error != MessageId::None)
+    if (const Outcome error = ReadQueryDefinitionFile(path, level, QueryGetName(query), file); error != MessageId::None)
         return error;
     removeOthers(into, file);
     for (const QueryDefinition::Database& database : file.databases)
-        if (const MessageId error = RegisterQueryDatabase(file, database.name, into); error != MessageId::None)
+        if (const Outcome error = RegisterQueryDatabase(file, database.name, into); error != MessageId::None)
             return error;
     DmsSetRvrName(into, path);
     setTag(edit(into).reportName, file.reportName);
@@ -112,10 +111,10 @@ void nameFields(const std::vector<QueryDefinition::Column>& columns, std::vector
 }
 
 // Another definition can stand in for a query's own when it gives the same columns: values are read by their place.
-MessageId checkAlternateFile(Ref<Query> query, const std::string& path) {
+Outcome checkAlternateFile(Ref<Query> query, const std::string& path) {
     if (QuerySourceType(query) != SourceType::DataSource) return MessageId::None;
     QueryDefinition file;
-    const MessageId error = LoadQueryDefinition(query, QueryGetName(query), path, 0, file);
+    const Outcome error = LoadQueryDefinition(query, QueryGetName(query), path, 0, file);
     // Without names in the file, or with SQL of the user's own, only the database knows the columns.
     if (error != MessageId::None || file.columns.empty() || DmsUserEditable(QueryDms(query))) return error;
     std::vector<FieldDescription> fields(file.columns.size());
@@ -132,7 +131,7 @@ const bool registered = [] {
 
 // ---- Connecting
 
-MessageId connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connection& connection) {
+Outcome connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connection& connection) {
     const std::string name = DatabaseGetName(signOn);
     Ref<SignOn> owner = signOn;
     if (DatabaseGetQualifiedDatabaseName(owner).empty()) owner = effectiveSignOn(signOn);
@@ -140,13 +139,13 @@ MessageId connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connec
     connection = {DatabaseGetType(owner), DatabaseGetType(owner), std::string(text.view())};
     connection.name = connection.type == "QS" ? "SQL-Environment" : name;
     if (connection.type.empty() || text.empty())
-        return refuse(MessageId::SignOnConnectionMissing, DatabaseGetName(owner), name, QueryGetName(query));
+        return Outcome(MessageId::SignOnConnectionMissing, DatabaseGetName(owner), name, QueryGetName(query));
     const std::size_t userPlace = connection.text.find("%s");
     if (userPlace == std::string::npos) return MessageId::None;
 
     std::string user;
     ClearText password;
-    if (const MessageId error = GetRuntimeAccessKeys(name, user, password); error != MessageId::None) return error;
+    if (const Outcome error = GetRuntimeAccessKeys(name, user, password); error != MessageId::None) return error;
     // The password's place first: a user called "%s" must not take it.
     if (const std::size_t place = connection.text.find("%s", userPlace + 2); place != std::string::npos)
         connection.text.replace(place, 2, platform::sql::quoted(password.view()));
@@ -154,10 +153,10 @@ MessageId connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connec
     return MessageId::None;
 }
 
-MessageId addConnections(Ref<Query> query, Ref<DatabaseDefinition> definition, SourceSpec& spec) {
+Outcome addConnections(Ref<Query> query, Ref<DatabaseDefinition> definition, SourceSpec& spec) {
     spec.connections.clear();
     for (Ref<SignOn> signOn; (signOn = DmsNextDb(definition, signOn));) {
-        const MessageId error = connectionFor(query, signOn, spec.connections.emplace_back());
+        const Outcome error = connectionFor(query, signOn, spec.connections.emplace_back());
         if (error != MessageId::None) return error;
     }
     return MessageId::None;
@@ -169,28 +168,28 @@ bool isDatabase(SourceType kind) {
     return kind == SourceType::DataSource || kind == SourceType::KelvaneQuery;
 }
 
-MessageId addDatabase(Ref<Query> query, SourceSpec& spec) {
+Outcome addDatabase(Ref<Query> query, SourceSpec& spec) {
     if (!isDatabase(spec.kind)) return MessageId::None;
     Ref<DatabaseDefinition> definition;
-    if (const MessageId error = currentDefinition(query, spec.path, definition); error != MessageId::None) return error;
+    if (const Outcome error = currentDefinition(query, spec.path, definition); error != MessageId::None) return error;
     spec.sql = definition->sql.str();
     if (spec.sql.empty() && spec.kind == SourceType::KelvaneQuery) spec.sql = QueryGetName(query);
     spec.isolationLevel = static_cast<int>(DmsIsolationLevel(definition));
     spec.userName = logOnUserName();
     for (const std::string& name : logOnUserClasses()) spec.userClasses += (spec.userClasses.empty() ? "" : ";") + name;
-    const MessageId error = addConnections(query, definition, spec);
+    const Outcome error = addConnections(query, definition, spec);
     if (!DmsOwner(definition)) deleteDatabaseDefinition(definition);
     return error;
 }
 
-MessageId openSigningOn(Ref<Query> query, SourceSpec& spec, const std::function<MessageId(const SourceSpec&)>& open) {
+Outcome openSigningOn(Ref<Query> query, SourceSpec& spec, const std::function<Outcome(const SourceSpec&)>& open) {
     for (;;) {
-        const MessageId error = open(spec);
+        const Outcome error = open(spec);
         if (error != MessageId::LoginInvalid || spec.connections.size() != 1 || QueryIsFlarelQuery(query)) return error;
         std::string user;
         ClearText password;
         if (signOnAgain(spec.connections.front().name, user, password, error) != MessageId::None) return error;
-        if (const MessageId failed = addDatabase(query, spec); failed != MessageId::None) return failed;
+        if (const Outcome failed = addDatabase(query, spec); failed != MessageId::None) return failed;
     }
 }
 
@@ -199,21 +198,21 @@ MessageId openSigningOn(Ref<Query> query, SourceSpec& spec, const std::function<
 namespace {
 
 // The definition file that names a query's columns, if it has one.
-MessageId columnsOfFile(Ref<Query> query, const std::string& path, std::vector<QueryDefinition::Column>& columns) {
+Outcome columnsOfFile(Ref<Query> query, const std::string& path, std::vector<QueryDefinition::Column>& columns) {
     if (QuerySourceType(query) != SourceType::DataSource || path.empty() || QueryIsFlarelQuery(query) ||
         DmsUserEditable(QueryDms(query)))
         return MessageId::None;
     QueryDefinition file;
-    const MessageId error = LoadQueryDefinition(query, path, path, 0, file);
+    const Outcome error = LoadQueryDefinition(query, path, path, 0, file);
     columns = std::move(file.columns);
     return error;
 }
 
 }  // namespace
 
-MessageId nameFields(Ref<Query> query, const std::string& path, std::vector<FieldDescription>& fields) {
+Outcome nameFields(Ref<Query> query, const std::string& path, std::vector<FieldDescription>& fields) {
     std::vector<QueryDefinition::Column> columns;
-    const MessageId error = columnsOfFile(query, path, columns);
+    const Outcome error = columnsOfFile(query, path, columns);
     nameFields(columns, fields);
     return error;
 }
@@ -223,8 +222,8 @@ bool agreesToColumns(Ref<Query> query, std::size_t fields) {
     if (columnsOfFile(query, QueryGetPath(query), columns) != MessageId::None || columns.empty() ||
         columns.size() == fields)
         return true;
-    language::Message_SetSubstitutionParameters(static_cast<long>(fields), static_cast<long>(columns.size()));
-    return userAgrees(MessageId::SqlColumnCountDiffers, query);
+    return userAgrees({MessageId::SqlColumnCountDiffers, static_cast<long>(fields), static_cast<long>(columns.size())},
+                      query);
 }
 
 namespace {
@@ -236,7 +235,7 @@ Ref<Measure> measureFrom(Ref<Query> query, Ref<Column> column) {
     return {};
 }
 
-MessageId followScale(Ref<Query> query, Ref<Column> column, const FieldDescription& field) {
+Outcome followScale(Ref<Query> query, Ref<Column> column, const FieldDescription& field) {
     ColumnSettings settings = columnSettings(column);
     const unsigned scale = std::min(field.scale, LargestScale);
     if (field.inputScale > 0) {
@@ -250,7 +249,7 @@ MessageId followScale(Ref<Query> query, Ref<Column> column, const FieldDescripti
         MeasureSettings output = measureSettings(measure);
         if (output.scale != scale) logLine(MessageId::MeasureScaleWas, name, output.scale);
         output.scale = scale;
-        if (const MessageId error = MeasureOk(measure, output); error != MessageId::None) return error;
+        if (const Outcome error = MeasureOk(measure, output); error != MessageId::None) return error;
         logLine(MessageId::MeasureScaleChanged, name, scale);
     } else if (scale != before) {
         logLine(MessageId::SourceScaleChanged, ColumnGetName(column), before, scale);
@@ -261,14 +260,14 @@ MessageId followScale(Ref<Query> query, Ref<Column> column, const FieldDescripti
 
 }  // namespace
 
-MessageId UpdateSourceColumnScalesQuery(Ref<Query> query) {
+Outcome UpdateSourceColumnScalesQuery(Ref<Query> query) {
     if (!isDatabase(QuerySourceType(query))) return MessageId::None;
     std::vector<FieldDescription> fields;
-    if (const MessageId error = describeSource({}, query, fields); error != MessageId::None) return error;
-    return allOrNothing([&] {
+    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    return allOrNothing([&]() -> Outcome {
         for (Ref<Column> column; (column = QueryNextColumn(query, column));) {
             if (ColumnExpVal(column) || ColumnOffset(column) >= fields.size()) continue;
-            const MessageId error = followScale(query, column, fields[ColumnOffset(column)]);
+            const Outcome error = followScale(query, column, fields[ColumnOffset(column)]);
             if (error != MessageId::None) return error;
         }
         return MessageId::None;

@@ -54,7 +54,7 @@ SlotPlace inputPlace(Ref<Column> column) {
 }
 
 // The reader of a value in the current row. Without an open source there is none.
-std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode code, MessageId& error, Status& status) {
+std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode code, Outcome& error, Status& status) {
     error = MessageId::None;
     status = Status::Null;
     if (openSource().isOpen()) return ColumnReader(openSource(), place);
@@ -62,12 +62,12 @@ std::optional<ColumnReader> readerAt(const SlotPlace& place, ProgramErrorCode co
     return {};
 }
 
-void noteCalculationError(const ColumnReader& reader, Status status, MessageId& error) {
+void noteCalculationError(const ColumnReader& reader, Status status, Outcome& error) {
     if (reader.isCalculated() && status == Status::Error) error = MessageId::ColumnInputError;
 }
 
 template <class Integer>
-Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& error, Status& status) {
+Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, Outcome& error, Status& status) {
     const auto reader = readerAt(place, code, error, status);
     if (!reader) return 0;
     using Limits = std::numeric_limits<Integer>;
@@ -78,9 +78,9 @@ Integer wholeNumber(const SlotPlace& place, ProgramErrorCode code, MessageId& er
 }
 
 // Opens it by a child process when the query wants that, else here; also when the process can't.
-MessageId openHere(const SourceSpec& spec, bool byProcess) {
+Outcome openHere(const SourceSpec& spec, bool byProcess) {
     if (byProcess && ProcessReader::serves(spec.kind)) {
-        const MessageId error = openSource().open(spec, std::make_unique<ProcessReader>());
+        const Outcome error = openSource().open(spec, std::make_unique<ProcessReader>());
         if (error == MessageId::None || error == MessageId::Cancelled) return error;
     }
     return openAsking(spec.path, [&spec] { return openSource().open(spec, makeReader(spec.kind)); });
@@ -93,15 +93,15 @@ SourceSession& openSource() {
     return source;
 }
 
-MessageId openAsking(const std::string& path, const std::function<MessageId()>& open) {
+Outcome openAsking(const std::string& path, const std::function<Outcome()>& open) {
     for (;;) {
-        const MessageId error = open();
+        const Outcome error = open();
         if (error != MessageId::CannotOpenFile) return error;
         const int reason = errno;
         const Answer answer = promptForFileError(path);
         if (answer == Answer::Retry) continue;
-        language::Message_SetSubstitutionParameters(path, Message_errno_Text(reason));
-        return answer == Answer::Cancel ? MessageId::SilentCancel : MessageId::CannotOpenFile;
+        if (answer == Answer::Cancel) return MessageId::SilentCancel;
+        return {MessageId::CannotOpenFile, path, Message_errno_Text(reason)};
     }
 }
 
@@ -132,19 +132,18 @@ SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows) 
     return spec;
 }
 
-MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
+Outcome OpenDataSource(std::string_view path, Ref<Query> query, Processes processes, RecordRows rows) {
     openSource().close();
     ResetServiceMessages();
     SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
-    if (const MessageId error = addDatabase(query, spec); error != MessageId::None) return error;
+    if (const Outcome error = addDatabase(query, spec); error != MessageId::None) return error;
 
     CalculatedColumns columns{calc::ColumnSet(calc::today()), {}};
     ColumnsOfSet ofSet;
-    if (const MessageId error = columnSetOf(query, columns.set, ofSet); error != MessageId::None) return error;
+    if (const Outcome error = columnSetOf(query, columns.set, ofSet); error != MessageId::None) return error;
     const bool byProcess = processes == Processes::AsQuerySays && SourceMultiProcess(query);
-    const MessageId error =
-        openSigningOn(query, spec, [=](const SourceSpec& spec) { return openHere(spec, byProcess); });
+    const Outcome error = openSigningOn(query, spec, [=](const SourceSpec& spec) { return openHere(spec, byProcess); });
     if (error != MessageId::None) return error;
     calculatedColumns = std::move(ofSet.calculated);
     if (calculatedColumns.empty()) return MessageId::None;
@@ -153,7 +152,7 @@ MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes proc
     return MessageId::None;
 }
 
-bool GetSourceRow(Ref<Query>, bool& newRecord, MessageId& error) {
+bool GetSourceRow(Ref<Query>, bool& newRecord, Outcome& error) {
     error = MessageId::None;
     if (openSource().isOpen()) return openSource().nextRow(newRecord, error);
     newRecord = false;
@@ -178,9 +177,9 @@ void quotesChanged() {
     changedQuotes = true;
 }
 
-MessageId CloseDataSource(Ref<Query>) {
+Outcome CloseDataSource(Ref<Query>) {
     if (!openSource().isOpen()) return ProgramError(CloseCode);
-    const MessageId error = openSource().close();
+    const Outcome error = openSource().close();
     if (std::exchange(changedQuotes, false)) Message_PutMessage(MessageId::DoubleQuotesChanged);
     return error;
 }
@@ -201,15 +200,15 @@ SlotPlace slotOf(Ref<Column> column) {
     return place;
 }
 
-std::int16_t GetSlotShort(const SlotPlace& place, MessageId& error, Status& status) {
+std::int16_t GetSlotShort(const SlotPlace& place, Outcome& error, Status& status) {
     return wholeNumber<std::int16_t>(place, ShortCode, error, status);
 }
 
-std::int32_t GetSlotLong(const SlotPlace& place, MessageId& error, Status& status) {
+std::int32_t GetSlotLong(const SlotPlace& place, Outcome& error, Status& status) {
     return wholeNumber<std::int32_t>(place, LongCode, error, status);
 }
 
-double GetSlotBigFloat(const SlotPlace& place, MessageId& error, Status& status) {
+double GetSlotBigFloat(const SlotPlace& place, Outcome& error, Status& status) {
     const auto reader = readerAt(place, FloatCode, error, status);
     if (!reader) return 0;
     const double value = reader->number(status);
@@ -217,7 +216,7 @@ double GetSlotBigFloat(const SlotPlace& place, MessageId& error, Status& status)
     return value;
 }
 
-std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& status) {
+std::uint32_t GetSlotDate(const SlotPlace& place, Outcome& error, Status& status) {
     if (place.format > DateInput::Y) {
         error = ProgramError(DateFormatCode);
         status = Status::Error;
@@ -230,7 +229,7 @@ std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& stat
     return date;
 }
 
-std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& status, bool& truncated,
+std::string GetSlotAsciiValue(const SlotPlace& place, Outcome& error, Status& status, bool& truncated,
                               std::size_t longest) {
     truncated = false;
     const auto reader = readerAt(place, TextCode, error, status);

@@ -1,7 +1,7 @@
 // Reading a query's data source, of whatever kind: open it, take row after row, read values, close it. One source is
 // open at a time.
 //
-//     if (MessageId error = OpenDataSource(QueryGetPath(query), query); error != MessageId::None) return error;
+//     if (Outcome error = OpenDataSource(QueryGetPath(query), query); error != MessageId::None) return error;
 //     const ColumnReader revenue = columnReader(column);          // resolved once
 //     while (GetSourceRow(query, newRecord, error)) sum += revenue.number(status);
 //     CloseDataSource(query);
@@ -18,11 +18,11 @@ enum class Processes : bool { One, AsQuerySays };  // whether a child process ma
 enum class RecordRows : bool { One, TimeArray };   // what a record with a time array gives
 
 // Closes a source that is still open. An empty path means the query's own.
-MessageId OpenDataSource(std::string_view path, Ref<Query> query, Processes processes = Processes::One,
-                         RecordRows rows = RecordRows::TimeArray);
+Outcome OpenDataSource(std::string_view path, Ref<Query> query, Processes processes = Processes::One,
+                       RecordRows rows = RecordRows::TimeArray);
 // False at the end, or with an error. `newRecord`: the row isn't one more of a record with a time array.
-bool GetSourceRow(Ref<Query> query, bool& newRecord, MessageId& error);
-MessageId CloseDataSource(Ref<Query> query);
+bool GetSourceRow(Ref<Query> query, bool& newRecord, Outcome& error);
+Outcome CloseDataSource(Ref<Query> query);
 
 // For those who change double quotes of a source's values to single ones: closing the source tells the user once.
 void quotesChanged();
@@ -37,12 +37,12 @@ inline ColumnReader columnReader(Ref<Column> column) {
 }
 
 // Values of the current row by their place, for a single look.
-std::int16_t GetSlotShort(const SlotPlace& place, MessageId& error, Status& status);
-std::int32_t GetSlotLong(const SlotPlace& place, MessageId& error, Status& status);
-double GetSlotBigFloat(const SlotPlace& place, MessageId& error, Status& status);
-std::uint32_t GetSlotDate(const SlotPlace& place, MessageId& error, Status& status);  // YYYYMMDD
+std::int16_t GetSlotShort(const SlotPlace& place, Outcome& error, Status& status);
+std::int32_t GetSlotLong(const SlotPlace& place, Outcome& error, Status& status);
+double GetSlotBigFloat(const SlotPlace& place, Outcome& error, Status& status);
+std::uint32_t GetSlotDate(const SlotPlace& place, Outcome& error, Status& status);  // YYYYMMDD
 // `truncated`: blanks were cut from its end, or it was longer than `longest` bytes.
-std::string GetSlotAsciiValue(const SlotPlace& place, MessageId& error, Status& status, bool& truncated,
+std::string GetSlotAsciiValue(const SlotPlace& place, Outcome& error, Status& status, bool& truncated,
                               std::size_t longest = LongestText - 1);
 
 // A test build reads only so many rows of each source.
@@ -54,6 +54,6 @@ std::uint32_t testBuildRows();          // the limit that holds; 0 when there is
 // What readers need to know of a query.
 SourceSpec sourceSpec(std::string_view path, Ref<Query> query, RecordRows rows);
 // Opens a file with `open`, and again as long as it can't be opened and the user says so.
-MessageId openAsking(const std::string& path, const std::function<MessageId()>& open);
+Outcome openAsking(const std::string& path, const std::function<Outcome()>& open);
 
 }  // namespace engine

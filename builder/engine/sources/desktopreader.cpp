@@ -63,7 +63,7 @@ bool isSheetName(const std::string& name) {
 }
 
 // The names in an open file; those of whole sheets are left out.
-MessageId listRanges(LwAdoDriver* driver, SourceType kind, const std::string& path, std::vector<std::string>& names) {
+Outcome listRanges(LwAdoDriver* driver, SourceType kind, const std::string& path, std::vector<std::string>& names) {
     const std::int32_t count = GetTableCountFromDatabase(driver);
     if (count < 0) return AdoErrorToMessage(driver, DesktopError::CannotOpen, kind, path);
     for (std::int32_t i = 0; i < count; ++i) {
@@ -82,7 +82,7 @@ DesktopDriver makeDriver(SourceType kind) {
     return DesktopDriver(row ? DoDAOInitialize(row->driver) : nullptr);
 }
 
-MessageId AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType kind, const std::string& path) {
+Outcome AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType kind, const std::string& path) {
     constexpr std::pair<DesktopError, MessageId> Messages[] = {
         {DesktopError::NoRanges, MessageId::SpreadsheetWithoutRanges},
         {DesktopError::RangeNotFound, MessageId::SpreadsheetRangeNotFound},
@@ -100,12 +100,11 @@ MessageId AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType 
     const KindRow* const row = rowOf(kind);
     if (!row) return ProgramError(ErrorCode);
     std::string text = driverText(driver);
-    if (text.empty()) text = language::Message_SubstituteParameters(MessageId::FileDataCorrupted).text;
-    language::Message_SetSubstitutionParameters(path, text);
-    return error == DesktopError::NoDriver ? row->noDriver : row->cannotOpen;
+    if (text.empty()) text = language::Message(MessageId::FileDataCorrupted).text;
+    return {error == DesktopError::NoDriver ? row->noDriver : row->cannotOpen, path, text};
 }
 
-MessageId DesktopReader::open(const SourceSpec& spec) {
+Outcome DesktopReader::open(const SourceSpec& spec) {
     close();
     kind_ = spec.kind;
     path_ = spec.path;
@@ -117,7 +116,7 @@ MessageId DesktopReader::open(const SourceSpec& spec) {
                                     ? OpenDataSourceAccessDAO(driver_.get(), path_.c_str(), spec.dataRange.c_str())
                                     : OpenDataSourceXtabDAO(driver_.get(), path_.c_str());
     if (result != 0) {
-        const MessageId error = AdoErrorToMessage(driver_.get(), DesktopError::CannotOpen, kind_, path_);
+        const Outcome error = AdoErrorToMessage(driver_.get(), DesktopError::CannotOpen, kind_, path_);
         close();
         return error;
     }
@@ -125,7 +124,7 @@ MessageId DesktopReader::open(const SourceSpec& spec) {
     return MessageId::None;
 }
 
-MessageId DesktopReader::describe(std::vector<FieldDescription>& fields) {
+Outcome DesktopReader::describe(std::vector<FieldDescription>& fields) {
     if (isCrosstab(kind_) && columns_ < 2) {
         const DesktopError error = columns_ == 1 ? DesktopError::OneRange : DesktopError::NoRanges;
         return AdoErrorToMessage(driver_.get(), error, kind_, path_);
@@ -159,14 +158,14 @@ Field DesktopReader::field(RowBlock& block, std::int32_t column, std::uint32_t l
     return field;
 }
 
-MessageId DesktopReader::next(RowBlock& block, RowLimits limits) {
+Outcome DesktopReader::next(RowBlock& block, RowLimits limits) {
     block.clear();
     while (driver_ && !ended_ && block.rows() < limits.rows) {
         std::int32_t status = 0;
         ended_ = MoveToNextDAORecordRow(driver_.get(), &status) != 0;
         if (status == tables::RowFailed) {
             ended_ = true;
-            return refuse(MessageId::DataSourceReadError, driverText(driver_.get()));
+            return Outcome(MessageId::DataSourceReadError, driverText(driver_.get()));
         }
         if (ended_) break;
         Field* const fields = block.room(static_cast<std::size_t>(columns_));
@@ -176,7 +175,7 @@ MessageId DesktopReader::next(RowBlock& block, RowLimits limits) {
     return MessageId::None;
 }
 
-MessageId DesktopReader::close() {
+Outcome DesktopReader::close() {
     if (driver_) CloseDataSourceDAO(driver_.get());
     driver_.reset();
     columns_ = 0;
@@ -184,13 +183,13 @@ MessageId DesktopReader::close() {
     return MessageId::None;
 }
 
-MessageId dataRanges(const std::string& path, SourceType kind, std::vector<std::string>& names) {
+Outcome dataRanges(const std::string& path, SourceType kind, std::vector<std::string>& names) {
     const KindRow* const row = rowOf(kind);
     if (!row || row->opens != Opens::ByTable) return MessageId::None;
     const DesktopDriver driver = makeDriver(kind);
     if (OpenDatabaseForMetaData(driver.get(), path.c_str()) != 0)
         return AdoErrorToMessage(driver.get(), DesktopError::CannotOpen, kind, path);
-    const MessageId error = listRanges(driver.get(), kind, path, names);
+    const Outcome error = listRanges(driver.get(), kind, path, names);
     CloseDatabaseForMetaData(driver.get());
     return error;
 }

@@ -22,7 +22,7 @@ enum class DesktopError : std::int32_t {
     OneRange = -34,
 };
 // The message for a kind of source, with the path and the driver's own text.
-MessageId AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType kind, const std::string& path);
+Outcome AdoErrorToMessage(LwAdoDriver* driver, DesktopError error, SourceType kind, const std::string& path);
 
 struct DeleteDriver {
     void operator()(LwAdoDriver* driver) const { DoDAOExit(driver); }
@@ -32,10 +32,10 @@ DesktopDriver makeDriver(SourceType kind);  // null for kinds that are no deskto
 
 class DesktopReader : public SourceReader {
   public:
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
-    MessageId describe(std::vector<FieldDescription>& fields) override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
+    Outcome describe(std::vector<FieldDescription>& fields) override;
 
   private:
     Field field(RowBlock& block, std::int32_t column, std::uint32_t longestText);
@@ -49,6 +49,6 @@ class DesktopReader : public SourceReader {
 };
 
 // The tables or named ranges of a file that a source can read; kinds without any have none.
-MessageId dataRanges(const std::string& path, SourceType kind, std::vector<std::string>& names);
+Outcome dataRanges(const std::string& path, SourceType kind, std::vector<std::string>& names);
 
 }  // namespace engine

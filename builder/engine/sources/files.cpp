@@ -11,32 +11,29 @@
 
 namespace engine {
 
-MessageId CreatePathOnly(std::string_view path) {
+Outcome CreatePathOnly(std::string_view path) {
     std::error_code error;
     std::filesystem::path folder;
     for (const std::filesystem::path& part : std::filesystem::path(path)) {
         folder /= part;
         std::filesystem::create_directory(folder, error);  // no error when it is there
         if (std::filesystem::is_directory(folder, error)) continue;
-        language::Message_SetSubstitutionParameters(folder.string());
-        return MessageId::CannotCreateDirectory;
+        return Outcome(MessageId::CannotCreateDirectory, folder.string());
     }
     return MessageId::None;
 }
 
-MessageId openForWriting(const std::string& path, const char* mode, OpenFile& file) {
-    if (const MessageId error = CreatePathOnly(directoryOf(path)); error != MessageId::None) return error;
+Outcome openForWriting(const std::string& path, const char* mode, OpenFile& file) {
+    if (const Outcome error = CreatePathOnly(directoryOf(path)); error != MessageId::None) return error;
     file.reset(std::fopen(path.c_str(), mode));
     if (file) return MessageId::None;
-    language::Message_SetSubstitutionParameters(path, Message_errno_Text(errno));
-    return MessageId::CannotOpenFile;
+    return Outcome(MessageId::CannotOpenFile, path, Message_errno_Text(errno));
 }
 
-MessageId processWorkFolder(std::string_view base, std::string& folder) {
+Outcome processWorkFolder(std::string_view base, std::string& folder) {
     constexpr std::size_t LongestBase = 248;
     if (base.empty() || base.size() > LongestBase) {
-        language::Message_SetSubstitutionParameters(std::string(base));
-        return MessageId::InvalidFileName;
+        return Outcome(MessageId::InvalidFileName, std::string(base));
     }
     char name[8];
     std::snprintf(name, sizeof name, "0X%04X", static_cast<unsigned>(getpid()) & 0xFFFF);

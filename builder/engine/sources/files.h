@@ -11,17 +11,17 @@
 namespace engine {
 
 // Makes every missing folder of a path; 35870 names the one that can't be.
-MessageId CreatePathOnly(std::string_view path);
+Outcome CreatePathOnly(std::string_view path);
 
 struct CloseFile {
     void operator()(std::FILE* file) const { std::fclose(file); }
 };
 using OpenFile = std::unique_ptr<std::FILE, CloseFile>;
 // Opens a file for writing, with the folders above it.
-MessageId openForWriting(const std::string& path, const char* mode, OpenFile& file);
+Outcome openForWriting(const std::string& path, const char* mode, OpenFile& file);
 
 // A folder of this process alone below `base`, made when it is missing.
-MessageId processWorkFolder(std::string_view base, std::string& folder);
+Outcome processWorkFolder(std::string_view base, std::string& folder);
 
 // Without the characters that no file name may have.
 std::string cleanFileName(std::string_view name);

@@ -11,7 +11,7 @@
 
 namespace engine {
 
-using SignOnRoutine = std::function<MessageId(std::string_view database, std::string& user, ClearText& password)>;
+using SignOnRoutine = std::function<Outcome(std::string_view database, std::string& user, ClearText& password)>;
 
 // Name, signature.
 #define ENGINE_PACKAGE_CALLBACKS(X)                                                                           \

@@ -118,9 +118,9 @@ std::vector<QueryPlan> planQueries() {
 
 // ---- Making them
 
-MessageId serviceFailed() {
+Outcome serviceFailed() {
     const std::string text = ask(packageHost().getFlarelError, {});
-    return text.empty() ? MessageId::CannotConnectToPackage : refuse(MessageId::PackageServiceError, text);
+    return text.empty() ? MessageId::CannotConnectToPackage : Outcome(MessageId::PackageServiceError, text);
 }
 
 // One specification, given back when it goes.
@@ -154,7 +154,7 @@ class Specification {
     }
 };
 
-MessageId storeConnections(Ref<Query> query) {
+Outcome storeConnections(Ref<Query> query) {
     const PackageHost& package = packageHost();
     while (const Ref<SignOn> old = DmsNextDb(QueryDms(query), {})) removeSignOn(QueryDms(query), old);
     for (int i = 0; i < ask(package.getQuerySpecificationConnectionCount, 0); ++i) {
@@ -168,7 +168,7 @@ MessageId storeConnections(Ref<Query> query) {
         settings.userId = ask(package.getQuerySpecificationConnectionUserId, {}, i);
         settings.password = ask(package.getQuerySpecificationConnectionPassword, {}, i);
         settings.promptForPassword = settings.password.empty();
-        if (const MessageId error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
+        if (const Outcome error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
         DatabaseSetType(signOn, ask(package.getQuerySpecificationConnectionDatabaseType, {}, i));
         DatabaseSetQualifiedDatabaseNameEncrypt(signOn, ask(package.getQuerySpecificationConnectionString, {}, i));
         if (isNew) DatabaseListLink(signOn);
@@ -178,7 +178,7 @@ MessageId storeConnections(Ref<Query> query) {
 }
 
 // Columns that are known by their reference stay, with what the user set for them.
-MessageId storeColumns(Ref<Query> query) {
+Outcome storeColumns(Ref<Query> query) {
     const int count = ask(packageHost().getQuerySpecificationColumnCount, 0);
     std::vector<Ref<Column>> old;
     for (Ref<Column> column; (column = QueryNextColumn(query, column));)
@@ -201,7 +201,7 @@ MessageId storeColumns(Ref<Query> query) {
         ColumnSettings settings = columnSettings(column);
         settings.name = ReplaceDoublequotes(NormalizeName(name));
         settings.offset = static_cast<std::uint32_t>(i);
-        if (const MessageId error = ElementUpdate(column, settings); error != MessageId::None) return error;
+        if (const Outcome error = ElementUpdate(column, settings); error != MessageId::None) return error;
     }
     for (Ref<Column> gone : old) ColumnRemove(gone);
     QuerySetColumnsLoaded(query);
@@ -227,7 +227,7 @@ Ref<Query> generatedQuery(Ref<PackageSource> source, const std::string& name) {
 }
 
 // A model that was saved with its package open may have met another service since.
-MessageId openService(Ref<PackageSource> source) {
+Outcome openService(Ref<PackageSource> source) {
     const bool isOpen = FlarelOpen(source) && ask(packageHost().IsFlarelAlive, false);
     return isOpen ? MessageId::None : FlarelOpenRepository(source);
 }
@@ -242,18 +242,18 @@ bool holds(Ref<Query> query, const QueryPlan& plan) {
     return std::ranges::is_permutation(columns, items);
 }
 
-MessageId generate(Ref<PackageSource> source, const QueryPlan& plan) {
+Outcome generate(Ref<PackageSource> source, const QueryPlan& plan) {
     const Ref<Query> query = generatedQuery(source, plan.name);
     if (!query) return GetErrorNumberVar();
     if (DmsUserEditable(QueryDms(query)) || holds(query, plan)) return MessageId::None;
-    if (const MessageId error = openService(source); error != MessageId::None) return error;
+    if (const Outcome error = openService(source); error != MessageId::None) return error;
     Specification specification;
     for (const PlannedItem& item : plan.items)
         if (!specification.add(item)) return serviceFailed();
     specification.addFilters(query);
     if (!specification.makeSql()) return serviceFailed();
     QuerySetSql(query, ask(packageHost().getQuerySpecificationSQL, {}));
-    if (const MessageId error = storeConnections(query); error != MessageId::None) return error;
+    if (const Outcome error = storeConnections(query); error != MessageId::None) return error;
     return storeColumns(query);
 }
 
@@ -262,12 +262,12 @@ bool isPlanned(Ref<Query> query, const std::vector<QueryPlan>& plans) {
 }
 
 // Queries that nothing needs any more go, unless the user has edited them.
-MessageId cleanQueries(Ref<PackageSource> source, const std::vector<QueryPlan>& plans) {
+Outcome cleanQueries(Ref<PackageSource> source, const std::vector<QueryPlan>& plans) {
     std::vector<Ref<Query>> gone;
     for (Ref<Query> query; (query = FlarelNextQuery(source, query));)
         if (!isPlanned(query, plans) && !DmsUserEditable(QueryDms(query))) gone.push_back(query);
     for (Ref<Query> query : gone)
-        if (const MessageId error = QueryDelete(query); error != MessageId::None) return error;
+        if (const Outcome error = QueryDelete(query); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -298,25 +298,25 @@ bool FlarelIsAttributeInMeasureQuery(Ref<Column> column) {
     return false;
 }
 
-MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool question, RemotePackages remote) {
+Outcome FlarelGenerateQueries(Ref<PackageSource> source, bool question, RemotePackages remote) {
     if (!source || (FlarelRemote(source) && remote == RemotePackages::Stay)) return MessageId::None;
     if (question && !userAgrees(MessageId::GeneratePackageSql, source)) return MessageId::None;
     // Which items belong to which package only the open one can tell.
     if (areSeveralPackages())
-        if (const MessageId error = openService(source); error != MessageId::None) return error;
+        if (const Outcome error = openService(source); error != MessageId::None) return error;
     const std::vector<QueryPlan> plans = planQueries();
     adviseOnce();
-    const MessageId error = allOrNothing([&] {
-        if (const MessageId error = cleanQueries(source, plans); error != MessageId::None) return error;
+    const Outcome error = allOrNothing([&]() -> Outcome {
+        if (const Outcome error = cleanQueries(source, plans); error != MessageId::None) return error;
         for (const QueryPlan& plan : plans)
-            if (const MessageId error = generate(source, plan); error != MessageId::None) return error;
+            if (const Outcome error = generate(source, plan); error != MessageId::None) return error;
         return MessageId::None;
     });
     tell(packageHost().endTransaction);
     return error;
 }
 
-MessageId FlarelResetQueries(Ref<PackageSource> source) {
+Outcome FlarelResetQueries(Ref<PackageSource> source) {
     if (!source || FlarelRemote(source)) return MessageId::None;
     return allOrNothing([source] {  // without the service the queries stay as they are
         for (Ref<Query> query; (query = FlarelNextQuery(source, query));) QuerySetSQLneedsSynch(query, false);
@@ -324,11 +324,11 @@ MessageId FlarelResetQueries(Ref<PackageSource> source) {
     });
 }
 
-MessageId refreshPackageQueries() {
+Outcome refreshPackageQueries() {
     const bool isOnLine = ask(packageHost().IsFlarelOnLine, false);
     for (Ref<Source> next; ApplicationUsesFlarel() && (next = ApplicationNextFlarelSource(next));) {
         const Ref<PackageSource> source = as<PackageSource>(next);
-        const MessageId error = isOnLine ? FlarelResetQueries(source) : FlarelGenerateQueries(source);
+        const Outcome error = isOnLine ? FlarelResetQueries(source) : FlarelGenerateQueries(source);
         if (error != MessageId::None) return error;
     }
     return MessageId::None;
@@ -345,13 +345,12 @@ bool ApplicationCheckFlarelDataSourceValid() {
     return !ApplicationUsesFlarel() || planned >= plans.size();
 }
 
-MessageId completePackageQueries() {
+Outcome completePackageQueries() {
     if (!ApplicationUsesFlarel() || !ask(packageHost().IsFlarelOnLine, false) ||
         ApplicationCheckFlarelDataSourceValid())
         return MessageId::None;
     for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
-        if (const MessageId error = FlarelResetQueries(as<PackageSource>(source)); error != MessageId::None)
-            return error;
+        if (const Outcome error = FlarelResetQueries(as<PackageSource>(source)); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -360,17 +359,17 @@ MessageId completePackageQueries() {
 namespace {
 
 // A custom view that belongs to the class alone.
-Ref<View> ownView(Ref<UserClass> user, Ref<Dimension> dimension, MessageId& error) {
+Ref<View> ownView(Ref<UserClass> user, Ref<Dimension> dimension, Outcome& error) {
     error = UserSetEffectiveView(dimension, {}, user, ViewKind::Custom, true);
     return error == MessageId::None && user->scope ? SubsetView(user->scope, dimension) : Ref<View>();
 }
 
-MessageId denyLevels(Ref<UserClass> user, Ref<Dimension> dimension) {
+Outcome denyLevels(Ref<UserClass> user, Ref<Dimension> dimension) {
     Ref<View> view;
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
         const std::string object = levelObject(level);
         if (object.empty() || ask(packageHost().SecurityhasAccess, true, user->directoryClass, object)) continue;
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         if (!view) view = ownView(user, dimension, error);
         if (error != MessageId::None || !view) return error;
         error = LevelViewSetStatus(level, view, ViewStatus::Filtered);
@@ -393,16 +392,16 @@ void denyMeasures(Ref<UserClass> user) {
 
 }  // namespace
 
-MessageId FlarelGenerateSecurityViews(Ref<PackageSource> source) {
-    if (const MessageId error = openService(source); error != MessageId::None) return error;
+Outcome FlarelGenerateSecurityViews(Ref<PackageSource> source) {
+    if (const Outcome error = openService(source); error != MessageId::None) return error;
     tell(packageHost().initializeSecurity);
     for (const QueryPlan& plan : planQueries())
         for (const PlannedItem& item : plan.items) tell(packageHost().addItemtoSecurity, item.object);
     tell(packageHost().refreshSecurity);
-    const MessageId error = allOrNothing([] {
+    const Outcome error = allOrNothing([]() -> Outcome {
         for (Ref<UserClass> user; (user = UserNextUser(user));) {
             for (Ref<Dimension> dimension : modelDimensions.of(session().application))
-                if (const MessageId error = denyLevels(user, dimension); error != MessageId::None) return error;
+                if (const Outcome error = denyLevels(user, dimension); error != MessageId::None) return error;
             denyMeasures(user);
         }
         return MessageId::None;

@@ -27,21 +27,22 @@ namespace {
 constexpr std::initializer_list<VisualKind> ShownIn = {VisualKind::QuerySheet, VisualKind::QueryList,
                                                        VisualKind::DataSourceList};
 
-MessageId failure(MessageId withText, MessageId without) {
+Outcome failure(MessageId withText, MessageId without) {
     const std::string text = ask(packageHost().getFlarelError, {});
-    return text.empty() && withText != MessageId::CannotOpenPackageModel ? without : refuse(withText, text);
+    return text.empty() && withText != MessageId::CannotOpenPackageModel ? without : Outcome(withText, text);
 }
 
 void startService() {
     if (!ask(packageHost().IsFlarelAlive, false)) tell(packageHost().InitializeFlarel);
 }
 
-MessageId openModel(std::string_view repository, std::uint32_t id) {
+Outcome openModel(std::string_view repository, std::uint32_t id,
+                  MessageId refusal = MessageId::CannotOpenPackageModel) {
     if (!ask(packageHost().IsFlarelOnLine, false)) return MessageId::PackageServiceOffline;
     startService();
     const bool opened =
         ask(packageHost().ModelOpen, false, repository, id, GetAppSecurityKnob() != nullptr, std::string_view());
-    return opened ? MessageId::None : failure(MessageId::CannotOpenPackageModel, MessageId::CannotOpenPackageModel);
+    return opened ? MessageId::None : failure(refusal, refusal);
 }
 
 std::uint32_t repositoryId(const std::string& name) {
@@ -63,9 +64,9 @@ std::vector<std::string> itemsOf(std::uintptr_t collection) {
 }
 
 // A package's folder holds folders and items of the package.
-MessageId fillFolder(Ref<Folder> folder) {
+Outcome fillFolder(Ref<Folder> folder) {
     const std::string path = folder->packagePath.str();
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         for (const std::string& object : itemsOf(ask(packageHost().getSubFolderCollection, 0, path))) {
             const Ref<Folder> inner = FolderCreate();
             if (!inner) return GetErrorNumberVar();
@@ -112,10 +113,10 @@ void FlarelListLink(Ref<PackageSource> source, unsigned position) {
     repaint(ShownIn);
 }
 
-MessageId FlarelDelete(Ref<PackageSource> source) {
-    return allOrNothing([source] {
+Outcome FlarelDelete(Ref<PackageSource> source) {
+    return allOrNothing([source]() -> Outcome {
         while (const Ref<Query> query = as<Query>(packageQueries.first(source)))
-            if (const MessageId error = QueryDelete(query); error != MessageId::None) return error;
+            if (const Outcome error = QueryDelete(query); error != MessageId::None) return error;
         repaint(ShownIn);
         if (source->rootFolder) FolderDelete(source->rootFolder);
         if (modelSources.contains(source)) modelSources.remove(session().application, source);
@@ -138,12 +139,12 @@ PackageSettings packageSettings(Ref<PackageSource> source) {
             .remote = source->remote};
 }
 
-MessageId FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSettings& settings) {
+Outcome FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSettings& settings) {
     if (source->sourceType != type) return MessageId::CannotConnectToPackage;
     return NormalizeName(settings.name).empty() ? MessageId::PackageSourceNameNeeded : MessageId::None;
 }
 
-MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings) {
+Outcome FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings) {
     return allOrNothing([&] {
         changeName(source, &PackageSource::name, ReplaceDoublequotes(NormalizeName(settings.name)));
         FlarelSetRepository(source, settings.repository);
@@ -214,15 +215,15 @@ Ref<Query> FlarelNextQuery(Ref<PackageSource> source, Ref<Query> previous) {
 
 // ---- The service
 
-MessageId FlarelOpenRepository(Ref<PackageSource> source) {
+Outcome FlarelOpenRepository(Ref<PackageSource> source) {
     if (!ask(packageHost().IsFlarelOnLine, false)) return MessageId::PackageServiceOffline;
     if (!GetAppSecurityKnob()) return MessageId::DirectoryLogonFailed;
     startService();
     tell(packageHost().FlarelSetGetRuntimeAccessKeys, GetRuntimeAccessKeys);
     const std::string repository = FlarelGetRepository(source);
-    if (const MessageId error = openModel(repository, repositoryId(repository)); error != MessageId::None) return error;
+    if (const Outcome error = openModel(repository, repositoryId(repository)); error != MessageId::None) return error;
     if (!ask(packageHost().selectPackage, false, FlarelGetPackage(source))) {
-        const MessageId error = failure(MessageId::PackageServiceError, MessageId::CannotConnectToPackage);
+        const Outcome error = failure(MessageId::PackageServiceError, MessageId::CannotConnectToPackage);
         if (error == MessageId::CannotConnectToPackage) session().backOut = true;
         return error;
     }
@@ -239,17 +240,17 @@ std::string GetFlarelRepositoryName(int index) {
     startService();
     return ask(packageHost().getRepositoryName, {}, index);
 }
-MessageId GetFlarelPackageCount(std::string_view repository, std::uint32_t id, int& count) {
+Outcome GetFlarelPackageCount(std::string_view repository, std::uint32_t id, int& count) {
     count = 0;
-    const MessageId error = openModel(repository, id);
+    const Outcome error = openModel(repository, id, MessageId::PackageServiceError);
     if (error == MessageId::None) count = ask(packageHost().getPackageCount, 0);
-    return error == MessageId::CannotOpenPackageModel ? MessageId::PackageServiceError : error;
+    return error;
 }
-MessageId GetFlarelPackageName(std::string_view repository, std::uint32_t id, int index, std::string& name) {
+Outcome GetFlarelPackageName(std::string_view repository, std::uint32_t id, int index, std::string& name) {
     name.clear();
-    const MessageId error = openModel(repository, id);
+    const Outcome error = openModel(repository, id, MessageId::PackageServiceError);
     if (error == MessageId::None) name = ask(packageHost().getPackageName, {}, index);
-    return error == MessageId::CannotOpenPackageModel ? MessageId::PackageServiceError : error;
+    return error;
 }
 void RefreshFlarel() {
     tellHost(host().shutDownPackages);

@@ -12,7 +12,7 @@ namespace engine {
 
 Ref<PackageSource> FlarelCreate(std::string_view name, ObjectId id = 0);  // in no list yet; 0: the next free id
 void FlarelListLink(Ref<PackageSource> source, unsigned position = LastPosition);
-MessageId FlarelDelete(Ref<PackageSource> source);  // with its queries
+Outcome FlarelDelete(Ref<PackageSource> source);  // with its queries
 
 struct PackageSettings {
     std::string name, repository, package, description;
@@ -24,8 +24,8 @@ struct PackageSettings {
     bool remote = false;
 };
 PackageSettings packageSettings(Ref<PackageSource> source);
-MessageId FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSettings& settings);
-MessageId FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings);
+Outcome FlarelVerify(Ref<PackageSource> source, SourceType type, const PackageSettings& settings);
+Outcome FlarelUpdate(Ref<PackageSource> source, const PackageSettings& settings);
 
 bool FlarelOpen(Ref<PackageSource> source);
 void FlarelSetOpen(Ref<PackageSource> source, bool open);
@@ -46,11 +46,11 @@ Ref<Query> FlarelNextQuery(Ref<PackageSource> source, Ref<Query> previous);
 
 // ---- The service
 
-MessageId FlarelOpenRepository(Ref<PackageSource> source);
+Outcome FlarelOpenRepository(Ref<PackageSource> source);
 int GetFlarelRepositoryCount();
 std::string GetFlarelRepositoryName(int index);
-MessageId GetFlarelPackageCount(std::string_view repository, std::uint32_t id, int& count);
-MessageId GetFlarelPackageName(std::string_view repository, std::uint32_t id, int index, std::string& name);
+Outcome GetFlarelPackageCount(std::string_view repository, std::uint32_t id, int& count);
+Outcome GetFlarelPackageName(std::string_view repository, std::uint32_t id, int index, std::string& name);
 void RefreshFlarel();  // stops the service
 // The folder that shows the package's content. It fills itself when it is opened.
 Ref<Folder> FlarelGetEffectiveRootFolder(Ref<PackageSource> source);
@@ -62,16 +62,16 @@ bool FlarelCanHaveQueries(Ref<PackageSource> source);
 bool FlarelIsAttributeInMeasureQuery(Ref<Column> column);
 enum class RemotePackages : bool { Stay, Too };
 // `ask`: the user may go without.
-MessageId FlarelGenerateQueries(Ref<PackageSource> source, bool ask = false,
-                                RemotePackages remote = RemotePackages::Stay);
-MessageId FlarelResetQueries(Ref<PackageSource> source);  // all anew, or all as they were
+Outcome FlarelGenerateQueries(Ref<PackageSource> source, bool ask = false,
+                              RemotePackages remote = RemotePackages::Stay);
+Outcome FlarelResetQueries(Ref<PackageSource> source);  // all anew, or all as they were
 // Before a build: all anew when the service is there, else what is missing.
-MessageId refreshPackageQueries();
+Outcome refreshPackageQueries();
 // Whether all package sources have the queries that the model needs.
 bool ApplicationCheckFlarelDataSourceValid();
 // Makes what is missing there before a model is written. Without the service the model is written as it is.
-MessageId completePackageQueries();
+Outcome completePackageQueries();
 
-MessageId FlarelGenerateSecurityViews(Ref<PackageSource> source);
+Outcome FlarelGenerateSecurityViews(Ref<PackageSource> source);
 
 }  // namespace engine

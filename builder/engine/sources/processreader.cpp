@@ -100,14 +100,13 @@ bool ProcessReader::waitsOn(std::chrono::milliseconds silence) {
     return !givenUp_;
 }
 
-MessageId ProcessReader::brokenPipe(MessageId message) {
+Outcome ProcessReader::brokenPipe(MessageId message) {
     if (cancelled_) return MessageId::Cancelled;
     const bool hasReason = pipe_ && !pipe_->failure().empty();
-    language::Message_SetSubstitutionParameters(hasReason ? pipe_->failure() : Message_errno_Text(ECHILD));
-    return message;
+    return {message, hasReason ? pipe_->failure() : Message_errno_Text(ECHILD)};
 }
 
-MessageId ProcessReader::messageOf(std::int32_t status) const {
+Outcome ProcessReader::messageOf(std::int32_t status) const {
     constexpr struct {
         LoomDAStatus status;
         MessageId message;
@@ -127,14 +126,12 @@ MessageId ProcessReader::messageOf(std::int32_t status) const {
     if (status == 0) return MessageId::None;
     if (spec_.kind == SourceType::KelvaneQuery)
         for (const auto& row : Messages)
-            if (status == static_cast<std::int32_t>(row.status) || status == static_cast<std::int32_t>(row.message)) {
-                language::Message_SetSubstitutionParameters(spec_.name, spec_.path);
-                return row.message;
-            }
+            if (status == static_cast<std::int32_t>(row.status) || status == static_cast<std::int32_t>(row.message))
+                return {row.message, spec_.name, spec_.path};
     return MessageId::DaServerReadFailed;
 }
 
-MessageId ProcessReader::readReply() {
+Outcome ProcessReader::readReply() {
     Pipe::Bytes part;
     std::int32_t status = 0;
     if (pipe_->read(part) != Pipe::Part::Data || part.size() != sizeof status)
@@ -155,7 +152,7 @@ MessageId ProcessReader::readReply() {
     return messageOf(status);
 }
 
-MessageId ProcessReader::request(LoomDACommand command, std::string_view extra) {
+Outcome ProcessReader::request(LoomDACommand command, std::string_view extra) {
     if (!pipe_) return brokenPipe(MessageId::PipeReadFailed);
     request_.command = command;
     waitsForDatabase_ =
@@ -166,7 +163,7 @@ MessageId ProcessReader::request(LoomDACommand command, std::string_view extra) 
 
 // ---- Opening
 
-MessageId ProcessReader::start() {
+Outcome ProcessReader::start() {
     const std::string program = programFor(spec_.kind);
     TwoPipes pipes;
     if (!program.empty() && pipes.ready()) process_ = spawn(program, pipes);
@@ -176,13 +173,13 @@ MessageId ProcessReader::start() {
     return MessageId::None;
 }
 
-MessageId ProcessReader::open(const SourceSpec& spec) {
+Outcome ProcessReader::open(const SourceSpec& spec) {
     terminate();
     spec_ = spec;
     stream_ = Stream::NotBegun;
     blocks_ = 0;
     waitsForDatabase_ = cancelled_ = givenUp_ = false;
-    MessageId error = start();
+    Outcome error = start();
     Pipe::Bytes answer;
     if (error == MessageId::None) {
         // Both ends in this process are closed by now, so a process that dies is noticed.
@@ -194,7 +191,7 @@ MessageId ProcessReader::open(const SourceSpec& spec) {
     return error;
 }
 
-MessageId ProcessReader::openSource() {
+Outcome ProcessReader::openSource() {
     request_ = {};
     if (!setField(request_.logFile, GetBatchLogFileName())) setField(request_.logFile, "");
     request_.logLevel = GetBatchLogDetailLevel();
@@ -210,7 +207,7 @@ MessageId ProcessReader::openSource() {
     request_.isolationLevel = spec_.isolationLevel;
     if (!setField(request_.source, spec_.kind == SourceType::KelvaneQuery ? spec_.name : spec_.path))
         return MessageId::PipeNotInitialized;  // too long for the process
-    MessageId error = request(LoomDACommand::Start);
+    Outcome error = request(LoomDACommand::Start);
 
     for (const SourceSpec::Connection& connection : spec_.connections) {
         ++request_.connection;
@@ -239,8 +236,8 @@ MessageId ProcessReader::openSource() {
     return error == MessageId::None && !fitsPipe(fields) ? MessageId::PipeNotInitialized : error;
 }
 
-MessageId ProcessReader::describe(std::vector<FieldDescription>& fields) {
-    if (const MessageId error = request(LoomDACommand::ListColumns); error != MessageId::None) return error;
+Outcome ProcessReader::describe(std::vector<FieldDescription>& fields) {
+    if (const Outcome error = request(LoomDACommand::ListColumns); error != MessageId::None) return error;
     kinds_.clear();
     Pipe::Bytes part;
     Pipe::Part kind;
@@ -267,7 +264,7 @@ std::int32_t valueSize(std::uint8_t kind) {
 
 }  // namespace
 
-MessageId ProcessReader::defineColumn(const SlotPlace& place, calc::ValueType type) {
+Outcome ProcessReader::defineColumn(const SlotPlace& place, calc::ValueType type) {
     request_.valueKind = valueKind(type);
     request_.valueSize = valueSize(request_.valueKind);
     request_.slot = static_cast<std::int16_t>(place.slot);
@@ -281,7 +278,7 @@ MessageId ProcessReader::defineColumn(const SlotPlace& place, calc::ValueType ty
     return request(LoomDACommand::DefineColumn);
 }
 
-MessageId ProcessReader::defineColumn(const calc::ColumnSet& columns, std::size_t index) {
+Outcome ProcessReader::defineColumn(const calc::ColumnSet& columns, std::size_t index) {
     const std::uint16_t column = calc::ColumnSet::calculatedColumn(index);
     const std::vector<std::byte> program = columns.program(column).save();
     request_.valueKind = valueKind(columns.type(column));
@@ -294,7 +291,7 @@ MessageId ProcessReader::defineColumn(const calc::ColumnSet& columns, std::size_
 
 bool ProcessReader::takeOver(CalculatedColumns& columns) {
     if (spec_.kind == SourceType::KelvaneQuery) return false;
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     for (std::size_t i = 0; i < columns.inputs.size() && error == MessageId::None; ++i)
         error = defineColumn(columns.inputs[i], columns.set.inputs()[i]);
     for (std::size_t i = 0; i < columns.set.calculatedCount() && error == MessageId::None; ++i)
@@ -304,7 +301,7 @@ bool ProcessReader::takeOver(CalculatedColumns& columns) {
     return calculates_;
 }
 
-MessageId ProcessReader::results(CalculatedColumns& columns) {
+Outcome ProcessReader::results(CalculatedColumns& columns) {
     const bool good = columns.set.unpack(std::as_bytes(std::span(values_)), rowCount_ * spec_.arraySize);
     return good ? MessageId::None : MessageId::PipeRecordInvalid;
 }
@@ -312,14 +309,14 @@ MessageId ProcessReader::results(CalculatedColumns& columns) {
 // ---- Rows
 
 // Says how to go on when the process waits for that.
-MessageId ProcessReader::endBlock(LoomDAControl control) {
+Outcome ProcessReader::endBlock(LoomDAControl control) {
     if (++blocks_ < BlocksWithoutControl) return MessageId::None;
     blocks_ = 0;
     return pipe_->sendMessage(bytesOf(control)) ? MessageId::None : brokenPipe(MessageId::PipeReadFailed);
 }
 
 // The next block, or the end of the rows.
-MessageId ProcessReader::readBlock() {
+Outcome ProcessReader::readBlock() {
     const Pipe::Part part = pipe_->read(rows_);
     if (part == Pipe::Part::End) {
         stream_ = Stream::Ended;
@@ -329,10 +326,10 @@ MessageId ProcessReader::readBlock() {
     return complete ? MessageId::None : brokenPipe(MessageId::PipeReadFailed);
 }
 
-MessageId ProcessReader::next(RowBlock& block, RowLimits) {
+Outcome ProcessReader::next(RowBlock& block, RowLimits) {
     block.clear();
     if (stream_ == Stream::Ended) return MessageId::None;
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     if (stream_ == Stream::NotBegun) error = request(LoomDACommand::StreamRows);
     if (error == MessageId::None) {
         stream_ = Stream::Running;
@@ -355,9 +352,9 @@ MessageId ProcessReader::next(RowBlock& block, RowLimits) {
 
 // The process listens after every fourth block only. One that still waits for its database hears nothing, and need not
 // be waited for.
-MessageId ProcessReader::stopRows() {
+Outcome ProcessReader::stopRows() {
     pipe_->waitWhile([this](std::chrono::milliseconds silence) { return !(givenUp_ = silence >= TimeToEnd); });
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     while (stream_ == Stream::Running && error == MessageId::None) {
         error = readBlock();
         if (stream_ == Stream::Running && error == MessageId::None) error = endBlock(LoomDAControl::Stop);
@@ -367,8 +364,8 @@ MessageId ProcessReader::stopRows() {
     return givenUp_ ? MessageId::None : error;
 }
 
-MessageId ProcessReader::close() {
-    MessageId error = MessageId::None;
+Outcome ProcessReader::close() {
+    Outcome error = MessageId::None;
     if (pipe_) error = stopRows();
     terminate();
     return error;

@@ -23,30 +23,30 @@ class ProcessReader final : public SourceReader {
 
     static bool serves(SourceType kind);
 
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
-    MessageId describe(std::vector<FieldDescription>& fields) override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
+    Outcome describe(std::vector<FieldDescription>& fields) override;
     bool takeOver(CalculatedColumns& columns) override;
-    MessageId results(CalculatedColumns& columns) override;
+    Outcome results(CalculatedColumns& columns) override;
 
     pid_t process() const { return process_; }
 
   private:
     enum class Stream : std::uint8_t { NotBegun, Running, Ended };
 
-    MessageId start();
-    MessageId openSource();
-    MessageId request(LoomDACommand command, std::string_view extra = {});
-    MessageId readReply();
-    MessageId messageOf(std::int32_t status) const;
+    Outcome start();
+    Outcome openSource();
+    Outcome request(LoomDACommand command, std::string_view extra = {});
+    Outcome readReply();
+    Outcome messageOf(std::int32_t status) const;
     bool waitsOn(std::chrono::milliseconds silence);
-    MessageId endBlock(LoomDAControl control);
-    MessageId brokenPipe(MessageId message);
-    MessageId defineColumn(const SlotPlace& place, calc::ValueType type);
-    MessageId defineColumn(const calc::ColumnSet& columns, std::size_t index);
-    MessageId readBlock();
-    MessageId stopRows();
+    Outcome endBlock(LoomDAControl control);
+    Outcome brokenPipe(MessageId message);
+    Outcome defineColumn(const SlotPlace& place, calc::ValueType type);
+    Outcome defineColumn(const calc::ColumnSet& columns, std::size_t index);
+    Outcome readBlock();
+    Outcome stopRows();
     void terminate();
 
     std::chrono::milliseconds patience_;

@@ -41,10 +41,10 @@ class Parser {
           otherPath_(std::move(otherPath)),
           isolationLevel_(isolationLevel) {}
 
-    MessageId parse() {
+    Outcome parse() {
         if (!rest_.starts_with(Magic)) return MessageId::QueryDefinitionInvalid;
         nextLine();
-        MessageId error = readStructure();
+        Outcome error = readStructure();
         while (error == MessageId::None && !rest_.empty()) error = readLine(nextLine());
         if (error != MessageId::None) return error;
         const bool complete = hasDatabase_ && pendingDatabases_ == 0 && !withoutLeading(definition_.sql).empty();
@@ -54,7 +54,7 @@ class Parser {
   private:
     struct Keyword {
         std::string_view word;
-        MessageId (Parser::*read)(std::string_view line);
+        Outcome (Parser::*read)(std::string_view line);
     };
     static const Keyword Keywords[];
 
@@ -72,14 +72,14 @@ class Parser {
         value = comma == line.npos ? std::string_view() : line.substr(comma + 1);
         return !value.empty();
     }
-    static MessageId store(std::string_view line, std::string& text) {
+    static Outcome store(std::string_view line, std::string& text) {
         std::string_view value;
         if (!valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
         text = value;
         return MessageId::None;
     }
 
-    MessageId readStructure() {
+    Outcome readStructure() {
         const std::string_view line = withoutLeading(nextLine());
         std::string_view value;
         if (!line.starts_with("STRUCTURE") || !valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
@@ -88,15 +88,15 @@ class Parser {
         return MessageId::None;
     }
 
-    MessageId readLine(std::string_view line);
+    Outcome readLine(std::string_view line);
 
-    MessageId readDatabaseLine(std::string_view line) {
+    Outcome readDatabaseLine(std::string_view line) {
         --pendingDatabases_;
         const std::size_t equals = line.find('=');
         return registerQueryQDB(line.substr(0, equals),
                                 equals == line.npos ? std::string_view() : line.substr(equals + 1), &definition_);
     }
-    MessageId readDatabase(std::string_view line) {
+    Outcome readDatabase(std::string_view line) {
         std::string_view value;
         if (!valueOf(line, value)) return MessageId::QueryDefinitionSyntax;
         hasDatabase_ = true;
@@ -104,24 +104,23 @@ class Parser {
         pendingDatabases_ = std::max(numberOf(value), 0);
         return MessageId::None;
     }
-    MessageId readTitle(std::string_view line) { return store(line, definition_.title); }
-    MessageId readReport(std::string_view line) { return store(line, definition_.reportName); }
-    MessageId readMapFile(std::string_view) {
+    Outcome readTitle(std::string_view line) { return store(line, definition_.title); }
+    Outcome readReport(std::string_view line) { return store(line, definition_.reportName); }
+    Outcome readMapFile(std::string_view) {
         Message_PutMessage(MessageId::MapFileNotSupported);
         return MessageId::None;
     }
-    MessageId readIsolationLevel(std::string_view line) {
-        const MessageId error = store(line, definition_.isolationLevel);
+    Outcome readIsolationLevel(std::string_view line) {
+        const Outcome error = store(line, definition_.isolationLevel);
         if (error != MessageId::None || isolationLevel_ == 0 ||
             numberOf(definition_.isolationLevel) == static_cast<int>(isolationLevel_))
             return error;
-        language::Message_SetSubstitutionParameters(otherPath_, path_);
-        Message_PutMessage(MessageId::IsolationLevelsDiffer);
+        Message_PutMessage({MessageId::IsolationLevelsDiffer, otherPath_, path_});
         definition_.isolationLevel = std::to_string(isolationLevel_);
         return MessageId::None;
     }
     // Whatever the statement's own lines begin with, they are no keywords.
-    MessageId readSql(std::string_view) {
+    Outcome readSql(std::string_view) {
         const char* const begin = rest_.data();
         while (!rest_.empty()) {
             const std::string_view line = nextLine();
@@ -132,8 +131,8 @@ class Parser {
         }
         return MessageId::QueryDefinitionIncomplete;
     }
-    MessageId refuseSqlEnd(std::string_view) { return MessageId::QueryDefinitionSyntax; }
-    MessageId readColumn(std::string_view line) {
+    Outcome refuseSqlEnd(std::string_view) { return MessageId::QueryDefinitionSyntax; }
+    Outcome readColumn(std::string_view line) {
         std::string_view value, name;
         if (!valueOf(line, value) || !valueOf(value, name)) return MessageId::QueryDefinitionSyntax;
         return registerQueryColumn(line[0], name, name, &definition_);
@@ -159,7 +158,7 @@ const Parser::Keyword Parser::Keywords[] = {
     {"AGGREGATE", &Parser::readColumn},
 };
 
-MessageId Parser::readLine(std::string_view line) {
+Outcome Parser::readLine(std::string_view line) {
     line = withoutLeading(line);
     if (pendingDatabases_ > 0) return readDatabaseLine(line);
     for (const Keyword& keyword : Keywords)
@@ -169,24 +168,24 @@ MessageId Parser::readLine(std::string_view line) {
 
 }  // namespace
 
-MessageId parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
-                               const std::string& otherPath, QueryDefinition& definition) {
+Outcome parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
+                             const std::string& otherPath, QueryDefinition& definition) {
     return Parser(text, definition, path, isolationLevel, otherPath).parse();
 }
 
-MessageId LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
-                              std::uint32_t isolationLevel, QueryDefinition& definition) {
+Outcome LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
+                            std::uint32_t isolationLevel, QueryDefinition& definition) {
     if (!isDatabase(QuerySourceType(query)) || QueryIsFlarelQuery(query))
-        return refuse(MessageId::CannotOpenFile, path, std::string());
+        return Outcome(MessageId::CannotOpenFile, path, std::string());
     return ReadQueryDefinitionFile(path, isolationLevel, otherPath, definition);
 }
 
-MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
-                                  QueryDefinition& definition) {
+Outcome ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
+                                QueryDefinition& definition) {
     std::string full;
-    if (const MessageId error = expandPath(SetFullSourcePathName(path), full); error != MessageId::None) return error;
+    if (const Outcome error = expandPath(SetFullSourcePathName(path), full); error != MessageId::None) return error;
     std::string text;
-    const MessageId error = openAsking(full, [&] {
+    const Outcome error = openAsking(full, [&]() -> Outcome {
         std::ifstream file(full, std::ios::binary);
         if (!file) return MessageId::CannotOpenFile;
         std::ostringstream content;
@@ -212,9 +211,8 @@ std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition&
     if (database != definition.databases.end() && !database->connection.empty())
         return DatabaseConnectInfo{database->connection};
     if (!GetAppSecurityKnob()) {
-        language::Message_SetSubstitutionParameters(std::string(name));
-        const bool looks = session().interactive &&
-                           Message_PutMessage(MessageId::LookForSignOnInDirectory, {}, Answer::No) == Answer::Yes;
+        const bool looks = session().interactive && Message_PutMessage({MessageId::LookForSignOnInDirectory, name}, {},
+                                                                       Answer::No) == Answer::Yes;
         if (!looks || ApplicationTurnOnSecurity(true) != MessageId::None) return {};
     }
     const auto known = GetAppSecurityKnob()->database(name);
@@ -227,7 +225,7 @@ std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition&
 QueryDefinition* AllocateQueryFileBuffer() {
     return new QueryDefinition;
 }
-MessageId InitializeQueryFileBuffer(QueryDefinition* buffer) {
+Outcome InitializeQueryFileBuffer(QueryDefinition* buffer) {
     if (!buffer) return MessageId::OutOfMemory;
     *buffer = {};
     return MessageId::None;
@@ -236,11 +234,11 @@ void FreeQueryFileBuffer(QueryDefinition* buffer) {
     delete buffer;
 }
 
-MessageId registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer) {
+Outcome registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer) {
     buffer->columns.push_back({kind == 'A', std::string(name), std::string(text)});
     return MessageId::None;
 }
-MessageId registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer) {
+Outcome registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer) {
     while (!name.empty() && Blanks.find(name.back()) != Blanks.npos) name.remove_suffix(1);
     if (name.empty()) return MessageId::QueryDefinitionSyntax;
     buffer->databases.push_back({std::string(name), std::string(platform::trim(connection))});
@@ -250,7 +248,7 @@ MessageId registerQueryQDB(std::string_view name, std::string_view connection, Q
 namespace {
 
 template <class T>
-MessageId store(QueryDefinition* buffer, T QueryDefinition::*field, const auto& value) {
+Outcome store(QueryDefinition* buffer, T QueryDefinition::*field, const auto& value) {
     buffer->*field = value;
     return MessageId::None;
 }
@@ -260,22 +258,22 @@ const char* textOf(const QueryDefinition* buffer, std::string QueryDefinition::*
 
 }  // namespace
 
-MessageId registerQuerySQL(std::string_view text, QueryDefinition* buffer) {
+Outcome registerQuerySQL(std::string_view text, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::sql, text);
 }
-MessageId registerQueryTitle(std::string_view text, QueryDefinition* buffer) {
+Outcome registerQueryTitle(std::string_view text, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::title, text);
 }
-MessageId registerQueryFileName(std::string_view text, QueryDefinition* buffer) {
+Outcome registerQueryFileName(std::string_view text, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::fileName, text);
 }
-MessageId registerQueryDbReport(std::string_view text, QueryDefinition* buffer) {
+Outcome registerQueryDbReport(std::string_view text, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::reportName, text);
 }
-MessageId registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer) {
+Outcome registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::isolationLevel, text);
 }
-MessageId registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer) {
+Outcome registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer) {
     return store(buffer, &QueryDefinition::stamp, stamp);
 }
 

@@ -46,13 +46,13 @@ struct QueryDefinition {
 
 // `isolationLevel`: the one that the caller reads with; another one in the file is told to the user and gives way.
 // `otherPath`: the source that has it.
-MessageId parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
-                               const std::string& otherPath, QueryDefinition& definition);
+Outcome parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
+                             const std::string& otherPath, QueryDefinition& definition);
 // Reads the file of a query that has one; asks the user when it can't be opened.
-MessageId LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
-                              std::uint32_t isolationLevel, QueryDefinition& definition);
-MessageId ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
-                                  QueryDefinition& definition);
+Outcome LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, const std::string& path,
+                            std::uint32_t isolationLevel, QueryDefinition& definition);
+Outcome ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
+                                QueryDefinition& definition);
 
 // How to connect to a database: by the settings, else by the definition, else by the security directory, which then has
 // the user's sign-on, too. Nothing when none of them knows it.
@@ -66,19 +66,19 @@ std::optional<DatabaseConnectInfo> GetDatabaseConnectInfo(const QueryDefinition&
 // good until the definition changes. A null one has nothing.
 
 QueryDefinition* AllocateQueryFileBuffer();
-MessageId InitializeQueryFileBuffer(QueryDefinition* buffer);  // empties it
+Outcome InitializeQueryFileBuffer(QueryDefinition* buffer);  // empties it
 void FreeQueryFileBuffer(QueryDefinition* buffer);
 
 // `kind`: "C" for a column, "A" for one that sums up.
-MessageId registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryColumn(char kind, std::string_view name, std::string_view text, QueryDefinition* buffer);
 // Without blanks around the connection text; a database needs a name.
-MessageId registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer);
-MessageId registerQuerySQL(std::string_view text, QueryDefinition* buffer);
-MessageId registerQueryTitle(std::string_view text, QueryDefinition* buffer);
-MessageId registerQueryFileName(std::string_view text, QueryDefinition* buffer);
-MessageId registerQueryDbReport(std::string_view text, QueryDefinition* buffer);
-MessageId registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer);
-MessageId registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer);
+Outcome registerQueryQDB(std::string_view name, std::string_view connection, QueryDefinition* buffer);
+Outcome registerQuerySQL(std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryTitle(std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryFileName(std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryDbReport(std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryIsolationLevel(std::string_view text, QueryDefinition* buffer);
+Outcome registerQueryStamp(std::int64_t stamp, QueryDefinition* buffer);
 
 std::int64_t GetQueryStamp(const QueryDefinition* buffer);
 const char* GetQueryTitle(const QueryDefinition* buffer);

@@ -19,9 +19,8 @@ std::string orNoName(const std::string& name) {
     return name.empty() ? language::LoadStringT(MessageId::ColumnWithoutName) : name;
 }
 
-MessageId sourceIsEmpty(Ref<Query> query) {
-    language::Message_SetSubstitutionParameters(QueryGetName(query));
-    return MessageId::DataSourceEmpty;
+Outcome sourceIsEmpty(Ref<Query> query) {
+    return Outcome(MessageId::DataSourceEmpty, QueryGetName(query));
 }
 
 // Whether the source itself tells of its fields; in the others the modeller defines the columns.
@@ -44,7 +43,7 @@ std::string uniqueColumnName(Ref<Query> query, const std::string& wanted) {
     return name;
 }
 
-MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_t position, ObjectId* id) {
+Outcome makeColumn(Ref<Query> query, const FieldDescription& field, std::size_t position, ObjectId* id) {
     const std::string name = orNoName(field.name);
     const Ref<Column> column = ColumnCreate(0, query, name, ColumnOrigin::Source);
     if (!column) return ProgramError(NoColumnCode);
@@ -60,11 +59,10 @@ MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_
     settings.dateInput = field.dataClass == DataClass::Date
                              ? DateInput::Predefined
                              : static_cast<DateInput>(language::GetPrefStructPtr()->dateOrder);
-    if (const MessageId error = ColumnOk(column, settings); error != MessageId::None) return error;
+    if (const Outcome error = ColumnOk(column, settings); error != MessageId::None) return error;
     ColumnListLink(column, static_cast<unsigned>(position));
     if (field.sqlType == SqlType::BigInt) {
-        language::Message_SetSubstitutionParameters(settings.name);
-        Message_PutMessage(MessageId::WideIntegersAsFloat, column);
+        Message_PutMessage({MessageId::WideIntegersAsFloat, settings.name}, column);
     }
     if (id) *id = ObjectUniqueId(column);
     return MessageId::None;
@@ -72,34 +70,34 @@ MessageId makeColumn(Ref<Query> query, const FieldDescription& field, std::size_
 
 }  // namespace
 
-MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields,
-                         FieldNames names) {
+Outcome describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields,
+                       FieldNames names) {
     openSource().close();
     SourceSpec spec = sourceSpec(path, query, RecordRows::TimeArray);
     if (spec.kind == SourceType::PortableFile) return readPortableDictionary(dictionaryPath(spec.path), fields);
     const std::unique_ptr<SourceReader> reader = makeReader(spec.kind);
-    MessageId error = addDatabase(query, spec);
+    Outcome error = addDatabase(query, spec);
     if (error == MessageId::None)
         error = openSigningOn(query, spec, [&reader](const SourceSpec& spec) {
             return openAsking(spec.path, [&] { return reader->open(spec); });
         });
     if (error == MessageId::None) error = reader->describe(fields);
     if (error == MessageId::None && names == FieldNames::OfDefinitionFile) error = nameFields(query, spec.path, fields);
-    const MessageId closed = reader->close();
+    const Outcome closed = reader->close();
     if (error == MessageId::None) error = closed;
     return error == MessageId::None && fields.empty() ? sourceIsEmpty(query) : error;
 }
 
-MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, ObjectId* newColumn) {
+Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, ObjectId* newColumn) {
     if (!tellsFields(QuerySourceType(query))) return ProgramError(LoadCode);
     const Hourglass hourglass;
     std::vector<FieldDescription> fields;
-    if (const MessageId error = describeSource({}, query, fields); error != MessageId::None) return error;
+    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
     if (!agreesToColumns(query, fields.size())) return MessageId::None;
-    return allOrNothing([&] {
+    return allOrNothing([&]() -> Outcome {
         for (std::size_t position = 0; position < fields.size(); ++position) {
             if (which.value_or(position) != position || isLeftOut(query, fields[position])) continue;
-            const MessageId error = makeColumn(query, fields[position], position, newColumn);
+            const Outcome error = makeColumn(query, fields[position], position, newColumn);
             if (error != MessageId::None) return error;
         }
         if (!which) QuerySetColumnsLoaded(query);
@@ -156,7 +154,7 @@ bool fits(const SourceSpec::Column& place, const std::string& original, const st
     return original == name || (compared == Compared::NumberedNames && isNumberedName(original, name));
 }
 
-bool failed(MessageId error) {
+bool failed(Outcome error) {
     SetErrorNumberVar(error);
     return true;
 }
@@ -179,18 +177,18 @@ bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields) {
 bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path) {
     if (comparisonOf(QuerySourceType(query)) == Compared::Never || QueryIsFlarelQuery(query)) return false;
     std::vector<FieldDescription> fields;
-    if (const MessageId error = describeSource(path, query, fields); error != MessageId::None) return failed(error);
+    if (const Outcome error = describeSource(path, query, fields); error != MessageId::None) return failed(error);
     return !columnsFit(query, fields);
 }
 
-MessageId columnsDiffer(Ref<Query> query, const std::string& path) {
-    return refuse(MessageId::DataSourceReadError, path + ": its columns are not those of " + QueryGetName(query));
+Outcome columnsDiffer(Ref<Query> query, const std::string& path) {
+    return Outcome(MessageId::DataSourceReadError, path + ": its columns are not those of " + QueryGetName(query));
 }
 
-MessageId LoadFieldNamesListbox(int list, Ref<Query> query) {
+Outcome LoadFieldNamesListbox(int list, Ref<Query> query) {
     if (!tellsFields(QuerySourceType(query))) return ProgramError(ListCode);
     std::vector<FieldDescription> fields;
-    if (const MessageId error = describeSource({}, query, fields); error != MessageId::None) return error;
+    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
     for (const FieldDescription& field : fields)
         tellHost(host().loadSourceList, list, orNoName(field.name), field.label, static_cast<int>(field.offset),
                  static_cast<int>(field.width));

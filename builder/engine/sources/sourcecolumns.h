@@ -11,11 +11,11 @@ enum class FieldNames : bool { OfSource, OfDefinitionFile };  // a definition fi
 
 // What the source tells of its fields, in their order. Closes an open source first. An empty path means the query's
 // own.
-MessageId describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields,
-                         FieldNames names = FieldNames::OfDefinitionFile);
+Outcome describeSource(std::string_view path, Ref<Query> query, std::vector<FieldDescription>& fields,
+                       FieldNames names = FieldNames::OfDefinitionFile);
 
 // Makes columns from the source's own description: all of them, or the one at a position. A failure makes none.
-MessageId DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which = {}, ObjectId* newColumn = nullptr);
+Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which = {}, ObjectId* newColumn = nullptr);
 
 // Whether each column of the query finds its field, by name and place, among these.
 bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
@@ -23,9 +23,9 @@ bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
 // either; the session's error says why. Kinds without names always fit.
 bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path = {});
 // The message for a file that can't stand in for the query's own.
-MessageId columnsDiffer(Ref<Query> query, const std::string& path);
+Outcome columnsDiffer(Ref<Query> query, const std::string& path);
 
 // Gives the source's fields to the host's list: name, label, position, size.
-MessageId LoadFieldNamesListbox(int list, Ref<Query> query);
+Outcome LoadFieldNamesListbox(int list, Ref<Query> query);
 
 }  // namespace engine

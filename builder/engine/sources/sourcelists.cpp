@@ -24,15 +24,15 @@ bool takesPart(SourceStatus status, PasswordsFor use) {
     }
 }
 
-MessageId askFor(Ref<SignOn> signOn) {
+Outcome askFor(Ref<SignOn> signOn) {
     std::string user;
     ClearText password;
     return GetRuntimeAccessKeys(DatabaseGetName(signOn), user, password);
 }
 
-MessageId askForAll(Ref<DatabaseDefinition> definition) {
+Outcome askForAll(Ref<DatabaseDefinition> definition) {
     for (Ref<SignOn> signOn; (signOn = DmsNextDb(definition, signOn));)
-        if (const MessageId error = askFor(signOn); error != MessageId::None) return error;
+        if (const Outcome error = askFor(signOn); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -44,12 +44,12 @@ bool isMade(Ref<CubeDefinition> cube) {
     return (own == MakeCube::Default && group ? CubyMakeCube(group) : own) != MakeCube::Off;
 }
 
-MessageId askForCube(Ref<CubeDefinition> cube) {
+Outcome askForCube(Ref<CubeDefinition> cube) {
     if (CubyType(cube) == CubeKind::Group || CubyServer(cube) || !isMade(cube)) return MessageId::None;
     for (Ref<AlternateSource> source; (source = CubyNextSource(cube, source));) {
         const Ref<Query> query = as<Query>(CubySourceQuery(source));
         const Ref<DatabaseDefinition> definition = source->database ? source->database : QueryDms(query);
-        if (const MessageId error = askForAll(definition); error != MessageId::None) return error;
+        if (const Outcome error = askForAll(definition); error != MessageId::None) return error;
     }
     const Ref<Cube> single = as<Cube>(cube);
     const bool isInDatabase = single && !IsCubeLocal(single) && CubyDbId(cube);
@@ -58,18 +58,18 @@ MessageId askForCube(Ref<CubeDefinition> cube) {
 
 }  // namespace
 
-MessageId LoadQueryPasswords(Ref<Query> query, PasswordsFor use) {
+Outcome LoadQueryPasswords(Ref<Query> query, PasswordsFor use) {
     if (query) return takesPart(QueryStatus(query), use) ? askForAll(QueryDms(query)) : MessageId::None;
     for (Ref<Query> next; (next = QueryNextQuery(next));)
-        if (const MessageId error = LoadQueryPasswords(next, use); error != MessageId::None) return error;
+        if (const Outcome error = LoadQueryPasswords(next, use); error != MessageId::None) return error;
     return MessageId::None;
 }
 
-MessageId LoadPasswordsForCreate(Ref<CubeDefinition> cube) {
-    if (const MessageId error = LoadQueryPasswords({}, PasswordsFor::Cubes); error != MessageId::None) return error;
+Outcome LoadPasswordsForCreate(Ref<CubeDefinition> cube) {
+    if (const Outcome error = LoadQueryPasswords({}, PasswordsFor::Cubes); error != MessageId::None) return error;
     if (cube) return askForCube(cube);
     for (Ref<CubeDefinition> next; (next = CubyNextCuby(next));)
-        if (const MessageId error = askForCube(next); error != MessageId::None) return error;
+        if (const Outcome error = askForCube(next); error != MessageId::None) return error;
     return MessageId::None;
 }
 
@@ -78,19 +78,19 @@ bool ModifyColumnsPermitted(SourceType type) {
            (type >= SourceType::DataSource && type <= SourceType::Clipper);
 }
 
-MessageId LoadDataRangeCombobox(int list, std::string_view path, SourceType type) {
+Outcome LoadDataRangeCombobox(int list, std::string_view path, SourceType type) {
     std::vector<std::string> names;
-    if (const MessageId error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
+    if (const Outcome error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
         return error;
     for (std::size_t i = 0; i < names.size(); ++i)
         tellHost(host().loadSourceList, list, names[i], std::string(), static_cast<int>(i), 0);
     return MessageId::None;
 }
 
-MessageId LoadDataRangeIL(std::string_view path, SourceType type, std::size_t& position, std::string& name) {
+Outcome LoadDataRangeIL(std::string_view path, SourceType type, std::size_t& position, std::string& name) {
     std::vector<std::string> names;
     name.clear();
-    if (const MessageId error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
+    if (const Outcome error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
         return error;
     if (position < names.size()) name = names[position++];
     return MessageId::None;

@@ -8,17 +8,17 @@ namespace engine {
 
 // Asks for every user and password that a build needs, so that nothing interrupts it later. The first refusal ends it.
 // Null: all cubes.
-MessageId LoadPasswordsForCreate(Ref<CubeDefinition> cube = {});
+Outcome LoadPasswordsForCreate(Ref<CubeDefinition> cube = {});
 // Those of the queries that make categories, or that give data to cubes. Null: all queries.
 enum class PasswordsFor : bool { Categories, Cubes };
-MessageId LoadQueryPasswords(Ref<Query> query = {}, PasswordsFor use = PasswordsFor::Categories);
+Outcome LoadQueryPasswords(Ref<Query> query = {}, PasswordsFor use = PasswordsFor::Categories);
 
 // Whether the modeller may edit the columns that a source of this type has.
 bool ModifyColumnsPermitted(SourceType type);
 
 // Gives the tables or named ranges of a source file to the host's list.
-MessageId LoadDataRangeCombobox(int list, std::string_view path, SourceType type);
+Outcome LoadDataRangeCombobox(int list, std::string_view path, SourceType type);
 // One after the other: the name at a position, which moves on. Empty behind the last.
-MessageId LoadDataRangeIL(std::string_view path, SourceType type, std::size_t& position, std::string& name);
+Outcome LoadDataRangeIL(std::string_view path, SourceType type, std::size_t& position, std::string& name);
 
 }  // namespace engine

@@ -18,7 +18,7 @@ std::function<ConnectionDialog> connectionDialog;
 DAReference* APP_GetSQL_DAReference(Ref<Query> query) {
     if (!query || !isDatabase(QuerySourceType(query))) return nullptr;
     auto reference = std::make_unique<DAReference>();
-    const MessageId error = describeSource({}, query, reference->columns, FieldNames::OfSource);
+    const Outcome error = describeSource({}, query, reference->columns, FieldNames::OfSource);
     if (error == MessageId::None) return reference.release();
     SetErrorNumberVar(error);
     return nullptr;

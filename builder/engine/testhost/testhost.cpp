@@ -8,14 +8,13 @@ namespace engine {
 
 TestHost::TestHost() : before_(host()) {
     host() = {};
-    host().putMessage = [this](MessageId id, Ref<Object> about, Answer standard) {
-        const language::Message message = language::Message_SubstituteParameters(id);
+    host().putMessage = [this](const Message& message, Ref<Object> about, Answer standard) {
         Answer answer = standard;
-        if (const auto script = answers_.find(id); script != answers_.end()) {
+        if (const auto script = answers_.find(message.id); script != answers_.end()) {
             answer = script->second.front();
             if (script->second.size() > 1) script->second.erase(script->second.begin());
         }
-        shown.push_back({id, message.text, message.level, about ? about->id : 0, answer});
+        shown.push_back({message.id, message.text, message.level, about ? about->id : 0, answer});
         return answer;
     };
     host().abortRequested = [this](int&, int&) { return ++polls_ == abortAt_; };

@@ -41,3 +41,12 @@ class TestHost {
 };
 
 }  // namespace engine
+
+namespace language {
+
+// How GoogleTest shows an outcome that isn't the expected one.
+inline void PrintTo(const Outcome& outcome, std::ostream* out) {
+    *out << static_cast<unsigned>(outcome.id()) << " " << outcome.text();
+}
+
+}  // namespace language

@@ -19,9 +19,9 @@ namespace {
 
 TestModel::TestModel(bool empty) {
     language::GetMainPreferences().LoadPreferences();
-    const MessageId error = empty ? CreateWorkRP() : qmdInitialize();
+    const Outcome error = empty ? CreateWorkRP() : qmdInitialize();
     if (error == MessageId::None) return;
-    std::fprintf(stderr, "No test model: %s\n", language::Message_SubstituteParameters(error).text.c_str());
+    std::fprintf(stderr, "No test model: %s\n", error.text().c_str());
     std::abort();
 }
 

@@ -18,7 +18,7 @@ namespace {
 
 // Nobody but a build server does what a statement says it should do.
 void readPlace(Reader& reader) {
-    if (reader.take(Keyword::OnServer)) reader.refuse(engine::refuse(MessageId::ServerConnectionFailed, ""));
+    if (reader.take(Keyword::OnServer)) reader.refuse(Outcome(MessageId::ServerConnectionFailed, ""));
     reader.take(Keyword::OnClient);
 }
 
@@ -199,7 +199,7 @@ void generateDates(Reader& reader) {
     }
     reader.complete();
     reader.check(allOrNothing([&] {
-        if (const MessageId error = completeDimension(dimension); error != MessageId::None) return error;
+        if (const Outcome error = completeDimension(dimension); error != MessageId::None) return error;
         const Ref<Category> path = RootPrimaryDrill(dimension->root);
         // Levels that are there already take the new setting, so that a script can make its dates again and again.
         for (Ref<Level> level; (level = DrillNextLevel(path, level));)
@@ -208,7 +208,7 @@ void generateDates(Reader& reader) {
                 LevelSettings settings = levelSettings(level);
                 settings.dateGeneration = std::exchange(pattern.generation[slot], DateGeneration::None);
                 pattern.functions[slot] = {};
-                if (const MessageId error = LevelOk(level, settings); error != MessageId::None) return error;
+                if (const Outcome error = LevelOk(level, settings); error != MessageId::None) return error;
             }
         const bool anyNew = std::ranges::any_of(pattern.functions, [](DateFunction f) { return f != DateFunction{}; });
         if (!anyNew) return DimensionGenerateDates(dimension, 0, 0);

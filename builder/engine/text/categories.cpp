@@ -355,16 +355,15 @@ bool canShare(Ref<Category> category, Ref<Category> with) {
 
 // The user decides whether the model can do without one that isn't there.
 void shareLater(Reader& reader, Ref<Category> category, const Reference& with) {
-    reader.later([&reader, category, with] {
+    reader.later([&reader, category, with]() -> Outcome {
         if (!isA<Category>(category.number)) return MessageId::None;
         reader.context.dimension = category->dimension;
         const Ref<Category> target = reader.find<Category>(with, Target::Category);
         if (canShare(category, target)) return setShare(category, target->id);
         const std::string name = with.name.empty() ? std::to_string(with.id) : with.name;
-        language::Message_SetSubstitutionParameters(name);
-        if (Message_PutMessage(MessageId::ShareNotInDimension, category, Answer::No) == Answer::Yes)
+        if (Message_PutMessage({MessageId::ShareNotInDimension, name}, category, Answer::No) == Answer::Yes)
             return MessageId::None;
-        return engine::refuse(MessageId::ShareNotInDimension, name);
+        return Outcome(MessageId::ShareNotInDimension, name);
     });
 }
 
@@ -387,7 +386,7 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
     text.expression.owner = ObjectType::Category;
     reader.bind(text.definition, Target::CalculationDefinition,
                 [&reader, category, expression = text.expression, format = text.format](Ref<Object> found) {
-                    reader.later([&reader, category, expression, format, found] {
+                    reader.later([&reader, category, expression, format, found]() -> Outcome {
                         const TextContext before = reader.context;
                         reader.context.dimension = category->dimension;
                         const Ref<CalculationDefinition> definition = as<CalculationDefinition>(found);
@@ -395,7 +394,7 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
                         CalculationCheck(calculation, ObjectType::Category);
                         reader.context = before;
                         const Ref<CalculationDefinition> owner = CategoryContainer(category);
-                        const MessageId error = CategorySetExpVal(category, definition, calculation, false);
+                        const Outcome error = CategorySetExpVal(category, definition, calculation, false);
                         if (error != MessageId::None) return error;
                         if (calculation) CategoryCalculatedSetFormat(category, format);
                         if (definition && definition != owner) CalcDefAddCategory(definition, category);
@@ -408,20 +407,23 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
 // One that is told again keeps no members but these and those that relative time finds.
 void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text, StatementForm form) {
     const bool onlyThese = form == StatementForm::Make && !relativeTimeOf(special);
-    reader.bindAll(text.members, Target::Category, [special, onlyThese](const std::vector<Ref<Object>>& members) {
-        std::vector<Ref<Category>> left;
-        for (Ref<CategoryLink> link : childrenOf.of(special->part))
-            if (onlyThese && CategoryPrimary(link->child) && std::ranges::find(members, link->child) == members.end())
-                left.push_back(link->child);
-        for (const Ref<Category> category : left) SpecialRemovePrimary(special, category);
-        for (const Ref<Object> member : members) {
-            const Ref<Category> category = as<Category>(member);
-            if (!category || category->dimension != special->dimension) return MessageId::SilentCancel;
-            if (findLink(special, category)) continue;
-            if (const MessageId error = SpecialLinkPrimary(special, category); error != MessageId::None) return error;
-        }
-        return MessageId::None;
-    });
+    reader.bindAll(text.members, Target::Category,
+                   [special, onlyThese](const std::vector<Ref<Object>>& members) -> Outcome {
+                       std::vector<Ref<Category>> left;
+                       for (Ref<CategoryLink> link : childrenOf.of(special->part))
+                           if (onlyThese && CategoryPrimary(link->child) &&
+                               std::ranges::find(members, link->child) == members.end())
+                               left.push_back(link->child);
+                       for (const Ref<Category> category : left) SpecialRemovePrimary(special, category);
+                       for (const Ref<Object> member : members) {
+                           const Ref<Category> category = as<Category>(member);
+                           if (!category || category->dimension != special->dimension) return MessageId::SilentCancel;
+                           if (findLink(special, category)) continue;
+                           if (const Outcome error = SpecialLinkPrimary(special, category); error != MessageId::None)
+                               return error;
+                       }
+                       return MessageId::None;
+                   });
 }
 
 void applyDrillPath(Reader& reader, Ref<Category> path, const CategoryText& text) {
@@ -646,13 +648,12 @@ Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const Catego
 }
 
 // The list names further parents; one that names the parent in hand, too, tells their order.
-MessageId joinParents(Ref<Category> category, const std::vector<Ref<Object>>& parents) {
+Outcome joinParents(Ref<Category> category, const std::vector<Ref<Object>>& parents) {
     std::vector<Ref<CategoryLink>> order;
     const auto isNamed = [&order](Ref<CategoryLink> link) { return std::ranges::find(order, link) != order.end(); };
     for (const Ref<Object> parent : parents) {
         if (!parent) continue;
-        if (const MessageId error = joinCategory(category, as<Category>(parent)); error != MessageId::None)
-            return error;
+        if (const Outcome error = joinCategory(category, as<Category>(parent)); error != MessageId::None) return error;
         if (const Ref<CategoryLink> link = findLink(as<Category>(parent), category); !isNamed(link))
             order.push_back(link);
     }
@@ -691,7 +692,7 @@ void readRegular(Reader& reader, StatementForm form, const Reference& head, Plac
     if (hasParents)
         reader.bindAll(parents, Target::Category,
                        [category, form, parent = place.parent](const std::vector<Ref<Object>>& found) {
-                           const MessageId error = joinParents(category, found);
+                           const Outcome error = joinParents(category, found);
                            if (error == MessageId::None && form == StatementForm::Make)
                                leaveOtherParents(category, parent, found);
                            return error;

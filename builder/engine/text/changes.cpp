@@ -41,20 +41,20 @@ void remove(Reader& reader) {
     reader.context.forget();
 }
 
-MessageId deleteAssociation(Ref<Association> association) {
+Outcome deleteAssociation(Ref<Association> association) {
     return AssociationDelete(association, true);
 }
-MessageId deleteMeasure(Ref<Measure> measure) {
+Outcome deleteMeasure(Ref<Measure> measure) {
     return MeasureDelete(measure);
 }
-MessageId deleteColumn(Ref<Column> column) {
+Outcome deleteColumn(Ref<Column> column) {
     return ColumnDelete(column);
 }
-MessageId deleteFilter(Ref<Filter> filter) {
+Outcome deleteFilter(Ref<Filter> filter) {
     FilterDelete(filter);
     return MessageId::None;
 }
-MessageId deleteCategory(Ref<Category> category) {
+Outcome deleteCategory(Ref<Category> category) {
     return category->kind == CategoryKind::Drill ? DrillDelete(category) : CategoryDelete(category);
 }
 
@@ -168,7 +168,7 @@ bool isThere(Ref<Category> category) {
     return isA<Category>(category.number);
 }
 // What was deleted meanwhile needs no place.
-MessageId moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
+Outcome moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> sibling) {
     if (!isThere(category)) return MessageId::None;
     if (!parent || !isThere(parent)) parent = CategoryParent(category);
     if (!isThere(sibling)) sibling = {};
@@ -177,7 +177,7 @@ MessageId moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> 
                                                           : CategoryMoveWithinLevel(category, parent, sibling);
 }
 // Its place on the map stays.
-MessageId moveAmongSiblings(Ref<Category> drillPath, Ref<Category> sibling) {
+Outcome moveAmongSiblings(Ref<Category> drillPath, Ref<Category> sibling) {
     const Ref<Category> root = CategoryParent(drillPath);
     if (sibling == drillPath) return MessageId::None;
     relink(findLink(root, drillPath), root, isThere(sibling) ? sibling : Ref<Category>());
@@ -282,7 +282,7 @@ void moveLevelToNewDrill(Reader& reader) {
 
 // ---- What views show
 
-template <MessageId (*Change)(Ref<View>, Ref<Category>)>
+template <Outcome (*Change)(Ref<View>, Ref<Category>)>
 void changeCategory(Reader& reader) {
     const Reference head = reader.reference();
     reader.readDimension();
@@ -294,7 +294,7 @@ void changeCategory(Reader& reader) {
     if (changed->dimension != view->dimension) reader.refuse();
     reader.check(Change(view, changed));
 }
-template <MessageId (*Change)(Ref<View>, Ref<Level>)>
+template <Outcome (*Change)(Ref<View>, Ref<Level>)>
 void changeLevel(Reader& reader) {
     const Reference head = reader.reference();
     reader.readDimension();
@@ -332,7 +332,7 @@ void readAllocation(Reader& reader) {
     reader.complete();
     reader.bind(measure, Target::Measure, [&reader, by, category, level, code](Ref<Object> found) {
         const Ref<Measure> allocated = as<Measure>(found);
-        reader.bind(by, Target::Measure, [=](Ref<Object> other) {
+        reader.bind(by, Target::Measure, [=](Ref<Object> other) -> Outcome {
             const auto type = static_cast<AllocationType>(*code);
             const Ref<Measure> basis = as<Measure>(other);
             if (category) return CategorySetAllocation(category, allocated, basis, type);

@@ -59,7 +59,7 @@ void readTable(Reader& reader) {
     if (!table) {
         const Ref<CurrencyTable> same = ApplicationFindCurrencyTableByType(text.kind);
         if (same) reader.refuse(MessageId::CurrencyTableTypeFixed);
-        MessageId error = MessageId::None;
+        Outcome error = MessageId::None;
         table = ApplicationCreateCurrencyTable(CurrencyTableKind::None, reader.newId(subject.head), error);
         if (!table) reader.refuse(error);
         change(table, &CurrencyTable::kind, text.kind);

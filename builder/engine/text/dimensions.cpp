@@ -258,7 +258,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
         edit(level).status = text.status;
     }
     // The first path is the one whose order and name count where none is told, so their order stays, too.
-    reader.bindAll(text.drillPaths, Target::DrillPath, [level](const std::vector<Ref<Object>>& found) {
+    reader.bindAll(text.drillPaths, Target::DrillPath, [level](const std::vector<Ref<Object>>& found) -> Outcome {
         if (!isA<Level>(level.number)) return MessageId::None;
         std::vector<Ref<DrillMembership>> order;
         for (const Ref<Object> one : found) {
@@ -266,7 +266,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
             if (!path) continue;
             if (path->dimension != level->dimension) return MessageId::SilentCancel;
             if (!LevelOnDrill(level, path))
-                if (const MessageId error = LevelAddToDrill(level, path); error != MessageId::None) return error;
+                if (const Outcome error = LevelAddToDrill(level, path); error != MessageId::None) return error;
             if (const Ref<DrillMembership> place = membershipOf(level, path);
                 std::ranges::find(order, place) == order.end())
                 order.push_back(place);

@@ -85,9 +85,7 @@ Ref<Object> findObject(Reader& reader, std::string_view text, std::span<const Ta
 }
 
 void reportUnknown(Reader& reader, const ExpressionText& expression, const std::string& name) {
-    language::Message_SetSubstitutionParameters(reader.scanner().name(), static_cast<std::int64_t>(expression.line),
-                                                name);
-    const language::Message message = language::Message_SubstituteParameters(MessageId::ImportModelError);
+    const Message message(MessageId::ImportModelError, reader.scanner().name(), expression.line, name);
     BatchLogFile_LogMessage(message.text, message.level);
 }
 

@@ -5,7 +5,7 @@
 #include <map>
 #include <vector>
 
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
 namespace engine {

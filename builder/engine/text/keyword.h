@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 

@@ -166,9 +166,7 @@ void renew(Reader& reader, MeasureText& text) {
         constexpr int LogLevel = 4;
         text.decimals = Decimals;
         if (text.format.empty()) text.format = language::LoadStringT(MessageId::FormatPrefix) + "0";
-        language::Message_SetSubstitutionParameters(text.name, static_cast<std::int64_t>(Decimals));
-        BatchLogFile_LogMessage(language::Message_SubstituteParameters(MessageId::MeasurePrecisionChanged).text,
-                                LogLevel);
+        BatchLogFile_LogMessage(Message(MessageId::MeasurePrecisionChanged, text.name, Decimals).text, LogLevel);
     }
 }
 

@@ -11,7 +11,7 @@ namespace engine {
 namespace {
 
 // What is wrong when two objects of a kind have one name.
-MessageId nameTaken(Target target) {
+Outcome nameTaken(Target target) {
     switch (target) {
         case Target::Measure:
             return MessageId::MeasureNameTaken;
@@ -43,9 +43,9 @@ Subject readSubject(Reader& reader, StatementForm form, Target target) {
         return subject;
     }
     // A second one of the name would silently change the first.
-    const MessageId taken = nameTaken(target);
+    const Outcome taken = nameTaken(target);
     if (taken == MessageId::None || subject.head.name.empty()) return subject;
-    const std::pair name(taken, subject.head.name);
+    const std::pair name(taken.id(), subject.head.name);
     if (!subject.known)
         reader.madeNames.insert(name);
     else if (reader.madeNames.contains(name))
@@ -176,7 +176,7 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
         AssociationSetObjectReferenceName(association, text.column);
         changeName(association, &Association::label, text.head.name == text.column ? "" : text.head.name);
         if (!context) continue;
-        reader.bind(context, Target::DrillPath, [association, text, form](Ref<Object> drillPath) {
+        reader.bind(context, Target::DrillPath, [association, text, form](Ref<Object> drillPath) -> Outcome {
             AssociationSetContext(association, drillPath);
             const Ref<Level> level = as<Level>(AssociationOwner(association));
             if (!level || text.role != AssociationRole::OrderBy) return MessageId::None;

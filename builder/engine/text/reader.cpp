@@ -125,13 +125,11 @@ std::vector<Reference> Reader::references() {
 
 // ---- Objects
 
-void Reader::refuse(MessageId error) {
+void Reader::refuse(Outcome error) {
     session().lineNumber = statementLine_;
     const bool silent = error == MessageId::None || error == MessageId::SilentCancel;
-    std::string reason = silent ? " " : language::Message_SubstituteParameters(error).text;
-    language::Message_SetSubstitutionParameters(scanner_.name(), static_cast<std::int64_t>(statementLine_),
-                                                std::move(reason));
-    stopImport(MessageId::ImportModelError);
+    const std::string reason = silent ? " " : error.text();
+    stopImport({MessageId::ImportModelError, scanner_.name(), statementLine_, reason});
 }
 
 Ref<Object> Reader::find(const Reference& reference, Target target) {
@@ -141,7 +139,7 @@ Ref<Object> Reader::find(const Reference& reference, Target target) {
     return found;
 }
 
-void Reader::bind(const Reference& reference, Target target, std::function<MessageId(Ref<Object>)> use) {
+void Reader::bind(const Reference& reference, Target target, std::function<Outcome(Ref<Object>)> use) {
     const Ref<Object> found = find(reference, target);
     if (found || !reference)
         check(use(found));
@@ -150,7 +148,7 @@ void Reader::bind(const Reference& reference, Target target, std::function<Messa
 }
 
 void Reader::bindAll(const std::vector<Reference>& references, Target target,
-                     std::function<MessageId(const std::vector<Ref<Object>>&)> use) {
+                     std::function<Outcome(const std::vector<Ref<Object>>&)> use) {
     std::vector<Ref<Object>> found;
     for (const Reference& reference : references) {
         found.push_back(find(reference, target));
@@ -184,7 +182,7 @@ void Reader::releaseIds() {
     highestBefore_ = 0;
 }
 
-void Reader::later(std::function<MessageId()> use) {
+void Reader::later(std::function<Outcome()> use) {
     waiting_.push_back(
         {{}, Target::Dimension, context, statementLine_, [use = std::move(use)](Ref<Object>) { return use(); }});
 }
@@ -242,7 +240,7 @@ void Reader::readStatement(const Statement& statement) {
     statementLine_ = peek().line;
     take();
     const std::size_t waiting = waiting_.size();
-    const MessageId error = allOrNothing([&] {
+    const Outcome error = allOrNothing([&] {
         statement.read(*this);
         complete();
         return MessageId::None;
@@ -256,7 +254,7 @@ void Reader::runAction(const Statement& statement) {
     statementLine_ = peek().line;
     take();
     const Switched dates(session().datesFollow, true);
-    const MessageId error = guarded([&] {
+    const Outcome error = guarded([&] {
         statement.read(*this);
         return MessageId::None;
     });
@@ -296,8 +294,7 @@ void Reader::read() {
         readStatements(scope);
     } catch (const recordstore::EngineFailure&) {
         // What came before the error stays, and is finished as far as it can be.
-        const MessageId error = session().importError;
-        language::Message_PushSubstitutionParameters();
+        const Outcome error = session().importError;
         for (const Waiting& one : std::exchange(waiting_, {})) {
             bool wrongType = false;
             const Ref<Object> found = findReference(one.reference, one.target, one.context, wrongType);
@@ -305,7 +302,6 @@ void Reader::read() {
         }
         if (session().application) releaseIds();
         if (scope) scope->finish();
-        language::Message_PopSubstitutionParameters();
         session().importError = error;
         throw;
     }

@@ -84,8 +84,8 @@ class Reader {
     // ---- Objects
 
     // Stops the import with a message of the engine, for the present statement.
-    [[noreturn]] void refuse(MessageId error = MessageId::None);
-    void check(MessageId error) {
+    [[noreturn]] void refuse(Outcome error = MessageId::None);
+    void check(Outcome error) {
         if (error != MessageId::None) refuse(error);
     }
     template <class T>
@@ -118,15 +118,15 @@ class Reader {
     // Before a statement is applied: nothing may follow that belongs to no other one.
     void complete();
     // Calls `use` with the object as soon as it is there. A reference to nothing gives null at once.
-    void bind(const Reference& reference, Target target, std::function<MessageId(Ref<Object>)> use);
+    void bind(const Reference& reference, Target target, std::function<Outcome(Ref<Object>)> use);
     // The same for objects that have an order: `use` gets all of them together.
     void bindAll(const std::vector<Reference>& references, Target target,
-                 std::function<MessageId(const std::vector<Ref<Object>>&)> use);
+                 std::function<Outcome(const std::vector<Ref<Object>>&)> use);
     // Calls `use` together with the references that wait.
-    void later(std::function<MessageId()> use);
+    void later(std::function<Outcome()> use);
     void bindWaiting();
     // For a step that needs the links of the statements before it: calls `use` at once, or behind what still waits.
-    void inTurn(std::function<MessageId()> use) { waiting_.empty() ? check(use()) : later(std::move(use)); }
+    void inTurn(std::function<Outcome()> use) { waiting_.empty() ? check(use()) : later(std::move(use)); }
 
     // Reads an object's place, when it is told, into the context.
     void readDimension();
@@ -148,7 +148,7 @@ class Reader {
         Target target;
         TextContext context;
         std::uint32_t line;
-        std::function<MessageId(Ref<Object>)> use;
+        std::function<Outcome(Ref<Object>)> use;
     };
 
     const Statement* nextStatement();

@@ -58,7 +58,7 @@ std::string pageByNumber(std::string_view set) {
 
 }  // namespace
 
-void stopImport(MessageId error) {
+void stopImport(Outcome error) {
     session().importError = error;
     throw recordstore::EngineFailure{recordstore::FailureKind::Import, 1, {}};
 }
@@ -93,10 +93,7 @@ struct Scanner::Input {
         if (next != EOF) {
             std::ungetc(next, file);
         } else {
-            if (std::ferror(file)) {
-                language::Message_SetSubstitutionParameters(name);
-                stopImport(MessageId::ImportReadError);
-            }
+            if (std::ferror(file)) stopImport({MessageId::ImportReadError, name});
             ended = true;
             if (buffer.ends_with(EndOfFileMark)) buffer.pop_back();
         }
@@ -219,12 +216,11 @@ std::uint32_t Scanner::line() const {
     return inputs_.back()->line;
 }
 
-void Scanner::stop(MessageId error, std::uint32_t line) {
+void Scanner::stop(MessageId message, std::uint32_t line) {
     session().lineNumber = line;
-    language::Message_SetSubstitutionParameters(name(), static_cast<std::int64_t>(line));
-    const bool unfit = error == MessageId::ImportKeywordInvalid || error == MessageId::ImportSyntaxError;
+    const bool unfit = message == MessageId::ImportKeywordInvalid || message == MessageId::ImportSyntaxError;
     // Whose first line makes no sense is no text model at all.
-    stopImport(unfit && line == 1 ? MessageId::ImportTypeOrSyntaxError : error);
+    stopImport({unfit && line == 1 ? MessageId::ImportTypeOrSyntaxError : message, name(), line});
 }
 
 void Scanner::setCharacterSet(std::string_view name) {
@@ -285,8 +281,7 @@ void Scanner::include() {
     std::FILE* file = std::fopen(path.c_str(), "rbe");
     if (!file) {
         session().lineNumber = at;
-        language::Message_SetSubstitutionParameters(path);
-        stopImport(MessageId::ImportCannotOpen);
+        stopImport({MessageId::ImportCannotOpen, path});
     }
     inputs_.push_back(std::make_unique<Input>(path, file, true));
 }

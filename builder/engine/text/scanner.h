@@ -24,6 +24,7 @@
 namespace engine {
 
 using language::MessageId;
+using language::Outcome;
 
 enum class TokenKind : std::uint8_t { End, Word, Text, Integer, Real, Boolean, Date, Verbatim };
 
@@ -76,7 +77,7 @@ class Scanner {
     std::uint32_t line() const;
 
     // Ends the import with a message about a line of the present file.
-    [[noreturn]] void stop(MessageId error, std::uint32_t line);
+    [[noreturn]] void stop(MessageId message, std::uint32_t line);
 
   private:
     struct Input;
@@ -100,6 +101,6 @@ class Scanner {
 };
 
 // Ends an import: what stopped it stands in the session.
-[[noreturn]] void stopImport(MessageId error);
+[[noreturn]] void stopImport(Outcome error);
 
 }  // namespace engine

@@ -27,14 +27,11 @@ namespace {
 
 class NoServer : public LineSink {
   public:
-    MessageId line(std::string_view) override { return refuse(); }
-    MessageId flush() override { return refuse(); }
+    Outcome line(std::string_view) override { return refuse(); }
+    Outcome flush() override { return refuse(); }
 
   private:
-    static MessageId refuse() {
-        language::Message_SetSubstitutionParameters("");
-        return MessageId::ServerConnectionFailed;
-    }
+    static Outcome refuse() { return Outcome(MessageId::ServerConnectionFailed, ""); }
 };
 
 LineSink* server = nullptr;
@@ -276,10 +273,10 @@ std::FILE* openScript(const char* name) {
     return file;
 }
 
-MessageId send(const char* script, const std::function<void(Writer& writer)>& write) {
-    return guarded([&] {
+Outcome send(const char* script, const std::function<void(Writer& writer)>& write) {
+    return guarded([&]() -> Outcome {
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> echo(openScript(script), std::fclose);
-        if (const MessageId error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
+        if (const Outcome error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
         Writer writer(buildServer(), echo.get());
         try {
             write(writer);
@@ -313,14 +310,14 @@ std::uint32_t MdlLowestCubeCycle() {
     return lowest;
 }
 
-MessageId RemoteNewModel() {
+Outcome RemoteNewModel() {
     return send("creatapp.mdl", [](Writer& writer) { writeModel(writer, Form); });
 }
 
-MessageId SyncUpdateList() {
+Outcome SyncUpdateList() {
     const Ref<Application> model = session().application;
     const std::uint32_t lowest = MdlLowestCubeCycle(), last = model->synchronizedCycle, now = ApplicationCycle();
-    const MessageId error = send("sync2.mdl", [&](Writer& writer) {
+    const Outcome error = send("sync2.mdl", [&](Writer& writer) {
         ApplicationSortUpdates();
         std::vector<Ref<Update>> updates;
         for (Ref<Update> update : modelUpdates.of(model))

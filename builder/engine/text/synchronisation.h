@@ -12,8 +12,8 @@ LineSink& buildServer();
 void setBuildServer(LineSink* lines);  // null: none
 
 // Each also adds what it sends to a script in the work directory, when the preferences want that.
-MessageId RemoteNewModel();
-MessageId SyncUpdateList();
+Outcome RemoteNewModel();
+Outcome SyncUpdateList();
 
 // The changes up to now belong together; what comes next is sent the next time.
 void MdlAdvanceCycle();

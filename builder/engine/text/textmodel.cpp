@@ -43,22 +43,20 @@ constexpr std::string_view Memory = "(memory)";
 // Text models can open others.
 int importsInHand = 0;
 
-MessageId import(Scanner& scanner, Reader reader) {
+Outcome import(Scanner& scanner, Reader reader) {
     const Switched depth(importsInHand, importsInHand + 1);
-    if (importsInHand > static_cast<int>(Scanner::DeepestInclude)) {
-        language::Message_SetSubstitutionParameters(scanner.name(), 1);
-        return fail(session().importError = MessageId::ImportNestedTooDeep);
-    }
+    if (importsInHand > static_cast<int>(Scanner::DeepestInclude))
+        return fail(session().importError = {MessageId::ImportNestedTooDeep, scanner.name(), 1});
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
-    MessageId error = guarded([&reader] {
+    Outcome error = guarded([&reader] {
         reader.read();
         return MessageId::None;
     });
     // Classes see nothing that those above them don't, whatever the order in which their views were told.
     if (session().application)
-        if (const MessageId failure = guarded([] { return recomputeEffectiveViews(); }); error == MessageId::None)
+        if (const Outcome failure = guarded([] { return recomputeEffectiveViews(); }); error == MessageId::None)
             error = failure;
     // Cubes that keep their rows guard the model against changes that they can't follow.
     ApplicationUpdateIncrementalState();
@@ -73,7 +71,7 @@ MessageId import(Scanner& scanner, Reader reader) {
 
 }  // namespace
 
-MessageId ApplicationImportModel(std::FILE* file, const std::string& path) {
+Outcome ApplicationImportModel(std::FILE* file, const std::string& path) {
     const PackageQueriesStill still;
     std::fseek(file, 0, SEEK_END);
     ErrorBar bar(MessageId::OpeningModelFile, std::ftell(file));
@@ -83,22 +81,21 @@ MessageId ApplicationImportModel(std::FILE* file, const std::string& path) {
     return import(scanner, Reader(scanner));
 }
 
-MessageId ApplicationImportDef(std::FILE*, const std::string& path) {
-    language::Message_SetSubstitutionParameters(path, 1);
-    return fail(session().importError = MessageId::ImportTypeOrSyntaxError);
+Outcome ApplicationImportDef(std::FILE*, const std::string& path) {
+    return fail(session().importError = {MessageId::ImportTypeOrSyntaxError, path, 1});
 }
-MessageId ApplicationImportGen(std::FILE* file, const std::string& path) {
+Outcome ApplicationImportGen(std::FILE* file, const std::string& path) {
     return ApplicationImportDef(file, path);
 }
 
-MessageId ApplicationImportModelBuffer(std::string_view text) {
+Outcome ApplicationImportModelBuffer(std::string_view text) {
     Scanner scanner(text, std::string(Memory));
     return import(scanner, Reader(scanner));
 }
 
 // ---- Expressions
 
-MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
+Outcome ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
     Scanner scanner(text, std::string(Memory));
     return import(scanner, Reader(scanner, calculation));
 }
@@ -117,8 +114,8 @@ bool hasSpecialFunction(Ref<Calculation> calculation) {
 
 }  // namespace
 
-MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood) {
-    const MessageId error = allOrNothing([&] {
+Outcome ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood) {
+    const Outcome error = allOrNothing([&] {
         if (const Ref<Expression> old = calculation->expression) {
             edit(calculation).expression = {};
             ExprRemove(old);
@@ -143,7 +140,7 @@ MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpressi
     understood = error == MessageId::None;
     if (!understood) return error;
     const ValueKind kind = CalculationCheck(calculation, expression.owner, expression.result);
-    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(refuse(MessageId::FunctionNotValid, ""))
+    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(MessageId::FunctionNotValid, "")
                                                                       : MessageId::None;
 }
 
@@ -289,10 +286,10 @@ void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
     }
 }
 
-MessageId ApplicationExportModel(std::FILE* file) {
-    return guarded([file] {
-        if (const MessageId error = completePackageQueries(); error != MessageId::None) return error;
-        if (const MessageId error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
+Outcome ApplicationExportModel(std::FILE* file) {
+    return guarded([file]() -> Outcome {
+        if (const Outcome error = completePackageQueries(); error != MessageId::None) return error;
+        if (const Outcome error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
         Writer writer(file);
         writer.withIds = switches.ids || session().application->serverLinked;
         try {
@@ -315,21 +312,21 @@ MessageId ApplicationExportModel(std::FILE* file) {
 
 namespace {
 
-MessageId readFile(const std::string& path) {
+Outcome readFile(const std::string& path) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
-    if (!file) return refuse(MessageId::CannotOpenFileForReading, path, Message_errno_Text(errno));
+    if (!file) return Outcome(MessageId::CannotOpenFileForReading, path, Message_errno_Text(errno));
     return ApplicationImportModel(file.get(), path);
 }
 
 // Beside the old file, which stays whole until the new one is there.
-MessageId writeFile(const std::string& path) {
+Outcome writeFile(const std::string& path) {
     auto target = platform::SafeFile::create(path);
-    if (!target) return refuse(MessageId::CannotWriteToFile, path);
+    if (!target) return Outcome(MessageId::CannotWriteToFile, path);
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(::fdopen(::dup(target->descriptor()), "wb"),
                                                                std::fclose);
-    if (!file) return refuse(MessageId::CannotWriteToFile, path);
-    if (const MessageId error = ApplicationExportModel(file.get()); error != MessageId::None) return error;
-    return target->commit() ? MessageId::None : refuse(MessageId::CannotWriteToFile, path);
+    if (!file) return Outcome(MessageId::CannotWriteToFile, path);
+    if (const Outcome error = ApplicationExportModel(file.get()); error != MessageId::None) return error;
+    return target->commit() ? MessageId::None : Outcome(MessageId::CannotWriteToFile, path);
 }
 
 const FamilyRow Preferences{{.preferencesChanged = [] {

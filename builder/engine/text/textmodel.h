@@ -15,17 +15,17 @@ struct Calculation;
 // ---- Reading. All give what stopped them, with its parameters; statements before it stay.
 
 // A whole model or a list of statements; `path` stands for the file in messages.
-MessageId ApplicationImportModel(std::FILE* file, const std::string& path);
+Outcome ApplicationImportModel(std::FILE* file, const std::string& path);
 // The older formats of definitions and generations, which are no longer read.
-MessageId ApplicationImportDef(std::FILE* file, const std::string& path);
-MessageId ApplicationImportGen(std::FILE* file, const std::string& path);
+Outcome ApplicationImportDef(std::FILE* file, const std::string& path);
+Outcome ApplicationImportGen(std::FILE* file, const std::string& path);
 // Statements from memory.
-MessageId ApplicationImportModelBuffer(std::string_view text);
+Outcome ApplicationImportModelBuffer(std::string_view text);
 
 // ---- Expressions
 
 // Runs one expression statement ("Token Measure 105 Calc ...") and puts its tokens into a calculation.
-MessageId ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation);
+Outcome ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation);
 // Compiles what the user typed into a calculation, whose tokens it replaces. `owner`: Category, Dimension (a
 // calculation definition), Column or Measure; `parent`: its dimension or query.
 struct TypedExpression {
@@ -35,12 +35,12 @@ struct TypedExpression {
     calc::ValueKind result = calc::ValueKind::Number;
 };
 // `understood`: the text could be read, whatever the checks say. The kind of the value stays with the calculation.
-MessageId ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood);
+Outcome ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood);
 
 // ---- Writing
 
 // The whole model, in the forms that were chosen. The caller replaces the old file only after success.
-MessageId ApplicationExportModel(std::FILE* file);
+Outcome ApplicationExportModel(std::FILE* file);
 
 // What an export writes: the plain model (at the start); with 1 the statements that make it, with anything else all
 // three: plain, and made without and with ids.

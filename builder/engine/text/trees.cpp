@@ -22,7 +22,7 @@ bool hasParentBeside(Ref<Category> category, Ref<Category> parent) {
 
 }  // namespace
 
-MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
+Outcome joinCategory(Ref<Category> category, Ref<Category> parent) {
     if (findLink(parent, category)) return MessageId::None;
     if (parent->dimension != category->dimension || CategoryIsDescendentOf(parent, category))
         return fail(MessageId::SilentCancel);
@@ -33,11 +33,11 @@ MessageId joinCategory(Ref<Category> category, Ref<Category> parent) {
         if (hasParentBeside(category, parent)) return CategoryMoveWithinLevel(category, parent);
     }
     if (parent->kind == CategoryKind::Leaf)
-        if (const MessageId error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
     return ParentLinkCategory(parent, category);
 }
 
-MessageId completeDimension(Ref<Dimension> dimension) {
+Outcome completeDimension(Ref<Dimension> dimension) {
     if (!isA<Dimension>(dimension.number)) return MessageId::None;
     if (!dimension->root) {
         const Ref<Category> root = RootCreate({}, dimension, dimension->name.view());
@@ -56,7 +56,7 @@ MessageId completeDimension(Ref<Dimension> dimension) {
         if (there) continue;
         const Ref<View> view = ViewCreate(0, dimension, kind);
         if (!view) return session().error;
-        MessageId error = ViewSetName(view, language::LoadStringT(name));
+        Outcome error = ViewSetName(view, language::LoadStringT(name));
         if (error == MessageId::None) error = ViewListLink(view);
         if (error != MessageId::None) return error;
     }

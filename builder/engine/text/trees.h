@@ -10,9 +10,9 @@ namespace engine {
 Ref<Category> rootInHand(Reader& reader);
 Ref<Category> drillPathInHand(Reader& reader);
 // Puts a category below a further parent.
-MessageId joinCategory(Ref<Category> category, Ref<Category> parent);
+Outcome joinCategory(Ref<Category> category, Ref<Category> parent);
 // Makes what every dimension has and the file has not told: root, drill path and predefined views.
-MessageId completeDimension(Ref<Dimension> dimension);
+Outcome completeDimension(Ref<Dimension> dimension);
 
 void writeCategoryProperties(Writer& writer, StatementForm form, Ref<Category> category);
 // The root, its drill paths with their levels, and all categories, parents first; each once.

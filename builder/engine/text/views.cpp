@@ -15,8 +15,8 @@ constexpr FormKeywords Keywords{Keyword::ViewName, Keyword::ViewMake, Keyword::V
 struct StatusWords {
     ViewStatus status;
     Keyword given, taken, ofLevel;
-    MessageId (*change)(Ref<View> view, Ref<Category> category);
-    MessageId (*changeLevel)(Ref<View> view, Ref<Level> level);
+    Outcome (*change)(Ref<View> view, Ref<Category> category);
+    Outcome (*changeLevel)(Ref<View> view, Ref<Level> level);
 };
 constexpr StatusWords Statuses[] = {
     {ViewStatus::Summarized, Keyword::Summary, Keyword::NotSummary, Keyword::LevelSummary, ViewSummarizeCategory,
@@ -91,19 +91,19 @@ const PropertyTable<ViewText>& properties() {
 bool isSuppressedRoot(Ref<Category> category, const StatusWords& words) {
     return words.status == ViewStatus::Suppressed && category->kind == CategoryKind::Root && category->level;
 }
-MessageId changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
+Outcome changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
     bool withRoot = false;
     for (Ref<Category> category : categoriesOf.of(level)) withRoot = withRoot || isSuppressedRoot(category, words);
     if (withRoot)
         LevelViewSetLevelStatus(level, view->index, words.status);
-    else if (const MessageId error = words.changeLevel(view, level); error != MessageId::None)
+    else if (const Outcome error = words.changeLevel(view, level); error != MessageId::None)
         return error;
     for (Ref<Category> category : categoriesOf.of(level))
         if ((withRoot || CategoryClipped(category)) && statusIn(category->statuses, view->index) == ViewStatus::Shown)
             CategoryViewSetStatus(category, view->index, words.status);
     return MessageId::None;
 }
-MessageId changeOne(Ref<View> view, Ref<Category> category, const StatusWords& words, bool given) {
+Outcome changeOne(Ref<View> view, Ref<Category> category, const StatusWords& words, bool given) {
     // Nobody suppresses in the view of a class, but it may begin as one that does.
     const ViewStatus before = statusIn(category->statuses, view->index);
     const bool ofClass = view->user && (before == ViewStatus::Shown || before == ViewStatus::Suppressed);
@@ -117,14 +117,14 @@ MessageId changeOne(Ref<View> view, Ref<Category> category, const StatusWords& w
 void applyChange(Reader& reader, Ref<View> view, const ViewText::Change& change) {
     const TextContext before = std::exchange(reader.context, change.context);
     if (change.ofLevel)
-        reader.bind(change.object, Target::Level, [view, change](Ref<Object> found) {
+        reader.bind(change.object, Target::Level, [view, change](Ref<Object> found) -> Outcome {
             const Ref<Level> level = as<Level>(found);
             if (!level || level->dimension != view->dimension) return MessageId::SilentCancel;
             const bool there = ViewLevelStatus(view, level) == change.words->status;
             return there ? MessageId::None : changeAll(view, level, *change.words);
         });
     else
-        reader.bind(change.object, Target::Category, [&reader, view, change](Ref<Object> found) {
+        reader.bind(change.object, Target::Category, [&reader, view, change](Ref<Object> found) -> Outcome {
             const Ref<Category> category = as<Category>(found);
             if (!category || category->dimension != view->dimension) return MessageId::SilentCancel;
             // What an apex has beside follows from the view of the class above, which may not be known yet.

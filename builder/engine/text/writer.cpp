@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "builder/engine/dimension/level.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
 namespace engine {
@@ -32,7 +32,7 @@ void Writer::wrap() {
 
 void Writer::newLine() {
     if (!toFile()) {
-        const language::MessageId error = lines_->line(buffer_);
+        const language::Outcome error = lines_->line(buffer_);
         if (error != language::MessageId::None) throw WriteFailure{error};
     }
     put("\n");
@@ -56,8 +56,7 @@ void Writer::finish() {
         return;
     }
     buffer_.clear();
-    if (const language::MessageId error = lines_->flush(); error != language::MessageId::None)
-        throw WriteFailure{error};
+    if (const language::Outcome error = lines_->flush(); error != language::MessageId::None) throw WriteFailure{error};
 }
 
 void Writer::word(std::string_view text) {

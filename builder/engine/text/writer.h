@@ -18,15 +18,15 @@ namespace engine {
 enum class StatementForm : std::uint8_t;
 
 struct WriteFailure {
-    language::MessageId error;
+    language::Outcome error;
 };
 
 // Takes the lines for a build server. Both return a message when it refuses.
 class LineSink {
   public:
     virtual ~LineSink() = default;
-    virtual language::MessageId line(std::string_view line) = 0;
-    virtual language::MessageId flush() = 0;
+    virtual Outcome line(std::string_view line) = 0;
+    virtual Outcome flush() = 0;
 };
 
 class Writer {

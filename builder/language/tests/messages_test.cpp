@@ -1,8 +1,8 @@
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/recordstore/enginefailure.h"
+#include <vector>
 
 namespace language {
 namespace {
@@ -24,46 +24,46 @@ TEST(Messages, DigitsTellLevelAndStyle) {
         {static_cast<MessageId>(1), 2, IconStop, ""},
     };
     for (const auto& c : cases) {
-        const Message message = Message_GetMessage(c.id);
+        const Message message = Message(c.id);
         EXPECT_EQ(message.level, c.level) << c.begin;
         EXPECT_EQ(message.style, c.style) << c.begin;
         EXPECT_EQ(message.text.substr(0, c.begin.size()), c.begin);
     }
-    EXPECT_EQ(Message_GetMessage(MessageId::NewerModelVersion).text,
+    EXPECT_EQ(Message(MessageId::NewerModelVersion).text,
               "(LW0405) This version of Loomwright can't process the model. The model was created using a more recent "
               "version of Loomwright.");
 }
 
 TEST(Messages, ParametersGoInOnce) {
     const struct {
-        std::string_view text, p0, p1, expected;
+        std::string_view text;
+        std::vector<MessageParameter> parameters;
+        std::string_view expected;
     } cases[] = {
-        {"^0 To-Date, Prior ^0", "June", "", "June To-Date, Prior June"},
-        {"^0 and ^1, ^0", "a", "", "a and ^1, ^0"},  // stops at the first that is missing
-        {"^1 before ^0", "a", "b", "b before a"},
-        {"a \\^0 stays, ^0 doesn't", "x", "", "a \\^0 stays, x doesn't"},
-        {"[^0]", "blanks \t\n", "", "[blanks]"},
-        {"^0", "a ^1 of its own", "b", "a ^1 of its own"},
-        {"50^ and ^0", "x", "", "50^ and ^0"},
+        {"^0 To-Date, Prior ^0", {"June"}, "June To-Date, Prior June"},
+        {"^0 and ^1, ^0", {"a"}, "a and ^1, ^0"},  // stops at the first that is missing
+        {"^0 and ^1, ^0", {"a", ""}, "a and , a"},
+        {"^1 before ^0", {"a", "b"}, "b before a"},
+        {"a \\^0 stays, ^0 doesn't", {"x"}, "a \\^0 stays, x doesn't"},
+        {"[^0]", {"blanks \t\n"}, "[blanks]"},
+        {"^0", {"a ^1 of its own", "b"}, "a ^1 of its own"},
+        {"50^ and ^0", {"x"}, "50^ and ^0"},
+        {"^0 of ^1", {-5, 3'000'000'000u}, "-5 of 3000000000"},
     };
-    for (const auto& c : cases) {
-        Message_SetSubstitutionParameters(std::string(c.p0), std::string(c.p1));
-        EXPECT_EQ(MessageText_SubstituteParameters(std::string(c.text)), c.expected);
-        EXPECT_EQ(MessageText_SubstituteParameters("^0"), "^0");
-    }
+    for (const auto& c : cases) EXPECT_EQ(withParameters(std::string(c.text), c.parameters), c.expected);
 }
 
-TEST(Messages, ANestedMessageLeavesTheParameters) {
-    Message_SetSubstitutionParameters("outer", -5);
-    Message_PushSubstitutionParameters();
-    Message_SetSubstitutionParameters("middle");
-    Message_PushSubstitutionParameters();
-    Message_SetSubstitutionParameters(MessageId::Cancelled);
-    EXPECT_EQ(Message_SubstituteParameters(MessageId::PlainText).text, Message_GetMessage(MessageId::Cancelled).text);
-    Message_PopSubstitutionParameters();
-    EXPECT_EQ(MessageText_SubstituteParameters("^0"), "middle");
-    Message_PopSubstitutionParameters();
-    EXPECT_EQ(MessageText_SubstituteParameters("^0 ^1"), "outer -5");
+TEST(Messages, AFailureInsideAFailureShowsBoth) {
+    const Outcome inner(MessageId::CannotReadFile, "model.lmi");
+    const Outcome outer(MessageId::PlainText, inner);
+    const Outcome later(MessageId::CannotReadFile, "another.lmi");
+    EXPECT_EQ(inner.text(), "( LW3434 )An error occurred while reading the file\nmodel.lmi.");
+    EXPECT_EQ(outer.text(), inner.text());
+    EXPECT_EQ(outer, MessageId::PlainText);
+    EXPECT_EQ(inner, later);
+    EXPECT_TRUE(inner.failed());
+    EXPECT_FALSE(Outcome().failed());
+    EXPECT_EQ(Outcome(MessageId::Cancelled).message().level, 4);
 }
 
 TEST(Messages, OneMarkerIsReplaced) {
@@ -74,13 +74,7 @@ TEST(Messages, OneMarkerIsReplaced) {
     EXPECT_EQ(Message_InsertTextParm("none", "x", 'P'), "none");
 }
 
-TEST(Messages, AMessageCarriesItsParameters) {
-    LwMessage message(MessageId::CannotReadFile);
-    message.setParm(0, "model.lmi");
-    message.Append("(more)");
-    LwMessage copy = message;
-    EXPECT_EQ(copy.getMessage().text, "( LW3434 )An error occurred while reading the file\nmodel.lmi. (more)");
-    EXPECT_THROW(raiseLibSysAllocError(), recordstore::EngineFailure);
+TEST(Messages, ListsHaveEntries) {
     EXPECT_EQ(listEntry(MessageId::ListCubeStatus, 5), "Failed");
     EXPECT_EQ(listEntry(MessageId::ListCubeStatus, 8), "");
 }

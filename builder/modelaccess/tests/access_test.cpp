@@ -191,7 +191,7 @@ TEST(Access, TheHostMayLookButNotTouch) {
         }
         LwModel model;
         std::size_t names = 0;
-        MessageId refused{};
+        Outcome refused{};
     };
     const platform::SettingsFolder folder;
     Meddling host;

@@ -45,8 +45,7 @@ int main(int count, char** words) {
     if (!hasPipes) {
         std::string all;
         for (int i = 1; i < count; ++i) all.append(i > 1 ? " " : "").append(words[i]);
-        language::Message_SetSubstitutionParameters(all);
-        messages.report(parallel::MessageId::DaServerCommandLineInvalid);
+        messages.report({parallel::MessageId::DaServerCommandLineInvalid, all});
     } else if (!line->locale.empty() && !std::setlocale(LC_MESSAGES, line->locale.c_str())) {
         messages.report(parallel::MessageId::CheckSuiteIniFile);
     } else {

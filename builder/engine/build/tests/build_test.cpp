@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <filesystem>
 #include <map>
 
@@ -18,12 +20,30 @@ TEST(Build, MakesACubeOfSourceRows) {
     makeMeasure("Revenue", "Revenue");
     makeCube("Sales", build.cubePath());
 
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Revenue"), "42");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "37");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Dome"}, {"Stores", "Boston"}}), "17");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Gas"}, {"Stores", "Boston"}}), "0");
+}
+
+// The failure inside keeps its text, though closing the source has messages of its own.
+TEST(Build, SaysInWhichRowItStoppedAndWhy) {
+    const BuildModel build;
+    std::string rows = "Product,Revenue,A,B,C,D,E,F,G,H,I,J,K,L,M,N,O,P,Q,R\n";
+    for (int row = 1; row <= 20'000; ++row) rows += "Dome,1\n";
+    rows += "Gas,1";
+    for (int column = 0; column < 18; ++column) rows.append(",").append(4000, 'x');
+    build.source("Sales", {"Product", "Revenue", "A", "B", "C", "D", "E", "F", "G", "H",
+                           "I",       "J",       "K", "L", "M", "N", "O", "P", "Q", "R"},
+                 rows + "\n");
+    makeDimension("Products", {"Product"});
+    makeMeasure("Revenue", "Revenue");
+    makeCube("Sales", build.cubePath());
+    EXPECT_THAT(ILActBuildCubes().text(),
+                testing::AllOf(testing::ContainsRegex("quit in row [0-9]+ of data source 'Sales'"),
+                               testing::HasSubstr("Row 20002 is longer than 65535 bytes")));
 }
 
 TEST(Build, CountsLateRowsInTheYearToDate) {
@@ -144,7 +164,7 @@ TEST(Build, AnswersAlikeWithAndWithoutPartitions) {
         const Switched<std::size_t> little(recordMemory(), memory);
         const Sales sales;
         language::GetPrefStructPtr()->partitionSizeOverride = partitionSize;
-        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
         language::GetPrefStructPtr()->partitionSizeOverride = 0;
         local::testing::expectSound(sales.build.cubePath());
         {
@@ -185,7 +205,7 @@ TEST(Build, DividesByTheNumbersThatTheUserGave) {
             if (const std::string name = LevelGetName(level); name == "Line" || name == "Product")
                 edit(level).partition = static_cast<std::uint16_t>(name == "Line" ? lines : 2);
         const Switched<int> small(language::GetPrefStructPtr()->partitionSizeOverride, 100);
-        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
         local::testing::expectSound(sales.build.cubePath());
         sales.expectTimes(1);
     }
@@ -217,7 +237,7 @@ TEST(Build, FilesTheMonthsOfARecordOnTheirOwn) {
     makeDimension("Products", {"Product"});
     makeMeasure("Plan", "Q1");
     makeCube("Plan", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Plan"), "223");
     EXPECT_EQ(cube.cell("Plan", {{"Dates", "2023"}}), "15");
@@ -234,7 +254,7 @@ TEST(Build, CategoriesWithoutTheirParentsHaveTheirOwnValues) {
     makeMeasure("Revenue", "Revenue");
     makeMeasure("Target", "Target");
     makeCube("Sales", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Target", {{"Products", "Hat"}}), "30");
     EXPECT_EQ(cube.cell("Target"), "130");
@@ -251,7 +271,7 @@ TEST(Build, PeriodsFollowOneAnotherInWhateverOrderTheirRowsCome) {
     settings.timeRollup = TimeRollup::Last;
     makeMeasure("Last", "Pieces", settings);
     makeCube("Stock", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Last"), "12");
     EXPECT_EQ(cube.cell("First", {{"Dates", "2024"}}), "1");
@@ -271,7 +291,7 @@ TEST(Build, WeighsAveragesByLargeAmounts) {
     settings.weight = "Revenue";
     makeMeasure("Price", "Price", settings);
     makeCube("Sales", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     EXPECT_NEAR(std::stod(BuiltCube(build.cubePath()).cell("Price")), 6531250065.3125 / 75000000.75, 1e-3);
 }
 
@@ -289,7 +309,7 @@ TEST(Build, TakesTotalsFromSummarizedSources) {
     settings.rollup = Rollup::External;
     makeMeasure("Revenue", "Revenue", settings);
     makeCube("Sales", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     EXPECT_TRUE(build.model.host.saw(MessageId::RecordsDiscarded));
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "Tents"}}), "100");

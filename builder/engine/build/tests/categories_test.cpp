@@ -22,8 +22,8 @@ class CategoryGeneration : public testing::Test {
     }
     // All that the dimension has after the rows of its sources.
     std::string populated(const char* dimension = "Products") {
-        const MessageId error = ActPopulateAll();
-        if (error != MessageId::None) return language::Message_SubstituteParameters(error).text;
+        const Outcome error = ActPopulateAll();
+        if (error != MessageId::None) return error.text();
         const Ref<Dimension> found = DimensionFindByName(dimension);
         return treeOf(RootPrimaryDrill(DimensionRoot(found)));
     }

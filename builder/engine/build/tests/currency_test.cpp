@@ -25,19 +25,17 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
     makeCube("Sales", build.cubePath());
     // The base currency needs dates.
     ASSERT_EQ(ILActPopulateAll(), MessageId::None);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     const Ref<CurrencyTable> table = ApplicationCreateCurrencyTable(CurrencyTableKind::Base, 0, error);
-    ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+    ASSERT_EQ(error, MessageId::None) << error.text();
     ASSERT_EQ(CurrencyTableOk(table, {}), MessageId::None);
     const Ref<Currency> base = CurrencyTblGetDefaultCurrency(table);
     CurrencySettings dollar = currencySettings(base);
     dollar.countryCode = "USD";
     dollar.label = "Dollar";
-    ASSERT_EQ(CurrencyOk(base, dollar), MessageId::None)
-        << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(CurrencyOk(base, dollar), MessageId::None) << session().error.text();
     const Ref<Currency> yen = CurrencyCreate();  // known by its name alone until now
-    ASSERT_EQ(CurrencyOk(yen, {.label = "Yen", .dateLevel = years}), MessageId::None)
-        << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(CurrencyOk(yen, {.label = "Yen", .dateLevel = years}), MessageId::None) << session().error.text();
     for (const auto& [role, column] : {std::pair{AssociationRole::CurrencyDate, "Day"},
                                        {AssociationRole::CountryCode, "Country"},
                                        {AssociationRole::Label, "Name"},
@@ -45,7 +43,7 @@ TEST(Currencies, ComeFromASourceAndGoIntoTheCube) {
         AssociationSetObjectReferenceName(AssociationCreate(0, table, AssociationType::Column, role), column);
 
     build.model.host.shown.clear();
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     const Ref<Currency> franc = CurrencyFindCurrencyByCntryCode("CHF");
     ASSERT_TRUE(franc);
     EXPECT_EQ(CurrencyGetConversionRatebyDate(franc, category(dates, "2023"))->rate, 2);

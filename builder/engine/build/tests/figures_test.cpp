@@ -178,7 +178,7 @@ TEST_P(Figures, AreThoseOfAPlainCalculation) {
     {
         const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, GetParam().partitionSize);
         const Switched<std::size_t> memory(recordMemory(), GetParam().memory);
-        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+        ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     }
     local::testing::expectSound(build.cubePath());
 
@@ -283,7 +283,7 @@ TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
     };
     const Ref<Cube> cube = makeCube("Sales", build.cubePath());
     ASSERT_EQ(ActPopulateAll(), MessageId::None);
-    using Change = MessageId (*)(Ref<View>, Ref<Level>);
+    using Change = Outcome (*)(Ref<View>, Ref<Level>);
     for (const auto& [change, of] : {std::pair<Change, Ref<Level>>{ViewSummarizeLevel, lines},
                                      {ViewCloakLevel, products},
                                      {ViewSuppressLevel, products}})
@@ -349,7 +349,7 @@ std::map<std::string, std::string> yearsOf(bool monthsInCube, int partitionSize,
     }
     if (dividesYears) edit(years).partition = 1;
     const Switched<int> size(language::GetPrefStructPtr()->partitionSizeOverride, partitionSize);
-    EXPECT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    EXPECT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube open(build.cubePath());
     constexpr std::size_t Digits = 8;  // the last ones depend on when it was rounded
     std::map<std::string, std::string> figures;

@@ -29,14 +29,13 @@ class Groups : public testing::Test {
         settings.groupLevel = level;
         settings.mainDimension = level->dimension;
         settings.timePartitioned = timePartitioned;
-        EXPECT_EQ(BorgOk(group, settings), MessageId::None)
-            << language::Message_SubstituteParameters(session().error).text;
+        EXPECT_EQ(BorgOk(group, settings), MessageId::None) << session().error.text();
         BorgListLink(group);
         return group;
     }
     void make() {
-        const MessageId error = ILActBuildCubes();
-        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        const Outcome error = ILActBuildCubes();
+        ASSERT_EQ(error, MessageId::None) << error.text();
         for (const TestHost::Shown& shown : build.model.host.shown) ADD_FAILURE() << shown.text;
     }
     static std::string fileOf(Ref<CubeGroup> group, std::string_view category) {

@@ -126,7 +126,7 @@ TEST_F(PackagesTest, MakeQueriesThatAreReadLikeOthers) {
     const Ref<Query> products = FlarelNextQuery(source, {});
     ASSERT_EQ(OpenDataSource({}, products), MessageId::None);
     bool newRecord;
-    MessageId error;
+    Outcome error;
     Status status;
     ASSERT_TRUE(GetSourceRow(products, newRecord, error));
     EXPECT_EQ(columnReader(QueryFindColumnByName(products, "The title")).text(status), "Nuts");
@@ -168,7 +168,7 @@ TEST_F(PackagesTest, KeepToTheirOwnItems) {
 
 TEST_F(PackagesTest, GiveCubesTheirData) {
     makeCube("Sales", model.file("sales.mdc"));
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(model.file("sales.mdc"));
     EXPECT_EQ(cube.cell("Revenue"), "15");
     EXPECT_EQ(cube.cell("Revenue", {{"Products", "nut"}}), "13");
@@ -177,8 +177,7 @@ TEST_F(PackagesTest, GiveCubesTheirData) {
 TEST_F(PackagesTest, SayWhyTheyCannotBeOpened) {
     selects = false;
     EXPECT_EQ(FlarelGenerateQueries(source), MessageId::PackageServiceError);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::PackageServiceError).text,
-                testing::HasSubstr("no such package"));
+    EXPECT_THAT(session().error.text(), testing::HasSubstr("no such package"));
     EXPECT_THAT(queries(), ElementsAre());
     packageHost() = {};
     EXPECT_EQ(FlarelOpenRepository(source), MessageId::PackageServiceOffline);

@@ -62,10 +62,9 @@ TEST(Rollups, GiveWhatAPlainLoopOverTheRowsGives) {
     makeDimension("Times", {"Month"});
     ASSERT_TRUE(makeMeasure("Weight", "Weight"));
     for (const Case& one : cases)
-        ASSERT_TRUE(makeMeasure(one.name, "Value", one.settings))
-            << one.name << language::Message_SubstituteParameters(session().error).text;
+        ASSERT_TRUE(makeMeasure(one.name, "Value", one.settings)) << one.name << session().error.text();
     makeCube("Sales", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     EXPECT_TRUE(build.model.host.shown.empty()) << build.model.host.shown.front().text;
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Weight"), "15");
@@ -94,7 +93,7 @@ TEST(Rollups, CountCategoriesThatHaveRows) {
     ASSERT_EQ(MeasureOk(count, settings), MessageId::None);
     MeasureListLink(count);
     makeCube("Sales", build.cubePath());
-    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(ILActBuildCubes(), MessageId::None) << session().error.text();
     BuiltCube cube(build.cubePath());
     EXPECT_EQ(cube.cell("Products sold"), "3");
     EXPECT_EQ(cube.cell("Products sold", {{"Stores", "Boston"}}), "2");

@@ -262,8 +262,7 @@ TEST_F(Updates, ChangesOfTheModelReachABuiltCube) {
     ASSERT_EQ(made(), "");
     const Ref<Category> tents = category(DimensionFindByName("Products"), "Tents");
     CategorySetLabel(tents, "All tents");
-    ASSERT_EQ(UpdateSingleCube(cube, {}, true), MessageId::None)
-        << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(UpdateSingleCube(cube, {}, true), MessageId::None) << session().error.text();
     EXPECT_EQ(cell("Tents"), "10");
     BuiltCube open(build.cubePath());
     char text[256] = "";

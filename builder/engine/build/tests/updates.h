@@ -21,8 +21,8 @@ class Updates : public testing::Test {
         ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
     }
     static std::string made() {
-        const MessageId error = ILActBuildCubes();
-        return error == MessageId::None ? "" : language::Message_SubstituteParameters(error).text;
+        const Outcome error = ILActBuildCubes();
+        return error == MessageId::None ? "" : error.text();
     }
     std::string cell(const char* product = nullptr) const {
         BuiltCube open(build.cubePath());

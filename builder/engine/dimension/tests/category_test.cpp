@@ -78,7 +78,7 @@ TEST_F(CategoryTest, RefusedSettingsChangeNothing) {
     const Ref<Category> boston = city("Boston");
     struct Case {
         std::function<void(CategorySettings&)> change;
-        MessageId error;
+        Outcome error;
     } const cases[] = {
         {[](auto& s) { s.code = "Reno"; }, MessageId::CategoryCodeTaken},
         {[](auto& s) { s.code = "  "; }, MessageId::CategoryCodeNeeded},
@@ -90,7 +90,7 @@ TEST_F(CategoryTest, RefusedSettingsChangeNothing) {
         CategorySettings settings = categorySettings(boston);
         settings.label = "changed";
         c.change(settings);
-        EXPECT_EQ(CategoryOk(boston, settings), c.error) << static_cast<int>(c.error);
+        EXPECT_EQ(CategoryOk(boston, settings), c.error) << c.error.text();
         EXPECT_EQ(CategoryGetLabelOrCode(boston), "Boston");
     }
     CategorySettings settings = categorySettings(boston);
@@ -154,7 +154,7 @@ TEST_F(CategoryTest, MoveWithWhatTheyHave) {
     EXPECT_EQ(CategoryMoveWithinLevel(city("Reno2"), west), MessageId::SourceValueNotUnique);
     EXPECT_EQ(CategoryMoveWithinLevel(east, west), MessageId::CannotConnectWithinLevel);
     EXPECT_EQ(CategoryMoveWithinLevel(east, boston), MessageId::CannotConnectWithinLevel);
-    MessageId error;
+    Outcome error;
     EXPECT_FALSE(CategoryChangeLevel(east, cities, error));
     EXPECT_EQ(error, MessageId::DestinationOccupied);
     EXPECT_EQ(tree(), before);
@@ -164,7 +164,7 @@ TEST_F(CategoryTest, MoveWithWhatTheyHave) {
 TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
     const Ref<Category> boston = city("Boston");
     EXPECT_FALSE(CategoryChangeToRoot(path));
-    ASSERT_EQ(CategoryChangeToRoot(east), east) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(CategoryChangeToRoot(east), east) << session().error.text();
     EXPECT_EQ(CategoryType(east), CategoryKind::Root);
     EXPECT_EQ(tree(), "East(By East(Boston Albany)) West(Reno)");
     const Ref<Category> own = RootPrimaryDrill(east);
@@ -176,7 +176,7 @@ TEST_F(CategoryTest, BecomeSubDimensionsAndBack) {
     EXPECT_TRUE(LevelHasSubdimension(regions) && LevelBelowSubDim(boston->level));
     EXPECT_EQ(DimensionCategoryCount(dimension), 3u);
 
-    ASSERT_EQ(RootChangeToCategory(east), east) << language::Message_SubstituteParameters(session().error).text;
+    ASSERT_EQ(RootChangeToCategory(east), east) << session().error.text();
     EXPECT_EQ(tree(), "East(Boston Albany) West(Reno)");
     EXPECT_EQ(boston->level, cities);
     EXPECT_EQ(ParentFindKeyKid(east, "Boston"), boston);

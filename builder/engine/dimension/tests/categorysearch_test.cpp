@@ -24,8 +24,8 @@ class CategorySearchTest : public testing::Test {
         Ref<Category> found;
         return answer(LoomCatGenericFindPrev(found, pattern, false), found);
     }
-    static std::string answer(MessageId error, Ref<Category> found) {
-        return error == MessageId::None ? CategoryGetLabelOrCode(found) : std::to_string(static_cast<int>(error));
+    static std::string answer(Outcome error, Ref<Category> found) {
+        return error == MessageId::None ? CategoryGetLabelOrCode(found) : std::to_string(static_cast<int>(error.id()));
     }
     static Ref<Dimension> fill(const char* name, std::initializer_list<const char*> cities) {
         const Ref<Dimension> dimension = makeDimension(name, {"City"});

@@ -26,7 +26,7 @@ class DateGenerationTest : public testing::Test {
         edit(drillPart(path)).yearStart = 20040101;
         edit(drillPart(path)).weekStart = 1;
     }
-    MessageId generate(std::uint32_t from, std::uint32_t to) {
+    Outcome generate(std::uint32_t from, std::uint32_t to) {
         return generateDates(path, level(time, "Year"), from, to, path);
     }
     static std::string below(Ref<Category> parent) {

@@ -35,11 +35,11 @@ class RandomChanges : public testing::Test, protected RandomPicks {
         return parent->kind == CategoryKind::Leaf || parent->kind == CategoryKind::Root ? anyOf(CategoryKind::Drill)
                                                                                         : parent;
     }
-    MessageId done(bool made) { return made ? MessageId::None : session().error; }
+    Outcome done(bool made) { return made ? MessageId::None : session().error; }
 
     struct Operation {
         const char* name;
-        MessageId (*run)(RandomChanges&);
+        std::function<Outcome(RandomChanges&)> run;
     };
     static const std::vector<Operation> Operations;
 
@@ -48,7 +48,7 @@ class RandomChanges : public testing::Test, protected RandomPicks {
 
 const std::vector<RandomChanges::Operation> RandomChanges::Operations{
     {"add for a row",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Category> parent = t.place();
          if (!parent || !CategoryPrimary(parent)) return MessageId::None;
          const Ref<Level> level = parent->level ? parent->level->next : DrillFirstLevel(parent);
@@ -77,7 +77,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
      [](RandomChanges& t) { return CategoryConnectCategory(t.any<Category>(), t.any<Category>()); }},
     {"CategoryChangeLevel",
      [](RandomChanges& t) {
-         MessageId error{};
+         Outcome error{};
          CategoryChangeLevel(t.any<Category>(), t.any<Level>(), error);
          return error;
      }},
@@ -118,7 +118,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return CategoryOk(category, settings);
      }},
     {"SpecialOk",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Category> special = t.anyOf(CategoryKind::Special);
          if (!special) return MessageId::None;
          SpecialSettings settings = specialSettings(special);
@@ -144,14 +144,14 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return SpecialMovePrimary(t.anyOf(CategoryKind::Special), t.anyOf(CategoryKind::Special), t.any<Category>());
      }},
     {"ParentRemoveKid",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<CategoryLink> link = t.any<CategoryLink>();
          if (!link) return MessageId::None;
          return t.below(3) || CategoryType(link->child) == CategoryKind::Drill ? MessageId::None
                                                                                : ParentRemoveKid(link->parent, link);
      }},
     {"ParentReplaceKid",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<CategoryLink> link = t.any<CategoryLink>(), other = t.any<CategoryLink>();
          if (!link) return MessageId::None;
          return link->child->level && link->child->level == other->child->level
@@ -226,7 +226,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return level ? LevelSetUnique(level, t.below(2) == 0) : MessageId::None;
      }},
     {"LevelAddSourceAssociation",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Level> level = t.any<Level>();
          if (!level) return MessageId::None;
          return allOrNothing([&] {
@@ -250,7 +250,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
      [](RandomChanges& t) {
          return allOrNothing([&t] {
              const Ref<View> view = ViewCreate(0, t.any<Dimension>(), ViewKind::Custom);
-             const MessageId error = ViewSetName(view, "View " + t.value());
+             const Outcome error = ViewSetName(view, "View " + t.value());
              return error == MessageId::None ? ViewListLink(view) : error;
          });
      }},
@@ -278,7 +278,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return DimensionOk(dimension, settings);
      }},
     {"DimensionDateLevels",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Dimension> dimension = t.any<Dimension>();
          Ref<Association> column = DimensionNextAssociation(dimension, {});
          if (!dimension->time) return MessageId::None;
@@ -299,7 +299,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
     {"DimensionSetCurrentPeriod",
      [](RandomChanges& t) { return DimensionSetCurrentPeriod(t.any<Dimension>(), t.any<Category>()); }},
     {"DrillDateOk",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Category> path = t.anyOf(CategoryKind::Drill);
          if (!path) return MessageId::None;
          DrillDateSettings settings = drillDateSettings(path);
@@ -307,7 +307,7 @@ const std::vector<RandomChanges::Operation> RandomChanges::Operations{
          return DrillDateOk(path, settings);
      }},
     {"LevelOk",
-     [](RandomChanges& t) {
+     [](RandomChanges& t) -> Outcome {
          const Ref<Level> level = t.any<Level>();
          if (!level) return MessageId::None;
          LevelSettings settings = levelSettings(level);
@@ -349,14 +349,14 @@ TEST_F(RandomChanges, LeaveAModelThatAgreesWithItself) {
         const Operation& operation = Operations[below(static_cast<unsigned>(Operations.size()))];
         const std::string before = describeModel();
         const bool takenBack = below(4) == 0;
-        MessageId error{};
+        Outcome error{};
         {
             Savepoint savepoint;
             error = operation.run(*this);
             if (!takenBack) savepoint.keep();
         }
         row += std::string("\n") + operation.name + (takenBack ? ", taken back: " : ": ") +
-               std::to_string(static_cast<int>(error));
+               std::to_string(static_cast<int>(error.id()));
         if (row.size() > 500) row.erase(0, row.find('\n', 1));
         const std::string faults = faultsOfModel();
         ASSERT_TRUE(faults.empty()) << faults << "after step " << step << row;

@@ -58,16 +58,16 @@ TEST(Refusals, LeaveTheModelAsItWas) {
     using Id = MessageId;
     struct Case {
         Id question;
-        Id (*change)(Model&);
+        std::function<Outcome(Model&)> change;
         bool incremental = true;
     } const cases[] = {
-        {Id::MayInvalidateAddDimension, [](Model&) { return DimensionCreate() ? Id::None : session().error; }},
+        {Id::MayInvalidateAddDimension, [](Model&) { return DimensionCreate() ? Outcome() : session().error; }},
         {Id::MayInvalidateRenameDimension,
          [](Model& m) {
              return DimensionOk(m.places, with(dimensionSettings(m.places), &DimensionSettings::name, "Orte"));
          }},
         {Id::MayInvalidateDeleteDimension, [](Model& m) { return DimensionDelete(m.places); }},
-        {Id::MayInvalidateAddLevel, [](Model& m) { return LevelCreateAfter(0, m.city) ? Id::None : session().error; }},
+        {Id::MayInvalidateAddLevel, [](Model& m) { return LevelCreateAfter(0, m.city) ? Outcome() : session().error; }},
         {Id::MayInvalidateDeleteLevel, [](Model& m) { return LevelDelete(m.country); }},
         {Id::MayInvalidateMoveLevel, [](Model& m) { return LevelMoveAfter(m.country, m.city); }},
         {Id::MayInvalidateRenameLevel,
@@ -107,7 +107,7 @@ TEST(Refusals, LeaveTheModelAsItWas) {
         // The partition of the countries would be lost.
         {Id::PrimaryPathChangeRemovesPartitions,
          [](Model& m) {
-             const Id error = DrillSetPrimary(m.second);
+             const Outcome error = DrillSetPrimary(m.second);
              EXPECT_EQ(LevelPartition(m.country), 3);
              return error;
          },
@@ -118,8 +118,8 @@ TEST(Refusals, LeaveTheModelAsItWas) {
              return LevelMoveAfter(m.country, m.city);
          },
          false},
-        {Id::LevelNextToConvergence, [](Model& m) { return LevelCreateBefore(0, m.city) ? Id::None : session().error; },
-         false},
+        {Id::LevelNextToConvergence,
+         [](Model& m) { return LevelCreateBefore(0, m.city) ? Outcome() : session().error; }, false},
         {Id::SortDatesDescending,
          [](Model& m) { return LevelSetSortFlag(m.year, LevelDrill(m.year), SortDirection::Descending); }, false},
         {Id::DeleteApexOfView,
@@ -140,8 +140,8 @@ TEST(Refusals, LeaveTheModelAsItWas) {
         m.model.host.answer(c.question, {Answer::No});
         if (c.incremental) ApplicationUpdateIncrementalState();
         const std::string before = describeModel();
-        const Id error = c.change(m);
-        EXPECT_TRUE(error == Id::Cancelled || error == Id::SilentCancel) << static_cast<int>(error);
+        const Outcome error = c.change(m);
+        EXPECT_TRUE(error == Id::Cancelled || error == Id::SilentCancel) << error.text();
         EXPECT_TRUE(m.model.host.saw(c.question));
         EXPECT_EQ(describeModel(), before);
     }

@@ -122,7 +122,7 @@ TEST(RelativeTimes, HaveThePeriodsOfAPlainCalculation) {
         if (wanted.aggregate == TimeAggregate::Running) wanted.runningPeriods = std::uint16_t(1 + below(40));
         SpecialSettings all = specialSettings(special);
         all.time = wanted;
-        const MessageId error = SpecialOk(special, all);
+        const Outcome error = SpecialOk(special, all);
         if (error == MessageId::ContextLevelInvalid) continue;  // a longer to-date period than the context
         ASSERT_EQ(error, MessageId::None);
         ASSERT_EQ(DimensionSetCurrentPeriod(time, categories.at(number(today))), MessageId::None);

@@ -13,8 +13,8 @@ using enum TimeAggregate;
 
 class SpecialTest : public testing::Test {
   protected:
-    MessageId refusal(Ref<Category> parent) { return SpecialCreate(0, parent) ? MessageId::None : session().error; }
-    static MessageId setTime(Ref<Category> special, const RelativeTimeSettings& time) {
+    Outcome refusal(Ref<Category> parent) { return SpecialCreate(0, parent) ? MessageId::None : session().error; }
+    static Outcome setTime(Ref<Category> special, const RelativeTimeSettings& time) {
         SpecialSettings settings = specialSettings(special);
         settings.time = time;
         return SpecialOk(special, settings);
@@ -68,7 +68,7 @@ TEST_F(SpecialTest, RelativeTimesAreChecked) {
     LevelSetTimeRank(level(time, "Month"), 30);
     struct Case {
         RelativeTimeSettings time;
-        MessageId answer;
+        Outcome answer;
     };
     using enum MessageId;
     for (const Case& one : std::initializer_list<Case>{

@@ -60,7 +60,7 @@ class ViewTest : public testing::Test {
 
 TEST_F(ViewTest, EachChangeHasItsReachAndIsTakenBack) {
     struct Case {
-        MessageId (*change)(Ref<View>, Ref<Category>);
+        Outcome (*change)(Ref<View>, Ref<Category>);
         const char *region, *city;  // after it was done to each of them
     } const cases[] = {
         {ViewClipCategory, "5222200000", "0520000000"},

@@ -6,7 +6,7 @@
 
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/expr/calc/meanings.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace calc {
 namespace {
@@ -37,13 +37,12 @@ void ColumnSet::setProgram(std::uint16_t column, Program program) {
     calculated_[column - CalculatedColumn].evaluator.emplace(std::move(program));
 }
 
-MessageId ColumnSet::prepare() {
+Outcome ColumnSet::prepare() {
     order_.clear();
     std::vector<std::uint8_t> states(calculated_.size());
     for (std::size_t index = 0, failed = 0; index < calculated_.size(); ++index) {
         if (place(index, states, failed)) continue;
-        language::Message_SetSubstitutionParameters(calculated_[failed].name);
-        return MessageId::ColumnNotCalculable;
+        return Outcome(MessageId::ColumnNotCalculable, calculated_[failed].name);
     }
     buffers_.clear();
     for (std::size_t input = 0; input < inputs_.size(); ++input) {

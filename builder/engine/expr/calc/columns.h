@@ -8,7 +8,7 @@
 //     const std::uint16_t price = columns.addInput(ValueType::Number);
 //     const std::uint16_t tax = columns.addCalculated("Tax", ValueType::Number);
 //     columns.setProgram(tax, program);                        // names columns by these numbers
-//     if (MessageId error = columns.prepare(); error != MessageId::None) ...
+//     if (Outcome error = columns.prepare(); error != MessageId::None) ...
 //     columns.compute(inputs, rows);
 //     columns.number(tax, row, 0, status);
 //
@@ -45,7 +45,7 @@ class ColumnSet {
     std::uint16_t addCalculated(std::string name, ValueType type);
     void setProgram(std::uint16_t column, Program program);
     // Fails for a column without a program that fits, or one that needs itself, with its name as parameter.
-    MessageId prepare();
+    Outcome prepare();
 
     std::span<const ValueType> inputs() const { return inputs_; }
     std::size_t calculatedCount() const { return calculated_.size(); }

@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "builder/engine/expr/calc/dates.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
 namespace calc {

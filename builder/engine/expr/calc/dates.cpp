@@ -64,12 +64,12 @@ std::uint32_t dateInRange(std::uint32_t date, std::uint32_t from, std::uint32_t 
     return date > to ? LateDate : date < from ? EarlyDate : date;
 }
 
-MessageId DateVerifyYearStartDay(std::uint32_t yearStart, unsigned weekStart, unsigned& found) {
+Outcome DateVerifyYearStartDay(std::uint32_t yearStart, unsigned weekStart, unsigned& found) {
     found = weekday(yearStart);
     return found == weekStart ? MessageId::None : MessageId::YearAndWeekStartDiffer;
 }
 
-MessageId checkYearStarts(DateFunction meeting, std::uint32_t yearStart, std::uint32_t otherYearStart) {
+Outcome checkYearStarts(DateFunction meeting, std::uint32_t yearStart, std::uint32_t otherYearStart) {
     const auto month = [](std::uint32_t date) { return static_cast<int>(date / 10000 * 12 + date / 100 % 100); };
     const int days = dayNumber(yearStart) - dayNumber(otherYearStart);
     const bool sameDay = yearStart % 100 == otherYearStart % 100;

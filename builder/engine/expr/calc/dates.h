@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "builder/engine/expr/calc/datekinds.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace calc {
 
@@ -20,6 +20,7 @@ using engine::DateFunction;
 using engine::ExtraWeek;
 using engine::PartialWeek;
 using language::MessageId;
+using language::Outcome;
 
 inline constexpr std::uint32_t EarlyDate = 0;
 inline constexpr std::uint32_t LateDate = 99991232;
@@ -36,9 +37,9 @@ std::uint32_t today();  // here and now
 // A source date as a time dimension files it: before the range early, behind it late; 0 and what is no date invalid.
 std::uint32_t dateInRange(std::uint32_t date, std::uint32_t from, std::uint32_t to);
 
-MessageId DateVerifyYearStartDay(std::uint32_t yearStart, unsigned weekStart, unsigned& found);
+Outcome DateVerifyYearStartDay(std::uint32_t yearStart, unsigned weekStart, unsigned& found);
 // Whether two drill paths with these year starts can meet at a level: its periods must begin together.
-MessageId checkYearStarts(DateFunction meeting, std::uint32_t yearStart, std::uint32_t otherYearStart);
+Outcome checkYearStarts(DateFunction meeting, std::uint32_t yearStart, std::uint32_t otherYearStart);
 
 enum class YearKind : std::uint8_t { Any, Calendar, Lunar };
 YearKind yearKind(DateFunction function);  // weeks and days go with any year

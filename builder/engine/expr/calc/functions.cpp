@@ -4,7 +4,7 @@
 #include <unordered_map>
 
 #include "builder/engine/expr/calc/operators.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
 namespace calc {

@@ -7,11 +7,12 @@
 #include <string_view>
 
 #include "builder/engine/expr/calc/block.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace calc {
 
 using language::MessageId;
+using language::Outcome;
 
 enum class ValueKind : std::uint8_t {
     Null,  // any: what no check has worked out yet, and NULL

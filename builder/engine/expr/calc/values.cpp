@@ -7,7 +7,7 @@
 #include <limits>
 #include <optional>
 
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 #include "builder/language/preferences.h"
 #include "platform/text/text.h"
 
@@ -321,7 +321,7 @@ std::uint32_t ParseDateText(std::string_view text, std::string_view order, bool&
     return ParseDateText(text, order, language::GetPrefStructPtr()->centuryBreak, error);
 }
 
-std::uint32_t parseOrdered(std::string_view text, std::string_view order, MessageId& error, Status& status) {
+std::uint32_t parseOrdered(std::string_view text, std::string_view order, Outcome& error, Status& status) {
     while (text.ends_with(' ')) text.remove_suffix(1);
     if (text.empty()) {
         status = Status::Null;
@@ -334,12 +334,11 @@ std::uint32_t parseOrdered(std::string_view text, std::string_view order, Messag
     return date;
 }
 
-std::uint32_t ParseSlotDate(std::string_view text, DateInput format, MessageId& error, Status& status) {
+std::uint32_t ParseSlotDate(std::string_view text, DateInput format, Outcome& error, Status& status) {
     constexpr std::array<std::string_view, 6> Orders{"YMD", "DMY", "MDY", "YM ", "MY ", "Y  "};
     const std::size_t index = static_cast<std::size_t>(format) - static_cast<std::size_t>(DateInput::Ymd);
     if (index < Orders.size()) return parseOrdered(text, Orders[index], error, status);
-    language::Message_SetSubstitutionParameters("156");
-    error = MessageId::InternalError;
+    error = {MessageId::InternalError, "156"};
     status = Status::Error;
     return 0;
 }

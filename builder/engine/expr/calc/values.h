@@ -8,12 +8,13 @@
 #include <string_view>
 
 #include "builder/engine/expr/calc/sourcekinds.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace calc {
 
 using engine::DateInput;
 using language::MessageId;
+using language::Outcome;
 
 enum class Status : std::int8_t { Null = -1, Ok, Error };
 
@@ -52,19 +53,19 @@ std::uint32_t ParseDateText(std::string_view text, std::string_view order, bool&
 std::uint32_t ParseDateText(std::string_view text, std::string_view order, int centuryBreak, bool& error);
 
 // The text of a column whose dates are Ymd to Y. `error` is the message that says what is wrong.
-std::uint32_t ParseSlotDate(std::string_view text, DateInput format, MessageId& error, Status& status);
+std::uint32_t ParseSlotDate(std::string_view text, DateInput format, Outcome& error, Status& status);
 
 // How a date that is a plain number is read again as text: the order of its parts; empty when the number is the date.
 std::string_view predefinedOrder(std::uint32_t number, std::size_t textLength);
 
 // A date column of any format: `number` and `text` are functions that read the value from the source.
 template <class Number, class Text>
-std::uint32_t GetSlotDate(Number&& number, Text&& text, DateInput format, MessageId& error, Status& status);
+std::uint32_t GetSlotDate(Number&& number, Text&& text, DateInput format, Outcome& error, Status& status);
 
-std::uint32_t parseOrdered(std::string_view text, std::string_view order, MessageId& error, Status& status);
+std::uint32_t parseOrdered(std::string_view text, std::string_view order, Outcome& error, Status& status);
 
 template <class Number, class Text>
-std::uint32_t GetSlotDate(Number&& number, Text&& text, DateInput format, MessageId& error, Status& status) {
+std::uint32_t GetSlotDate(Number&& number, Text&& text, DateInput format, Outcome& error, Status& status) {
     if (format > DateInput::Predefined) return ParseSlotDate(text(), format, error, status);
     const std::uint32_t value = number();
     if (value >= 991231) {

@@ -27,11 +27,11 @@ class CalculationDefinitions : public testing::Test {
         if (const Ref<Level> found = level(places, name)) return found;
         return category(places, name);
     }
-    MessageId define(std::string_view text) const {
+    Outcome define(std::string_view text) const {
         const Ref<Calculation> calculation =
             typed::calculation(text, [this](std::string_view name) { return object(name); });
         EXPECT_NE(CalculationCheck(calculation, ObjectType::Dimension), ValueKind::Null) << text;
-        const MessageId error = CalcDefSetExpVal(definition, calculation);
+        const Outcome error = CalcDefSetExpVal(definition, calculation);
         return error == MessageId::None ? DimensionApplyCalcDef(places, definition) : error;
     }
     std::string tree() const { return treeOf(RootPrimaryDrill(places->root)); }

@@ -4,7 +4,7 @@
 #include "builder/engine/expr/calculatedcolumns.h"
 #include "builder/engine/expr/tests/typed.h"
 #include "builder/engine/model/tests/testsource.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 namespace {
@@ -126,9 +126,8 @@ TEST_F(CalculatedColumns, ThatCantBeCalculatedAreNamed) {
     const auto refused = [this] {
         calc::ColumnSet set(20040305);
         ColumnsOfSet columns;
-        return columnSetOf(query, set, columns) == MessageId::ColumnNotCalculable &&
-               language::Message_SubstituteParameters(MessageId::ColumnNotCalculable).text.find("First") !=
-                   std::string::npos;
+        const Outcome error = columnSetOf(query, set, columns);
+        return error == MessageId::ColumnNotCalculable && error.text().find("First") != std::string::npos;
     };
     const Ref<Column> first = addCalculated("First", "Price + )");
     EXPECT_TRUE(refused());

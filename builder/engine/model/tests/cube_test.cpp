@@ -20,7 +20,7 @@ class CubeTest : public testing::Test {
         CubeListLink(cube);
         return cube;
     }
-    static MessageId changed(Ref<Cube> cube, const std::function<void(CubeSettings&)>& change) {
+    static Outcome changed(Ref<Cube> cube, const std::function<void(CubeSettings&)>& change) {
         CubeSettings settings = cubeSettings(cube);
         change(settings);
         return CubeOk(cube, settings);
@@ -63,8 +63,7 @@ TEST_F(CubeTest, NoTwoCubesWriteOneFile) {
     for (const char* name : {"Sales", "Sales.mdc", "Sales."})
         EXPECT_EQ(changed(other, [name](CubeSettings& c) { c.specifiedFileName = name; }), MessageId::CubeFileNameTaken)
             << name;
-    EXPECT_NE(language::Message_SubstituteParameters(MessageId::CubeFileNameTaken).text.find("Sales."),
-              std::string::npos);
+    EXPECT_NE(session().error.text().find("Sales."), std::string::npos);
     EXPECT_EQ(changed(other, [](CubeSettings& c) { c.specifiedFileName = "/out/Sales."; }), MessageId::None);
     EXPECT_EQ(CubeGetOutputName(other), "/out/Sales.mdc");
     EXPECT_EQ(changed(other, [](CubeSettings& c) { c.specifiedFileName = "sub\\all.MDC"; }), MessageId::None);
@@ -80,7 +79,7 @@ TEST_F(CubeTest, EachRuleHasItsMessageAndChangesNothing) {
     const struct {
         const char* what;
         void (*change)(CubeSettings&);
-        MessageId error;
+        Outcome error;
     } Cases[] = {
         {"no name", [](CubeSettings& c) { c.name.clear(); }, MessageId::CubeNameNeeded},
         {"taken", [](CubeSettings& c) { c.name = "Sales"; }, MessageId::CubeNameTaken},
@@ -320,7 +319,7 @@ TEST_F(CubeTest, ABuiltFileIsComparedWithTheModel) {
     const CubeServices services = std::exchange(cubeServices(), {});
     EXPECT_EQ(adoptCubeFile(cube), MessageId::DataServerNotStarted);
     CubeFileHeader file{.creationStamp = 42, .mainDimension = 0, .status = CubeStatus::Ok};
-    MessageId answer = MessageId::CannotOpenCubeFile;
+    Outcome answer = MessageId::CannotOpenCubeFile;
     cubeServices().readHeader = [&](Ref<CubeDefinition>, const std::string& path, CubeFileHeader& header) {
         EXPECT_EQ(path, "/cubes/Sales.mdc");
         header = file;

@@ -33,7 +33,7 @@ class CurrencyTest : public testing::Test {
         return currency;
     }
     static Ref<CurrencyTable> table(CurrencyTableKind kind) {
-        MessageId error;
+        Outcome error;
         return ApplicationCreateCurrencyTable(kind, 0, error);
     }
     // "1998=1b 1999=1e": each date's rate, and whether it counts in the base or the euro table.
@@ -62,7 +62,7 @@ TEST_F(CurrencyTest, RefusalsHaveTheirMessageAndChangeNothing) {
     const Ref<Level> month = LevelCreateAfterInDrill(0, path());
     const struct {
         CurrencySettings settings;
-        MessageId error;
+        Outcome error;
     } Cases[] = {
         {{}, MessageId::CurrencyLabelOrCodeNeeded},
         {{.countryCode = "fra"}, MessageId::CountryCodeTaken},
@@ -83,7 +83,7 @@ TEST_F(CurrencyTest, RefusalsHaveTheirMessageAndChangeNothing) {
 
     const Ref<CurrencyTable> base = table(CurrencyTableKind::Base);
     EXPECT_EQ(table(CurrencyTableKind::Base), base);
-    MessageId error;
+    Outcome error;
     const Ref<CurrencyTable> other = ApplicationCreateCurrencyTable(CurrencyTableKind::None, 0, error);
     EXPECT_EQ(CurrencyTableOk(other, {.kind = CurrencyTableKind::None}), MessageId::CurrencyTableTypeInvalid);
     EXPECT_EQ(CurrencyTableOk(other, {.kind = CurrencyTableKind::Base}), MessageId::CurrencyTableTypeTaken);

@@ -125,8 +125,7 @@ TEST_F(DirectoryTest, SignOnsAndCubesTakeItsSettings) {
 TEST_F(DirectoryTest, ALogOnIsAskedForAsOftenAsTheUserWants) {
     authenticator() = {"ann", "wrong", ""};
     EXPECT_EQ(ApplicationTurnOnSecurity(true), MessageId::AuthenticationError);
-    EXPECT_EQ(language::Message_SubstituteParameters(MessageId::AuthenticationError).text.find("wrong"),
-              std::string::npos);
+    EXPECT_EQ(session().error.text().find("wrong"), std::string::npos);
     int asked = 0;
     host().logOn = [&asked](std::string& login, std::string& password, std::string&) {
         login = "ann";

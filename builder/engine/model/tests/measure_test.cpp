@@ -24,7 +24,7 @@ class MeasureTest : public testing::Test {
         settings.timing = timing;
         return makeMeasure(name, {}, settings);
     }
-    static MessageId changed(Ref<Measure> measure, const std::function<void(MeasureSettings&)>& change) {
+    static Outcome changed(Ref<Measure> measure, const std::function<void(MeasureSettings&)>& change) {
         MeasureSettings settings = measureSettings(measure);
         change(settings);
         return MeasureOk(measure, settings);
@@ -41,7 +41,7 @@ TEST_F(MeasureTest, EachRuleHasItsMessageAndChangesNothing) {
     const struct {
         const char* what;
         void (*change)(Settings);
-        MessageId error;
+        Outcome error;
         const char* text;  // in the message
     } Cases[] = {
         {"no name", [](Settings m) { m.name = " "; }, MessageId::MeasureNameNeeded, ""},
@@ -100,8 +100,9 @@ TEST_F(MeasureTest, EachRuleHasItsMessageAndChangesNothing) {
     for (const auto& c : Cases) {
         MeasureSettings settings = measureSettings(price);
         c.change(settings);
-        EXPECT_EQ(MeasureVerify(price, settings), c.error) << c.what;
-        const std::string text = language::Message_SubstituteParameters(c.error).text;
+        const Outcome error = MeasureVerify(price, settings);
+        EXPECT_EQ(error, c.error) << c.what;
+        const std::string text = error.text();
         EXPECT_NE(text.find(c.text), std::string::npos) << c.what << ": " << text;
         EXPECT_EQ(MeasureGetName(price), "Price");
     }
@@ -144,8 +145,7 @@ TEST_F(MeasureTest, CalculationsDontRunInCirclesOrAgainstTheirTiming) {
     EXPECT_EQ(changed(base, [](MeasureSettings& m) { m.decimals = 3; }), MessageId::None);
 
     EXPECT_EQ(MeasureDelete(first), MessageId::MeasureUsedInCalculation);
-    EXPECT_NE(language::Message_SubstituteParameters(MessageId::MeasureUsedInCalculation).text.find("'Second'"),
-              std::string::npos);
+    EXPECT_NE(session().error.text().find("'Second'"), std::string::npos);
     EXPECT_EQ(MeasureDelete(second), MessageId::None);
     EXPECT_EQ(MeasureDelete(first), MessageId::None);
 }

@@ -81,7 +81,7 @@ void makePeople(const ClearText& password) {
     CubyAddUser(CubeNextCube({}), clerks);
 
     for (const CurrencyTableKind kind : {CurrencyTableKind::Base, CurrencyTableKind::Euro}) {
-        MessageId error;
+        Outcome error;
         ASSERT_TRUE(ApplicationCreateCurrencyTable(kind, 0, error));
     }
     const Ref<Currency> yen = CurrencyCreate();

@@ -17,7 +17,7 @@ class SignOnTest : public testing::Test {
         DatabaseListLink(signOn);
         return signOn;
     }
-    static MessageId rename(Ref<SignOn> signOn, std::string_view name) {
+    static Outcome rename(Ref<SignOn> signOn, std::string_view name) {
         SignOnSettings settings = signOnSettings(signOn);
         settings.name = name;
         return DatabaseOk(signOn, settings);
@@ -33,8 +33,7 @@ TEST_F(SignOnTest, RefusalsHaveTheirMessageAndChangeNothing) {
     circle.userId = "ann";
     circle.alias = stock;
     EXPECT_EQ(DatabaseOk(orders, circle), MessageId::SignOnAliasCircular);
-    EXPECT_NE(language::Message_SubstituteParameters(MessageId::SignOnAliasCircular).text.find("Orders"),
-              std::string::npos);
+    EXPECT_NE(session().error.text().find("Orders"), std::string::npos);
     EXPECT_EQ(DatabaseGetUserId(orders), "");
     EXPECT_EQ(DatabaseDelete(orders), MessageId::SignOnUsedAsAlias);
     EXPECT_EQ(rename(orders, "Sales"), MessageId::None);

@@ -53,7 +53,7 @@ TEST_F(SourceTest, ColumnsAreChecked) {
     const struct {
         const char* what;
         void (*change)(ColumnSettings&);
-        MessageId error;
+        Outcome error;
     } Cases[] = {
         {"no name", [](ColumnSettings& c) { c.name = "  "; }, MessageId::ColumnNameNeeded},
         {"at sign", [](ColumnSettings& c) { c.name = "a@b"; }, MessageId::ColumnNameHasCharacter},

@@ -14,10 +14,6 @@
 namespace engine {
 namespace {
 
-std::string shown(MessageId error) {
-    return language::Message_SubstituteParameters(error).text;
-}
-
 TEST(Engine, StartsAndStops) {
     const TestModel model(false);
     EXPECT_EQ(qmdInitialize(), MessageId::None);
@@ -36,9 +32,9 @@ TEST(Engine, RefusesAnOldDataServer) {
         numbers[1] = 49;
         return 0;
     };
-    EXPECT_EQ(qmdInitialize(), MessageId::DataServerWrongVersion);
-    EXPECT_THAT(shown(MessageId::DataServerWrongVersion),
-                testing::HasSubstr("Expected version 27.50, found version 27.49"));
+    const Outcome error = qmdInitialize();
+    EXPECT_EQ(error, MessageId::DataServerWrongVersion);
+    EXPECT_THAT(error.text(), testing::HasSubstr("Expected version 27.50, found version 27.49"));
     dataServer() = {};
     dataServer().initial = []() -> QmdsClient { return 0; };
     EXPECT_EQ(qmdInitialize(), MessageId::DataServerFailed);
@@ -52,8 +48,8 @@ TEST(Engine, TheLogHoldsToItsLevel) {
     openBatchLog("/models/sales.lmi");
     EXPECT_EQ(GetBatchLogFileName(), model.file("sales.log"));
     SetBatchLogDetailLevel(2);
-    language::Message_SetSubstitutionParameters(std::string("line one\nand\ttwo"));
-    EXPECT_EQ(Message_PutMessage(MessageId::PlainText, session().application, Answer::Yes), Answer::Yes);
+    EXPECT_EQ(Message_PutMessage({MessageId::PlainText, "line one\nand\ttwo"}, session().application, Answer::Yes),
+              Answer::Yes);
     Message_PutMessage(MessageId::Cancelled);  // level 4
     BatchLogFile_LogMessage("level three", 3);
     CloseBatchLogFile();
@@ -122,7 +118,7 @@ TEST(Engine, PathsTakeVariables) {
     language::GetPrefStructPtr()->fileNameVariables = 1;
     const struct {
         std::string_view source, expected;
-        MessageId error;
+        Outcome error;
     } cases[] = {
         {"$RS_DATA/x", "/data/x", MessageId::None},       {"${RS_DATA}2/x", "/data2/x", MessageId::None},
         {"\\$RS_DATA", "$RS_DATA", MessageId::None},      {"${RS_DATA/x", "", MessageId::VariableBraceMissing},

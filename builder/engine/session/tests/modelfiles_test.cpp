@@ -50,7 +50,6 @@ class ModelFilesTest : public testing::Test {
         ::waitpid(child, &status, 0);
         return WIFSIGNALED(status) ? -WTERMSIG(status) : WEXITSTATUS(status);
     }
-    static std::string text(MessageId error) { return language::Message_SubstituteParameters(error).text; }
 
     TestModel model{false};
 };
@@ -142,8 +141,9 @@ TEST_F(ModelFilesTest, AKilledProcessIsResumed) {
 TEST_F(ModelFilesTest, AResumeThatFailsLeavesTheWorkCopy) {
     const std::string copy = model.file("qmd00001.qyi");
     std::ofstream(copy) << "no model";
-    EXPECT_EQ(CheckResume(copy), MessageId::PlainText);
-    EXPECT_THAT(text(MessageId::PlainText), testing::HasSubstr("qmd00001.qyi"));
+    const Outcome error = CheckResume(copy);
+    EXPECT_EQ(error, MessageId::PlainText);
+    EXPECT_THAT(error.text(), testing::HasSubstr("qmd00001.qyi"));
     EXPECT_TRUE(std::filesystem::exists(copy));
     EXPECT_TRUE(DeleteSuspendedModelFile(copy));
     EXPECT_FALSE(std::filesystem::exists(copy));
@@ -182,10 +182,12 @@ TEST_F(ModelFilesTest, TheOldModelSurvivesWhatGoesWrong) {
 
 TEST_F(ModelFilesTest, OtherFilesAreRefused) {
     std::ofstream(model.file("text.lmi")) << "this is no model";
-    EXPECT_EQ(ModelFileOpenIL("text.lmi"), MessageId::PlainText);
-    EXPECT_THAT(text(MessageId::PlainText), testing::HasSubstr("text.lmi"));
-    EXPECT_EQ(ModelFileOpenIL("missing.lmi"), MessageId::CannotOpenFileForReading);
-    EXPECT_THAT(text(MessageId::CannotOpenFileForReading), testing::HasSubstr("missing.lmi"));
+    const Outcome error = ModelFileOpenIL("text.lmi");
+    EXPECT_EQ(error, MessageId::PlainText);
+    EXPECT_THAT(error.text(), testing::HasSubstr("text.lmi"));
+    const Outcome missing = ModelFileOpenIL("missing.lmi");
+    EXPECT_EQ(missing, MessageId::CannotOpenFileForReading);
+    EXPECT_THAT(missing.text(), testing::HasSubstr("missing.lmi"));
     EXPECT_FALSE(session().application);
     EXPECT_THAT(filesLeft(), testing::ElementsAre("text.lmi"));
     ASSERT_EQ(::rename(model.folder.path().c_str(), (model.folder.path() + "x").c_str()), 0);

@@ -107,7 +107,7 @@ std::int64_t ColumnReader::integer(std::size_t row, unsigned element, std::int64
     return 0;
 }
 
-std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, MessageId& error) const {
+std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, Outcome& error) const {
     status = Status::Ok;
     const auto number = [&]() -> std::uint32_t {
         Status ignored;
@@ -128,7 +128,7 @@ std::uint32_t ColumnReader::dateOf(const Field& field, Status& status, MessageId
     }
 }
 
-std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, MessageId& error) const {
+std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& status, Outcome& error) const {
     if (isCalculated()) return calculated_->date(calculatedColumn_, resultRow(row, element), place_.scale, status);
     const Field field = this->field(row, element);
     const bool isText = field.kind == FieldKind::Text;
@@ -136,7 +136,7 @@ std::uint32_t ColumnReader::date(std::size_t row, unsigned element, Status& stat
     if (isText && !lastText_.empty() && field.view() == lastText_) {
         status = Status::Ok;
     } else {
-        MessageId wrong = MessageId::None;
+        Outcome wrong = MessageId::None;
         date = dateOf(field, status, wrong);
         if (wrong != MessageId::None) error = wrong;
         if (status != Status::Ok || wrong != MessageId::None) return date;

@@ -42,7 +42,7 @@ Marks marksOf(const char* at, char separator) {
 
 }  // namespace
 
-MessageId DelimitedReader::open(const SourceSpec& spec) {
+Outcome DelimitedReader::open(const SourceSpec& spec) {
     decoder_.emplace(spec.characters);
     parser_.emplace(spec.characters, decoder_->separator(spec.separator));
     rowsBefore_ = 0;
@@ -50,14 +50,14 @@ MessageId DelimitedReader::open(const SourceSpec& spec) {
     return file_.open(spec.path);
 }
 
-MessageId DelimitedReader::close() {
+Outcome DelimitedReader::close() {
     return file_.close() ? MessageId::None : MessageId::CannotCloseFile;
 }
 
-MessageId DelimitedReader::describe(std::vector<FieldDescription>& fields) {
+Outcome DelimitedReader::describe(std::vector<FieldDescription>& fields) {
     RowBlock names;
     const bool hasNames = std::exchange(namesAhead_, false);
-    const MessageId error = nextRows(names, {.rows = 1, .text = LongestHeading, .lastEmpty = !hasNames});
+    const Outcome error = nextRows(names, {.rows = 1, .text = LongestHeading, .lastEmpty = !hasNames});
     if (names.rows() == 0) return error;
     for (const Field& name : names.lastRow())
         fields.push_back({.name = std::string(name.view()), .offset = static_cast<std::uint32_t>(fields.size())});
@@ -77,20 +77,20 @@ bool DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
     return bytes <= LongestRow;
 }
 
-MessageId DelimitedReader::next(RowBlock& block, RowLimits limits) {
+Outcome DelimitedReader::next(RowBlock& block, RowLimits limits) {
     if (std::exchange(namesAhead_, false))
-        if (const MessageId error = nextRows(block, {.rows = 1, .text = LongestHeading}); error != MessageId::None)
+        if (const Outcome error = nextRows(block, {.rows = 1, .text = LongestHeading}); error != MessageId::None)
             return error;
     return nextRows(block, limits);
 }
 
-MessageId DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
+Outcome DelimitedReader::nextRows(RowBlock& block, RowLimits limits) {
     return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
         return scan(lines, block, limits, taken);
     });
 }
 
-MessageId DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {
+Outcome DelimitedReader::scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken) {
     const std::array<bool, 256>& careful = parser_->careful();
     const auto isCareful = [&careful](char byte) { return careful[static_cast<unsigned char>(byte)]; };
     const char separator = parser_->separator();

@@ -15,14 +15,14 @@ namespace engine {
 
 class DelimitedReader final : public SourceReader {
   public:
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
-    MessageId describe(std::vector<FieldDescription>& fields) override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
+    Outcome describe(std::vector<FieldDescription>& fields) override;
 
   private:
-    MessageId nextRows(RowBlock& block, RowLimits limits);
-    MessageId scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
+    Outcome nextRows(RowBlock& block, RowLimits limits);
+    Outcome scan(std::string_view lines, RowBlock& block, RowLimits limits, std::size_t& taken);
     bool decode(std::span<Field> row, RowBlock& block) const;  // false when the row gets too long
 
     SourceFile file_;

@@ -24,7 +24,7 @@ std::size_t bytesOf(std::string_view text, std::size_t characters) {
     return at;
 }
 
-MessageId closeFile(SourceFile& file) {
+Outcome closeFile(SourceFile& file) {
     return file.close() ? MessageId::None : MessageId::CannotCloseSource;
 }
 
@@ -43,17 +43,17 @@ Field fixedField(std::string_view row, std::size_t position, std::size_t width, 
 
 // ---- Lines
 
-MessageId FixedLineReader::open(const SourceSpec& spec) {
+Outcome FixedLineReader::open(const SourceSpec& spec) {
     rowsBefore_ = 0;
     return file_.open(spec.path);
 }
 
-MessageId FixedLineReader::close() {
+Outcome FixedLineReader::close() {
     return closeFile(file_);
 }
 
-MessageId FixedLineReader::next(RowBlock& block, RowLimits limits) {
-    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) {
+Outcome FixedLineReader::next(RowBlock& block, RowLimits limits) {
+    return file_.readRows(block, rowsBefore_, [&](std::string_view lines, std::size_t& taken) -> Outcome {
         while (taken < lines.size() && block.rows() < limits.rows) {
             std::string_view line = lines.substr(taken, lines.find('\n', taken) - taken);
             taken += line.size() + 1;
@@ -67,7 +67,7 @@ MessageId FixedLineReader::next(RowBlock& block, RowLimits limits) {
 
 // ---- Records
 
-MessageId FixedRecordReader::open(const SourceSpec& spec) {
+Outcome FixedRecordReader::open(const SourceSpec& spec) {
     length_ = 0;
     isUtf8_ = mayBeUtf8(spec.characters);
     for (const SourceSpec::Column& column : spec.columns)
@@ -75,17 +75,17 @@ MessageId FixedRecordReader::open(const SourceSpec& spec) {
     return file_.open(spec.path);
 }
 
-MessageId FixedRecordReader::close() {
+Outcome FixedRecordReader::close() {
     return closeFile(file_);
 }
 
-MessageId FixedRecordReader::next(RowBlock& block, RowLimits limits) {
+Outcome FixedRecordReader::next(RowBlock& block, RowLimits limits) {
     block.clear();
     if (!file_.isOpen() || length_ == 0) return MessageId::None;
     // Each character may have several bytes, and records must not move before all of the block are there.
     const std::size_t longest = LongestCharacter * length_;
     std::string_view text;
-    if (const MessageId error = file_.text(longest, text); error != MessageId::None) {
+    if (const Outcome error = file_.text(longest, text); error != MessageId::None) {
         close();
         return error;
     }

@@ -13,9 +13,9 @@ inline constexpr std::uint32_t LongestFixedLine = 4000;
 
 class FixedLineReader final : public SourceReader {
   public:
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
 
   private:
     SourceFile file_;
@@ -25,9 +25,9 @@ class FixedLineReader final : public SourceReader {
 // A record is as long as the furthest column reaches. CR LF within it counts as one character.
 class FixedRecordReader final : public SourceReader {
   public:
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
 
   private:
     std::size_t addRecord(std::string_view text, RowBlock& block) const;  // the bytes taken

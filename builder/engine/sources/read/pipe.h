@@ -27,11 +27,12 @@
 #include <vector>
 
 #include "builder/engine/expr/calc/sourcekinds.h"
-#include "builder/language/messageid.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 
 using language::MessageId;
+using language::Outcome;
 
 inline constexpr std::string_view Greeting{"Loomwright calling", 19};  // with their zeros
 inline constexpr std::string_view GreetingReply{"Data server is here", 20};

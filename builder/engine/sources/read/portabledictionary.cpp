@@ -128,7 +128,7 @@ std::string dictionaryPath(const std::string& sourcePath) {
     return platform::joinPath(parts.folder, parts.name + ".psd");
 }
 
-MessageId readPortableDictionary(const std::string& path, std::vector<FieldDescription>& elements) {
+Outcome readPortableDictionary(const std::string& path, std::vector<FieldDescription>& elements) {
     const auto text = platform::readFile(path);
     if (!text) return MessageId::PortableDictionaryInvalid;
     Dictionary dictionary(elements);

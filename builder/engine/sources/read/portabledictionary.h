@@ -16,6 +16,6 @@
 namespace engine {
 
 std::string dictionaryPath(const std::string& sourcePath);
-MessageId readPortableDictionary(const std::string& path, std::vector<FieldDescription>& elements);
+Outcome readPortableDictionary(const std::string& path, std::vector<FieldDescription>& elements);
 
 }  // namespace engine

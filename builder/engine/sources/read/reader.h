@@ -4,7 +4,7 @@
 //     SourceSpec spec{.kind = SourceType::Delimited, .path = "sales.csv"};
 //     const std::unique_ptr<SourceReader> reader = makeReader(spec.kind);
 //     RowBlock rows;
-//     if (MessageId error = reader->open(spec); error != MessageId::None) ...
+//     if (Outcome error = reader->open(spec); error != MessageId::None) ...
 //     while (reader->next(rows) == MessageId::None && rows.rows() > 0) ...
 //
 // A failure is a message whose parameters are set.
@@ -17,11 +17,12 @@
 
 #include "builder/engine/expr/calc/sourcekinds.h"
 #include "builder/engine/sources/read/rowblock.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 
 using language::MessageId;
+using language::Outcome;
 
 inline constexpr std::uint32_t LongestText = 4000;    // with the zero that ends it
 inline constexpr std::uint32_t LongestCharacter = 4;  // of a character in UTF-8
@@ -111,20 +112,20 @@ class SourceReader {
   public:
     virtual ~SourceReader() = default;
 
-    virtual MessageId open(const SourceSpec& spec) = 0;
+    virtual Outcome open(const SourceSpec& spec) = 0;
     // Takes the next rows in place of those in the block. No rows: the end.
-    virtual MessageId next(RowBlock& block, RowLimits limits = {}) = 0;
+    virtual Outcome next(RowBlock& block, RowLimits limits = {}) = 0;
     // May be called at any time, and again.
-    virtual MessageId close() = 0;
+    virtual Outcome close() = 0;
 
     // What the source tells of its fields; to be asked before the first row. Text files tell it in their first row,
     // which is then taken.
-    virtual MessageId describe(std::vector<FieldDescription>&) { return MessageId::None; }
+    virtual Outcome describe(std::vector<FieldDescription>&) { return MessageId::None; }
 
     // A reader in another process computes there: it takes the calculated columns over once the source is open, and
     // hands in their values for each block. False: whoever reads computes them.
     virtual bool takeOver(CalculatedColumns&) { return false; }
-    virtual MessageId results(CalculatedColumns&) { return MessageId::None; }
+    virtual Outcome results(CalculatedColumns&) { return MessageId::None; }
 };
 
 using ReaderMaker = std::function<std::unique_ptr<SourceReader>()>;

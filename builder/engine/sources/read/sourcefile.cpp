@@ -14,24 +14,23 @@ constexpr char EndMark = 26;
 constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
 
 // Leaves errno as it was, for those who ask the user.
-MessageId cannotOpen(const std::string& path, int reason) {
-    language::Message_SetSubstitutionParameters(path, std::string(std::strerror(reason)));
+Outcome cannotOpen(const std::string& path, int reason) {
+    const Outcome outcome(MessageId::CannotOpenFile, path, std::strerror(reason));
     errno = reason;
-    return MessageId::CannotOpenFile;
+    return outcome;
 }
 
 }  // namespace
 
-MessageId readError(std::string reason) {
-    language::Message_SetSubstitutionParameters(std::move(reason));
-    return MessageId::DataSourceReadError;
+Outcome readError(std::string reason) {
+    return Outcome(MessageId::DataSourceReadError, std::move(reason));
 }
 
-MessageId rowTooLong(std::uint64_t row, std::size_t longest) {
+Outcome rowTooLong(std::uint64_t row, std::size_t longest) {
     return readError("Row " + std::to_string(row) + " is longer than " + std::to_string(longest) + " bytes");
 }
 
-MessageId SourceFile::open(const std::string& path) {
+Outcome SourceFile::open(const std::string& path) {
     close();
     file_ = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file_ < 0) return cannotOpen(path, errno);
@@ -57,7 +56,7 @@ bool SourceFile::close() {
     return ::close(file) == 0;
 }
 
-MessageId SourceFile::fill() {
+Outcome SourceFile::fill() {
     // The rest goes to the front; one that needs more than half of the room gets more room.
     const std::size_t rest = end_ - begin_;
     if (rest > size_ / 2 || !buffer_) {
@@ -87,17 +86,17 @@ MessageId SourceFile::fill() {
     return MessageId::None;
 }
 
-MessageId SourceFile::text(std::size_t bytes, std::string_view& text) {
+Outcome SourceFile::text(std::size_t bytes, std::string_view& text) {
     while (end_ - begin_ < bytes && !ended_)
-        if (const MessageId error = fill(); error != MessageId::None) return error;
+        if (const Outcome error = fill(); error != MessageId::None) return error;
     text = {buffer_.get() + begin_, end_ - begin_};
     return MessageId::None;
 }
 
-MessageId SourceFile::lines(std::uint64_t row, std::string_view& lines) {
+Outcome SourceFile::lines(std::uint64_t row, std::string_view& lines) {
     std::string_view text;
     for (std::size_t known = 0;;) {
-        if (const MessageId error = this->text(known + 1, text); error != MessageId::None) return error;
+        if (const Outcome error = this->text(known + 1, text); error != MessageId::None) return error;
         const void* const last =
             text.size() > known ? memrchr(text.data() + known, '\n', text.size() - known) : nullptr;
         if (last) {
@@ -118,12 +117,12 @@ MessageId SourceFile::lines(std::uint64_t row, std::string_view& lines) {
     return MessageId::None;
 }
 
-MessageId SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows) {
+Outcome SourceFile::readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows) {
     block.clear();
     while (isOpen() && block.rows() == 0) {
         std::string_view lines;
         std::size_t taken = 0;
-        MessageId error = this->lines(rowsBefore + 1, lines);
+        Outcome error = this->lines(rowsBefore + 1, lines);
         if (error == MessageId::None) error = addRows(lines, taken);
         if (error != MessageId::None || lines.empty()) {
             block.clear();

@@ -19,28 +19,28 @@ class SourceFile {
     SourceFile(const SourceFile&) = delete;
     SourceFile& operator=(const SourceFile&) = delete;
 
-    MessageId open(const std::string& path);
+    Outcome open(const std::string& path);
     bool isOpen() const { return file_ >= 0; }
     bool close();  // false when the system reports a failure
 
     // The text that comes next: at least `bytes` of it unless the file ends before. Behind it lie Padding more bytes
     // that may be read, and one before it.
-    MessageId text(std::size_t bytes, std::string_view& text);
+    Outcome text(std::size_t bytes, std::string_view& text);
     // Whole lines: text that ends in a line end, which the last line gets if it has none. Empty at the file's end. A
     // line that is longer than LongestLine is refused; `row` is its number for the message.
-    MessageId lines(std::uint64_t row, std::string_view& lines);
+    Outcome lines(std::uint64_t row, std::string_view& lines);
     void take(std::size_t bytes) { begin_ += bytes; }
 
     // Fills a block with the rows of whole lines. `addRows` adds some and tells how many bytes it took. At the end, or
     // with a failure, the file closes and the block is empty.
-    using AddRows = std::function<MessageId(std::string_view lines, std::size_t& taken)>;
-    MessageId readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows);
+    using AddRows = std::function<Outcome(std::string_view lines, std::size_t& taken)>;
+    Outcome readRows(RowBlock& block, std::uint64_t& rowsBefore, const AddRows& addRows);
 
     static constexpr std::size_t Padding = 64;
     static constexpr std::size_t LongestLine = 16 << 20;
 
   private:
-    MessageId fill();
+    Outcome fill();
 
     int file_ = -1;
     bool ended_ = false, closed_ = false;
@@ -49,8 +49,8 @@ class SourceFile {
 };
 
 // The message for text that can't be read: 35272 with a reason.
-MessageId readError(std::string reason);
+Outcome readError(std::string reason);
 // The same for a row that is too long.
-MessageId rowTooLong(std::uint64_t row, std::size_t longest);
+Outcome rowTooLong(std::uint64_t row, std::size_t longest);
 
 }  // namespace engine

@@ -24,7 +24,7 @@ class BlockInputs final : public calc::RowSource {
     }
     void read(std::uint16_t input, std::size_t first, std::span<calc::Date> dates, std::span<Status> states) override {
         readEach(first, dates, states, [&column = columns_[input]](std::size_t row, unsigned element, Status& status) {
-            MessageId error = MessageId::None;
+            Outcome error = MessageId::None;
             const std::uint32_t date = column.date(row, element, status, error);
             if (error != MessageId::None) status = Status::Error;
             return static_cast<calc::Date>(date);
@@ -58,7 +58,7 @@ class BlockInputs final : public calc::RowSource {
 
 }  // namespace
 
-MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
+Outcome SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
     close();
     spec_ = std::move(spec);
     calc::SetNumberSeparators(spec_.thousands, spec_.decimalPoint);
@@ -66,7 +66,7 @@ MessageId SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> rea
     ended_ = rowReady_ = false;
 
     reader_ = std::move(reader);
-    const MessageId error = reader_->open(spec_);
+    const Outcome error = reader_->open(spec_);
     if (error == MessageId::None)
         watcher_ = std::exchange(nextWatcher_, {});
     else
@@ -80,7 +80,7 @@ void SourceSession::calculate(CalculatedColumns columns) {
 }
 
 // The calculated columns of the block.
-MessageId SourceSession::computeBlock() {
+Outcome SourceSession::computeBlock() {
     if (!calculated_ || ended_) return MessageId::None;
     if (calculatedByReader_) return reader_->results(*calculated_);
     BlockInputs inputs(*this, calculated_->inputs);
@@ -88,9 +88,9 @@ MessageId SourceSession::computeBlock() {
     return MessageId::None;
 }
 
-MessageId SourceSession::close() {
+Outcome SourceSession::close() {
     if (!reader_) return MessageId::None;
-    const MessageId error = reader_->close();
+    const Outcome error = reader_->close();
     reader_.reset();
     block_.clear();
     watcher_ = {};
@@ -98,7 +98,7 @@ MessageId SourceSession::close() {
     return error;
 }
 
-MessageId SourceSession::nextBlock(RowLimits limits) {
+Outcome SourceSession::nextBlock(RowLimits limits) {
     if (ended_) {
         block_.clear();
         return error_;
@@ -113,7 +113,7 @@ MessageId SourceSession::nextBlock(RowLimits limits) {
     return error_;
 }
 
-bool SourceSession::nextRow(bool& newRecord, MessageId& error) {
+bool SourceSession::nextRow(bool& newRecord, Outcome& error) {
     newRecord = false;
     if (rowReady_ && element_ + 1 < spec_.arraySize) {
         ++element_;

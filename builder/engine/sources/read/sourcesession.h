@@ -3,7 +3,7 @@
 // A record of a source with a time array makes 4 or 12 rows, one for each quarter or month.
 //
 //     SourceSession source;
-//     if (MessageId error = source.open(spec, makeReader(spec.kind)); error != MessageId::None) ...
+//     if (Outcome error = source.open(spec, makeReader(spec.kind)); error != MessageId::None) ...
 //     ColumnReader revenue(source, {.slot = 7});
 //     while (source.nextBlock() == MessageId::None && source.block().rows() > 0)
 //         for (std::size_t row = 0; row < source.block().rows(); ++row) sum += revenue.number(row, 0, status);
@@ -24,10 +24,10 @@ class SourceSession {
     ~SourceSession() { close(); }
 
     // A source that was open is closed first.
-    MessageId open(SourceSpec spec, std::unique_ptr<SourceReader> reader);
+    Outcome open(SourceSpec spec, std::unique_ptr<SourceReader> reader);
     // Calculated columns of the open source, before its first row. Their slots follow those of the source's own.
     void calculate(CalculatedColumns columns);
-    MessageId close();
+    Outcome close();
     bool isOpen() const { return reader_ != nullptr; }
     const SourceSpec& spec() const { return spec_; }
     SourceReader& reader() { return *reader_; }
@@ -37,11 +37,11 @@ class SourceSession {
     void watchNext(Watcher watcher) { nextWatcher_ = std::move(watcher); }
 
     // By blocks. No rows: the end, or a failure.
-    MessageId nextBlock(RowLimits limits = {});
+    Outcome nextBlock(RowLimits limits = {});
     const RowBlock& block() const { return block_; }
 
     // By rows. False at the end, or with an error; both stay. `newRecord`: not one more row of the record before.
-    bool nextRow(bool& newRecord, MessageId& error);
+    bool nextRow(bool& newRecord, Outcome& error);
     std::size_t row() const { return row_; }       // in the block
     unsigned element() const { return element_; }  // of the time array
 
@@ -51,7 +51,7 @@ class SourceSession {
     const std::optional<CalculatedColumns>& calculated() const { return calculated_; }
 
   private:
-    MessageId computeBlock();
+    Outcome computeBlock();
 
     SourceSpec spec_;
     std::unique_ptr<SourceReader> reader_;
@@ -59,7 +59,7 @@ class SourceSession {
     std::size_t row_ = 0;
     unsigned element_ = 0;
     bool rowReady_ = false, ended_ = false;
-    MessageId error_ = MessageId::None;
+    Outcome error_ = MessageId::None;
     Watcher nextWatcher_, watcher_;
     std::optional<CalculatedColumns> calculated_;
     bool calculatedByReader_ = false;
@@ -78,7 +78,7 @@ class ColumnReader {
     std::int64_t integer(std::size_t row, unsigned element, std::int64_t lowest, std::int64_t highest,
                          Status& status) const;
     // YYYYMMDD. `error` says why a text is no date.
-    std::uint32_t date(std::size_t row, unsigned element, Status& status, MessageId& error) const;
+    std::uint32_t date(std::size_t row, unsigned element, Status& status, Outcome& error) const;
     // Good until the next value is read or the block changes. An empty text is null.
     std::string_view text(std::size_t row, unsigned element, Status& status) const {
         if (isCalculated()) return calculatedText(row, element, status);
@@ -96,7 +96,7 @@ class ColumnReader {
 
     // The same for the source's current row.
     double number(Status& status) const { return number(source_.row(), source_.element(), status); }
-    std::uint32_t date(Status& status, MessageId& error) const {
+    std::uint32_t date(Status& status, Outcome& error) const {
         return date(source_.row(), source_.element(), status, error);
     }
     std::string_view text(Status& status) const { return text(source_.row(), source_.element(), status); }
@@ -112,7 +112,7 @@ class ColumnReader {
     double calculatedNumber(std::size_t row, unsigned element, Status& status) const;
     std::string_view calculatedText(std::size_t row, unsigned element, Status& status) const;
     std::size_t resultRow(std::size_t row, unsigned element) const { return row * source_.spec().arraySize + element; }
-    std::uint32_t dateOf(const Field& field, Status& status, MessageId& error) const;
+    std::uint32_t dateOf(const Field& field, Status& status, Outcome& error) const;
 
     const SourceSession& source_;
     SlotPlace place_;

@@ -86,19 +86,19 @@ BoundStatement bindUser(std::string_view sql, const std::string& userName, const
     return bound;
 }
 
-MessageId SqlReader::failed(MessageId message, const sql::Failure& failure) {
+Outcome SqlReader::failed(Outcome outcome, const sql::Failure& failure) {
     if (tell_ && !failure.text.empty()) tell_(failure.text);
     close();
-    return message;
+    return outcome;
 }
 
-MessageId SqlReader::cannotRead(const SourceSpec& spec, const sql::Failure& failure) {
+Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::Failure& failure) {
     const std::string name = spec.connections.empty() ? std::string() : spec.connections.front().name;
-    language::Message_SetSubstitutionParameters(name, spec.path);
-    return failed(spec.path.empty() ? MessageId::CannotReadDatabase : MessageId::CannotReadDatabaseOfFile, failure);
+    const MessageId message = spec.path.empty() ? MessageId::CannotReadDatabase : MessageId::CannotReadDatabaseOfFile;
+    return failed({message, name, spec.path}, failure);
 }
 
-MessageId SqlReader::open(const SourceSpec& spec) {
+Outcome SqlReader::open(const SourceSpec& spec) {
     close();
     tell_ = spec.tell;
     decoder_ = TextDecoder(spec.characters);
@@ -113,20 +113,20 @@ MessageId SqlReader::open(const SourceSpec& spec) {
 
     BoundStatement statement = bindUser(spec.sql, spec.userName, spec.userClasses);
     auto cursor = connection_->run(statement.text, std::move(statement.parameters), LongestText + LongestCharacter);
-    language::Message_SetSubstitutionParameters(spec.connections.front().name, spec.path);
     if (!cursor)
         return cursor.error().state == sql::Connection::WrongParameters
-                   ? failed(MessageId::ProcedureParametersNotSupported, cursor.error())
+                   ? failed({MessageId::ProcedureParametersNotSupported, spec.connections.front().name, spec.path},
+                            cursor.error())
                    : cannotRead(spec, cursor.error());
-    if (cursor->columns().empty()) return failed(MessageId::DatabaseHasNoColumns, {});
-    language::Message_SetSubstitutionParameters(spec.path);
+    if (cursor->columns().empty())
+        return failed({MessageId::DatabaseHasNoColumns, spec.connections.front().name, spec.path}, {});
     if (std::ranges::find(cursor->columns(), sql::Type::Binary, &sql::Column::type) != cursor->columns().end())
-        return failed(MessageId::QueryDefinitionHasBlobs, {});
+        return failed({MessageId::QueryDefinitionHasBlobs, spec.path}, {});
     cursor_ = std::move(*cursor);
     return MessageId::None;
 }
 
-MessageId SqlReader::describe(std::vector<FieldDescription>& fields) {
+Outcome SqlReader::describe(std::vector<FieldDescription>& fields) {
     for (const sql::Column& column : cursor_->columns()) {
         const TypeRow& type = rowOf(column.type);
         FieldDescription& field = fields.emplace_back();
@@ -164,7 +164,7 @@ Field SqlReader::field(RowBlock& block, std::size_t row, std::size_t column, std
     }
 }
 
-MessageId SqlReader::next(RowBlock& block, RowLimits limits) {
+Outcome SqlReader::next(RowBlock& block, RowLimits limits) {
     block.clear();
     if (!cursor_) return MessageId::None;
     const auto rows = cursor_->fetch();
@@ -179,7 +179,7 @@ MessageId SqlReader::next(RowBlock& block, RowLimits limits) {
     return MessageId::None;
 }
 
-MessageId SqlReader::close() {
+Outcome SqlReader::close() {
     cursor_.reset();
     connection_.reset();
     return MessageId::None;

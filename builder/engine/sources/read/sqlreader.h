@@ -11,14 +11,14 @@ namespace engine {
 
 class SqlReader : public SourceReader {
   public:
-    MessageId open(const SourceSpec& spec) override;
-    MessageId next(RowBlock& block, RowLimits limits) override;
-    MessageId close() override;
-    MessageId describe(std::vector<FieldDescription>& fields) override;
+    Outcome open(const SourceSpec& spec) override;
+    Outcome next(RowBlock& block, RowLimits limits) override;
+    Outcome close() override;
+    Outcome describe(std::vector<FieldDescription>& fields) override;
 
   private:
-    MessageId failed(MessageId message, const platform::sql::Failure& failure);
-    MessageId cannotRead(const SourceSpec& spec, const platform::sql::Failure& failure);
+    Outcome failed(Outcome outcome, const platform::sql::Failure& failure);
+    Outcome cannotRead(const SourceSpec& spec, const platform::sql::Failure& failure);
     Field field(RowBlock& block, std::size_t row, std::size_t column, std::size_t longestText) const;
 
     std::function<void(const std::string&)> tell_;

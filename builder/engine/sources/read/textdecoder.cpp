@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "builder/language/installation.h"
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace engine {
 namespace {

@@ -25,7 +25,7 @@ using testing::HasSubstr;
 
 constexpr const char* Head = "MIRVANE QUERY\nSTRUCTURE,1,3\n";
 
-MessageId parse(const std::string& text, QueryDefinition& definition, std::uint32_t isolationLevel = 0) {
+Outcome parse(const std::string& text, QueryDefinition& definition, std::uint32_t isolationLevel = 0) {
     return parseQueryDefinition(text, "own.rqd", isolationLevel, "other.rqd", definition);
 }
 
@@ -55,7 +55,7 @@ TEST(QueryDefinition, NamesDatabasesSqlAndColumns) {
 TEST(QueryDefinition, SaysWhatIsWrong) {
     const struct {
         std::string text;
-        MessageId error;
+        Outcome error;
     } cases[] = {
         {"select 1", MessageId::QueryDefinitionInvalid},
         {"MIRVANE QUERY\nTITLE,x\n", MessageId::QueryDefinitionSyntax},
@@ -126,7 +126,7 @@ struct Database {
                                   << sql << "\nEND SQL\n"
                                   << columns;
     }
-    MessageId use() {
+    Outcome use() {
         QuerySettings settings = querySettings(query);
         settings.sourceType = SourceType::DataSource;
         settings.clientPath = definition;
@@ -172,7 +172,7 @@ TEST(DatabaseSource, IsReadByItsDefinitionFile) {
         ASSERT_EQ(QueryOk(sales.query, settings), MessageId::None);
         ASSERT_EQ(OpenDataSource("", sales.query, processes), MessageId::None);
         bool newRecord;
-        MessageId error;
+        Outcome error;
         Status status;
         ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
         EXPECT_EQ(columnReader(QueryFindColumnByName(sales.query, "Date")).date(status, error), 20031201u);
@@ -311,8 +311,9 @@ TEST(DatabaseSource, SignsOnAsTheDirectorySays) {
 
 TEST(DatabaseSource, SaysWhichConnectionIsUnknown) {
     Database sales("");
-    EXPECT_EQ(sales.use(), MessageId::ConnectionUnknown);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::ConnectionUnknown).text, HasSubstr("Shop"));
+    const Outcome error = sales.use();
+    EXPECT_EQ(error, MessageId::ConnectionUnknown);
+    EXPECT_THAT(error.text(), HasSubstr("Shop"));
     EXPECT_FALSE(FindDBByName("Shop"));
 }
 

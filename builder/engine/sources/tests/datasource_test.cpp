@@ -20,7 +20,7 @@ TEST(DataSource, GivesTheValuesOfColumns) {
     const SlotPlace date = slotOf(sales.column("Date")), revenue = slotOf(sales.column("Revenue"));
     bool newRecord = false, truncated = false;
     Status status;
-    MessageId error;
+    Outcome error;
     ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
     EXPECT_EQ(GetSlotDate(date, error, status), 20031201u);
     EXPECT_EQ(GetSlotLong(revenue, error, status), 1250);
@@ -52,7 +52,7 @@ TEST(DataSource, ComputesColumnsOfAnOpenSource) {
 
     ASSERT_EQ(OpenDataSource("", sales.query), MessageId::None);
     bool newRecord;
-    MessageId error;
+    Outcome error;
     Status status;
     ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
     EXPECT_EQ(columnReader(total).number(status), 4.5);
@@ -65,8 +65,9 @@ TEST(DataSource, ComputesColumnsOfAnOpenSource) {
 
     ColumnSetExpVal(
         total, typed::calculation("\"Twice\" + 1", [twice](std::string_view) { return Ref<Object>(twice); }), true);
-    EXPECT_EQ(OpenDataSource("", sales.query), MessageId::ColumnNotCalculable);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::ColumnNotCalculable).text, testing::HasSubstr("T"));
+    const Outcome refused = OpenDataSource("", sales.query);
+    EXPECT_EQ(refused, MessageId::ColumnNotCalculable);
+    EXPECT_THAT(refused.text(), testing::HasSubstr("T"));
 }
 
 TEST(DataSource, AsksAboutAFileThatCannotBeOpened) {
@@ -74,8 +75,9 @@ TEST(DataSource, AsksAboutAFileThatCannotBeOpened) {
     const std::string missing = sales.model.file("missing.csv");
     sales.model.host.answer(MessageId::CannotOpenFileRetry, {Answer::Retry, Answer::Cancel, Answer::Quit});
     EXPECT_EQ(OpenDataSource(missing, sales.query), MessageId::SilentCancel);
-    EXPECT_EQ(OpenDataSource(missing, sales.query), MessageId::CannotOpenFile);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenFile).text, testing::HasSubstr(missing));
+    const Outcome error = OpenDataSource(missing, sales.query);
+    EXPECT_EQ(error, MessageId::CannotOpenFile);
+    EXPECT_THAT(error.text(), testing::HasSubstr(missing));
     EXPECT_EQ(sales.model.host.shown.size(), 3u);
 }
 

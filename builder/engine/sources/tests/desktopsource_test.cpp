@@ -45,7 +45,7 @@ std::vector<std::string> readRows(Ref<Query> query, const std::vector<Ref<Column
     EXPECT_EQ(dynamic_cast<ProcessReader*>(&openSource().reader()) != nullptr, byProcess);
     std::vector<std::string> lines;
     bool newRecord;
-    MessageId error;
+    Outcome error;
     while (GetSourceRow(query, newRecord, error)) {
         Status status;
         const std::uint32_t date = columnReader(columns[0]).date(status, error);
@@ -62,8 +62,7 @@ std::vector<std::string> readRows(Ref<Query> query, const std::vector<Ref<Column
 
 // The loaded columns, then the rows, which are the same through another process.
 std::vector<std::string> read(Ref<Query> query) {
-    if (const MessageId error = DoLoadColumns(query); error != MessageId::None)
-        return {language::Message_SubstituteParameters(error).text};
+    if (const Outcome error = DoLoadColumns(query); error != MessageId::None) return {error.text()};
     std::vector<std::string> lines(1);
     std::vector<Ref<Column>> columns;
     for (Ref<Column> column; (column = QueryNextColumn(query, column));) {
@@ -135,7 +134,7 @@ TEST(DesktopSource, KnowsNumbersAmongTexts) {
     ASSERT_EQ(OpenDataSource({}, query), MessageId::None);
     const ColumnReader price = columnReader(QueryNextColumn(query, {}));
     bool newRecord;
-    MessageId error;
+    Outcome error;
     Status status;
     ASSERT_TRUE(GetSourceRow(query, newRecord, error));
     EXPECT_EQ(price.number(status), 12.5);
@@ -148,15 +147,16 @@ TEST(DesktopSource, SaysWhatIsWrongWithAFile) {
     Sources sources;
     tables::writeFile(sources.model.file("broken.dbf"), "nonsense");
     tables::writeAccess(sources.model.file("sales.mdb"));
-    EXPECT_EQ(OpenDataSource({}, sources.make(SourceType::DBase, "broken.dbf")), MessageId::CannotOpenDbase);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenDbase).text,
-                testing::AllOf(HasSubstr("broken.dbf"), HasSubstr("(Data corrupted in file)")));
-    EXPECT_EQ(OpenDataSource(sources.model.file("missing.dbf"), sources.make(SourceType::DBase, "broken.dbf")),
-              MessageId::CannotOpenDbase);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenDbase).text, HasSubstr("(No such file"));
-    EXPECT_EQ(OpenDataSource({}, sources.make(SourceType::Access, "sales.mdb", "Nothing")),
-              MessageId::CannotOpenAccess);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotOpenAccess).text, HasSubstr("\"Nothing\""));
+    const Outcome broken = OpenDataSource({}, sources.make(SourceType::DBase, "broken.dbf"));
+    EXPECT_EQ(broken, MessageId::CannotOpenDbase);
+    EXPECT_THAT(broken.text(), testing::AllOf(HasSubstr("broken.dbf"), HasSubstr("(Data corrupted in file)")));
+    const Outcome missing =
+        OpenDataSource(sources.model.file("missing.dbf"), sources.make(SourceType::DBase, "broken.dbf"));
+    EXPECT_EQ(missing, MessageId::CannotOpenDbase);
+    EXPECT_THAT(missing.text(), HasSubstr("(No such file"));
+    const Outcome unknown = OpenDataSource({}, sources.make(SourceType::Access, "sales.mdb", "Nothing"));
+    EXPECT_EQ(unknown, MessageId::CannotOpenAccess);
+    EXPECT_THAT(unknown.text(), HasSubstr("\"Nothing\""));
 }
 
 TEST(DesktopSource, ListsTablesAndRanges) {

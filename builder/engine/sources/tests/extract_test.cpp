@@ -11,7 +11,7 @@ namespace {
 void readAll(Ref<Query> query) {
     ASSERT_EQ(OpenDataSource("", query), MessageId::None);
     bool newRecord;
-    MessageId error;
+    Outcome error;
     while (GetSourceRow(query, newRecord, error)) {
     }
     CloseDataSource(query);

@@ -14,9 +14,9 @@ TEST(Files, HaveTheirFolders) {
     OpenFile file;
     ASSERT_EQ(openForWriting(model.file("a/b/file"), "w", file), MessageId::None);
     EXPECT_TRUE(std::filesystem::exists(model.file("a/b/file")));
-    EXPECT_EQ(CreatePathOnly(model.file("a/b/file/below")), MessageId::CannotCreateDirectory);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::CannotCreateDirectory).text,
-                testing::HasSubstr("a/b/file"));
+    const Outcome error = CreatePathOnly(model.file("a/b/file/below"));
+    EXPECT_EQ(error, MessageId::CannotCreateDirectory);
+    EXPECT_THAT(error.text(), testing::HasSubstr("a/b/file"));
     std::string folder;
     EXPECT_EQ(processWorkFolder(model.file("work"), folder), MessageId::None);
     EXPECT_TRUE(std::filesystem::is_directory(folder));

@@ -59,7 +59,7 @@ CalculatedColumns calculatedColumns() {
 
 struct Contents {
     std::string rows;
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
 };
 
 Contents readAll(SourceSession& source) {
@@ -67,7 +67,7 @@ Contents readAll(SourceSession& source) {
         day(source, {.slot = 8});
     Contents contents;
     Status status{};
-    MessageId wrong = MessageId::None;
+    Outcome wrong = MessageId::None;
     for (bool newRecord; source.nextRow(newRecord, contents.error);) {
         contents.rows += newRecord ? "\n" : ";";
         contents.rows += value.text(status);
@@ -115,10 +115,10 @@ TEST(ProcessReader, TellsWhenItsProcessDies) {
     ASSERT_EQ(reader.open(quartersSpec(sales.path)), MessageId::None);
     ASSERT_EQ(reader.next(block, {}), MessageId::None);
     kill(reader.process(), SIGKILL);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     for (int i = 0; i < 20 && error == MessageId::None; ++i) error = reader.next(block, {});
     EXPECT_EQ(error, MessageId::PipeReadFailed);
-    EXPECT_THAT(language::Message_SubstituteParameters(error).text, testing::HasSubstr("No child processes"));
+    EXPECT_THAT(error.text(), testing::HasSubstr("No child processes"));
     EXPECT_EQ(reader.next(block, {}), MessageId::None);
     EXPECT_EQ(block.rows(), 0u);
 }
@@ -153,7 +153,7 @@ TEST(ProcessReader, GivesUpASilentProcess) {
     ASSERT_EQ(reader.next(block, {}), MessageId::None);
     const pid_t process = reader.process();
     kill(process, SIGSTOP);
-    MessageId error = MessageId::None;
+    Outcome error = MessageId::None;
     for (int i = 0; i < 20 && error == MessageId::None; ++i) error = reader.next(block, {});
     EXPECT_EQ(error, MessageId::PipeReadFailed);
     EXPECT_EQ(kill(process, 0), -1);
@@ -208,7 +208,7 @@ TEST(ProcessReader, TakesAnyAnswer) {
         std::ofstream(answers, std::ios::binary) << bytes;
         ProcessReader reader;
         RowBlock block;
-        MessageId error = reader.open({.kind = SourceType::KelvaneQuery, .name = "Sales"});
+        Outcome error = reader.open({.kind = SourceType::KelvaneQuery, .name = "Sales"});
         std::size_t found = 0;
         while (error == MessageId::None && (error = reader.next(block, {})) == MessageId::None && block.rows() > 0)
             found += block.rows();
@@ -227,7 +227,7 @@ TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {
     settings.multiProcess = true;
     ASSERT_EQ(QueryOk(sales.query, settings), MessageId::None);
     bool newRecord;
-    MessageId error;
+    Outcome error;
     ASSERT_EQ(OpenDataSource("", sales.query, Processes::AsQuerySays), MessageId::None);
     EXPECT_TRUE(dynamic_cast<ProcessReader*>(&openSource().reader()));
     EXPECT_FALSE(GetSourceRow(sales.query, newRecord, error));

@@ -82,7 +82,7 @@ TEST(SourceColumns, OfPortableFilesComeFromTheirDictionary) {
     write(sales.path, "200312Nuts    1250");
     ASSERT_EQ(OpenDataSource("", sales.query), MessageId::None);
     bool newRecord = false;
-    MessageId error;
+    Outcome error;
     Status status;
     ASSERT_TRUE(GetSourceRow(sales.query, newRecord, error));
     EXPECT_EQ(columnReader(day).date(status, error), 20031201u);

@@ -26,8 +26,8 @@ TEST_F(Updates, AStatementUpdatesABuiltCubeAndKeepsItsRows) {
         build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,10\nLamps,Gas,5\n");
         ASSERT_EQ(made(), "");
         build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,70\nTents,Tunnel,7\n");
-        const MessageId error = ApplicationImportModelBuffer(statement);
-        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        const Outcome error = ApplicationImportModelBuffer(statement);
+        ASSERT_EQ(error, MessageId::None) << error.text();
         EXPECT_EQ(cell(), "15") << statement;
         BuiltCube open(build.cubePath());
         QmdsDimension products;
@@ -53,9 +53,9 @@ TEST_F(Updates, AStatementTellsWhichPartsItUpdates) {
     const char* labels[] = {"Zeroth", "First", "Second", "Third"};
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         CategorySetLabel(tents, labels[i]);
-        const MessageId error =
+        const Outcome error =
             ApplicationImportModelBuffer(std::string("updateDimvaults \"Sales\" ") + cases[i].switches);
-        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        ASSERT_EQ(error, MessageId::None) << error.text();
         BuiltCube open(build.cubePath());
         char label[256] = "";
         qmdsGetText(open.connection(), tents->id, static_cast<std::uint16_t>(qmds::TextKind::Label), label,

@@ -67,9 +67,9 @@ class Metadata : public testing::Test {
         text.replace(text.find("sales.csv"), 9, model.file("sales.csv"));
         std::ofstream(model.file("shop.mdl"))
             << text << "Cube 601 \"Shop\" MdcFile \"" << model.file("shop.mdc") << "\" " << properties << "\n";
-        MessageId error = ModelFileOpenIL(model.file("shop.mdl"));
+        Outcome error = ModelFileOpenIL(model.file("shop.mdl"));
         if (error == MessageId::None) error = ILActBuildCubes();
-        EXPECT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        EXPECT_EQ(error, MessageId::None) << error.text();
         for (const TestHost::Shown& shown : model.host.shown) ADD_FAILURE() << shown.text;
         cube.emplace(model.file("shop.mdc"));
         return *cube;
@@ -142,8 +142,7 @@ Measure 503 "Odd price" Calc floor ( "Price" ) Timing After_Rollup
 )";
     ASSERT_EQ(ModelFileOpenIL(model.file("odd.mdl")), MessageId::None);
     ASSERT_EQ(ILActBuildCubes(), MessageId::FunctionNotValid);
-    EXPECT_THAT(language::Message_SubstituteParameters(MessageId::FunctionNotValid).text,
-                testing::HasSubstr("(floor, Odd price)"));
+    EXPECT_THAT(session().error.text(), testing::HasSubstr("(floor, Odd price)"));
 }
 
 TEST_F(Metadata, ShowsUserClassesTheirPart) {

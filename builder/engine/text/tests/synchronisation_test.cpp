@@ -16,17 +16,17 @@ namespace {
 
 struct Lines : LineSink {
     std::string text;
-    MessageId line(std::string_view line) override {
+    Outcome line(std::string_view line) override {
         text.append(line) += '\n';
         return MessageId::None;
     }
-    MessageId flush() override { return MessageId::None; }
+    Outcome flush() override { return MessageId::None; }
 };
 
 class Synchronisation : public testing::Test, protected RandomPicks {
   protected:
     Synchronisation() {
-        const MessageId error = ApplicationImportModelBuffer(R"(DimAdd "Places"
+        const Outcome error = ApplicationImportModelBuffer(R"(DimAdd "Places"
 LevelAdd "Region" Association "Region" LevelAdd "City" Association "City"
 LevelAdd "Shop" UniqueCategories True Association "Shop"
 CatAdd "East" CatAdd "Boston" Parent "East" CatAdd "B1" Parent "Boston" CatAdd "B2" Parent "Boston"
@@ -34,7 +34,7 @@ CatAdd "Albany" Parent "East" CatAdd "A1" Parent "Albany" CatAdd "West" CatAdd "
 CatAdd "D1" Parent "Dallas" CatAdd "D2" Parent "Dallas" CatAdd "D3" Parent "Dallas"
 DimAdd "Products" LevelAdd "Line" Association "Line" LevelAdd "Product" Association "Product" Order "Rank"
 CatAdd "Tents" CatAdd "Dome" Parent "Tents" CatAdd "Tunnel" Parent "Tents" CatAdd "Bags")");
-        EXPECT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text;
+        EXPECT_EQ(error, MessageId::None) << error.text();
         const Ref<Dimension> places = DimensionFindByName("Places");
         EXPECT_TRUE(DrillCreate(0, places->root, level(places, "Shop")));
     }
@@ -78,7 +78,7 @@ const std::vector<Synchronisation::Operation> Synchronisation::Operations{
      }},
     {"CategoryChangeLevel",
      [](Synchronisation& t) {
-         MessageId error{};
+         Outcome error{};
          CategoryChangeLevel(t.any<Category>(), t.any<Level>(), error);
      }},
     {"SpecialCreate", [](Synchronisation& t) { SpecialCreate(0, t.any<Category>()); }},
@@ -201,8 +201,8 @@ TEST_F(Synchronisation, GivesTheBuildServerAnEqualModel) {
         const std::string expected = everything();
 
         ASSERT_EQ(ModelFileOpenIL(before), MessageId::None);
-        const MessageId error = ApplicationImportModelBuffer(sent.text);
-        ASSERT_EQ(error, MessageId::None) << language::Message_SubstituteParameters(error).text << row << sent.text;
+        const Outcome error = ApplicationImportModelBuffer(sent.text);
+        ASSERT_EQ(error, MessageId::None) << error.text() << row << sent.text;
         ASSERT_EQ(everything(), expected) << "after list " << list << ":\n" << row << sent.text;
         // The next list changes what this one left.
         ASSERT_EQ(PromptForSavedQMDIL(before), MessageId::None);

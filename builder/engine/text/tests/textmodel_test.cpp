@@ -61,12 +61,12 @@ class TextModelTest : public testing::Test {
         return read(path);
     }
     // Takes the place of the open model. Model files with package managers can't be opened, but can be read.
-    MessageId import(const std::string& path) {
-        if (const MessageId error = CreateWorkRP(); error != MessageId::None) return error;
+    Outcome import(const std::string& path) {
+        if (const Outcome error = CreateWorkRP(); error != MessageId::None) return error;
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
         return ApplicationImportModel(file.get(), path);
     }
-    std::string error(MessageId error) { return language::Message_SubstituteParameters(error).text; }
+    std::string error(Outcome error) { return error.text(); }
 
     TestModel model;
 };
@@ -298,7 +298,7 @@ TEST_F(TextModelTest, AFullDiskIsReportedAndLeavesTheOldFile) {
         const auto handler = std::signal(SIGXFSZ, SIG_IGN);
         const rlimit small{1000, before.rlim_max};
         ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &small), 0);
-        const MessageId result = PromptForSavedQMDIL(model.file("shop.mdl"));
+        const Outcome result = PromptForSavedQMDIL(model.file("shop.mdl"));
         setrlimit(RLIMIT_FSIZE, &before);
         std::signal(SIGXFSZ, handler);
         EXPECT_EQ(result, MessageId::CannotWriteFile);
@@ -335,9 +335,9 @@ Category "Bags")";
 
 class StatementTest : public TextModelTest {
   protected:
-    MessageId run(std::string_view statements) { return ApplicationImportModelBuffer(statements); }
+    Outcome run(std::string_view statements) { return ApplicationImportModelBuffer(statements); }
     void good(std::string_view statements) {
-        const MessageId result = run(statements);
+        const Outcome result = run(statements);
         ASSERT_EQ(result, MessageId::None) << error(result) << "\n" << statements;
     }
     std::string measures() {
@@ -429,7 +429,8 @@ TEST_F(StatementTest, RatesOfDatesThatHaveGoneAreLeftOut) {
 }
 
 TEST_F(StatementTest, ClassesSeeNothingThatThoseAboveDoNot) {
-    good(R"(DimMake "Places" LevelMake "Country" Association "Country" LevelMake "City" Parent "Country" Association "City"
+    good(
+        R"(DimMake "Places" LevelMake "Country" Association "Country" LevelMake "City" Parent "Country" Association "City"
             CatMake "DE" Levels "Country" CatMake "Bonn" Parent "DE" CatMake "Ulm" Parent "DE"
             ViewMake "Above" Type Custom Filter "Ulm" ViewMake "Below" Type Custom Summary "DE"
             UserClassMake "All" DimensionView "Places" "Above" UserClassMake "Some" DimensionView "Places" "Below"
@@ -581,7 +582,7 @@ TEST_F(StatementTest, WhatStoodBeforeAnErrorStays) {
 
 struct Refusal {
     const char* text;
-    MessageId error;
+    Outcome error;
     const char* message;  // its end
 };
 
@@ -603,7 +604,8 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"\nMeasureUpdate \"none\" Label\n \"x\"", MessageId::ImportModelError, "line 2"},
         {"\nDimUpdate 901 NewCatsLock True", MessageId::ImportWrongObjectType, "line 2"},
         {"\nMeasureAdd \"Known\"", MessageId::ImportModelError, "different name"},
-        {"MeasureMake \"M\" \n MeasureMake \"M\"", MessageId::ImportModelError, "measure in a model must have a different name"},
+        {"MeasureMake \"M\" \n MeasureMake \"M\"", MessageId::ImportModelError,
+         "measure in a model must have a different name"},
         {"DimMake \"D\" DimMake \"D\"", MessageId::ImportModelError, "different name"},
         {"DataSourceMake \"S\" DataSourceMake \"S\"", MessageId::ImportModelError, "different name"},
         {"CubeMake \"C\" CubeMake \"C\"", MessageId::ImportModelError, "different name"},
@@ -613,7 +615,7 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "line 2"},
     };
     for (const Refusal& refusal : refusals) {
-        const MessageId result = run(refusal.text);
+        const Outcome result = run(refusal.text);
         EXPECT_EQ(result, refusal.error) << refusal.text;
         EXPECT_THAT(error(result), HasSubstr(refusal.message)) << refusal.text;
     }
@@ -678,11 +680,11 @@ TEST_F(StatementTest, WordsWithNumbersArentDifferences) {
 
 struct SentLines : LineSink {
     std::vector<std::string> lines;
-    MessageId line(std::string_view line) override {
+    Outcome line(std::string_view line) override {
         lines.emplace_back(line);
         return MessageId::None;
     }
-    MessageId flush() override { return MessageId::None; }
+    Outcome flush() override { return MessageId::None; }
 };
 
 TEST_F(StatementTest, TheBuildServerGetsEachChangeOnce) {

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "builder/language/messages.h"
+#include "builder/language/outcome.h"
 
 namespace calc {
 namespace {
@@ -123,9 +123,9 @@ TEST(Columns, ThatNeedThemselvesAreRefused) {
     const std::uint16_t first = set.addCalculated("First", Number), second = set.addCalculated("Second", Number);
     set.setProgram(first, *Program::make({{Item, Number, second}}, {}));
     set.setProgram(second, *Program::make({{Item, Number, first}}, {}));
-    EXPECT_EQ(set.prepare(), MessageId::ColumnNotCalculable);
-    EXPECT_NE(language::Message_SubstituteParameters(MessageId::ColumnNotCalculable).text.find("First"),
-              std::string::npos);
+    const language::Outcome error = set.prepare();
+    EXPECT_EQ(error, MessageId::ColumnNotCalculable);
+    EXPECT_NE(error.text().find("First"), std::string::npos);
 }
 
 TEST(Programs, ThatAreDamagedAreRefused) {

@@ -164,7 +164,7 @@ TEST(Values, ReadDateColumns) {
         DateInput format;
         std::uint32_t date;
         Status status;
-        MessageId error;
+        Outcome error;
     };
     using enum MessageId;
     for (const auto& [number, text, format, date, status, error] : std::initializer_list<Case>{
@@ -179,7 +179,7 @@ TEST(Values, ReadDateColumns) {
              {5, "2003", DateInput(8), 0, Status::Error, InternalError},
          }) {
         Status found{};
-        MessageId message = None;
+        Outcome message;
         EXPECT_EQ(GetSlotDate([&] { return number; }, [&] { return text; }, format, message, found), date) << text;
         EXPECT_EQ(found, status) << text;
         EXPECT_EQ(message, error) << text;

@@ -11,7 +11,7 @@ namespace {
 struct Open {
     explicit Open(const SourceSpec& spec) : error(source.open(spec, makeReader(spec.kind))) {}
     SourceSession source;
-    MessageId error;
+    Outcome error;
     bool newRecord = false;
 };
 
@@ -146,7 +146,7 @@ TEST(SourceSession, TellsWhyAFileCannotBeRead) {
     const SourceFiles files;
     const Open missing({.kind = SourceType::Delimited, .path = files.path("missing")});
     EXPECT_EQ(missing.error, MessageId::CannotOpenFile);
-    EXPECT_THAT(language::Message_SubstituteParameters(missing.error).text, testing::HasSubstr("/missing. No such"));
+    EXPECT_THAT(language::Message(missing.error).text, testing::HasSubstr("/missing. No such"));
     EXPECT_EQ(Open({.kind = SourceType::FixedText, .path = "/"}).error, MessageId::CannotOpenFile);
     EXPECT_EQ(Open({.kind = SourceType::DelimitedWithNames, .path = files.write("empty", "")}).error, MessageId::None);
 }

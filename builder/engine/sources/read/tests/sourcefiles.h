@@ -40,13 +40,13 @@ inline std::vector<std::string> rowsOf(const SourceSpec& spec, RowLimits limits 
     std::vector<std::string> rows;
     const auto reader = makeReader(spec.kind);
     RowBlock block;
-    MessageId error = reader->open(spec);
+    Outcome error = reader->open(spec);
     while (error == MessageId::None) {
         error = reader->next(block, limits);
         if (block.rows() == 0) break;
         for (std::size_t row = 0; row < block.rows(); ++row) rows.push_back(rowText(block, row));
     }
-    if (error != MessageId::None) rows.push_back(language::Message_SubstituteParameters(error).text);
+    if (error != MessageId::None) rows.push_back(error.text());
     return rows;
 }
 

@@ -22,7 +22,7 @@ SourceSpec specOf(const std::string& connection, const std::string& sql) {
 // The rows with each field as its column reads it, or "-" for null.
 std::vector<std::string> valuesOf(const SourceSpec& spec) {
     SourceSession source;
-    MessageId error = source.open(spec, makeReader(spec.kind));
+    Outcome error = source.open(spec, makeReader(spec.kind));
     std::vector<std::string> rows;
     while (error == MessageId::None && (error = source.nextBlock()) == MessageId::None && source.block().rows() > 0)
         for (std::size_t row = 0; row < source.block().rows(); ++row) {
@@ -34,7 +34,7 @@ std::vector<std::string> valuesOf(const SourceSpec& spec) {
                 text.append(slot ? "|" : "").append(status == Status::Null ? "-" : value);
             }
         }
-    if (error != MessageId::None) rows.push_back(language::Message_SubstituteParameters(error).text);
+    if (error != MessageId::None) rows.push_back(error.text());
     return rows;
 }
 
