@@ -20,6 +20,10 @@ bool meansLost(std::uint32_t number, bool isRemote) {
     return isRemote && ((2001 <= number && number <= 2012) || (2052 <= number && number <= 2057));
 }
 
+// What the user must hear of, even where a text or record that can't be had is none: no memory, a driver that fails for
+// reasons of its own, a search that is too wide, a server's notice.
+constexpr std::uint32_t ToldAtOnce[] = {83, 92, 148, 627, 2067, 2111};
+
 }  // namespace
 
 const Connection* Connection::asking = nullptr;
@@ -57,10 +61,11 @@ CubeError Connection::failure() const {
     return {Cause::ServerFailed, error.number, error.text};
 }
 
-void Connection::checkAlive() const {
+void Connection::look() const {
     if (number_ == 0) throw failure();
     const std::uint32_t number = qmdsGetError(number_);
     if (meansLost(number, isRemote_)) throw lost(ServerError::last(number_));
+    if (std::ranges::find(ToldAtOnce, number) != std::end(ToldAtOnce)) host_.tell(ServerError::last(number_).text);
 }
 
 CubeError Connection::lost(const ServerError& error) const {

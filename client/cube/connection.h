@@ -29,7 +29,9 @@ class Connection {
     // name: the cube, as messages show it.
     Connection(QmdsConnection number, std::string name, bool isRemote, CubeHost& host)
         : number_(number), name_(std::move(name)), isRemote_(isRemote), host_(host) {}
-    ~Connection() { close(); }
+    ~Connection() {
+        if (!staysOpen) close();
+    }
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
@@ -40,7 +42,7 @@ class Connection {
     template <class... Parameters, class... Arguments>
     bool ask(QmdsStatus (*function)(QmdsConnection, Parameters...), Arguments... arguments) const {
         if (function(number_, arguments...) == qmds::StatusOk) return true;
-        checkAlive();
+        look();
         return false;
     }
     template <class... Parameters, class... Arguments>
@@ -53,6 +55,8 @@ class Connection {
     bool isRemote() const { return isRemote_; }
     CubeHost& host() const { return host_; }
     void close() const;
+
+    bool staysOpen = false;  // when this object goes
 
   private:
     // While it lives, the data server asks the host whether to go on.
@@ -69,7 +73,7 @@ class Connection {
     };
 
     CubeError failure() const;
-    void checkAlive() const;  // throws when the server went away
+    void look() const;  // at a failure that gives an empty answer: throws when the server went away
     CubeError lost(const ServerError& error) const;
 
     mutable QmdsConnection number_;  // 0: closed, or lost

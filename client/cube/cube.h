@@ -23,6 +23,7 @@
 #include "client/cube/cubeerror.h"
 #include "client/cube/cubehost.h"
 #include "client/cube/currency.h"
+#include "client/cube/dataserver.h"
 #include "client/cube/dimensionline.h"
 #include "client/cube/drillthrough.h"
 #include "client/cube/entities.h"
@@ -35,25 +36,6 @@ namespace cube {
 struct CellFilter;
 struct FilterMasks;
 
-// The data server of this process. Several may live at once.
-class DataServer {
-  public:
-    DataServer();
-    ~DataServer();
-    DataServer(const DataServer&) = delete;
-    DataServer& operator=(const DataServer&) = delete;
-
-    std::uint32_t client() const { return client_; }
-    // Whether this installation reaches cubes on servers only.
-    bool isRemoteOnly() const { return remoteOnly_; }
-    // The cubes on the server that a source names; nothing when it doesn't answer.
-    std::optional<std::vector<std::string>> cubes(const Source& source) const;
-
-  private:
-    std::uint32_t client_ = 0;
-    bool remoteOnly_ = false;
-};
-
 struct OpenRequest {
     std::string source = {};        // a path or connection string; empty: the host chooses
     CubeHost* host = nullptr;       // null: a run without a user. Outlives the cube
@@ -62,6 +44,10 @@ struct OpenRequest {
     bool findMissing = true;
     std::vector<std::string> folders = {};
     bool refresh = true;  // a part of another cube is taken anew when that one has changed
+    // For programs that work through many reports on one cube: the connection stays open when the cube goes, and the
+    // next one takes it (Cube::connection()). The caller closes it.
+    bool keepConnection = false;
+    QmdsConnection connection = 0;
 };
 
 // What the server of a cube lets its clients do.
@@ -148,6 +134,7 @@ class Cube {
     const std::string& title() const;
     const Source& source() const;
     const Abilities& abilities() const;
+    QmdsConnection connection() const;
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
 
@@ -189,6 +176,10 @@ class Cube {
     std::size_t depth(QmdsId category) const { return path(category).size(); }  // 0 for a root
     // So many steps up to a category above it; 0 when that isn't above it.
     std::size_t distance(QmdsId category, QmdsId above) const { return path(category, above).size(); }
+    // Whether it is that category or lies below it by main links.
+    bool isWithin(QmdsId category, QmdsId top) const;
+    // The first one below a category with this long or short name, whatever its case; main links go first.
+    Category findNamed(QmdsId below, std::string_view name) const;
     // Itself or the first one below it, for folders of measures; empty when there is none.
     Category firstMeasure(QmdsId category) const;
 

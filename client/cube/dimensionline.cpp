@@ -38,6 +38,16 @@ bool DimensionLine::choose(std::size_t place, const Category& category) {
     return true;
 }
 
+bool DimensionLine::choose(std::string_view dimension, std::string_view category) {
+    const auto place =
+        std::ranges::find_if(places_, [&](const Place& each) { return each.dimension.code() == dimension; });
+    if (place == places_.end() || category.empty()) return false;
+    const Cube& cube = place->dimension.cube();
+    Category found = cube.find(place->dimension, category);
+    if (!found) found = cube.find(place->dimension, category.substr(0, category.find('~')));
+    return choose(static_cast<std::size_t>(place - places_.begin()), found);
+}
+
 std::size_t DimensionLine::find(const Dimension& dimension) const {
     const auto found = std::ranges::find(places_, dimension, &Place::dimension);
     return found == places_.end() ? None : static_cast<std::size_t>(found - places_.begin());

@@ -32,6 +32,9 @@ class DimensionLine {
     // False, and nothing changes, for a category of another dimension.
     bool choose(std::size_t place, const Category& category);
 
+    // By names, as other programs and old reports tell them: a measure's may have its decimals behind a "~".
+    bool choose(std::string_view dimension, std::string_view category);
+
     // The first place of a dimension, or of what is shown; None.
     std::size_t find(const Dimension& dimension) const;
     std::size_t find(const Category& shown) const;

@@ -20,6 +20,12 @@ Dimension Category::dimension() const {
     return id_ == 0 ? Dimension() : Dimension(*cube_, record().dimension);
 }
 
+Category Category::anchor() const {
+    if (const QmdsId related = record().related; related != 0) return {*cube_, related};
+    const Category parent = parents().front();
+    return parent ? parent : *this;
+}
+
 Level Category::level() const {
     return id_ == 0 ? Level() : Level(*cube_, record().level);
 }

@@ -70,6 +70,8 @@ class Category : public Object {
     // All zeros when the cube has no such category, or doesn't show it.
     QmdsCategory record() const;
     Dimension dimension() const;
+    // By what its place in the tree is told: the category whose data it shares, else its first parent, else itself.
+    Category anchor() const;
     Level level() const;  // empty for those of no level, as roots are
 
     Categories children(Link link = Link::Main) const;

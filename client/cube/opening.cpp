@@ -85,6 +85,18 @@ void take(Opened& opened, const QmdsOpenInfo& info) {
     opened.abilities = readAbilities(info.header, (opened.info.format & qmds::CapabilitySubcube) != 0);
 }
 
+platform::Result<Opened, ServerError> readOpened(std::unique_ptr<Connection> connection, const Source& source) {
+    Opened opened;
+    opened.connection = std::move(connection);
+    opened.source = source;
+    const QmdsConnection number = opened.connection->number();
+    Allocated<QmdsOpenInfo> info(number);
+    if (qmdsGetOpenInfo(number, nullptr, &opened.info, &info.value) != qmds::StatusOk)
+        return platform::fail(ServerError::last(number));
+    take(opened, info.value);
+    return opened;
+}
+
 // ---- Failures and states
 
 CubeError notOpened(const Source& source, const ServerError& error) {
@@ -137,18 +149,26 @@ platform::Result<Opened, ServerError> connect(const DataServer& server, const So
         qmdsGetError(0) == static_cast<std::uint32_t>(Error::CubePacked) && unpack(source, host))
         number = openOnce(server, source, signOn);
     if (number == 0) return platform::fail(ServerError::last(0));
-
-    Opened opened;
-    opened.connection = std::make_unique<Connection>(number, source.shown(), source.isRemote(), host);
-    opened.source = source;
-    Allocated<QmdsOpenInfo> info(number);
-    if (qmdsGetOpenInfo(number, nullptr, &opened.info, &info.value) != qmds::StatusOk)
-        return platform::fail(ServerError::last(number));
-    take(opened, info.value);
-    return opened;
+    return readOpened(std::make_unique<Connection>(number, source.shown(), source.isRemote(), host), source);
 }
 
+namespace {
+
+// A connection that somebody else opened.
+Opened adopt(const OpenRequest& request, CubeHost& host) {
+    const Source source(request.source);
+    auto connection = std::make_unique<Connection>(request.connection, source.shown(), source.isRemote(), host);
+    connection->staysOpen = true;
+    auto opened = readOpened(std::move(connection), source);
+    if (!opened) throw notOpened(source, opened.error());
+    checkState(*opened, host);
+    return std::move(*opened);
+}
+
+}  // namespace
+
 Opened open(const DataServer& server, const OpenRequest& request, CubeHost& host) {
+    if (request.connection != 0) return adopt(request, host);
     Source source = findCube(server, request, host);
     for (;;) {
         auto opened = connect(server, source, host);
@@ -157,7 +177,9 @@ Opened open(const DataServer& server, const OpenRequest& request, CubeHost& host
             continue;
         }
         checkState(*opened, host);
-        return request.refresh ? refreshed(server, std::move(*opened), host) : std::move(*opened);
+        if (request.refresh) opened = refreshed(server, std::move(*opened), host);
+        opened->connection->staysOpen = request.keepConnection;
+        return std::move(*opened);
     }
 }
 

@@ -1,7 +1,9 @@
 // How categories lie in the tree of their dimension.
 #include <algorithm>
+#include <unordered_set>
 
 #include "client/cube/state.h"
+#include "platform/text/text.h"
 
 namespace cube {
 
@@ -26,6 +28,53 @@ std::vector<QmdsId> Cube::path(QmdsId category, QmdsId target) const {
     }
     ids.resize(std::min<std::size_t>(count, ids.size()));
     return ids;
+}
+
+bool Cube::isWithin(QmdsId category, QmdsId top) const {
+    if (category == top) return true;
+    std::unordered_set<QmdsId> seen{category};
+    std::vector<QmdsId> open{category};
+    while (!open.empty()) {
+        const Categories parents = this->parents(open.back());
+        open.pop_back();
+        for (const QmdsId parent : parents.ids()) {
+            if (parent == top) return true;
+            if (seen.insert(parent).second) open.push_back(parent);
+        }
+    }
+    return false;
+}
+
+namespace {
+
+// Depth first. What was looked through once isn't entered again.
+class NameSearch {
+  public:
+    explicit NameSearch(std::string_view name) : name_(name) {}
+
+    Category below(const Category& category) {
+        for (const Link link : {Link::Main, Link::Alternate})
+            for (const Category child : category.children(link)) {
+                if (!seen_.insert(child.id()).second) continue;
+                if (isNamed(child, Text::LongName) || isNamed(child, Text::ShortName)) return child;
+                if (const Category found = below(child)) return found;
+            }
+        return {};
+    }
+
+  private:
+    bool isNamed(const Category& category, Text kind) const {
+        return platform::equalIgnoringCase(category.text(kind), name_);
+    }
+
+    std::string_view name_;
+    std::unordered_set<QmdsId> seen_;
+};
+
+}  // namespace
+
+Category Cube::findNamed(QmdsId below, std::string_view name) const {
+    return NameSearch(name).below(category(below));
 }
 
 Category Cube::firstMeasure(QmdsId category) const {

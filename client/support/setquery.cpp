@@ -1,6 +1,7 @@
 #include "client/support/setquery.h"
 
 #include "client/support/bytes.h"
+#include "client/support/options.h"
 #include "platform/pattern/pattern.h"
 
 namespace support {
@@ -24,6 +25,10 @@ std::uint8_t patternOptions(Match match, MatchOptions options) {
     if (options.matchCase) bits |= platform::PatternMatchCase;
     if (!options.wildcards) bits |= platform::PatternPlainText;
     return bits;
+}
+
+bool takesLeavesAlong() {
+    return reportOption("DescendantsPlusLeaves", 1) != 0;
 }
 
 constexpr std::uint8_t linkOperand(Link link) {
@@ -103,6 +108,9 @@ SetQuery SetQuery::atDepthOrEnd(QmdsId category, std::uint8_t depth, Link link) 
 SetQuery SetQuery::withDepth(QmdsId category, std::uint8_t depth, Link link) {
     return made(Opcode::AllProgeny, category, linkOperand(link), depth);
 }
+SetQuery SetQuery::generation(QmdsId category, std::uint8_t depth, Link link) {
+    return takesLeavesAlong() ? atDepthOrEnd(category, depth, link) : atDepth(category, depth, link);
+}
 SetQuery SetQuery::aboveLevel(QmdsId root, QmdsId level) {
     return withDescendants(root, level) - descendants(root, level);
 }
@@ -137,6 +145,9 @@ SetQuery SetQuery::withAncestors(Ids levels, QmdsId root) const {
     result.write(Opcode::LoadSet, WaitingSet).write(Opcode::Union);
     // An empty one is forgotten.
     return std::move(result.write(Opcode::NamedSet, WaitingSet).write(Opcode::NamedSetEnd));
+}
+SetQuery SetQuery::generationBelowAll(std::uint8_t depth, std::uint8_t from) const {
+    return takesLeavesAlong() ? depthOrEndBelowAll(depth, from) : depthBelowAll(depth, from);
 }
 SetQuery SetQuery::range(std::uint32_t first, std::uint32_t last) const {
     return refined(Opcode::ExtractMembers, first, last);

@@ -53,6 +53,8 @@ class SetQuery {
     static SetQuery atDepth(QmdsId category, std::uint8_t depth, qmds::Link link = qmds::Link::Main);
     static SetQuery atDepthOrEnd(QmdsId category, std::uint8_t depth, qmds::Link link = qmds::Link::Main);
     static SetQuery withDepth(QmdsId category, std::uint8_t depth, qmds::Link link = qmds::Link::Main);  // and itself
+    // atDepthOrEnd, unless the administrator's option "DescendantsPlusLeaves" wants only what lies at the depth.
+    static SetQuery generation(QmdsId category, std::uint8_t depth, qmds::Link link = qmds::Link::Main);
     static SetQuery aboveLevel(QmdsId root, QmdsId level);
     static SetQuery belowLevel(QmdsId root, QmdsId level);
 
@@ -67,6 +69,7 @@ class SetQuery {
     // What lies `depth` steps below each member, going by what lies `from` steps below; `from` is less than `depth`.
     SetQuery depthBelowAll(std::uint8_t depth, std::uint8_t from = 0) const;
     SetQuery depthOrEndBelowAll(std::uint8_t depth, std::uint8_t from = 0) const;
+    SetQuery generationBelowAll(std::uint8_t depth, std::uint8_t from = 0) const;  // as generation()
     // The members, and before them, level by level, what lies above one of them and below `root`.
     SetQuery withAncestors(Ids levels, QmdsId root) const;
 

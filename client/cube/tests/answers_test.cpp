@@ -1,7 +1,7 @@
 // What a cube answers, held against the data server's own answers on another connection.
 #include <cstring>
 #include <functional>
-#include <map>
+#include <set>
 
 #include "client/cube/tests/cubefixture.h"
 #include "client/cube/tests/randomcube.h"
@@ -98,15 +98,15 @@ TEST_P(RandomAnswers, ComeTogetherForManyCategories) {
 
 class RandomRelations : public RandomAnswers {
   protected:
-    // All above a category, with the fewest steps up to each.
-    std::map<QmdsId, std::size_t> above(QmdsId id) const {
-        std::map<QmdsId, std::size_t> steps{{id, 0}};
+    // A category and all above it.
+    std::set<QmdsId> above(QmdsId id, std::initializer_list<Link> links) const {
+        std::set<QmdsId> all{id};
         Ids open{id};
         for (std::size_t i = 0; i < open.size(); ++i)
-            for (const Link link : {Link::Main, Link::Alternate})
+            for (const Link link : links)
                 for (const QmdsId parent : relatives(qmdsGetParents, open[i], link))
-                    if (steps.emplace(parent, steps[open[i]] + 1).second) open.push_back(parent);
-        return steps;
+                    if (all.insert(parent).second) open.push_back(parent);
+        return all;
     }
 };
 INSTANTIATE_TEST_SUITE_P(Cubes, RandomRelations, testing::Range(1u, 5u));
@@ -115,12 +115,14 @@ TEST_P(RandomRelations, ArePlainWalks) {
     for (int i = 0; i < 200 && !HasFailure(); ++i) {
         const QmdsId lower = random->any(), upper = random->any();
         SCOPED_TRACE(std::to_string(lower) + " and " + std::to_string(upper));
-        const auto aboveLower = above(lower), aboveUpper = above(upper);
+        const auto both = {Link::Main, Link::Alternate};
+        const auto aboveLower = above(lower, both), aboveUpper = above(upper, both);
         const Relation expected = lower == upper               ? Relation::Same
                                   : aboveLower.contains(upper) ? Relation::Below
                                   : aboveUpper.contains(lower) ? Relation::Above
                                                                : Relation::Unrelated;
         EXPECT_EQ(cube->relation(lower, upper), expected);
+        EXPECT_EQ(cube->isWithin(lower, upper), above(lower, {Link::Main}).contains(upper));
 
         // A path is a chain of parents that ends at its target.
         const Ids path = cube->path(lower, upper);

@@ -44,6 +44,28 @@ TEST_F(OpenCube, AnswersQueriesAndCells) {
     EXPECT_THAT(numbers(cube.values({products})), ElementsAre(10, 20));
 }
 
+TEST_F(OpenCube, LendsItsConnection) {
+    const QmdsConnection number = Cube(server, {.source = path, .keepConnection = true}).connection();
+    for (int report = 0; report < 2; ++report) {
+        const Cube cube(server, {.source = path, .connection = number});
+        EXPECT_EQ(cube.connection(), number);
+        EXPECT_THAT(numbers(cube.values({Ids{Tea}})), ElementsAre(22));
+    }
+    EXPECT_EQ(qmdsClose(number), qmds::StatusOk);
+}
+
+TEST_F(OpenCube, FindsCategoriesByName) {
+    Cube& cube = sales();
+    EXPECT_EQ(cube.findNamed(AllProducts, "TEA"), Category());  // it has a code only
+    cube.add(cube.dimension("Products"), {"c1", "Hot drinks", Ids{Tea}});
+    EXPECT_EQ(cube.findNamed(AllProducts, "HOT drinks").code(), "c1");
+    EXPECT_TRUE(cube.line().choose("Products", "Tea~2"));
+    EXPECT_EQ(cube.line().shown(0).id(), QmdsId{Tea});
+    EXPECT_FALSE(cube.line().choose("Products", "Wine"));
+    EXPECT_FALSE(cube.line().choose("Shops", "Tea"));
+    EXPECT_EQ(cube.category(Tea).anchor().id(), QmdsId{Drinks});
+}
+
 TEST_F(OpenCube, ResolvesNamesTogetherAndFindsContextsAgain) {
     const Cube& cube = sales();
     const Resolved found =

@@ -11,6 +11,9 @@
 
 #include "client/cube/tests/cubefixture.h"
 #include "client/cube/tests/scriptedhost.h"
+#include "platform/cipher/cipher.h"
+#include "platform/directory/directory.h"
+#include "platform/directory/directoryfile.h"
 #include "platform/paths/paths.h"
 
 namespace cube {
@@ -107,6 +110,45 @@ TEST_F(Opening, RefusesACubeInWhichNothingIsToBeSeen) {
     EXPECT_EQ(qmdsCommit(cube), qmds::StatusOk);
     EXPECT_EQ(qmdsClose(cube), qmds::StatusOk);
     EXPECT_EQ(open({.source = empty}), "cause 10");
+}
+
+TEST_F(Opening, ShowsUsersWhatTheirClassesMaySee) {
+    constexpr QmdsId everybody = 70, clerks = 71, nobodies = 72;
+    platform::DirectoryNamespace space;
+    space.name = "Sales";
+    space.classes = {
+        {everybody, "Everybody", "", 0}, {clerks, "Clerks", "", everybody}, {nobodies, "Nobodies", "", everybody}};
+    const std::string hash = platform::hashPassword("secret").value();
+    space.users = {{1, "ann", hash, "", false, {clerks}}, {2, "bob", hash, "", false, {nobodies}}};
+    ASSERT_TRUE(platform::changeDirectory([&](platform::DirectoryContent& content) {
+        content = {"Sales", {}, {space}};
+    }));
+    alter([](QmdsConnection cube) {
+        const std::uint32_t rights = qmds::RightOpen;
+        const auto measure = static_cast<std::uint16_t>(qmds::ObjectKind::Measure);
+        for (const QmdsId each : {clerks, nobodies}) EXPECT_EQ(qmdsInsertClass(cube, each, &rights), qmds::StatusOk);
+        EXPECT_EQ(qmdsRevokeAccess(cube, clerks, Costs, measure), qmds::StatusOk);
+        for (const QmdsId id : {Sales, Costs}) EXPECT_EQ(qmdsRevokeAccess(cube, nobodies, id, measure), qmds::StatusOk);
+    });
+    EXPECT_EQ(open({.source = path}), "cause 7") << "nobody signed on";
+    const auto signOnAs = [](const char* user, const char* password) {
+        SignOn signOn;
+        signOn.directoryUser = user;
+        signOn.directoryPassword = password;
+        return signOn;
+    };
+    host.signOns["*"] = signOnAs("ann", "secret");
+    {
+        Cube cube(server, {.source = path, .host = &host});
+        EXPECT_EQ(cube.measures().size(), 1u);
+        EXPECT_THAT(ids(cube.measureDimension().root().children()), ElementsAre(Sales));
+        EXPECT_FALSE(cube.line().choose(2, cube.category(Costs)));
+        EXPECT_EQ(cube.values({Ids{Tea}, Ids{Costs}})[0].state, qmds::State::Denied);
+    }
+    host.signOns["sales"] = signOnAs("bob", "secret");
+    EXPECT_EQ(open({.source = path}), "cause 10");
+    host.signOns["sales"] = signOnAs("bob", "guess");
+    EXPECT_EQ(open({.source = path}), "cause 7");
 }
 
 // ---- Parts of cubes

@@ -2,7 +2,9 @@
 // "choose ...", "busy ...", "lost ...". Only the first line of a text is kept.
 #pragma once
 
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "client/cube/cubehost.h"
@@ -15,6 +17,7 @@ class ScriptedHost : public CubeHost {
     Answer answer = Answer::Yes;  // to all questions
     std::string choice;           // in place of a cube that isn't there
     int escapeAfter = -1;         // so many questions; -1: never
+    std::map<std::string, SignOn> signOns;
 
     std::vector<std::string> said;
 
@@ -30,6 +33,7 @@ class ScriptedHost : public CubeHost {
         note("choose " + choice_.missing);
         return isThere ? std::optional(std::exchange(choice, "")) : std::nullopt;
     }
+    SignOn signOn(const std::string& key) override { return signOns[key]; }
     void busy(const std::string& text) override { note("busy " + text); }
     bool cancelled() override { return escapeAfter >= 0 && escapeAfter-- == 0; }
     void connectionLost(const std::string& message) override { note("lost " + message); }
