@@ -69,6 +69,8 @@ class Calculations {
     // Expressions and labels for a request; empty when it can't be met.
     virtual std::vector<NewCalculation> make(const CalculationRequest&) = 0;
     virtual std::string explain(Position row, Position column, Position layer) = 0;
+    // The report, the dimension line or the cube's values changed.
+    virtual void forget() {}
 
     // The content of the element `CatExp`. Written operands go through NamePool::reference(), read ones through
     // `numberOf`, which knows what a reference of that file means in the pool; 0: nothing. Reading gives the

@@ -252,6 +252,7 @@ void Grid::takeBack(bool isBrokenOff) {
     parts.open.pop_back();
     if (parts.state.effects != backup.effects) {
         backup.restore(parts.state);
+        parts.state.calculations->forget();
         parts.cells.forget();
         if (parts.open.empty()) tellViews();  // they heard that something was about to change
     }
@@ -259,6 +260,7 @@ void Grid::takeBack(bool isBrokenOff) {
 }
 
 void Grid::refresh() {
+    parts_->state.calculations->forget();
     if (grid::refresh(parts_->state)) parts_->cells.forget();
 }
 

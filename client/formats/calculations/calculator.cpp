@@ -152,59 +152,55 @@ bool Calculator::stands(const ExpressionTree& member, const CellTerms& terms, Ax
            std::ranges::any_of(terms.calculations, [&](const Calculation& each) { return each.tree == &tree; });
 }
 
-Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calculation, const ExpressionTree& value,
-                                                  const CellPlace& place, const ExpressionTree* except) {
+// Worked out at once for the whole axis, in one question to the cube.
+const Calculator::RunningTotal& Calculator::totalsAlong(const Calculation& calculation, const ExpressionTree& value,
+                                                        const CellPlace& place, const ExpressionTree* except) {
     const AxisId id = acrossFrom(calculation.axis);
     const Axis& axis = report_.axis(id);
+    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
     std::vector<Axis::Home> here, there;
     axis.leavesAt(place.on(id), grid::List::Actual, here);
-    std::vector<Position> positions;
-    const bool isExplorer = report_.mode() == grid::Mode::Explorer;
-    for (Position each = 0; each < axis.count(grid::List::Actual); ++each) {
-        if (!axis.canHaveOrdinal(each)) continue;
-        axis.leavesAt(each, grid::List::Actual, there);
-        if (!isExplorer || areNeighbours(here, there, axis)) positions.push_back(each);
-    }
 
-    support::ByteWriter key;
-    for (const Position part : {static_cast<Position>(calculation.axis), place.on(calculation.axis), place.layer,
-                                positions.empty() ? grid::NoPosition : positions.front()})
-        key.put<Position>(part);
-    key.putBytes(bytesOf(value, report_.pool()));
-    if (except != nullptr) key.putBytes(bytesOf(*except, report_.pool()));
-    RunningTotal& total = runningTotals_[std::string(key.bytes().begin(), key.bytes().end())];
-    if (total.version == axis.version() && !total.sums.empty()) return total;
+    std::vector<std::uint64_t> key{static_cast<std::uint64_t>(calculation.axis),
+                                   static_cast<std::uint64_t>(place.on(calculation.axis)),
+                                   static_cast<std::uint64_t>(place.layer), reinterpret_cast<std::uintptr_t>(&value),
+                                   reinterpret_cast<std::uintptr_t>(except)};
+    for (const Axis::Home& leaf : here)
+        if (isExplorer) key.push_back(&leaf == &here.back() ? axis.group(leaf).tree->parent(leaf.node) : leaf.node);
+    if (const auto known = runningTotals_.find(key); known != runningTotals_.end()) return known->second;
 
-    total = {axis.version(), {}};
+    RunningTotal sums;
     std::vector<std::uint8_t> programs;
     std::vector<std::size_t> asked;
-    for (const Position position : positions) {
-        CellPlace at = place;
-        at.on(id) = position;
+    CellPlace at = place;
+    for (Position& position = at.on(id) = 0; position < axis.count(grid::List::Actual); ++position) {
+        if (!axis.canHaveOrdinal(position)) continue;
+        axis.leavesAt(position, grid::List::Actual, there);
+        if (isExplorer && !areNeighbours(here, there, axis)) continue;
         CellTerms terms = termsAt(at);
         if (except != nullptr && stands(*except, terms, id)) continue;
         for (Calculation& each : terms.calculations)
             if (each.tree == calculation.tree && each.axis == calculation.axis) each.tree = &value;
-        total.sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
+        sums.emplace_back(position, QmdsValue::absent(qmds::State::Missing));
         if (appendProgram(*this, at, std::move(terms), programs, false) == grid::CellProgram::Program)
-            asked.push_back(total.sums.size() - 1);
+            asked.push_back(sums.size() - 1);
     }
     const auto values = report_.cube().values(programs, static_cast<std::uint32_t>(asked.size()));
-    for (std::size_t i = 0; i < asked.size(); ++i) total.sums[asked[i]].second = values[i];
+    for (std::size_t i = 0; i < asked.size(); ++i) sums[asked[i]].second = values[i];
     qmds::Summary sum(qmds::RollupKind::Sum);
-    for (auto& [position, each] : total.sums) {
+    for (auto& [position, each] : sums) {
         sum.add(each);
         each = sum.value();
     }
-    return total;
+    return runningTotals_[std::move(key)] = std::move(sums);
 }
 
 QmdsValue Calculator::runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                                    const ExpressionTree* except) {
-    const auto& sums = totalsAlong(calculation, value, place, except).sums;
+    const RunningTotal& sums = totalsAlong(calculation, value, place, except);
     const Position position = place.on(acrossFrom(calculation.axis));
-    const auto found = std::ranges::find(sums, position, &std::pair<Position, QmdsValue>::first);
-    return found == sums.end() ? QmdsValue::absent(qmds::State::Missing) : found->second;
+    const auto found = std::ranges::lower_bound(sums, position, {}, &std::pair<Position, QmdsValue>::first);
+    return found == sums.end() || found->first != position ? QmdsValue::absent(qmds::State::Missing) : found->second;
 }
 
 // ---- Files

@@ -67,19 +67,16 @@ class Calculator : public grid::Calculations {
         bool isFacing = false;  // its facts are being worked out
     };
     // Along one row or column: for each position the sum up to there.
-    struct RunningTotal {
-        std::uint64_t version = 0;  // of the other axis
-        std::vector<std::pair<grid::Position, QmdsValue>> sums;
-    };
+    using RunningTotal = std::vector<std::pair<grid::Position, QmdsValue>>;
     bool stands(const ExpressionTree& member, const CellTerms& terms, grid::AxisId axis);
-    RunningTotal& totalsAlong(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
-                              const ExpressionTree* except);
+    const RunningTotal& totalsAlong(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
+                                    const ExpressionTree* except);
     Known& known(grid::PoolNumber expression);
     std::uint32_t factsOf(const ExpressionTree& tree);
 
     grid::Grid& report_;
     std::unordered_map<grid::PoolNumber, Known> known_;
-    std::map<std::string, RunningTotal> runningTotals_;
+    std::map<std::vector<std::uint64_t>, RunningTotal> runningTotals_;
 };
 
 }  // namespace formats

@@ -102,6 +102,14 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
     EXPECT_EQ(number(total, 0), 6);
     EXPECT_EQ(number(total, 1), 66);
+    const auto choose = [this](QmdsId measure) {
+        grid::Change change(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(report().edit().choose(measure), grid::Outcome::Done);
+        change.done();
+    };
+    choose(salescube::Costs);
+    EXPECT_EQ(number(total, 1), 33) << "of the measure that is shown";
+    choose(salescube::Sales);
     const grid::Position ofBase = add(AxisId::Rows, Operation::PercentOfBase, {0}, ofFirst);
     EXPECT_EQ(number(ofBase, 0), 1);
     EXPECT_EQ(number(ofBase, 1), 10);
