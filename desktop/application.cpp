@@ -12,6 +12,7 @@
 #include "desktop/style.h"
 #include "desktop/text.h"
 #include "desktop/texts.h"
+#include "platform/log/log.h"
 
 namespace desktop {
 namespace {
@@ -23,11 +24,14 @@ void chooseIcons(const QPalette& palette) {
     QIcon::setThemeName(isDark(palette) ? QStringLiteral("mirvane-dark") : QStringLiteral("mirvane"));
 }
 
+// What happened, then each of its causes.
 QString messageOf(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const std::exception& known) {
-        return qt(known.what());
+        const auto* nested = dynamic_cast<const std::nested_exception*>(&known);
+        const bool more = nested && nested->nested_ptr();
+        return qt(known.what()) + (more ? u'\n' + messageOf(nested->nested_ptr()) : QString());
     } catch (...) {
         return {};
     }
@@ -73,10 +77,15 @@ void setHelp(QWidget& widget, int page) {
 }
 
 void reportFailure() noexcept {
-    const std::exception_ptr failure = std::current_exception();
+    std::exception_ptr failure = std::current_exception();
+    const Application* application = Application::running();
+    if (application && application->showFailure_) try {
+            return application->showFailure_(failure);
+        } catch (...) {
+            failure = std::current_exception();  // the program doesn't know it
+        }
+    platform::logFailure(failure);
     try {
-        const Application* application = Application::running();
-        if (application && application->showFailure_) return application->showFailure_(failure);
         ask({.text = utf8(shown(Text::Unexpected)),
              .help = utf8(shown(Text::UnexpectedHelp)),
              .details = utf8(messageOf(failure)),

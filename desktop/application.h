@@ -30,7 +30,8 @@ class Application : public QApplication {
     static Application* running() { return dynamic_cast<Application*>(qApp); }
 
     const std::string& name() const { return name_; }
-    // Shows what was thrown, in place of the plain message that the layer shows itself.
+    // Shows what was thrown. What `show` doesn't know it throws again: that goes to the log with its causes, and the
+    // layer shows a plain message.
     void onFailure(std::function<void(const std::exception_ptr&)> show) { showFailure_ = std::move(show); }
     // Opens a help page by its number. F1 asks for the page of what has the focus (setHelp).
     void onHelp(std::function<void(int page)> show) { showHelp_ = std::move(show); }

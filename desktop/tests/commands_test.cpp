@@ -12,6 +12,7 @@
 #include "desktop/frames/framearea.h"
 #include "desktop/frames/mainwindow.h"
 #include "desktop/testing/testing.h"
+#include "platform/log/log.h"
 #include "platform/paths/paths.h"
 
 namespace desktop {
@@ -115,7 +116,13 @@ TEST(Commands, AreAnsweredFromTheSelectionToTheProgram) {
 TEST(Commands, ThatThrowAreToldOnceAndTheWindowGoesOn) {
     std::vector<std::string> log;
     Answering program("program", log, {Rename});
-    program.list.push_back({Save, [] { throw std::runtime_error("no room"); }});
+    program.list.push_back({Save, [] {
+                                try {
+                                    throw std::runtime_error("no room");
+                                } catch (...) {
+                                    std::throw_with_nested(std::runtime_error("not saved"));
+                                }
+                            }});
     Window window(program);
     test::open(window, 600, 400);
     test::onDialog([](QWidget&) {
@@ -126,6 +133,9 @@ TEST(Commands, ThatThrowAreToldOnceAndTheWindowGoesOn) {
     test::choose(Save);
     test::choose(Rename);
     EXPECT_EQ(log.size(), 1u);
+    const auto logged = platform::readFile(platform::Log::ofProcess().files().back());
+    EXPECT_NE(logged->find("\tnot saved\n"), std::string::npos);
+    EXPECT_NE(logged->find("\tno room\n"), std::string::npos);
 }
 
 TEST(Toolbars, AreThereAgainAsTheUserArrangedThem) {
