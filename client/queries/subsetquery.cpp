@@ -81,7 +81,8 @@ SetQuery query(const AdvancedSubset& subset, const Queries& queries) {
 
     SetQuery set = levelCategories(subset, cube);
     for (const Key key : subset.findQueries)
-        if (const SavedQuery* find = queries.find(key)) set = among(set, std::get<FindQuery>(find->definition));
+        if (const SavedQuery* saved = queries.find(key))
+            if (const auto* find = std::get_if<FindQuery>(&saved->definition)) set = among(set, *find);
     set = dropExcluded(keepIncluded(std::move(set), subset.included, {}, cube), subset.excluded, cube);
     if (filter != nullptr) set = restricted(set, *filter);
     std::vector<QmdsId> above;

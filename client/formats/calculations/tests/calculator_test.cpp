@@ -122,6 +122,53 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     EXPECT_EQ(number(0, growth), 9);
 }
 
+// A hidden year still counts, and each measure is summed up for itself.
+TEST_F(CalculatorTest, StaysRightWhenYearsAreHiddenAndNested) {
+    const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
+    const auto edit = [this](auto&& change) {
+        grid::Change guard(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(change(report().edit()), grid::Outcome::Done);
+        guard.done();
+    };
+    edit([&](grid::Editor& editor) { return editor.hide(std::vector{member(AxisId::Columns, 0)}); });
+    EXPECT_EQ(number(total, 0), 66);
+    edit([](grid::Editor& editor) {
+        return editor.insert({AxisId::Columns, 0, 0}, std::vector<QmdsId>{salescube::AllMeasures},
+                             grid::Insert::OutsideAll);
+    });
+    // Sales 2025, Ever; Costs 2025, Ever
+    EXPECT_EQ(number(total, 0), 66);
+    EXPECT_EQ(number(total, 2), 33);
+}
+
+// A file read by another report shows the same figures and is written again as it was.
+TEST_F(CalculatorTest, StandsInReportFiles) {
+    CalculationRequest ofFirst;
+    ofFirst.second = report().axis(AxisId::Columns).expression(member(AxisId::Columns, 0).member);
+    add(AxisId::Rows, Operation::Add, {0, 1});
+    add(AxisId::Rows, Operation::Accumulate, {1});
+    add(AxisId::Rows, Operation::CumulativePercent, {0}, ofFirst);
+    add(AxisId::Columns, Operation::Growth, {0, 1});
+    const auto save = [](grid::Grid& grid) {
+        pugi::xml_document document;
+        grid.write(document.append_child("ReportSpecification"));
+        grid.writeNames(document.append_child("QMDSConnection"));
+        std::ostringstream text;
+        document.print(text);
+        return text.str();
+    };
+    const std::string file = save(report());
+    pugi::xml_document document;
+    ASSERT_TRUE(document.load_string(file.c_str(), pugi::parse_default | pugi::parse_fragment));
+    grid::Grid other(sales(), host);
+    Calculator calculations(other);
+    other.use(calculations);
+    other.readNames(document.child("QMDSConnection"));
+    other.read(document.child("ReportSpecification"));
+    EXPECT_EQ(text(other), text(report()));
+    EXPECT_EQ(save(other), file);
+}
+
 // Shares of the row: a calculated cell is divided by its own total; a percentage isn't.
 TEST_F(CalculatorTest, ShowsSharesOfTotals) {
     add(AxisId::Rows, Operation::Percent, {0, 1});
