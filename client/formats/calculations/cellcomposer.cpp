@@ -136,6 +136,7 @@ void CellComposer::composeMeeting(const ExpressionTree& tree, std::size_t index)
         calculation.dimension = calculator_.dimensionOf(operand);
         terms_.add(calculation, index + 1);
     }
+    if (!terms_.canMeet()) result_ = CellProgram::Missing;
     composeNext(index + 1);
     terms_.calculations = before;
 }

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "client/formats/calculations/cellprogram.h"
+#include "client/grid/gridstate.h"
 #include "client/grid/valuetext.h"
 #include "client/support/texts/texts.h"
 #include "platform/text/text.h"
@@ -54,6 +55,7 @@ class Explanation : public CellOutput {
                 labels += (labels.empty() ? "" : ", ") + std::string(cube_.category(id).label());
             names +=
                 (names.empty() ? "" : ", ") + (coordinate.ids.size() == 1 ? labels : text(TextId::RollupOf, {labels}));
+            holdsRollup_ |= coordinate.ids.size() > 1;
             dimensions.insert(coordinate.dimension);
         }
         program_.cell(coordinates);
@@ -100,11 +102,14 @@ class Explanation : public CellOutput {
         return whole;
     }
 
+    // A plain cell has nothing to explain but its value.
+    bool isCalculation() const { return operands_.back().precedence != Strongest || holdsRollup_; }
+
     std::set<QmdsId> dimensions;
 
   private:
     static constexpr char Place = '\1';  // of a value that isn't known yet
-    static constexpr int Strongest = 6;
+    static constexpr int Strongest = 7;
     struct Operand {
         std::string text;
         int precedence;
@@ -114,6 +119,7 @@ class Explanation : public CellOutput {
     std::vector<std::uint8_t> cells_;
     ProgramOutput program_;
     std::uint32_t count_ = 0;
+    bool holdsRollup_ = false;
     std::vector<Operand> operands_;
     std::vector<std::size_t> begins_;
 };
@@ -133,7 +139,10 @@ std::string Calculator::explain(grid::Position row, grid::Position column, grid:
             filter += (filter.empty() ? "" : " , ") + cube.line().shown(i).label();
     QmdsValue value;
     report_.cells().read({row, row}, {column, column}, {&value, 1}, grid::List::Current, layer);
-    const std::string whole = text(TextId::CellExplanation, {filter, grid::valueText(value), explanation.whole()});
+    grid::CellFormats* const formats = report_.state().formats;
+    const std::string shown = formats == nullptr ? grid::valueText(value) : formats->text(row, column, value);
+    std::string whole = text(TextId::CellExplanation, {filter, shown});
+    if (explanation.isCalculation()) whole += text(TextId::CalculationExplanation, {explanation.whole()});
     return std::string(platform::cutAtCharacter(whole, MostText));
 }
 

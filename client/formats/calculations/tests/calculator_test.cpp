@@ -84,6 +84,7 @@ TEST_F(CalculatorTest, LetsCalculationsMeet) {
     EXPECT_EQ(calculator->explain(sum, ratio, -1),
               "Filter:\tSales\n\nValue:\t10\n\nCalculation:\t([2025, Drinks] = 60 + [2025, Bread] = 60) / "
               "([2024, Drinks] = 6 + [2024, Bread] = 6)");
+    EXPECT_EQ(calculator->explain(0, 0, -1), "Filter:\tSales\n\nValue:\t6\n\n");
     {
         grid::Change change(report(), grid::UndoText::DrillDown);
         report().edit().setPrecedence(member(AxisId::Rows, sum), true);
