@@ -1,6 +1,6 @@
 // The calls of a cube that ask for cells.
 #include <algorithm>
-#include <cstring>
+#include <stdexcept>
 
 #include "client/cube/cellfilter.h"
 #include "client/cube/state.h"
@@ -54,6 +54,8 @@ std::vector<QmdsValue> Cube::values(const Lists& lists) const {
     std::vector<std::vector<QmdsId>> ended;
     std::vector<const QmdsId*> pointers;
     for (const auto& list : lists) {
+        // It would end the list, and values would come to other cells than theirs.
+        if (std::ranges::find(list, QmdsId{0}) != list.end()) throw std::logic_error("a cell at no category");
         count *= list.size();
         ended.emplace_back(list.begin(), list.end()).push_back(0);
     }

@@ -68,11 +68,12 @@ class Refresh {
     // The part as it is to be used.
     Opened run() {
         if (!findCategories()) return std::move(part_);
-        const std::string path = part_.source.path();
+        std::error_code error;
+        const std::string path = std::filesystem::canonical(part_.source.path(), error).string();  // behind links
         const FolderBeside folder(path);
         const std::string next = platform::joinPath(folder.path(), std::filesystem::path(path).filename().string());
         if (folder.path().empty() || ::access(path.c_str(), W_OK) != 0) return asBefore(TextId::SubcubeInUse);
-        if (!extractTo(next)) return asBefore(TextId::RefreshFailed);
+        if (!extractTo(next) || !takeName(next, path)) return asBefore(TextId::RefreshFailed);
         if (!flush(next) || std::rename(next.c_str(), path.c_str()) != 0) return asBefore(TextId::SubcubeInUse);
         flush(platform::splitPath(path).folder);
         auto opened = connect(server_, part_.source, host_);
@@ -126,6 +127,14 @@ class Refresh {
         // A part of a cube in several files has several files, too: they can't take their places in one step.
         const auto files = std::filesystem::directory_iterator(platform::splitPath(path).folder);
         return std::distance(begin(files), end(files)) == 1;
+    }
+
+    // The new file names itself and its place inside, and may be read by whoever could read the old one.
+    bool takeName(const std::string& file, const std::string& path) const {
+        std::error_code error;
+        std::filesystem::permissions(file, std::filesystem::status(path, error).permissions(), error);
+        return !error && qmdsUpdateHeader(file.c_str(), ("local;" + path).c_str(),
+                                          textOfCube(part_, qmds::TextKind::Label).c_str()) == qmds::StatusOk;
     }
 
     const DataServer& server_;

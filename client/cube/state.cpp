@@ -24,9 +24,9 @@ std::span<const qmds::TextKind> Cube::State::kindsOf(Text kind, bool showsShortN
     static constexpr TextKind kinds[] = {TextKind::Alias,       TextKind::Tag,    TextKind::Label,      TextKind::Code,
                                          TextKind::Description, TextKind::Format, TextKind::Calculation};
     constexpr struct {
-        std::size_t first, count;
+        std::size_t first, count;  // in `kinds`, for each Text
     } ranges[TextCount] = {{2, 2}, {3, 1}, {0, 2}, {2, 1}, {4, 1}, {5, 1}, {6, 1}};
-    if (kind == Text::Label && showsShortNames) return std::span(kinds).first(4);
+    if (kind == Text::Label && showsShortNames) return std::span(kinds).first(ranges[0].first + ranges[0].count);
     const auto [first, count] = ranges[static_cast<std::size_t>(kind)];
     return std::span(kinds).subspan(first, count);
 }

@@ -1,4 +1,4 @@
-// What a cube answers, held against the data server's own answers on another connection.
+// What a cube answers, held against the data server's own answers.
 #include <cstring>
 #include <functional>
 #include <set>
@@ -16,8 +16,7 @@ class RandomAnswers : public testing::TestWithParam<unsigned> {
     void SetUp() override {
         random.emplace(server.client(), path, GetParam());
         cube.emplace(server, OpenRequest{.source = path});
-        plain = qmdsOpen(server.client(), path.c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
-        ASSERT_NE(plain, 0);
+        plain = cube->connection();
     }
 
     Ids relatives(decltype(qmdsGetChildren) list, QmdsId id, Link link) const {
@@ -39,6 +38,15 @@ class RandomAnswers : public testing::TestWithParam<unsigned> {
                 if (std::string name = text(id, kind); !name.empty()) return name;
         return "";
     }
+    // Of any members, with any name.
+    QmdsId addCategory() {
+        Ids members;
+        for (const QmdsId id : random->categories())
+            if (id >= 1000 && !isAdded(id) && random->below(20) == 0) members.push_back(id);
+        const std::string name = "own " + std::to_string(members.size());
+        return cube->add(cube->dimensions()[0], {name + std::to_string(random->below(1'000'000)), name, members}).id();
+    }
+    static bool isAdded(QmdsId id) { return id >= 0xD0000000; }
     static Ids ids(const Categories& list) { return {list.ids().begin(), list.ids().end()}; }
 
     platform::SettingsFolder settings;
@@ -78,6 +86,7 @@ TEST_P(RandomAnswers, AreTheDataServersInAnyOrder) {
             for (const Dimension& each : cube->dimensions())
                 cube->showNames(each, isShort ? Text::ShortName : Text::LongName);
         }
+        if (i % 9000 == 0) random->know(addCategory());
         const QmdsId id = random->any();
         SCOPED_TRACE(id);
         questions[random->below(std::size(questions))](id);

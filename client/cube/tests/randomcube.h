@@ -32,6 +32,7 @@ class RandomCube {
     }
 
     const std::vector<QmdsId>& categories() const { return categories_; }
+    void know(QmdsId added) { categories_.push_back(added); }
     QmdsId any() { return categories_[below(categories_.size())]; }
     std::size_t below(std::size_t count) { return random_() % count; }
 
