@@ -3,9 +3,6 @@
 #include <algorithm>
 #include <limits>
 
-#include "dataserver/messages/messages.h"
-#include "platform/stream/stream.h"
-
 namespace cube {
 
 std::vector<QmdsId> ended(std::span<const QmdsId> ids) {
@@ -40,17 +37,6 @@ std::vector<QmdsId> decodeContext(const Connection& connection, const std::strin
     ids.resize(std::min<std::size_t>(count, ids.size()));
     std::ranges::replace(ids, gone, QmdsId{0});
     return ids;
-}
-
-void extract(const Connection& connection, std::span<const QmdsId> categories, const std::string& path,
-             const std::string& origin) {
-    constexpr std::uint8_t grammar = 4;
-    constexpr unsigned originFollows = 1;
-    platform::StreamWriter options(grammar, 1);
-    options.putToken(originFollows);
-    options.putString(origin);
-    options.close();
-    connection.query(qmdsExtractSubcubeEx, ended(categories).data(), path.c_str(), options.bytes().data());
 }
 
 }  // namespace cube

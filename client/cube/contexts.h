@@ -1,5 +1,4 @@
-// Categories of an open cube as a text by which another cube, or a new build of this one, finds its own; and parts of
-// cubes as cubes of their own.
+// Categories of an open cube as a text by which another cube, or a new build of this one, finds its own.
 #pragma once
 
 #include <span>
@@ -13,10 +12,6 @@ namespace cube {
 std::string encodeContext(const Connection& connection, std::span<const QmdsId> categories);
 // 0 stands for what the cube lacks.
 std::vector<QmdsId> decodeContext(const Connection& connection, const std::string& context);
-
-// `origin` is the connection string by which the part finds its original again.
-void extract(const Connection& connection, std::span<const QmdsId> categories, const std::string& path,
-             const std::string& origin);
 
 // Lists end with 0 for the data server.
 std::vector<QmdsId> ended(std::span<const QmdsId> ids);

@@ -210,7 +210,8 @@ class Cube {
     // the cube lacks.
     std::string encodeContext(std::span<const QmdsId> categories) const;
     std::vector<QmdsId> decodeContext(const std::string& context) const;
-    // The part of the cube at these categories, at most one of each dimension, as a cube of its own.
+    // The part of the cube at these categories, at most one of each dimension, as a cube of its own. It replaces what
+    // lies at the path when it is whole.
     void extract(std::span<const QmdsId> categories, const std::string& path) const;
 
   private:

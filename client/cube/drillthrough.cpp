@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "client/cube/contexts.h"
+#include "client/cube/extraction.h"
 #include "client/cube/state.h"
 
 namespace cube {

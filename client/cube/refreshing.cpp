@@ -1,18 +1,14 @@
 // Parts of cubes that follow their original.
 //
 // A cube made by Cube::extract knows where it came from and has the stamp of its original. When that one has a newer
-// stamp, the same part is taken again and replaces the file in one step: whoever opens the file meanwhile, or after a
-// kill, finds the old part or the new one.
-#include <fcntl.h>
-#include <unistd.h>
-
+// stamp, the same part is taken again in place of the old one.
 #include <algorithm>
-#include <filesystem>
 
 #include "client/cube/contexts.h"
+#include "client/cube/extraction.h"
 #include "client/cube/opening.h"
 #include "client/support/texts/texts.h"
-#include "platform/paths/paths.h"
+#include "dataserver/messages/messages.h"
 
 namespace cube {
 
@@ -33,33 +29,6 @@ std::string said(TextId id) {
     return std::string(support::text(id));
 }
 
-// A folder beside a file, for what shall take its place. It goes with all that is in it.
-class FolderBeside {
-  public:
-    explicit FolderBeside(const std::string& file)
-        : path_(platform::joinPath(platform::splitPath(file).folder, ".refresh.XXXXXX")) {
-        if (::mkdtemp(path_.data()) == nullptr) path_.clear();
-    }
-    ~FolderBeside() {
-        std::error_code ignored;
-        if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
-    }
-    FolderBeside(const FolderBeside&) = delete;
-    FolderBeside& operator=(const FolderBeside&) = delete;
-
-    const std::string& path() const { return path_; }  // empty: it couldn't be made
-
-  private:
-    std::string path_;
-};
-
-bool flush(const std::string& path) {
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return false;
-    const bool done = ::fsync(file) == 0;
-    return ::close(file) == 0 && done;
-}
-
 class Refresh {
   public:
     Refresh(const DataServer& server, Opened& part, const Opened& original, CubeHost& host)
@@ -68,14 +37,13 @@ class Refresh {
     // The part as it is to be used.
     Opened run() {
         if (!findCategories()) return std::move(part_);
-        std::error_code error;
-        const std::string path = std::filesystem::canonical(part_.source.path(), error).string();  // behind links
-        const FolderBeside folder(path);
-        const std::string next = platform::joinPath(folder.path(), std::filesystem::path(path).filename().string());
-        if (folder.path().empty() || ::access(path.c_str(), W_OK) != 0) return asBefore(TextId::SubcubeInUse);
-        if (!extractTo(next) || !takeName(next, path)) return asBefore(TextId::RefreshFailed);
-        if (!flush(next) || std::rename(next.c_str(), path.c_str()) != 0) return asBefore(TextId::SubcubeInUse);
-        flush(platform::splitPath(path).folder);
+        try {
+            extract(*original_.connection, categories_, part_.source.path(), textOfCube(part_, qmds::TextKind::Format));
+        } catch (const CubeError& failure) {
+            const bool isInUse = failure.number == static_cast<std::uint32_t>(TextId::SubcubeInUse);
+            const bool isDone = failure.number == static_cast<std::uint32_t>(qmds::Error::SpecialReplaced);
+            if (!isDone) return asBefore(isInUse ? TextId::SubcubeInUse : TextId::RefreshFailed);
+        }
         auto opened = connect(server_, part_.source, host_);
         return opened ? std::move(*opened) : asBefore(TextId::RefreshFailed);
     }
@@ -116,25 +84,6 @@ class Refresh {
         if (answer == Answer::Nobody) throw changed;
         std::erase(categories_, QmdsId{0});
         return answer == Answer::Yes;
-    }
-
-    bool extractTo(const std::string& path) const {
-        try {
-            extract(*original_.connection, categories_, path, textOfCube(part_, qmds::TextKind::Format));
-        } catch (const CubeError&) {
-            return false;
-        }
-        // A part of a cube in several files has several files, too: they can't take their places in one step.
-        const auto files = std::filesystem::directory_iterator(platform::splitPath(path).folder);
-        return std::distance(begin(files), end(files)) == 1;
-    }
-
-    // The new file names itself and its place inside, and may be read by whoever could read the old one.
-    bool takeName(const std::string& file, const std::string& path) const {
-        std::error_code error;
-        std::filesystem::permissions(file, std::filesystem::status(path, error).permissions(), error);
-        return !error && qmdsUpdateHeader(file.c_str(), ("local;" + path).c_str(),
-                                          textOfCube(part_, qmds::TextKind::Label).c_str()) == qmds::StatusOk;
     }
 
     const DataServer& server_;
