@@ -1,6 +1,7 @@
 #include "client/cube/extraction.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -17,28 +18,49 @@ namespace cube {
 
 namespace {
 
-// A folder beside a file, for what shall take its place. It goes with all that is in it.
+// A folder beside a file, for what shall take its place. It goes with all that is in it; so do those that killed
+// programs left, which nobody has locked any more.
 class FolderBeside {
   public:
-    explicit FolderBeside(const std::string& file)
-        : path_(platform::joinPath(platform::splitPath(file).folder, ".refresh.XXXXXX")) {
-        if (::mkdtemp(path_.data()) == nullptr) path_.clear();
+    explicit FolderBeside(const std::filesystem::path& file) {
+        const std::string start = "." + file.filename().string() + ".";
+        std::error_code ignored;
+        for (const auto& entry : std::filesystem::directory_iterator(file.parent_path(), ignored)) {
+            if (!entry.path().filename().string().starts_with(start)) continue;
+            const int left = lock(entry.path());
+            if (left < 0) continue;
+            std::filesystem::remove_all(entry.path(), ignored);
+            ::close(left);
+        }
+        path_ = file.parent_path() / (start + "XXXXXX");
+        if (::mkdtemp(path_.data()) != nullptr) lock_ = lock(path_);
     }
     ~FolderBeside() {
         std::error_code ignored;
-        if (!path_.empty()) std::filesystem::remove_all(path_, ignored);
+        if (lock_ < 0) return;
+        std::filesystem::remove_all(path_, ignored);
+        ::close(lock_);
     }
     FolderBeside(const FolderBeside&) = delete;
     FolderBeside& operator=(const FolderBeside&) = delete;
 
-    const std::string& path() const { return path_; }  // empty: it couldn't be made
+    explicit operator bool() const { return lock_ >= 0; }
+    const std::string& path() const { return path_; }
     std::ptrdiff_t files() const {
         const auto all = std::filesystem::directory_iterator(path_);
         return std::distance(begin(all), end(all));
     }
 
   private:
+    static int lock(const std::string& folder) {
+        const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        if (descriptor < 0 || ::flock(descriptor, LOCK_EX | LOCK_NB) == 0) return descriptor;
+        ::close(descriptor);
+        return -1;
+    }
+
     std::string path_;
+    int lock_ = -1;
 };
 
 bool flush(const std::string& path) {
@@ -81,7 +103,7 @@ void extract(const Connection& connection, std::span<const QmdsId> categories, c
     const CubeError inUse(Cause::ServerFailed, static_cast<std::uint32_t>(support::TextId::SubcubeInUse),
                           "Can't replace " + target + ". Check whether you may write there, or choose another name.");
     const FolderBeside folder(target);
-    if (folder.path().empty() || ::access(target.c_str(), W_OK) != 0) throw inUse;
+    if (!folder || ::access(target.c_str(), W_OK) != 0) throw inUse;
     const std::string next = platform::joinPath(folder.path(), std::filesystem::path(target).filename().string());
     std::optional<CubeError> notice;  // of a part that is whole, but not quite at the categories
     try {

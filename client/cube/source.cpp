@@ -54,7 +54,8 @@ std::vector<std::string> remoteParts(std::string_view text) {
 // The place of the ":" between a server and its port: none that stands in brackets.
 std::size_t portPlace(std::string_view server) {
     const auto bracket = server.find(']');
-    return server.find(':', bracket == server.npos ? 0 : bracket);
+    const auto colon = server.find(':', bracket == server.npos ? 0 : bracket);
+    return colon != server.npos && colon > 0 && isNumber(server.substr(colon + 1)) ? colon : server.npos;
 }
 
 }  // namespace

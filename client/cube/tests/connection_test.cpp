@@ -113,5 +113,21 @@ TEST(Sources, AreTakenApartAndWrittenAgain) {
     EXPECT_EQ(named.format(), "QMDSRemote;host;Sales");
 }
 
+TEST(Sources, StayTheSameWhenTheyAreWrittenAndReadAgain) {
+    platform::SettingsFolder settings;
+    constexpr const char* pieces[] = {";", "[", "]", ":", "QMDSRemote;", "Assayer;", "80", "host"};
+    std::mt19937 random(1);
+    for (int i = 0; i < 5000; ++i) {
+        std::string text;
+        for (std::size_t count = random() % 9; count > 0; --count) text += pieces[random() % std::size(pieces)];
+        const Source source(text);
+        SCOPED_TRACE(text);
+        const std::string written = source.format();
+        ASSERT_EQ(Source(written).format(), written);
+        ASSERT_EQ(Source(written).cubeName(), source.cubeName());
+        ASSERT_EQ(Source(source.formatWithPort()).server(), source.server());
+    }
+}
+
 }  // namespace
 }  // namespace cube

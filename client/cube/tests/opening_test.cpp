@@ -197,9 +197,6 @@ TEST_F(Parts, FollowTheirOriginalOnlyWhenItIsNewer) {
     buildAnew(30);
     host.isThere = false;
     EXPECT_EQ(costs(), 311) << "without a user it is done at once";
-    const auto left = std::filesystem::directory_iterator(std::filesystem::path(part).parent_path());
-    EXPECT_TRUE(std::none_of(begin(left), end(left),
-                             [](const auto& file) { return file.path().filename().string().starts_with(".refresh"); }));
 }
 
 TEST_F(Parts, OpenAsTheyAreWhenTheirOriginalIsGone) {
@@ -290,6 +287,8 @@ TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
         EXPECT_THAT(costs(false), testing::AnyOf(11, 111)) << "killed after " << delay << " ms";
     }
     EXPECT_EQ(costs(false), 111);
+    for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(part).parent_path()))
+        EXPECT_FALSE(file.path().filename().string().starts_with(".part")) << "of a program that was killed";
 }
 
 }  // namespace
