@@ -56,7 +56,7 @@ LwApplication::~LwApplication() {
 LwModel LwApplication::newModel() {
     state_->replace();
     check(engine::CreateQMDIL({}));
-    tell({.everything = true});
+    tellEverything();
     return current();
 }
 
@@ -66,7 +66,7 @@ LwModel LwApplication::openModel(const std::string& path, const LogOn& logOn) {
     engine::ModelLogin login{logOn.login, std::string(logOn.password.view()), logOn.userClass};
     const Outcome error = engine::ModelFileOpenIL(path, login);
     platform::wipe(login.password);
-    tell({.everything = true});
+    tellEverything();
     check(error);
     return current();
 }
@@ -78,7 +78,7 @@ LwModel LwApplication::model() const {
 void LwApplication::closeModel() {
     state_->replace();
     engine::CloseModelIL();
-    tell({.everything = true});
+    tellEverything();
 }
 
 // ---- Suspended models
@@ -99,7 +99,7 @@ LwModel LwApplication::openSuspended(const SuspendedModel& suspended) {
     if (!exists(suspended.workCopy)) raise(MessageId::ModelNotOpened);
     state_->replace();
     const Outcome error = engine::CheckResume(suspended.workCopy);
-    tell({.everything = true});
+    tellEverything();
     check(error);
     return current();
 }

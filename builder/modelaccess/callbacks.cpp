@@ -83,6 +83,7 @@ void Callbacks::hearQuestions() {
     };
     host.hourglassOn = toHost(&LwHost::busy, true);
     host.hourglassOff = toHost(&LwHost::busy, false);
+    host.objectsChanged = [](const engine::ObjectChanges& changes) { access().noted.add(changes); };
     host.closeDialogs = toHost(&LwHost::closeWindows);
 }
 

@@ -21,6 +21,20 @@ using S = DimensionSettings;
 using C = DimensionCalendar;
 using Maker = FieldMaker<S, Kind::Record, Stored>;
 
+// Its drill paths and levels become others, too.
+Maker::Row time() {
+    Maker::Row row = Maker::field("", &S::time, &Stored::time);
+    row.writeAfter = [](engine::Ref<engine::Dimension> dimension, const S&) {
+        for (engine::Ref<engine::Level> level; (level = engine::DimensionNextLevel(dimension, level));)
+            engine::ChangeScope::note(level->id, engine::ObjectFate::Changed);
+        for (engine::Ref<engine::Category> root; (root = engine::DimensionNextRoot(dimension, root));)
+            for (engine::Ref<engine::Category> path; (path = engine::RootNextMapDrill(root, path));)
+                engine::ChangeScope::note(path->id, engine::ObjectFate::Changed);
+        return MessageId::None;
+    };
+    return row;
+}
+
 }  // namespace
 
 const std::vector<Maker::Row> Kind::fields{
@@ -30,7 +44,7 @@ const std::vector<Maker::Row> Kind::fields{
     Maker::field("NewCatsLocked", &S::newCategoriesLocked, &Stored::newCategoriesLocked),
     Maker::field("ExcludeAutoPartition", &S::excludeAutoPartition, &Stored::excludeAutoPartition),
     Maker::field("DefaultCategory", &S::defaultCategory, &Stored::defaultCategory),
-    Maker::field("", &S::time, &Stored::time),
+    time(),
     Maker::field("EarliestDate", at(&S::calendar, &C::earliestDate), &Stored::earliestDate),
     Maker::field("LatestDate", at(&S::calendar, &C::latestDate), &Stored::latestDate),
     Maker::field("ManualCurrentPeriod", at(&S::calendar, &C::manualPeriod), &Stored::manualPeriods),

@@ -10,6 +10,7 @@
 #include <concepts>
 #include <functional>
 
+#include "builder/engine/model/change.h"
 #include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/operation.h"
 
@@ -173,7 +174,9 @@ struct FieldMaker {
     static Row description(std::string Settings::*place) {
         return own(
             "Description", place, [](Target record) { return engine::UniqueDescription(record->id); },
-            [](Target record, const std::string& text) { engine::UniqueSetDescription(record->id, text); });
+            [](Target record, const std::string& text) {
+                if (engine::UniqueSetDescription(record->id, text)) engine::noteChanged(record);
+            });
     }
 };
 

@@ -30,7 +30,8 @@ enum class Proceed : std::uint8_t { GoOn, StopAndKeep, StopAndUndo };
 // What operations did to the objects of the model, each object once.
 struct Changes {
     bool everything = false;  // too much to tell one by one, or another model: read all anew
-    std::vector<LwObject> made{}, changed{}, moved{};
+    std::vector<LwObject> made{}, changed{};
+    std::vector<LwObject> moved{};    // to another place or parent; they may have changed, too
     std::vector<LwObject> deleted{};  // only their ids are left
 
     bool empty() const;

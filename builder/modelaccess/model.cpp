@@ -113,7 +113,7 @@ void LwModel::backOut() const {
     ++access().changes;
     engine::session().backOut = false;
     check(error);
-    tell({.everything = true});
+    tellEverything();
     const HostCall call;
     access().host->restoreWindows();
 }

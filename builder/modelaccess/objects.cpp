@@ -7,6 +7,7 @@
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/model/change.h"
 #include "builder/engine/sources/packages.h"
 #include "builder/modelaccess/list.h"
 #include "builder/modelaccess/operation.h"
@@ -255,7 +256,10 @@ void LwObject::rename(std::string_view name) const {
 void LwObject::describe(std::string_view text) const {
     const Ref<Object> object = Record::of(*this);
     if (description() == text) return;
-    operate([&] { return engine::UniqueSetDescription(engine::ObjectUniqueId(object), text), MessageId::None; });
+    operate([&] {
+        if (engine::UniqueSetDescription(engine::ObjectUniqueId(object), text)) engine::noteChanged(object);
+        return MessageId::None;
+    });
 }
 
 void LwObject::moveTo(std::size_t place) const {

@@ -46,6 +46,7 @@ class Attempt {
     Attempt() {
         ++access().changes;
         access().proceed = Proceed::GoOn;
+        access().noted = {};
         engine::ResetServiceMessages();
     }
     ~Attempt() {
@@ -101,7 +102,7 @@ void operate(const std::function<Outcome()>& operation, Touches touches) {
         check(runWhole(operation, touches));
     }
     engine::session().modified = true;
-    tell({.everything = true});
+    tell(std::exchange(access().noted, {}));
 }
 
 void tryOut(const std::function<Outcome()>& operation, Touches touches) {
@@ -116,16 +117,35 @@ void tryOut(const std::function<Outcome()>& operation, Touches touches) {
     if (!succeeded) raise(error);
 }
 
-void tell(const Changes& changes) {
+namespace {
+
+Changes named(const engine::ObjectChanges& done) {
+    Changes changes{.everything = done.everything()};
+    const std::map<engine::ObjectId, engine::ObjectFate> inOrder(done.objects().begin(), done.objects().end());
+    for (const auto& [id, fate] : inOrder) {
+        const engine::Ref<engine::Object> object = engine::UniqueObject(id);
+        auto& list = !object                             ? changes.deleted
+                     : fate == engine::ObjectFate::Made  ? changes.made
+                     : fate == engine::ObjectFate::Moved ? changes.moved
+                                                         : changes.changed;
+        list.push_back(object ? Record::handle(object) : Record::formerly(id));
+    }
+    return changes;
+}
+
+}  // namespace
+
+void tell(const engine::ObjectChanges& changes) {
     Access& here = access();
-    here.pending.everything |= changes.everything;
-    for (const auto list : {&Changes::made, &Changes::changed, &Changes::moved, &Changes::deleted})
-        (here.pending.*list).insert((here.pending.*list).end(), (changes.*list).begin(), (changes.*list).end());
+    here.pending.add(changes);
+    for (engine::ObjectChanges& since : here.savepoints) since.add(changes);
     if (here.guards != 0 || here.pending.empty()) return;
-    const Changes told = std::exchange(here.pending, {});
-    for (Changes& since : here.savepoints) since.everything = true;
+    const Changes told = named(std::exchange(here.pending, {}));
     const HostCall call;
     here.host->changed(told);
+}
+void tellEverything() {
+    tell(engine::ObjectChanges::ofEverything());
 }
 
 bool Changes::empty() const {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 
+#include "builder/engine/session/objectchanges.h"
 #include "builder/engine/session/session.h"
 #include "builder/modelaccess/host.h"
 #include "builder/modelaccess/record.h"
@@ -22,14 +23,15 @@ struct ListState;
 // What this library knows while an LwApplication lives.
 struct Access {
     LwHost* host = nullptr;
-    std::uint32_t model = 0;    // a number for each model that was opened
-    std::uint64_t changes = 1;  // grows with every operation: what was remembered before is worth nothing
-    int guards = 0;             // while there are any, notices wait
-    int hostCalls = 0;          // the host is being asked: it may not change the model
-    Changes pending{};
+    std::uint32_t model = 0;          // a number for each model that was opened
+    std::uint64_t changes = 1;        // grows with every operation: what was remembered before is worth nothing
+    int guards = 0;                   // while there are any, notices wait
+    int hostCalls = 0;                // the host is being asked: it may not change the model
+    engine::ObjectChanges noted{};    // by the engine, for the operation in hand
+    engine::ObjectChanges pending{};  // not told yet
     Proceed proceed = Proceed::GoOn;  // what the host last said to the operation in hand
     Answers* answers = nullptr;
-    std::vector<Changes> savepoints{};                // what was told since each one began
+    std::vector<engine::ObjectChanges> savepoints{};  // what was done since each one began
     std::vector<std::shared_ptr<ListState>> lists{};  // used last, with the places that they know
 };
 // Of the application that lives; there must be one.
@@ -69,7 +71,8 @@ void operate(const std::function<Outcome()>& operation, Touches touches = Touche
 // Does the same and takes it back.
 void tryOut(const std::function<Outcome()>& operation, Touches touches = Touches::Others);
 // Notes changes for the host and tells them, unless a guard lives.
-void tell(const Changes& changes);
+void tell(const engine::ObjectChanges& changes);
+void tellEverything();
 // Refuses what the host may not do while it is asked.
 void requireFree();
 

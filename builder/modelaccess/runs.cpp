@@ -47,7 +47,7 @@ void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()
     ++access().changes;
     engine::session().backOut = false;
     engine::session().modified = true;
-    tell({.everything = true});
+    tellEverything();
     check(error);
 }
 

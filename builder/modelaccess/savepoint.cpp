@@ -30,14 +30,14 @@ Savepoint::~Savepoint() {
     const auto [modified, highestId] = std::pair(state_->modified, engine::ApplicationId()->highestId);
     state_.reset();
     Access& here = access();
-    const Changes since = std::move(here.savepoints.back());
+    const engine::ObjectChanges since = std::move(here.savepoints.back());
     here.savepoints.pop_back();
     if (kept) return;
     ++here.changes;
     engine::session().modified = modified;
     // Ids that the host has seen are never given again.
     if (engine::ApplicationId()->highestId < highestId) edit(engine::ApplicationId()).highestId = highestId;
-    if (!since.empty()) tell(since);
+    tell(since.undone());
 }
 
 ChangeGuard::ChangeGuard() {

@@ -126,7 +126,7 @@ void MeasureSetParentId(Ref<Measure> measure, Ref<Measure> folder) {
     // A folder that lies in itself would never end.
     for (Ref<Measure> above = folder; above; above = above->parent)
         if (above == measure) return;
-    if (measure->parent != folder) edit(measure).parent = folder;
+    change(measure, &Measure::parent, folder);
 }
 bool MeasureGetFolderHasChildren(Ref<Measure> folder) {
     for (Ref<Measure> measure : modelMeasures.of(session().application)) {

@@ -87,6 +87,10 @@ Outcome refused() {
 }  // namespace
 
 void ObjectNoteUpdate(Ref<Object> object, UpdateAction action) {
+    const bool stays =
+        action == UpdateAction::Make || action == UpdateAction::CategoryKind || action == UpdateAction::ChildrenSorted;
+    if (object && action != UpdateAction::Delete)
+        ChangeScope::note(object->id, stays ? ObjectFate::Changed : ObjectFate::Moved);
     if (!root() || session().suppressUpdates) return;
     if (!(root()->incrementalState & IncrementalCubes) && root()->serverStamp == 0) return;
     ApplicationCreateUpdate(object ? object->id : 0, root()->updateCycle, updateKind(object), action);

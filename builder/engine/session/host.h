@@ -17,6 +17,7 @@ using language::MessageId;
 using language::Outcome;
 
 struct CubeDefinition;
+class ObjectChanges;
 
 enum class ErrorBarEvent { Open = 1, Set, Step, Close };
 enum class ProgressEvent { Close = 1, State, Gauge, Open, Phase4 = 18, Phase5, Phase6, OtherPhase };
@@ -91,6 +92,8 @@ struct Host {
 #define ENGINE_HOST_MEMBER(Export, member, ...) std::function<__VA_ARGS__> member;
     ENGINE_HOST_CALLBACKS(ENGINE_HOST_MEMBER)
 #undef ENGINE_HOST_MEMBER
+    // Once for each operation that succeeded, with all that it did.
+    std::function<void(const ObjectChanges& changes)> objectsChanged;
 };
 
 // The host of the process. Callbacks may be set at any time and stay until they are replaced.

@@ -218,6 +218,42 @@ TEST(Access, NoticesOfSeveralOperationsCanComeAtOnce) {
     EXPECT_EQ(test.host.changes.size(), 1u);
 }
 
+TEST(Access, NoticesNameJustWhatChanged) {
+    TestModel test;
+    const LwDimension products = test.model.dimensions().find("Products");
+    const LwMeasure revenue = test.model.measures().find("Revenue");
+    const LwCategory dome = products.findCategory("Dome"), summer = products.findCategory("Summer");
+    const auto told = [&](auto work) {
+        test.host.changes.clear();
+        work();
+        std::string text;
+        for (const Changes& changes : test.host.changes) {
+            text += changes.everything ? "everything" : "";
+            const std::pair<const char*, std::vector<LwObject> Changes::*> lists[] = {{"made", &Changes::made},
+                                                                                      {"changed", &Changes::changed},
+                                                                                      {"moved", &Changes::moved},
+                                                                                      {"deleted", &Changes::deleted}};
+            for (const auto& [word, list] : lists)
+                for (const LwObject& object : changes.*list)
+                    text += std::string(word) + " " + (object.exists() ? object.name() : "it") + ", ";
+        }
+        return text;
+    };
+    EXPECT_EQ(told([&] { revenue.describe("sold"); }), "changed Revenue, ");
+    EXPECT_EQ(told([&] { revenue.describe("sold"); }), "");
+    EXPECT_EQ(told([&] { dome.moveBelow(products.findCategory("Bags")); }),
+              "changed Tents, changed Bags, moved Dome, ");
+    EXPECT_EQ(told([&] { summer.remove(); }), "deleted it, ");
+    EXPECT_EQ(told([&] { products.moveTo(0); }), "moved Products, ");
+    EXPECT_EQ(told([&] {
+                  const Savepoint savepoint(test.model);
+                  test.model.signOns().find("Alias").remove();
+              }),
+              "deleted Alias, made Alias, ");
+    EXPECT_EQ(told([&] { failureOf([&] { revenue.rename("Cost"); }); }), "");
+    EXPECT_EQ(told([&] { test.application.openModel(test.file("model.mdl")); }), "everything");
+}
+
 TEST(Access, SettingsAreKnownByName) {
     const TestModel test;
     Edit<LwMeasure> edit(test.model.measures().find("Cost"));

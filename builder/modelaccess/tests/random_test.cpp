@@ -1,146 +1,104 @@
 // Random work on a model that has everything: whatever is refused leaves no trace, and neither does all of it once its
 // savepoint isn't kept.
-#include <random>
+#include <map>
+#include <set>
 
-#include "builder/modelaccess/allocation.h"
-#include "builder/modelaccess/tests/checks.h"
+#include "builder/modelaccess/tests/randomwork.h"
 
 namespace modelaccess {
 namespace {
 
-class RandomWork {
+// What a window shows of the model: facts of each object, and the lists that it lies in. It reads anew only what it is
+// told to have changed.
+class Window {
   public:
-    RandomWork(const TestModel& test, unsigned seed) : model_(test.model), random_(seed) {}
+    explicit Window(const LwModel& model) : model_(model) { readAll(); }
 
-    // Picks a thing to do and something to do it with. Throws what the model refuses.
-    std::string step() {
-        using Work = void (RandomWork::*)();
-        static constexpr std::pair<const char*, Work> Works[] = {
-            {"rename", &RandomWork::rename},        {"describe", &RandomWork::describe},
-            {"remove", &RandomWork::remove},        {"move", &RandomWork::move},
-            {"new level", &RandomWork::newLevel},   {"new category", &RandomWork::newCategory},
-            {"connect", &RandomWork::connect},      {"status", &RandomWork::status},
-            {"level", &RandomWork::level},          {"category", &RandomWork::category},
-            {"drill path", &RandomWork::drillPath}, {"dimension", &RandomWork::dimension},
-            {"allocate", &RandomWork::allocate},    {"measure", &RandomWork::measure},
-        };
-        const auto& [name, work] = Works[number(std::size(Works))];
-        doing = name;
-        (this->*work)();
-        return name;
+    void hear(const Changes& changes) {
+        if (changes.everything) return readAll();
+        for (const auto list : {&Changes::made, &Changes::changed, &Changes::moved})
+            for (const LwObject& object : changes.*list) {
+                refreshOwners(object.id());
+                read(object);
+                refreshOwners(object.id());
+            }
+        for (const LwObject& object : changes.deleted) {
+            refreshOwners(object.id());
+            facts_.erase(object.id());
+            owners_.erase(object.id());
+        }
+        std::erase_if(lists_, [this](const auto& list) { return !facts_.contains(list.first.first); });
     }
-    std::string doing;
+
+    // The first thing that differs; empty when there is none.
+    std::string differenceTo(const Window& other) const {
+        for (const auto& [id, fact] : other.facts_)
+            if (const auto own = facts_.find(id); own == facts_.end() || own->second != fact)
+                return "object " + fact + " is shown as " + (own == facts_.end() ? "nothing" : own->second);
+        for (const auto& [place, list] : other.lists_)
+            if (const auto own = lists_.find(place); own == lists_.end() || own->second != list)
+                return "list of kind " + std::to_string(static_cast<int>(place.second)) + " below " +
+                       other.facts_.at(place.first);
+        return {};
+    }
 
   private:
-    unsigned number(std::size_t below) { return static_cast<unsigned>(random_() % below); }
-    bool chance() { return number(2) == 0; }
-    std::string word() { return "Größe " + std::to_string(number(30)); }
-    template <class T>
-    T any(const ObjectList<T>& list) {
-        const std::size_t count = list.count();
-        return count == 0 ? T() : list[number(count)];
-    }
-    LwDimension anyDimension() { return any(model_.dimensions()); }
-    LwCategory anyCategory(const LwDimension& dimension) {
-        const LwLevel level = any(dimension.levels());
-        return level ? any(level.categories()) : LwCategory();
-    }
-    LwObject anything() {
-        const LwDimension dimension = anyDimension();
-        const LwObject choices[] = {dimension,
-                                    any(dimension.levels()),
-                                    any(dimension.drillDowns()),
-                                    any(dimension.views()),
-                                    any(dimension.specials()),
-                                    any(dimension.calculations()),
-                                    anyCategory(dimension),
-                                    any(model_.measures()),
-                                    any(model_.cubes()),
-                                    any(model_.sources()),
-                                    any(any(model_.sources()).columns()),
-                                    any(model_.userClasses()),
-                                    any(model_.signOns()),
-                                    any(model_.currencies())};
-        return choices[number(std::size(choices))];
-    }
+    static constexpr ObjectType Kinds[] = {
+        ObjectType::Dimension, ObjectType::Measure,   ObjectType::Source,   ObjectType::Cube,
+        ObjectType::SignOn,    ObjectType::UserClass, ObjectType::Currency, ObjectType::CurrencyTable,
+        ObjectType::DrillDown, ObjectType::Level,     ObjectType::View,     ObjectType::CalculationDefinition,
+        ObjectType::Category,  ObjectType::Column,    ObjectType::Filter,   ObjectType::CategorySet};
 
-    void rename() { anything().rename(word()); }
-    void describe() { anything().describe(word()); }
-    void remove() {
-        if (number(4) == 0) anything().remove();
+    void readAll() {
+        facts_.clear();
+        lists_.clear();
+        owners_.clear();
+        readBelow(model_);
     }
-    void move() { anything().moveTo(number(5)); }
-    void newLevel() {
-        const LwDimension dimension = anyDimension();
-        const LwLevel beside = any(dimension.levels());
-        Edit<LwLevel> edit = chance() ? beside.newLevelAfter() : beside.newLevelBefore();
-        edit->name = word();
-        edit->unique = chance();
-        edit.update();
+    void readBelow(const LwObject& object) {
+        if (facts_.contains(object.id())) return;
+        read(object);
+        for (const ObjectType kind : Kinds)
+            for (const LwObject& member : object.members(kind)) readBelow(member);
     }
-    void newCategory() {
-        const LwDimension dimension = anyDimension();
-        Edit<LwCategory> edit = chance() ? anyCategory(dimension).newCategory() : dimension.newSpecial();
-        edit->code = word();
-        edit->shortName = word();
-        edit.update();
+    void read(const LwObject& object) {
+        facts_[object.id()] = std::to_string(object.id()) + " " + std::to_string(static_cast<int>(object.kind())) +
+                              " '" + object.name() + "' " + object.description();
+        readLists(object);
+        std::set<std::uint32_t> owners{object.parent().id()};
+        if (const auto category = object.as<LwCategory>()) {
+            for (const LwCategory& parent : category.parents()) owners.insert(parent.id());
+            owners.insert(category.level().id());
+            owners.insert(category.dimension().id());
+        }
+        if (const auto measure = object.as<LwMeasure>()) owners.insert(Edit<LwMeasure>(measure)->parent.id());
+        if (const auto path = object.as<LwDrillDown>())
+            for (const LwLevel& level : path.levels()) owners.insert(level.id());
+        if (const auto level = object.as<LwLevel>()) {
+            for (const LwDrillDown& path : level.drillDowns()) owners.insert(path.id());
+            owners.insert(level.dimension().id());
+        }
+        owners_[object.id()] = owners;
     }
-    void connect() {
-        const LwDimension dimension = anyDimension();
-        const LwCategory one = anyCategory(dimension), other = anyCategory(dimension);
-        chance() ? one.connect(other) : one.moveBelow(other);
+    void readLists(const LwObject& owner) {
+        for (const ObjectType kind : Kinds) {
+            std::vector<std::uint32_t> ids;
+            for (const LwObject& member : owner.members(kind)) ids.push_back(member.id());
+            if (ids.empty())
+                lists_.erase({owner.id(), kind});
+            else
+                lists_[{owner.id(), kind}] = ids;
+        }
     }
-    void status() {
-        const LwDimension dimension = anyDimension();
-        any(dimension.views()).setStatus(anyCategory(dimension), static_cast<ViewStatus>(number(8)));
-    }
-    void level() {
-        Edit<LwLevel> edit(any(anyDimension().levels()));
-        edit->inclusion = static_cast<Inclusion>(1 + number(5));
-        edit->unique = chance();
-        for (LevelOrder& order : edit->orders) order.descending = chance();
-        if (!edit->associations.empty() && chance()) edit->associations.pop_back();
-        edit.update();
-    }
-    void category() {
-        const LwDimension dimension = anyDimension();
-        Edit<LwCategory> edit(anyCategory(dimension));
-        edit->inclusion = static_cast<Inclusion>(1 + number(5));
-        edit->orphanage = chance();
-        edit->hideValue = chance();
-        edit->partition = static_cast<std::uint16_t>(number(3));
-        edit->shares = chance() ? anyCategory(dimension) : LwCategory();
-        edit.update();
-    }
-    void drillPath() {
-        const LwDimension dimension = anyDimension();
-        Edit<LwDrillDown> edit = chance() ? dimension.newDrillDown() : Edit<LwDrillDown>(any(dimension.drillDowns()));
-        if (!edit.object()) edit->joinLevel = any(dimension.levels());
-        edit->shortName = word();
-        edit->primary = edit->primary || chance();
-        edit.update();
-    }
-    void dimension() {
-        Edit<LwDimension> edit(anyDimension());
-        edit->time = chance();
-        edit->defaultCategory = chance() ? "Tents" : "";
-        edit.update();
-    }
-    void allocate() {
-        const LwDimension dimension = anyDimension();
-        setAllocation(chance() ? LwObject(dimension) : any(dimension.levels()),
-                      {any(model_.measures()), static_cast<AllocationType>(1 + number(4)), any(model_.measures())});
-    }
-    void measure() {
-        Edit<LwMeasure> edit(any(model_.measures()));
-        edit->folder = chance();
-        edit->parent = chance() ? any(model_.measures()) : LwMeasure();
-        edit->expression = chance() ? "\"Revenue\" + 1" : "";
-        edit.update();
+    void refreshOwners(std::uint32_t object) {
+        for (const std::uint32_t id : owners_[object])
+            if (const LwObject owner = id == 0 ? LwObject() : model_.find(id)) readLists(owner);
     }
 
     LwModel model_;
-    std::mt19937 random_;
+    std::map<std::uint32_t, std::string> facts_;
+    std::map<std::pair<std::uint32_t, ObjectType>, std::vector<std::uint32_t>> lists_;
+    std::map<std::uint32_t, std::set<std::uint32_t>> owners_;
 };
 
 TEST(RandomWork, LeavesNoTraceWhenItIsRefusedOrTakenBack) {
@@ -167,6 +125,32 @@ TEST(RandomWork, LeavesNoTraceWhenItIsRefusedOrTakenBack) {
         }
         EXPECT_GT(done, Steps / 4);
         ASSERT_EQ(test.text(), before) << "seed " << seed;
+    }
+}
+
+TEST(RandomWork, IsToldSoThatAWindowIsNeverWrong) {
+    constexpr int Rounds = 2, Steps = 60;
+    for (unsigned seed = 1; seed <= Rounds; ++seed) {
+        TestModel test;
+        Window window(test.model);
+        auto savepoint = std::make_unique<Savepoint>(test.model);
+        RandomWork work(test, seed);
+        for (int i = 0; i <= Steps; ++i) {
+            test.host.changes.clear();
+            bool done = true;
+            try {
+                if (i == Steps)
+                    savepoint.reset();
+                else
+                    work.step();
+            } catch (const LwError&) {
+                done = false;
+            }
+            EXPECT_LE(test.host.changes.size(), done ? 1u : 0u);
+            for (const Changes& changes : test.host.changes) window.hear(changes);
+            ASSERT_EQ(window.differenceTo(Window(test.model)), "")
+                << "seed " << seed << ", step " << i << ": " << work.doing;
+        }
     }
 }
 
