@@ -3,10 +3,12 @@
 #include "builder/engine/model/directory.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/callbacks.h"
 #include "builder/modelaccess/operation.h"
 #include "platform/cipher/cipher.h"
+#include "platform/settings/settings.h"
 
 namespace modelaccess {
 
@@ -124,6 +126,11 @@ std::string LwApplication::defaultNamespace() const {
 void LwApplication::updatePreferences() {
     language::GetMainPreferences().LoadPreferences();
     engine::UpdatePreferences();
+}
+platform::Separators LwApplication::separators() const {
+    const platform::IniFile settings(language::GetLoomwrightIniFileName());
+    const bool ofRegion = settings.number("Loomwright Locale Mode", "LocaleMode", 1) != 0;
+    return ofRegion ? platform::regionSeparators() : platform::suiteSeparators();
 }
 std::string LwApplication::version() const {
     return engine::GetServicesVersionText();

@@ -8,6 +8,7 @@
 
 #include "builder/modelaccess/host.h"
 #include "builder/modelaccess/model.h"
+#include "platform/text/separators.h"
 
 namespace modelaccess {
 
@@ -43,6 +44,9 @@ class LwApplication {
     std::string defaultNamespace() const;  // empty when there is none
 
     void updatePreferences();  // after the user changed them
+    // With which people type and read numbers and lists here: those of their region, or with "LocaleMode" 0 the
+    // suite's.
+    platform::Separators separators() const;
     std::string version() const;
     int buildNumber() const;
 

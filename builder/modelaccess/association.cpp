@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <set>
 
+#include "builder/engine/dimension/level.h"
 #include "builder/engine/model/association.h"
+#include "builder/engine/model/currency.h"
+#include "builder/engine/model/measure.h"
+#include "builder/engine/model/source.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/ownedlists.h"
@@ -46,6 +50,21 @@ std::vector<AssociationRole> associationRoles(const LwObject& owner) {
     for (unsigned bit = 0; bit < static_cast<unsigned>(AssociationRole::DrillThrough); ++bit)
         if (mask >> bit & 1) roles.push_back(static_cast<AssociationRole>(bit + 1));
     return roles;
+}
+
+LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source, AssociationRole role) {
+    const engine::Ref<engine::Object> record = Record::of(owner);
+    const engine::Ref<engine::Source> from = recordOf<engine::Source>(source);
+    const auto found = [&](auto find, auto bound) -> engine::Ref<engine::Association> {
+        return bound ? find(bound, from, role) : engine::Ref<engine::Association>();
+    };
+    for (const engine::Ref<engine::Association> one :
+         {found(engine::DimensionGetAssociationforDataSource, engine::as<engine::Dimension>(record)),
+          found(engine::LevelGetAssociationforDataSource, engine::as<engine::Level>(record)),
+          found(engine::MeasureGetAssociationforDataSource, engine::as<engine::Measure>(record)),
+          found(engine::CurrencyTableGetAssociationforDataSource, engine::as<engine::CurrencyTable>(record))})
+        if (one) return handleOf<LwAssociation>(one);
+    return {};
 }
 
 std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present) {

@@ -9,6 +9,9 @@ namespace modelaccess {
 Edit<LwAssociation> newAssociation(const LwObject& owner);
 std::vector<AssociationRole> associationRoles(const LwObject& owner);  // those that it can have
 
+// The one that binds its owner to a column of this source; empty when none does.
+LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source, AssociationRole role);
+
 // The columns to choose from for another association: those of the sources that the given ones name, each name once;
 // without any, of all sources but packages.
 std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present);

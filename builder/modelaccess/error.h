@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "builder/language/messages.h"
 #include "builder/modelaccess/codes.h"
 
 namespace modelaccess {
@@ -21,6 +22,11 @@ struct Message {
     Buttons buttons = Buttons::Ok;
     Answer standard = Answer::Ok;  // the engine's own answer, when nobody gives one
 };
+
+// A message of the builder as it is shown, for programs that tell or ask something themselves:
+//
+//     host.show(messageOf({MessageId::ChangeInvalidatesPartitionedCubes}));
+Message messageOf(const language::Message& found, Answer standard = Answer::Ok);
 
 // Thrown when something didn't happen. The model is then as it was before the call.
 class LwError : public std::exception, public Message {

@@ -38,8 +38,7 @@ struct Access {
 Access& access();
 void setAccess(Access* access);
 
-// Messages of the engine as this library shows and throws them.
-Message messageOf(const language::Message& found, Answer standard = Answer::Ok);
+// Failures as this library throws them.
 [[noreturn]] void raise(const Outcome& error);
 inline void check(const Outcome& error) {
     if (error != MessageId::None) raise(error);

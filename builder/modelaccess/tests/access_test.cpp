@@ -356,6 +356,8 @@ TEST(Access, HandlesFollowTheirObjects) {
     all[2].moveAfter(all[0]);
     EXPECT_EQ(test.model.dimensions().all(), (std::vector{all[0], all[2], all[1]}));
     EXPECT_EQ(failureOf([&] { all[0].moveAfter(dome); }).number, MessageId::ObjectNotFound);
+    EXPECT_EQ(failureOf([&] { Edit<LwMeasure>{LwMeasure(products)}; }).number, MessageId::ObjectNotFound);
+    EXPECT_FALSE(test.model.find(999'999));
     const LwError gone = failureOf([&] {
         for (const LwMeasure& measure : test.model.measures()) measure.remove();
     });

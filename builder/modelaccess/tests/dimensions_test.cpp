@@ -195,6 +195,8 @@ TEST(Associations, CanBeEditedOneByOne) {
     const LwAssociation label = edit.update();
     EXPECT_EQ(line.columnName(AssociationRole::Label), "Price");
     EXPECT_EQ(label.parent(), line);
+    EXPECT_EQ(findAssociation(line, test.model.sources().find("Sales"), AssociationRole::Label), label);
+    EXPECT_FALSE(findAssociation(line, test.model.sources().find("Orders"), AssociationRole::Label));
     std::vector<std::string> columns;
     for (const LwColumn& column : associationColumns(line, Edit<LwLevel>(line)->associations))
         columns.push_back(column.name());

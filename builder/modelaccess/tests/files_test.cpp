@@ -5,9 +5,11 @@
 #include <csignal>
 #include <fstream>
 
+#include "builder/language/installation.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/filedialogs.h"
 #include "builder/modelaccess/tests/checks.h"
+#include "platform/settings/userconfiguration.h"
 
 namespace modelaccess {
 namespace {
@@ -170,6 +172,17 @@ TEST(ModelFiles, AModelInUseIsLeftAlone) {
     int status = 0;
     ::waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
+}
+
+TEST(ModelFiles, NumbersAreTypedAsTheRegionOrTheSuiteDoes) {
+    const platform::SettingsFolder folder;
+    LwHost nobody;
+    const LwApplication application(nobody);
+    EXPECT_EQ(application.separators().decimal, platform::regionSeparators().decimal);
+    (void)platform::UserConfiguration(platform::SettingsRoot::User)
+        .set("LocaleUsage", "SuiteCachedDecimalSeparator", "|");
+    (void)platform::IniFile(language::GetLoomwrightIniFileName()).set("Loomwright Locale Mode", "LocaleMode", "0");
+    EXPECT_EQ(application.separators().decimal, "|");
 }
 
 TEST(FileDialogs, TakeAFileFromOutsideWhileTheyAreOpen) {
