@@ -1,18 +1,25 @@
 // What windows are made of: menus, child windows, a tree, a sheet, a wizard and messages, all on a small shop.
 #pragma once
 
+#include <chrono>
 #include <string>
+#include <thread>
 #include <vector>
 
-#include <QPlainTextEdit>
+#include <QHeaderView>
 
+#include "desktop/commands/toolbars.h"
 #include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/busy.h"
+#include "desktop/dialogs/dateedit.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/frames/mainwindow.h"
 #include "desktop/guard.h"
 #include "desktop/lists/checklist.h"
+#include "desktop/lists/datagrid.h"
 #include "desktop/lists/tree.h"
+#include "desktop/printing/printlists.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/sheets/wizard.h"
@@ -21,24 +28,46 @@ namespace gallery {
 
 using namespace desktop;
 
-enum Id : int { FileMenu = 1, EditMenu, HelpMenu, NewLevel, Quit, Properties, Remove, AllWindows, About };
+enum Id : int {
+    FileMenu = 1,
+    EditMenu,
+    ViewMenu,
+    HelpMenu,
+    NewLevel,
+    ReadSales,
+    Print,
+    Quit,
+    Copy,
+    Properties,
+    Remove,
+    Toolbars,
+    Customize,
+    AllWindows,
+    About
+};
 
 constexpr Command Table[] = {
     {FileMenu, "&File"},
     {EditMenu, "&Edit"},
+    {ViewMenu, "&View"},
     {HelpMenu, "&Help"},
     {NewLevel, "&New Level...", "Asks for a new level step by step.\nNew level", "Ctrl+N", "document-new"},
+    {ReadSales, "&Read Sales", "Reads the sales anew.\nRead sales", "F5", "generate-categories"},
+    {Print, "&Print...", "Prints the sales.\nPrint", "Ctrl+P", "document-print"},
     {Quit, "&Quit", "Closes the window.", "Ctrl+Q", "application-exit"},
     {Properties, "Propert&ies...", "Shows the properties of the selected level.\nProperties", "Alt+Return",
      "document-properties"},
     {Remove, "&Delete", "Deletes the selected level.\nDelete", "Del", "edit-delete"},
+    {Copy, "&Copy", "Copies the selected sales.\nCopy", "Ctrl+C", "edit-copy"},
+    {Toolbars, "&Toolbars"},
+    {Customize, "&Customize...", "Arranges the toolbars."},
     {AllWindows, "&Arrange by Default", "Puts all windows back to their places.", "", "view-grid"},
     {About, "&About", "Says what this is."},
 };
 
-enum Kind : int { Dimensions, Weekdays, Notes };
+enum Kind : int { Dimensions, Weekdays, Sales };
 constexpr Placing Layout[] = {
-    {Dimensions, {0, 0, 0.5f, 1}}, {Weekdays, {0.5f, 0, 0.5f, 0.5f}}, {Notes, {0.5f, 0.5f, 0.5f, 0.5f}}};
+    {Dimensions, {0, 0, 0.5f, 1}}, {Weekdays, {0.5f, 0, 0.5f, 0.5f}}, {Sales, {0.5f, 0.5f, 0.5f, 0.5f}}};
 
 struct Level {
     std::string name, source;
@@ -46,6 +75,7 @@ struct Level {
     int ranking = 10;
     bool unique = false;
     RowId dimension = 0;
+    int firstDay = 20240101;
 };
 
 // Dimensions have the ids 1 to 3, levels those from 10 on.
@@ -99,6 +129,9 @@ class TimePage : public Page {
         Form form(*this);
         bind(form.list("&Date function:", {{"None", 0}, {"Calendar year", 1}, {"Quarter", 2}, {"Calendar month", 3}}),
              level_.function);
+        auto* first = new DateEdit(this);
+        form.add("&First day:", first);
+        bind(first, level_.firstDay);
         bind(form.number("&Time level ranking:"), level_.ranking).usable([this] { return level_.function != 0; });
     }
 
@@ -171,22 +204,54 @@ class LevelTree : public Tree, public CommandTarget {
                                          {Remove, [this] { remove(); }, [this] { return onLevel(); }}};
 };
 
+// What the shop has sold, as rows of a table.
+inline RecordTable sales(int rows) {
+    constexpr const char* Products[] = {"Thermos flask", "Summer bag", "Tarpaulin", "Pot set", "Tunnel tent"};
+    RecordTable table("Sales");
+    table.addColumn({.id = 1, .name = "Date", .date = "%Y-%m-%d"});
+    table.addColumn({.id = 2, .name = "Product"});
+    table.addColumn({.id = 3, .name = "Quantity"});
+    table.addColumn({.id = 4, .name = "Revenue", .real = "%.2f"});
+    for (int i = 0; i < rows; ++i) {
+        const int row = table.addRow(), quantity = i % 5 + 1;
+        table.set(row, 1, Date{2024, i / 28 % 12 + 1, i % 28 + 1});
+        table.set(row, 2, std::string(Products[i * 7 % 5]));
+        table.set(row, 3, quantity);
+        table.set(row, 4, 21.9f * static_cast<float>(quantity));
+    }
+    return table;
+}
+
+class SalesGrid : public DataGrid, public CommandTarget {
+  public:
+    SalesGrid() { setRows(&sales_); }
+    std::span<const Handler> handlers() override { return handlers_; }
+
+  private:
+    RecordTable sales_ = sales(200);
+    const std::vector<Handler> handlers_{
+        {Copy, [this] { copy(); }, [this] { return selection().kind != GridSelection::None; }},
+        {Print, [this] { printTable(*horizontalHeader(), {.title = "Sales"}, this); }}};
+};
+
 class Gallery : public MainWindow {
   public:
     Gallery() : MainWindow("Gallery") {
         commands().add(Table);
-        commands().setMenu(FileMenu, {NewLevel, Separator, Quit});
-        commands().setMenu(EditMenu, {Properties, Remove});
-        commands().setMenu(HelpMenu, {AllWindows, About});
-        showMenus({FileMenu, EditMenu, HelpMenu});
-        addToolbar("Standard", {NewLevel, Separator, Properties, Remove, Separator, AllWindows});
+        commands().setMenu(FileMenu, {NewLevel, ReadSales, Separator, Print, Separator, Quit});
+        commands().setMenu(EditMenu, {Copy, Separator, Properties, Remove});
+        commands().setMenu(ViewMenu, {AllWindows, Separator, Toolbars, Customize});
+        commands().setMenu(HelpMenu, {About});
+        commands().setList(Toolbars, [this] { return toolbars().entries(); });
+        showMenus({FileMenu, EditMenu, ViewMenu, HelpMenu});
+        addToolbar("Standard", {NewLevel, Separator, Copy, Properties, Remove, Separator, ReadSales, Print});
         setStatus("For Help, press F1.");
 
         area().arrange(Layout);
         auto* days = new CheckList;
         days->setItems({{"Sunday", 0}, {"Monday", 1, Tick::All}, {"Tuesday", 2, Tick::All}});
         area().open(days, Weekdays, "Working Days", "current-period");
-        area().open(new QPlainTextEdit("Closed on Sundays."), Notes, "Notes", "long-names");
+        area().open(new SalesGrid, Sales, "Sales", "source-viewer");
         tree_ = new LevelTree(shop_);
         area().open(tree_, Dimensions, "Dimensions", "dimension");
     }
@@ -207,11 +272,24 @@ class Gallery : public MainWindow {
         tree_->refresh();
     }
 
+    void readSales() {
+        constexpr int Rows = 4000;
+        Busy busy("Step 1:  Reading source data.", Busy::Stop::Button, this);
+        for (int row = 0; row < Rows && busy.step(); row += 10) {
+            busy.progress(row, Rows);
+            busy.fact("Source File:", "sales.csv");
+            busy.fact("Records:", std::to_string(row));
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));  // stands for the work
+        }
+    }
+
     Shop shop_;
     LevelTree* tree_;
     const std::vector<Handler> handlers_{
         {NewLevel, [this] { makeLevel(); }},
         {Quit, [this] { close(); }},
+        {ReadSales, [this] { readSales(); }},
+        {Customize, [this] { toolbars().customize(this); }},
         {AllWindows, [this] { area().arrange(Layout); }},
         {About,
          [] {

@@ -63,7 +63,8 @@ class CustomizeDialog::All : public RowSource {
     Look look(RowId row, int) override {
         const int id = static_cast<int>(row);
         if (id >= toolbars_.idOf(0)) return {.text = items[placeOf(id)].caption, .icon = "system-run"};
-        return {.text = utf8(commands_.action(id)->objectName()), .icon = commands_.command(id)->icon};
+        const char* icon = commands_.command(id)->icon;
+        return {.text = utf8(commands_.action(id)->objectName()), .icon = *icon ? icon : NoIcon};
     }
     std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override { return dataOf(rows.front()); }
     std::size_t placeOf(int id) const { return static_cast<std::size_t>(id - toolbars_.idOf(0)); }
@@ -94,7 +95,7 @@ class CustomizeDialog::Shown : public RowSource {
     }
     Look look(RowId row, int) override {
         const int id = std::ranges::find(rows(), row, &Row::row)->id;
-        if (id == Separator) return {.text = utf8(shown(Text::SeparatorEntry)), .quiet = true};
+        if (id == Separator) return {.text = utf8(shown(Text::SeparatorEntry)), .icon = NoIcon, .quiet = true};
         return dialog_.all_->look(static_cast<RowId>(id), 0);
     }
     std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override { return dataOf(rows.front() | Own); }

@@ -69,8 +69,16 @@ class Message : public QDialog {
         grid->addWidget(sentence(question.text, true, this), 0, 1);
         grid->addWidget(sentence(question.help, false, this), 1, 1);
         grid->setColumnStretch(1, 1);
-        grid->addLayout(buttons(question), 3, 0, 1, 2);
-        if (!question.details.empty()) addDetails(question.details, *grid);
+        // Made in the order in which Tab goes through them.
+        QPushButton* fold = nullptr;
+        if (!question.details.empty()) {
+            QPlainTextEdit* text = details(question.details);
+            grid->addWidget(text, 2, 0, 1, 2);
+            fold = foldOf(*text);
+        }
+        QHBoxLayout* row = buttons(question);
+        if (fold) row->insertWidget(0, fold);
+        grid->addLayout(row, 3, 0, 1, 2);
         grid->setSizeConstraint(QLayout::SetFixedSize);
     }
 
@@ -81,41 +89,42 @@ class Message : public QDialog {
         std::vector<std::string> captions = question.buttons;
         if (captions.empty()) captions.push_back(utf8(shown(Text::Ok)));
         if (escape_ < 0) escape_ = static_cast<int>(captions.size()) - 1;
-        row_ = new QHBoxLayout;
-        row_->setContentsMargins(0, space::Near, 0, 0);
-        row_->setSpacing(space::Near);
-        row_->addStretch();
+        auto* row = new QHBoxLayout;
+        row->setContentsMargins(0, space::Near, 0, 0);
+        row->setSpacing(space::Near);
+        row->addStretch();
         for (int i = 0; i < static_cast<int>(captions.size()); ++i) {
             auto* button = new QPushButton(qt(captions[i]), this);
             button->setObjectName(qt(captions[i]).remove(u'&'));
             connect(button, &QPushButton::clicked, this, [this, i] { done(i + 1); });
-            row_->addWidget(button);
+            row->addWidget(button);
             if (i != question.standard) continue;
             button->setDefault(true);
             button->setFocus();
         }
-        return row_;
+        return row;
     }
 
-    void addDetails(const std::string& details, QGridLayout& grid) {
+    QPlainTextEdit* details(const std::string& details) {
         auto* text = new QPlainTextEdit(qt(details), this);
         text->setObjectName("details");
         text->setReadOnly(true);
         text->setTabChangesFocus(true);
         text->setFixedSize(WidestLine * fontMetrics().height(), 8 * fontMetrics().height());
         text->hide();
-        grid.addWidget(text, 2, 0, 1, 2);
+        return text;
+    }
 
+    QPushButton* foldOf(QWidget& details) {
         auto* fold = new QPushButton(shown(Text::Details), this);
         fold->setObjectName("Details");
         fold->setCheckable(true);
         fold->setAutoDefault(false);
-        connect(fold, &QPushButton::toggled, text, &QWidget::setVisible);
-        row_->insertWidget(0, fold);
+        connect(fold, &QPushButton::toggled, &details, &QWidget::setVisible);
+        return fold;
     }
 
     int escape_;
-    QHBoxLayout* row_ = nullptr;
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 
+#include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
 #include "desktop/palette.h"
 #include "desktop/text.h"
@@ -107,6 +108,7 @@ class Busy::Window : public QDialog {
         if (stop == Stop::Never) return;
         auto* button = new QPushButton(shown(Text::Stop), this);
         button->setObjectName("Stop");
+        button->setAutoDefault(false);  // Enter was meant for what was there before
         connect(button, &QPushButton::clicked, this, [this] { stopped_ = true; });
         grid_->addWidget(button, ButtonRow, 0, 1, 3, Qt::AlignRight);
     }
@@ -121,8 +123,7 @@ class Busy::Window : public QDialog {
         QLabel*& place = facts_[label];
         if (!place) {
             const int row = FirstFact + static_cast<int>(facts_.size()) - 1;
-            auto* title = new QLabel(qt(label), this);
-            title->setForegroundRole(QPalette::PlaceholderText);
+            auto* title = new QuietLabel(label, this);
             place = new QLabel(this);
             place->setObjectName(qt(label));
             grid_->addWidget(title, row, 0);

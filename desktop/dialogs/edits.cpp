@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
 
+#include "desktop/palette.h"
 #include "desktop/text.h"
 
 namespace desktop {
@@ -69,6 +71,25 @@ void CutLabel::paintEvent(QPaintEvent*) {
     setToolTip(seen == text() ? QString() : text());
     painter.setPen(palette().color(isEnabled() ? QPalette::Active : QPalette::Disabled, foregroundRole()));
     painter.drawText(contentsRect(), static_cast<int>(alignment() | Qt::TextSingleLine), seen);
+}
+
+QuietLabel::QuietLabel(std::string_view text, QWidget* parent) : QLabel(qt(text), parent) {
+    setTextFormat(Qt::PlainText);
+    follow();
+}
+
+// The palette has no role for this.
+void QuietLabel::follow() {
+    QPalette own = QApplication::palette(this);
+    const QColor colour = tone(own, Tone::Quiet, QPalette::Window);
+    if (palette().color(QPalette::WindowText) == colour) return;
+    own.setColor(QPalette::WindowText, colour);
+    setPalette(own);
+}
+
+void QuietLabel::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::PaletteChange) follow();
+    QLabel::changeEvent(event);
 }
 
 void neverEmpty(QLineEdit& edit) {

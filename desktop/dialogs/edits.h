@@ -53,6 +53,18 @@ class CutLabel : public QLabel {
     Cut cut_;
 };
 
+// The label of a value that is only looked at: of second rank.
+class QuietLabel : public QLabel {
+  public:
+    explicit QuietLabel(std::string_view text, QWidget* parent = nullptr);
+
+  protected:
+    void changeEvent(QEvent* event) override;
+
+  private:
+    void follow();
+};
+
 // Puts the text that the field has now back whenever it is left empty.
 void neverEmpty(QLineEdit& edit);
 

@@ -21,7 +21,11 @@ SignOnDialog::SignOnDialog(const SignOnTexts& texts, std::string user, QWidget* 
     auto* password_edit = new PasswordEdit(&body());
     form.add(texts.password, password_edit);
     bind(password_edit, password_);
-    if (!texts.notice.empty()) form.note(texts.notice)->setForegroundRole(QPalette::PlaceholderText);
+    if (!texts.notice.empty()) {
+        auto* notice = new QuietLabel(texts.notice, &body());
+        notice->setWordWrap(true);
+        form.add(notice);
+    }
     addButton(texts.ok, [this] { accept(); });
     addButton(texts.cancel, [this] { reject(); });
 }

@@ -29,8 +29,8 @@ void Looks::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& ind
     option->fontMetrics = QFontMetrics(option->font);
     if (look.quiet) option->palette.setColor(QPalette::Text, option->palette.color(QPalette::PlaceholderText));
     if (look.icon && *look.icon) {
-        option->icon = icon(look.icon);
-        option->decorationSize = option->icon.actualSize(option->decorationSize);
+        option->icon = look.icon == NoIcon ? QIcon() : icon(look.icon);
+        if (!option->icon.isNull()) option->decorationSize = option->icon.actualSize(option->decorationSize);
         option->features |= QStyleOptionViewItem::HasDecoration;
     }
     if (look.tick) {

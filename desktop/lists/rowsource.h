@@ -26,6 +26,9 @@ inline constexpr RowId Root = 0;  // what the top rows lie below; never a row it
 
 enum class Tick { None, Some, All };
 
+// Keeps the room of an icon, so that the texts of a list begin in one column.
+inline constexpr char NoIcon[] = " ";
+
 struct Look {
     std::string text;
     const char* icon = "";

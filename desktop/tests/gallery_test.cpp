@@ -1,5 +1,7 @@
 // The gallery, used as a person would use it.
 #include <gtest/gtest.h>
+#include <QApplication>
+#include <QTimer>
 
 #include "desktop/testing/testing.h"
 #include "examples/gallery.h"
@@ -52,6 +54,33 @@ TEST(Gallery, AsksForANewLevel) {
     ASSERT_EQ(window.shop().levels.size(), 8u);
     EXPECT_EQ(window.shop().levels.back().name, "Week");
     EXPECT_EQ(window.shop().levels.back().function, 2);
+}
+
+TEST(Gallery, ShowsMessagesProgressAndToolbars) {
+    Gallery window;
+    test::open(window, 1000, 700);
+    window.area().find(Sales)->widget()->setFocus();
+    test::key("Ctrl+Home");
+    test::key("Shift+Down");
+    test::checkWindow(window);
+    EXPECT_TRUE(window.commands().action(Copy)->isEnabled());
+    test::onDialog([](QWidget& message) {
+        test::press("Details");
+        test::checkWindow(message);
+        test::press("OK");
+    });
+    test::chooseEntry("Help/About");
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::press("Cancel");
+    });
+    test::chooseEntry("View/Customize...");
+    QTimer::singleShot(200, [] {
+        test::picture(*QApplication::activeModalWidget(), "Progress");
+        test::press("Stop");
+    });
+    test::choose(ReadSales);
+    EXPECT_FALSE(Busy::running());
 }
 
 }  // namespace

@@ -49,10 +49,10 @@ std::string timeNow(const char* format) {
     return {text, std::strftime(text, sizeof text, format, &parts)};
 }
 
-// How many scopes this thread is in.
-int& depth() {
-    thread_local int depth = 0;
-    return depth;
+// Before each line: one, and one more for each scope that this thread is in.
+int& tabs() {
+    thread_local int tabs = 1;
+    return tabs;
 }
 
 }  // namespace
@@ -139,7 +139,7 @@ void Log::write(std::string_view text) {
     if (failed_) return;
     if ((descriptor_ < 0 || lines_ > settings_.lines) && !open()) return fail();
     std::string line = lines_++ ? "" : "PID#\t" + std::to_string(::getpid()) + "\n";
-    line += timeNow("%c") + std::string(static_cast<std::size_t>(depth()) + 1, '\t') + std::string(text) + "\n";
+    line += timeNow("%c") + std::string(static_cast<std::size_t>(tabs()), '\t') + std::string(text) + "\n";
     for (std::string_view rest = line; !rest.empty();) {
         const ssize_t written = ::write(descriptor_, rest.data(), rest.size());
         if (written < 0 && errno != EINTR) return fail();
@@ -159,11 +159,11 @@ void Logger::write(int level, std::string_view text, const std::vector<std::stri
 LoggedScope::LoggedScope(const Logger& logger, int level, std::string_view entry, std::string exit)
     : logger_(logger), level_(level), exit_(std::move(exit)) {
     if (!entry.empty()) logger_.write(level_, entry);
-    ++depth();
+    ++tabs();
 }
 
 LoggedScope::~LoggedScope() {
-    --depth();
+    --tabs();
     try {
         if (!exit_.empty()) logger_.write(level_, exit_);
     } catch (...) {
