@@ -60,39 +60,46 @@ QmdsId Calculator::dimensionOf(const ExpressionTree& tree) {
         if (at->operands.empty()) return 0;
         at = &resolved(at->operands.front());
     }
-    return at->references.empty() ? 0 : report_.cube().category(idOf(at->references.front())).dimension().id();
+    return at->references.empty() ? 0 : dimensionOf(idOf(at->references.front()));
+}
+
+QmdsId Calculator::dimensionOf(QmdsId category) const {
+    return report_.cube().category(category).dimension().id();
 }
 
 // ---- Cells
 
-// In an Explorer report a member's own category is enough; in a Reporter report those above it narrow it.
 CellTerms Calculator::termsAt(const CellPlace& place) {
     CellTerms terms;
     std::vector<Axis::Home> leaves;
     for (const AxisId id : grid::allAxes) {
         const Axis& axis = report_.axis(id);
+        if (place.on(id) == OtherPosition)
+            for (const auto& gathered : grid::gatheredTuple(axis).rollups)
+                terms.coordinates.push_back({gathered, dimensionOf(gathered.front()), id});
         axis.leavesAt(place.on(id), grid::List::Actual, leaves);
-        for (const Axis::Home& leaf : leaves) {
-            const grid::Group& group = axis.group(leaf);
-            QmdsId below = 0;
-            for (Axis::Home at = leaf; at.node != grid::MemberTree::NoNode;
-                 at.node = group.owner != 0 ? grid::MemberTree::NoNode : group.tree->parent(at.node)) {
-                const QmdsId category = axis.category(at);
-                if (category != 0) {
-                    if (category != below)
-                        terms.coordinates.push_back(
-                            {{category}, report_.cube().category(category).dimension().id(), id});
-                    below = category;
-                    continue;
-                }
-                const grid::Member& own = axis.own(at);
-                const ExpressionTree& tree = this->tree(own.expression);
-                terms.add({&tree, static_cast<Type>(known(own.expression).bytes.front()), id, dimensionOf(tree),
-                           own.precedence, facts(own.expression).isRank(), leaf.group == leaves.back().group});
-            }
-        }
+        for (const Axis::Home& leaf : leaves) addTerms(axis, leaf, leaf.group == leaves.back().group, terms);
     }
     return terms;
+}
+
+// In an Explorer report a member's own category is enough; in a Reporter report those above it narrow it.
+void Calculator::addTerms(const Axis& axis, Axis::Home at, bool isInnermost, CellTerms& terms) {
+    const grid::Group& group = axis.group(at);
+    QmdsId below = 0;
+    while (at.node != grid::MemberTree::NoNode) {
+        const QmdsId category = axis.category(at);
+        if (category == 0) {
+            const grid::Member& own = axis.own(at);
+            const Known& known = this->known(own.expression);
+            terms.add({&known.tree, static_cast<Type>(known.bytes.front()), axis.id(), dimensionOf(known.tree),
+                       own.precedence, known.facts.isRank(), isInnermost});
+        } else if (category != below) {
+            terms.coordinates.push_back({{category}, dimensionOf(category), axis.id()});
+            below = category;
+        }
+        at.node = group.owner != 0 ? grid::MemberTree::NoNode : group.tree->parent(at.node);
+    }
 }
 
 CellTerms Calculator::totalTerms(const CellPlace& place, CellTerms terms) const {
@@ -106,9 +113,8 @@ CellTerms Calculator::totalTerms(const CellPlace& place, CellTerms terms) const 
         });
         const grid::Tuple total =
             grid::totalAt(state, report_.axis(id), place.on(id), grid::List::Actual, replaced.which);
-        const auto dimension = [this](QmdsId category) { return report_.cube().category(category).dimension().id(); };
-        for (const QmdsId category : total.ids) terms.coordinates.push_back({{category}, dimension(category), id});
-        for (const auto& rollup : total.rollups) terms.coordinates.push_back({rollup, dimension(rollup.front()), id});
+        for (const QmdsId category : total.ids) terms.coordinates.push_back({{category}, dimensionOf(category), id});
+        for (const auto& rollup : total.rollups) terms.coordinates.push_back({rollup, dimensionOf(rollup.front()), id});
     }
     return terms;
 }

@@ -18,6 +18,9 @@
 
 namespace formats {
 
+// Where the grid asks for what 80/20 gathered as "Other".
+inline constexpr grid::Position OtherPosition = -2;
+
 // Positions of the actual lists.
 struct CellPlace {
     grid::Position row = grid::NoPosition, column = grid::NoPosition, layer = grid::NoPosition;
@@ -46,6 +49,7 @@ class Calculator : public grid::Calculations {
     const ExpressionTree& resolved(const ExpressionTree& tree);  // what a reference to a calculation means
     Type typeOf(const ExpressionTree& tree);
     QmdsId dimensionOf(const ExpressionTree& tree);  // of its first category; 0 for none
+    QmdsId dimensionOf(QmdsId category) const;
     QmdsId idOf(grid::PoolNumber category) const { return report_.pool().id(category); }
     CellTerms termsAt(const CellPlace& place);
     // The same cell at the totals by which the report's value mode divides it.
@@ -68,6 +72,7 @@ class Calculator : public grid::Calculations {
     };
     // Along one row or column: for each position the sum up to there.
     using RunningTotal = std::vector<std::pair<grid::Position, QmdsValue>>;
+    void addTerms(const grid::Axis& axis, grid::Axis::Home at, bool isInnermost, CellTerms& terms);
     bool stands(const ExpressionTree& member, const CellTerms& terms, grid::AxisId axis);
     const RunningTotal& totalsAlong(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                                     const ExpressionTree* except);

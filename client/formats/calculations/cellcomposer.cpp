@@ -113,14 +113,13 @@ void CellComposer::composeReferred(grid::PoolNumber expression, std::size_t inde
 void CellComposer::composeAt(const std::vector<grid::PoolNumber>& references, bool asOne, std::size_t index) {
     const std::size_t before = terms_.coordinates.size();
     const grid::AxisId axis = terms_.calculations[index].axis;
-    const cube::Cube& cube = calculator_.report().cube();
     for (const grid::PoolNumber reference : references) {
         const QmdsId id = calculator_.idOf(reference);
         if (id == 0) result_ = CellProgram::Missing;
         if (asOne && terms_.coordinates.size() > before)
             terms_.coordinates.back().ids.push_back(id);
         else
-            terms_.coordinates.push_back({{id}, cube.category(id).dimension().id(), axis});
+            terms_.coordinates.push_back({{id}, calculator_.dimensionOf(id), axis});
     }
     composeNext(index + 1);
     terms_.coordinates.resize(before);

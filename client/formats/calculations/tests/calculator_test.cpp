@@ -93,6 +93,50 @@ TEST_F(CalculatorTest, LetsCalculationsMeet) {
     EXPECT_EQ(number(sum, ratio), 20);
 }
 
+// Each operation on the rows with each one on the columns, both orders of precedence: what arithmetic on the cells
+// says.
+TEST_F(CalculatorTest, AgreesWithArithmeticWhereverTwoMeet) {
+    struct Case {
+        Operation operation;
+        Type type;
+        double (*apply)(double, double);
+    };
+    constexpr Case cases[] = {
+        {Operation::Add, Type::Sum, [](double a, double b) { return a + b; }},
+        {Operation::Subtract, Type::Sum, [](double a, double b) { return a - b; }},
+        {Operation::Multiply, Type::Product, [](double a, double b) { return a * b; }},
+        {Operation::Divide, Type::Product, [](double a, double b) { return a / b; }},
+        {Operation::Average, Type::Product, [](double a, double b) { return (a + b) / 2; }},
+        {Operation::Maximum, Type::Function, [](double a, double b) { return std::max(a, b); }},
+        {Operation::Minimum, Type::Function, [](double a, double b) { return std::min(a, b); }},
+    };
+    const auto edit = [this](auto&& change) {
+        grid::Change guard(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(change(report().edit()), grid::Outcome::Done);
+        guard.done();
+    };
+    edit([](grid::Editor& editor) { return editor.drillDown({AxisId::Rows, 0, 0}); });
+    const double cells[2][2] = {{number(0, 0), number(0, 1)}, {number(1, 0), number(1, 1)}};  // Tea and Ale
+    for (const Case& row : cases)
+        for (const Case& column : cases) {
+            const MemberRef ofRow = member(AxisId::Rows, add(AxisId::Rows, row.operation, {0, 1}));
+            const MemberRef ofColumn = member(AxisId::Columns, add(AxisId::Columns, column.operation, {0, 1}));
+            const auto value = [&](bool rowLast) {
+                const auto inner = [&](int i) {
+                    return rowLast ? column.apply(cells[i][0], cells[i][1]) : row.apply(cells[0][i], cells[1][i]);
+                };
+                return rowLast ? row.apply(inner(0), inner(1)) : column.apply(inner(0), inner(1));
+            };
+            EXPECT_DOUBLE_EQ(number(2, 2), value(row.type >= column.type)) << calculator->explain(2, 2, -1);
+            edit([&](grid::Editor& editor) { return editor.setPrecedence(ofRow, true); });
+            EXPECT_DOUBLE_EQ(number(2, 2), value(true)) << calculator->explain(2, 2, -1);
+            edit([&](grid::Editor& editor) { return editor.setPrecedence(ofRow, false); });
+            edit([&](grid::Editor& editor) { return editor.setPrecedence(ofColumn, true); });
+            EXPECT_DOUBLE_EQ(number(2, 2), value(false)) << calculator->explain(2, 2, -1);
+            edit([&](grid::Editor& editor) { return editor.remove(std::vector{ofRow, ofColumn}); });
+        }
+}
+
 // Along the years, totals left out.
 TEST_F(CalculatorTest, SumsUpAndCompares) {
     const grid::PoolNumber first = report().axis(AxisId::Columns).expression(member(AxisId::Columns, 0).member);
