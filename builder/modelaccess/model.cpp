@@ -109,6 +109,7 @@ void LwModel::backOut() const {
     Record::of(*this);
     requireFree();
     ++access().changes;
+    ++access().backOuts;
     const Outcome error = engine::DoBackout();
     ++access().changes;
     engine::session().backOut = false;

@@ -25,6 +25,7 @@ struct Access {
     LwHost* host = nullptr;
     std::uint32_t model = 0;          // a number for each model that was opened
     std::uint64_t changes = 1;        // grows with every operation: what was remembered before is worth nothing
+    std::uint64_t backOuts = 0;       // each ends all savepoints
     int guards = 0;                   // while there are any, notices wait
     int hostCalls = 0;                // the host is being asked: it may not change the model
     engine::ObjectChanges noted{};    // by the engine, for the operation in hand

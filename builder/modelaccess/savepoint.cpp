@@ -5,12 +5,16 @@
 namespace modelaccess {
 
 struct Savepoint::State {
-    State() : modified(engine::session().modified), highestId(engine::ApplicationId()->highestId) {
+    State()
+        : modified(engine::session().modified),
+          highestId(engine::ApplicationId()->highestId),
+          backOuts(access().backOuts) {
         access().savepoints.emplace_back();
     }
     engine::Savepoint savepoint;
     bool modified;
     engine::ObjectId highestId;
+    std::uint64_t backOuts;
     bool kept = false;
 };
 
@@ -26,7 +30,7 @@ void Savepoint::keep() {
 }
 
 Savepoint::~Savepoint() {
-    const bool kept = state_->kept;
+    const bool kept = state_->kept || state_->backOuts != access().backOuts;
     const auto [modified, highestId] = std::pair(state_->modified, engine::ApplicationId()->highestId);
     state_.reset();
     Access& here = access();

@@ -9,6 +9,7 @@ namespace modelaccess {
 
 // What a sheet or dialog opens before it changes the model. Unless it is kept, its end takes back all that was changed
 // since, tells the host so, and gives back the model's "changed" mark. Savepoints nest and end in the reverse order.
+// Going back to a checkpoint ends them all.
 class Savepoint {
   public:
     explicit Savepoint(const LwModel& model);

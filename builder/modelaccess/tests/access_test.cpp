@@ -179,6 +179,27 @@ TEST(Access, HandlesKnowWhenTheirObjectIsGone) {
     EXPECT_EQ(failureOf([&] { revenue.name(); }).number, MessageId::ObjectNotFound);
 }
 
+TEST(Access, ACheckpointCanBeGoneBackToEvenWithASavepointOpen) {
+    TestModel test;
+    const LwMeasure revenue = test.model.measures().find("Revenue");
+    revenue.describe("first");
+    test.model.checkpoint();
+    const std::string before = test.text();
+    {
+        const Savepoint savepoint(test.model);
+        revenue.describe("second");
+        test.model.measures().find("Mean").remove();
+        test.model.backOut();
+        EXPECT_TRUE(test.text() == before);
+        revenue.describe("third");
+    }
+    EXPECT_EQ(revenue.description(), "third");
+    EXPECT_TRUE(test.model.isChanged());
+    EXPECT_TRUE(test.model.measures().find("Mean"));
+    test.model.save(test.file("saved.lmi"));
+    EXPECT_FALSE(test.model.isChanged());
+}
+
 TEST(Access, TheHostMayLookButNotTouch) {
     struct Meddling : ScriptedHost {
         void changed(const Changes& change) override {
