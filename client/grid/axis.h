@@ -148,6 +148,7 @@ class Axis {
     // Those that 80/20 gathers as "Other"; null: none.
     using Gathered = std::shared_ptr<const RankedBits>;
     const Gathered& gathered() const { return gathered_; }
+    std::vector<QmdsId> gatheredCategories() const;
     void setGathered(Gathered gathered);
     void refreshLists();  // after members were hidden or shown
 

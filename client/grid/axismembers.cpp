@@ -246,4 +246,14 @@ bool Axis::endsInSummary() const {
     return found && isSummary(found);
 }
 
+std::vector<QmdsId> Axis::gatheredCategories() const {
+    std::vector<QmdsId> categories;
+    if (!gathered_) return categories;
+    const MemberTree& tree = *content_.blocks[0][0].tree;
+    categories.reserve(gathered_->count());
+    for (Position position = 0; position < static_cast<Position>(gathered_->size()); ++position)
+        if ((*gathered_)[static_cast<std::size_t>(position)]) categories.push_back(tree.category(tree.leaf(position)));
+    return categories;
+}
+
 }  // namespace grid

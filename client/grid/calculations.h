@@ -51,6 +51,8 @@ struct NewCalculation {
     std::string label;
 };
 
+inline constexpr Position OtherPosition = -2;
+
 // What a cell is that lies at one or more calculated members.
 enum class CellProgram : std::uint8_t {
     Plain,    // the cube answers it
@@ -64,7 +66,8 @@ class Calculations {
     virtual ~Calculations() = default;
 
     virtual ExpressionFacts facts(PoolNumber expression) = 0;
-    // Appends the program of the cell at these positions of the current lists. A layer of -1 is none.
+    // Appends the program of the cell at these positions of the actual lists. A layer of -1 is none; a position may be
+    // OtherPosition, which stands for all of Axis::gatheredCategories() together.
     virtual CellProgram program(Position row, Position column, Position layer, std::vector<std::uint8_t>& bytes) = 0;
     // Expressions and labels for a request; empty when it can't be met.
     virtual std::vector<NewCalculation> make(const CalculationRequest&) = 0;

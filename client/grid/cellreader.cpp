@@ -87,6 +87,14 @@ auto lineAt(const Half& half, std::size_t place) {
 
 // ---- Calculations
 
+namespace {
+
+Position positionFor(const Axis& axis, Position position, List list) {
+    return axis.isOther(position, list) ? OtherPosition : axis.toActual(position, list);
+}
+
+}  // namespace
+
 void CellReader::readCalculated(const Half& rows, const Half& columns, std::span<QmdsValue> out) const {
     std::vector<std::uint8_t> programs;
     std::vector<std::size_t> cells;
@@ -97,8 +105,8 @@ void CellReader::readCalculated(const Half& rows, const Half& columns, std::span
             if (most != Kind::Calculated) continue;
             QmdsValue& value = out[row * columns.positions.size() + column];
             const auto before = programs.size();
-            switch (state_.calculations->program(rows.axis.toActual(rows.positions[row], list_),
-                                                 columns.axis.toActual(columns.positions[column], list_), layer,
+            switch (state_.calculations->program(positionFor(rows.axis, rows.positions[row], list_),
+                                                 positionFor(columns.axis, columns.positions[column], list_), layer,
                                                  programs)) {
                 case CellProgram::Program:
                     cells.push_back(row * columns.positions.size() + column);

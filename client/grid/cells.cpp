@@ -6,6 +6,7 @@
 #include "client/cube/fetchwindow.h"
 #include "client/grid/cellreader.h"
 #include "client/grid/gridstate.h"
+#include "client/grid/totals.h"
 #include "platform/settings/settings.h"
 
 namespace grid {
@@ -24,10 +25,40 @@ std::int64_t configuredSize() {
 
 Cells::Cells(GridState& state) : state_(state), size_(configuredSize()) {}
 
+Position Cells::currentLayer() const {
+    return state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+}
+
+// ---- One cell
+
+std::optional<Cells::Coordinates> Cells::coordinates(Position row, Position column, Position layer) const {
+    Coordinates cell;
+    for (const auto& [axis, position] :
+         {std::pair{AxisId::Rows, row}, {AxisId::Columns, column}, {AxisId::Layers, layer}}) {
+        const auto there = coordinatesAt(state_, axis, position == CurrentLayer ? currentLayer() : position);
+        if (!there) return {};
+        cell.categories.insert(cell.categories.end(), there->begin(), there->end());
+    }
+    const QmdsId measures = state_.cube.measureDimension().id();
+    for (const QmdsId category : cell.categories)
+        if (state_.cube.category(category).dimension().id() == measures) cell.measure = category;
+    if (cell.measure == 0) cell.measure = state_.cube.line().measure().id();
+    return cell;
+}
+
+std::string Cells::explain(Position row, Position column, Position layer) const {
+    const auto actual = [&](AxisId id, Position position) {
+        const Axis& axis = state_.axis(id);
+        return axis.isOther(position) ? OtherPosition : axis.toActual(position);
+    };
+    return state_.calculations->explain(actual(AxisId::Rows, row), actual(AxisId::Columns, column),
+                                        actual(AxisId::Layers, layer == CurrentLayer ? currentLayer() : layer));
+}
+
 // ---- The cache
 
 CellCache* Cells::layer(Position layer) const {
-    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    if (layer == CurrentLayer) layer = currentLayer();
     const std::uint32_t key = state_.axis(AxisId::Layers).key(layer);
     const auto found = std::ranges::find(layers_, key, &Layer::key);
     if (found == layers_.end()) return nullptr;
@@ -38,7 +69,7 @@ CellCache* Cells::layer(Position layer) const {
 CellCache& Cells::makeLayer(Position layer) {
     if (CellCache* known = this->layer(layer)) return *known;
     if (layers_.size() == MostLayers) layers_.pop_back();
-    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    if (layer == CurrentLayer) layer = currentLayer();
     layers_.push_front({state_.axis(AxisId::Layers).key(layer), CellCache(static_cast<std::size_t>(size_))});
     return layers_.front().cells;
 }
@@ -92,8 +123,8 @@ void Cells::fetchArea(Span rows, Span columns) {
     }
 }
 
-void Cells::fetch(Span rows, Span columns, bool asked) {
-    if (!state_.settings.automaticData && !asked) return;
+void Cells::fetch(Span rows, Span columns) {
+    if (!state_.settings.automaticData && !state_.isDataAsked) return;
     const Position rowCount = state_.axis(AxisId::Rows).count(), columnCount = state_.axis(AxisId::Columns).count();
     rows = {std::max(rows.first, 0), std::min(rows.last, rowCount - 1)};
     columns = {std::max(columns.first, 0), std::min(columns.last, columnCount - 1)};
@@ -119,7 +150,7 @@ void Cells::fetch(Span rows, Span columns, bool asked) {
 // ---- Reading blocks
 
 void Cells::read(Span rows, Span columns, std::span<QmdsValue> out, List list, Position layer) const {
-    if (layer == CurrentLayer) layer = state_.current[static_cast<std::size_t>(AxisId::Layers)].position;
+    if (layer == CurrentLayer) layer = currentLayer();
     const auto positions = [](Span span) {
         CellReader::Positions all(static_cast<std::size_t>(span.count()));
         std::iota(all.begin(), all.end(), span.first);

@@ -9,7 +9,9 @@
 
 #include <cstdint>
 #include <list>
+#include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "client/grid/cellcache.h"
@@ -28,11 +30,20 @@ class Cells {
     // From the cache only. Positions of the current lists.
     QmdsValue value(Position row, Position column, Position layer = CurrentLayer) const;
     // Fills the cache for what a view is about to draw, and for neighbours that fit. Asks nothing for cells that are
-    // there, and nothing at all while data isn't fetched automatically, unless `asked` is set.
-    void fetch(Span rows, Span columns, bool asked = false);
+    // there, and nothing at all while data isn't fetched automatically and Grid::fetchNow() wasn't called.
+    void fetch(Span rows, Span columns);
     // A block of any size, row by row, past the cache. out: rows.count() x columns.count() values.
     void read(Span rows, Span columns, std::span<QmdsValue> out, List list = List::Current,
               Position layer = CurrentLayer) const;
+
+    // What a cell of the cube is made of, for drill-through and the cube's formats; nothing for calculated cells.
+    struct Coordinates {
+        std::vector<QmdsId> categories;
+        QmdsId measure = 0;
+    };
+    std::optional<Coordinates> coordinates(Position row, Position column, Position layer = CurrentLayer) const;
+    // How it came to its value, as people read it.
+    std::string explain(Position row, Position column, Position layer = CurrentLayer) const;
 
     // What is there may be wrong: all cells of a member's positions, one cell by its keys, or all.
     void stale(AxisId axis, std::uint32_t key);
@@ -48,6 +59,7 @@ class Cells {
         std::uint32_t key = 0;
         CellCache cells;
     };
+    Position currentLayer() const;
     CellCache* layer(Position layer) const;
     CellCache& makeLayer(Position layer);
     CellCache::Cell* cell(Position row, Position column, Position layer) const;

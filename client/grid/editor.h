@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "client/grid/axis.h"
+#include "client/grid/bundle.h"
 #include "client/grid/calculations.h"
 #include "client/grid/effects.h"
 #include "client/grid/forecast.h"
@@ -37,6 +38,10 @@ class Editor {
     // In an Explorer report the first category counts: its dimension stands in one group, with it as owner.
     Outcome insert(Place place, Categories categories, Insert how, AddOptions options = {});
     Outcome insertMembers(Place place, const Outline& members, Insert how);  // in Reporter reports, made already
+    // Moving is for members of this very report; others are copied. Explorer reports take the first category.
+    enum class Take : std::uint8_t { Copy, Move };
+    Outcome insert(Place place, const Bundle& bundle, Insert how, Take take);
+    Outcome move(Members members, Place place, Insert how);  // in Reporter reports
     Outcome remove(Members members);  // in Explorer reports rows and columns of one level keep a member
     Outcome removeLevel(AxisId axis, int level);
     Outcome removeHidden(HideReasons reasons);  // members without any shown position, hidden for one of these

@@ -75,6 +75,7 @@ struct Grid::Parts {
     std::vector<std::string> missing;
     std::vector<int> unplaced;
     std::vector<Selection*> selections;
+    std::vector<cube::CustomSubset> customSubsets;
 };
 
 Grid::Grid(cube::Cube& cube, Host& host, Mode mode) : parts_(std::make_unique<Parts>(cube, host, mode)) {}
@@ -176,6 +177,11 @@ void Grid::fillByDefault() {
         state.axis(axis).setContent(std::move(content));
         state.currentOn(axis).position = 0;
     }
+}
+
+void Grid::fetchNow() {
+    parts_->state.isDataAsked = true;
+    parts_->state.host.tell(Hint::Anything);
 }
 
 // ---- Places
@@ -297,11 +303,37 @@ void Change::done() {
     isOpen_ = false;
 }
 
+// ---- Bundles
+
+std::string Grid::pack(std::span<const MemberRef> members) const {
+    return grid::pack(parts_->state, members);
+}
+std::string Grid::pack(std::span<const QmdsId> categories, AddOptions options) const {
+    return grid::pack(parts_->state, categories, options);
+}
+Bundle Grid::unpack(std::string_view text) {
+    return grid::unpack(parts_->state, text);
+}
+
 // ---- The stored form
+
+std::vector<cube::CustomSubset>& Grid::customSubsets() {
+    return parts_->customSubsets;
+}
+
+std::vector<std::string> Grid::readCustomSubsets(pugi::xml_node specification) {
+    std::vector<cube::CustomSubset>& subsets = parts_->customSubsets;
+    for (const pugi::xml_node& element : specification.child("ReportSettings").child("custom_subsets").children())
+        subsets.push_back(cube::CustomSubset::read(element));
+    return cube::createAll(subsets, parts_->state.cube);
+}
 
 void Grid::write(pugi::xml_node specification) {
     parts_->state.pool.beginWriting();
     writeGrid(specification, parts_->state, TextUse::File);
+    if (parts_->customSubsets.empty()) return;
+    pugi::xml_node subsets = specification.child("ReportSettings").append_child("custom_subsets");
+    for (const cube::CustomSubset& each : parts_->customSubsets) each.write(subsets);
 }
 
 void Grid::writeUndo(pugi::xml_node specification) {

@@ -14,12 +14,16 @@
 #include <iosfwd>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <pugixml.hpp>
 
+#include "client/cube/customsubset.h"
 #include "client/grid/axis.h"
+#include "client/grid/bundle.h"
 #include "client/grid/calculations.h"
 #include "client/grid/categorysets.h"
 #include "client/grid/cellformats.h"
@@ -58,6 +62,8 @@ class Grid {
     // report as it was; member numbers start anew.
     void write(pugi::xml_node specification);    // ReportAxis, ReportSettings
     void writeNames(pugi::xml_node connection);  // DataPool
+    // Before the names, which may be those of subsets. What can't be shown in this cube is told.
+    std::vector<std::string> readCustomSubsets(pugi::xml_node specification);
     void readNames(pugi::xml_node connection);
     void read(pugi::xml_node specification);
     void writeUndo(pugi::xml_node specification);
@@ -80,6 +86,9 @@ class Grid {
     Cells& cells();
     const Cells& cells() const;
     NamePool& pool();
+    // The report's own subsets, each told from the others by its code. CustomSubset::create() puts new and changed ones
+    // into the cube.
+    std::vector<cube::CustomSubset>& customSubsets();
     const Settings& settings() const;
     // These two inside a Change. What the grid can't see is told by touch(): other values in the cube or another
     // currency, other formats or exceptions.
@@ -87,10 +96,19 @@ class Grid {
     enum class Touched : std::uint8_t { Values, Formats };
     void touch(Touched what);
 
+    // Asks the cube although data isn't fetched automatically, until the next change.
+    void fetchNow();
+
     // The current place on each axis.
     Place current(AxisId axis) const;
     void setCurrent(Place place);
     QmdsId currentMeasure() const;
+
+    // What clipboard and drag carry: members, or categories that shall become members. See bundle.h. A text from
+    // somewhere else, or about another cube, unpacks to nothing; a damaged one throws support::ReadError.
+    std::string pack(std::span<const MemberRef> members) const;
+    std::string pack(std::span<const QmdsId> categories, AddOptions options) const;
+    Bundle unpack(std::string_view text);
 
     // The next heading whose shown label matches: rows, then columns, from a place on and round to it again.
     std::optional<Place> search(const platform::Pattern& pattern, const SearchOptions& options, Place from) const;

@@ -17,7 +17,7 @@ constexpr int MostDepth = 200, MostLevels = 200, MostGroups = 64;
 
 class Reader {
   public:
-    Reader(GridState& state, const StoredGrid& grid) : state_(state), isExplorer_(grid.mode == Mode::Explorer) {}
+    Reader(GridState& state, Mode mode) : state_(state), isExplorer_(mode == Mode::Explorer) {}
 
     AxisContent readAxis(pugi::xml_node element) {
         AxisContent content;
@@ -33,6 +33,27 @@ class Reader {
                 readOrder(sort, "SortOrder", SortOrder::Ascending), state_.pool.parse(sort.attribute("RefIds").value()),
                 sort.attribute("AutoSort").as_bool(), sort.attribute("Applied").as_bool(true)};
         return content;
+    }
+
+    // What stands below a member that the cube lacks takes its place.
+    void addMembers(pugi::xml_node parent, std::uint32_t depth, MemberTree::Outline& outline) {
+        if (depth > MostDepth) fail("its categories are nested too deeply");
+        for (const pugi::xml_node& element : parent.children("Category")) {
+            Member own = readMember(element, state_.pool);
+            if (element.attribute("QueryKey")) {  // the place of a set
+                outline.push_back({0, state_.members.add(own), depth});
+                continue;
+            }
+            const auto [first, last] = readReference(element);
+            if (state_.pool.isExpression(first)) own.expression = first;
+            MemberId shared = 0;
+            for (PoolNumber number = first; number <= last; ++number) {
+                const QmdsId category = state_.pool.id(number);
+                const bool isThere = category != 0 || own.expression != 0;
+                if (isThere) outline.push_back({category, memberFor(own, shared), depth});
+                if (first == last) addMembers(element, isThere ? depth + 1 : depth, outline);
+            }
+        }
     }
 
   private:
@@ -66,27 +87,6 @@ class Reader {
         group.tree = std::make_shared<MemberTree>(outline);
         group.levels.resize(std::max<std::size_t>(group.levels.size(), group.tree->depth()));
         return true;
-    }
-
-    // What stands below a member that the cube lacks takes its place.
-    void addMembers(pugi::xml_node parent, std::uint32_t depth, MemberTree::Outline& outline) {
-        if (depth > MostDepth) fail("its categories are nested too deeply");
-        for (const pugi::xml_node& element : parent.children("Category")) {
-            Member own = readMember(element, state_.pool);
-            if (element.attribute("QueryKey")) {  // the place of a set
-                outline.push_back({0, state_.members.add(own), depth});
-                continue;
-            }
-            const auto [first, last] = readReference(element);
-            if (state_.pool.isExpression(first)) own.expression = first;
-            MemberId shared = 0;
-            for (PoolNumber number = first; number <= last; ++number) {
-                const QmdsId category = state_.pool.id(number);
-                const bool isThere = category != 0 || own.expression != 0;
-                if (isThere) outline.push_back({category, memberFor(own, shared), depth});
-                if (first == last) addMembers(element, isThere ? depth + 1 : depth, outline);
-            }
-        }
     }
 
     // Members with nothing of their own need no number yet.
@@ -165,12 +165,18 @@ Mode readMode(pugi::xml_node specification) {
 
 }  // namespace
 
+MemberTree::Outline readMembers(pugi::xml_node parent, GridState& state) {
+    MemberTree::Outline outline;
+    Reader(state, Mode::Reporter).addMembers(parent, 1, outline);
+    return outline;
+}
+
 StoredGrid readGrid(pugi::xml_node specification, GridState& state) {
     StoredGrid grid;
     grid.mode = readMode(specification);
     grid.settings = readSettings(specification.child("ReportSettings"));
     grid.sets = readSets(specification.child("ReportSettings"), state);
-    Reader reader(state, grid);
+    Reader reader(state, grid.mode);
     for (const AxisId id : allAxes) grid.current[static_cast<std::size_t>(id)].axis = id;
     for (const pugi::xml_node& element : specification.children("ReportAxis")) {
         if (!element.attribute("Identifier")) throw support::ReadError("Invalid Report Axis.");

@@ -1,10 +1,24 @@
 #include "client/grid/gridstate.h"
 
+#include <random>
+
+#include "client/support/options.h"
+
 namespace grid {
+
+namespace {
+
+std::uint64_t newStamp() {
+    std::random_device random;
+    return std::uint64_t{random()} << 32 | random();
+}
+
+}  // namespace
 
 GridState::GridState(cube::Cube& cube, Host& host, Mode mode)
     : cube(cube),
       host(host),
+      stamp(newStamp()),
       pool(cube),
       mode(mode),
       axes{Axis(AxisId::Rows, *this), Axis(AxisId::Columns, *this), Axis(AxisId::Layers, *this)} {
@@ -25,7 +39,10 @@ void GridState::goOn() const {
 }
 
 bool GridState::replace(AxisId axis, AxisContent content, Effects more) {
-    if (countPositions(content.blocks) > MostPositions) return false;
+    const std::int64_t count = countPositions(content.blocks);
+    const std::int64_t allowed = support::reportOption("MaxAxisSize");
+    const bool grows = count > this->axis(axis).count(List::Actual) && !more.has(Effect::Drilled);
+    if (count > MostPositions || (allowed > 0 && grows && count > allowed)) return false;
     about(more | membersOf(axis));
     this->axis(axis).setContent(std::move(content));
     return true;

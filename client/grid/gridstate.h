@@ -32,6 +32,7 @@ struct GridState {
 
     cube::Cube& cube;
     Host& host;
+    const std::uint64_t stamp;  // tells this report from all others
     NamePool pool;
     PlainCalculations plainCalculations{pool};
     Calculations* calculations = &plainCalculations;
@@ -54,10 +55,13 @@ struct GridState {
     // ---- Of the change that is open
     // To be called before anything changes: the views hear of it while all is still as they know it.
     void about(Effects effects);
-    // False, and nothing changes, when the axis would become too long.
+    // False, and nothing changes, when the axis would become too long: for its positions, or, unless the user drills,
+    // for what an administrator allows.
     [[nodiscard]] bool replace(AxisId axis, AxisContent content, Effects effects = {});
     Effects effects;
     std::array<bool, 3> sortAsked{};  // of which axes
+
+    bool isDataAsked = false;  // until the next change, although data isn't fetched automatically
 
     // Throws when the user pressed Escape. Asked in everything that may take long.
     void goOn() const;

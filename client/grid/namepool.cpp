@@ -204,6 +204,7 @@ std::vector<std::string> NamePool::read(pugi::xml_node parent, Calculations& cal
     const pugi::xml_node pool = parent.child("DataPool");
     if (!pool) return {};
     readNames(pool, readDimensions(pool));
+    readLabelTypes(pool);
     // Expressions refer to each other, so all have their numbers before the first is read.
     std::vector<std::pair<PoolNumber, pugi::xml_node>> stored;
     for (const pugi::xml_node& element : pool.children("CatExp")) {
@@ -229,6 +230,39 @@ std::vector<std::string> NamePool::read(pugi::xml_node parent, Calculations& cal
     return lacking;
 }
 
+NamePool::Numbers NamePool::adopt(pugi::xml_node parent, Calculations& calculations) {
+    const pugi::xml_node pool = parent.child("DataPool");
+    NamePool theirs(cube_);
+    theirs.readNames(pool, theirs.readDimensions(pool));
+    Numbers numbers;
+    std::map<std::string, pugi::xml_node, std::less<>> unread;
+    for (const pugi::xml_node& element : pool) {
+        const std::string reference = element.attribute("Id").value();
+        const PoolNumber number = theirs.parse(reference);
+        if (std::string_view(element.name()) == "CatExp")
+            unread.emplace(element.attribute("ExpId").value(), element);
+        else if (const QmdsId object = theirs.id(number); object != 0)
+            numbers[reference] = this->number(object);
+        else if (const Name name = theirs.find(number); number != 0)
+            numbers[reference] = missing(dimension(theirs.name(name.dimension)), name.code);
+    }
+    // An expression can be made of others that stand behind it.
+    constexpr int mostDepth = 200;
+    int depth = 0;
+    const Calculations::NumberOf numberOf = [&](std::string_view reference) -> PoolNumber {
+        if (const auto known = numbers.find(reference); known != numbers.end()) return known->second;
+        const auto found = unread.find(reference);
+        if (found == unread.end()) return 0;  // nothing has this name, or it is made of itself
+        if (++depth > mostDepth) throw support::ReadError("A calculation is made of too many others.");
+        const auto entry = unread.extract(found);
+        const PoolNumber number = expression(calculations.read(entry.mapped(), numberOf));
+        --depth;
+        return numbers[entry.key()] = number;
+    };
+    while (!unread.empty()) numberOf(std::string(unread.begin()->first));
+    return numbers;
+}
+
 std::vector<QmdsId> NamePool::readDimensions(pugi::xml_node pool) {
     constexpr int MostDimensions = 0xFFFF;
     std::vector<QmdsId> ids;
@@ -236,14 +270,19 @@ std::vector<QmdsId> NamePool::readDimensions(pugi::xml_node pool) {
         const auto place = static_cast<std::size_t>(support::readNumber(element, "Index", 0, 0, MostDimensions));
         if (place >= dimensions_.size()) dimensions_.resize(place + 1);
         dimensions_[place] = element.attribute("Code").value();
-        const cube::Dimension known = cube_.dimension(dimensions_[place]);
         ids.resize(dimensions_.size());
-        ids[place] = known.id();
+        ids[place] = cube_.dimension(dimensions_[place]).id();
+    }
+    return ids;
+}
+
+void NamePool::readLabelTypes(pugi::xml_node pool) const {
+    for (const pugi::xml_node& element : pool.children("Dimension")) {
+        const cube::Dimension known = cube_.dimension(element.attribute("Code").value());
         const auto kind = static_cast<qmds::TextKind>(element.attribute("LabelType").as_int());
         if (known && element.attribute("LabelType"))
             cube_.showNames(known, kind == qmds::TextKind::Tag ? cube::Text::ShortName : cube::Text::LongName);
     }
-    return ids;
 }
 
 // An id counts only while the name fits; all other names are looked up together.

@@ -60,6 +60,9 @@ class NamePool : public queries::References {
     // Into an empty pool, which takes over the numbers. Returns what the cube lacks, as "dimension/code"; throws
     // support::ReadError.
     std::vector<std::string> read(pugi::xml_node parent, Calculations& calculations);
+    // What another report's pool names, in addition to all that is here: the number for each of its references.
+    using Numbers = std::map<std::string, PoolNumber, std::less<>>;
+    Numbers adopt(pugi::xml_node parent, Calculations& calculations);
     // The `Filter`s alone, which undo texts have, too.
     void writeLine(pugi::xml_node parent);
     void readLine(pugi::xml_node parent) const;
@@ -78,6 +81,7 @@ class NamePool : public queries::References {
     void writeNames(pugi::xml_node pool);
     std::vector<QmdsId> readDimensions(pugi::xml_node pool);
     void readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensions);
+    void readLabelTypes(pugi::xml_node pool) const;
 
     cube::Cube& cube_;
     SparseArray<Entry> entries_;       // by number

@@ -71,6 +71,7 @@ void hide(GridState& state) {
 
 bool refresh(GridState& state) {
     const Effects effects = state.effects;
+    state.isDataAsked = false;
     const bool otherValues = static_cast<bool>(effects & (Effects(Effect::Filter) | Effect::Values | Effect::Layer));
     const ValueMode mode = state.settings.valueMode;
     settleValueMode(state);

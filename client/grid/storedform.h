@@ -38,6 +38,8 @@ struct StoredGrid {
 };
 
 void writeGrid(pugi::xml_node specification, GridState& state, TextUse use);
+// Members as Reporter reports store them, below one element.
+MemberTree::Outline readMembers(pugi::xml_node parent, GridState& state);
 // The pool has the names already. Throws support::ReadError.
 StoredGrid readGrid(pugi::xml_node specification, GridState& state);
 

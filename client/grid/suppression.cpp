@@ -24,7 +24,8 @@ Position currentLayer(const GridState& state) {
 
 }  // namespace
 
-Suppression::Suppression(const GridState& state) : state_(state) {
+Suppression::Suppression(const GridState& state)
+    : state_(state), layer_(coordinatesAt(state, AxisId::Layers, currentLayer(state))) {
     if (state.formats != nullptr) ranges_ = state.formats->hidingRanges();
     ranges_.resize(std::min(ranges_.size(), MostRanges));
 }
@@ -56,8 +57,9 @@ std::array<Suppression::Result, 2> Suppression::run() {
     if (rows.masks.empty() || columns.masks.empty()) return results;
     if (state_.settings.suppress != Directions::None || !ranges_.empty()) {
         const bool showsShares = state_.settings.valueMode != ValueMode::Values && !ranges_.empty();
-        if (!showsShares) judgePlain(rows, columns);
-        judgeHere(rows, columns, showsShares);
+        const bool canAsk = !showsShares && layer_;
+        if (canAsk) judgePlain(rows, columns);
+        judgeHere(rows, columns, !canAsk);
         for (Side* side : {&rows, &columns}) {
             judgeDriven(*side);
             results[static_cast<std::size_t>(side->axis.id())].marks = marksOf(*side);
@@ -130,7 +132,7 @@ void Suppression::judgePlain(Side& rows, Side& columns) const {
                 addTo(members, state_, side->axis, static_cast<Position>(place));
     }
     if (filter.rows.size() == 0 || filter.columns.size() == 0) return;
-    filter.fixed = coordinatesAt(state_, AxisId::Layers, currentLayer(state_));
+    filter.fixed = *layer_;
     filter.conditions = conditions(ranges_);
     filter.options = masksOnly(state_.settings);
     const cube::FilterMasks masks = state_.cube.filter(filter);
@@ -268,7 +270,7 @@ void Suppression::hideLoneTotals(const Side& side, std::vector<HideReasons>& mar
 // ---- 80/20
 
 bool Suppression::canGather() const {
-    if (state_.settings.shares == Directions::None || state_.mode != Mode::Explorer) return false;
+    if (state_.settings.shares == Directions::None || state_.mode != Mode::Explorer || !layer_) return false;
     const auto& layers = state_.axis(AxisId::Layers).content().blocks;
     const bool hasOneLayerDimension = layers.empty() || (layers.size() == 1 && layers[0].size() == 1);
     return hasOneLevel(state_.axis(AxisId::Rows)) && hasOneLevel(state_.axis(AxisId::Columns)) && hasOneLayerDimension;
@@ -286,7 +288,7 @@ std::array<Axis::Gathered, 2> Suppression::gather(const Side& rows, const Side& 
     }
     std::array<Axis::Gathered, 2> gathered;
     if (filter.rows.size() == 0 || filter.columns.size() == 0) return gathered;
-    filter.fixed = coordinatesAt(state_, AxisId::Layers, currentLayer(state_));
+    filter.fixed = *layer_;
     filter.shares = {{ShareCondition, SharePercent}};
     filter.options = masksOnly(state_.settings);
     const cube::FilterMasks masks = state_.cube.filter(filter);

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "client/cube/cellfilter.h"
@@ -49,7 +50,8 @@ class Suppression {
     bool canGather() const;
 
     const GridState& state_;
-    std::vector<HidingRange> ranges_;  // range n is condition n + 1
+    std::optional<std::vector<QmdsId>> layer_;  // none: the current one is calculated
+    std::vector<HidingRange> ranges_;           // range n is condition n + 1
 };
 
 }  // namespace grid

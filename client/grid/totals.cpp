@@ -27,11 +27,12 @@ bool addCoordinates(const GridState& state, const Axis& axis, const Axis::Home& 
     return !numbers.empty() && std::ranges::find(ids, 0u) == ids.end();
 }
 
-std::vector<QmdsId> coordinatesAt(const GridState& state, AxisId id, Position position) {
+std::optional<std::vector<QmdsId>> coordinatesAt(const GridState& state, AxisId id, Position position) {
     const Axis& axis = state.axis(id);
     std::vector<Axis::Home> leaves;
     std::vector<QmdsId> ids;
     axis.leavesAt(position, List::Current, leaves);
+    if (axis.isOther(position)) return {};
     for (const Axis::Home& leaf : leaves)
         if (!addCoordinates(state, axis, leaf, ids)) return {};
     return ids;
@@ -39,13 +40,7 @@ std::vector<QmdsId> coordinatesAt(const GridState& state, AxisId id, Position po
 
 Tuple gatheredTuple(const Axis& axis) {
     Tuple tuple;
-    if (!axis.gathered()) return tuple;
-    const RankedBits& gathered = *axis.gathered();
-    const MemberTree& tree = *axis.content().blocks[0][0].tree;
-    std::vector<QmdsId>& categories = tuple.rollups.emplace_back();
-    categories.reserve(gathered.count());
-    for (Position position = 0; position < static_cast<Position>(gathered.size()); ++position)
-        if (gathered[static_cast<std::size_t>(position)]) categories.push_back(tree.category(tree.leaf(position)));
+    if (axis.gathered()) tuple.rollups.push_back(axis.gatheredCategories());
     return tuple;
 }
 

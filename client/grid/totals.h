@@ -1,6 +1,9 @@
 // What names a position's cells: its categories, the rollup behind "Other", and what stands for a total.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "client/grid/axis.h"
 #include "client/grid/coordinates.h"
 
@@ -11,8 +14,8 @@ struct GridState;
 // Adds the categories of a group's leaf. False where it is a calculation.
 bool addCoordinates(const GridState& state, const Axis& axis, const Axis::Home& leaf, std::vector<QmdsId>& ids);
 
-// Of all groups at a position of the current list; none where one of them is a calculation.
-std::vector<QmdsId> coordinatesAt(const GridState& state, AxisId axis, Position position);
+// Of all groups at a position of the current list; nothing where one of them is a calculation, nor for "Other".
+std::optional<std::vector<QmdsId>> coordinatesAt(const GridState& state, AxisId axis, Position position);
 
 // All that 80/20 gathered on an axis.
 Tuple gatheredTuple(const Axis& axis);
