@@ -162,12 +162,17 @@ Result<> RowOwners::findAbove(CubeConnection& cube) {
         }
         aboveFrom_.push_back(static_cast<std::uint32_t>(above_.size()));
     }
+    below_.reserve(above_.size());
+    for (std::uint32_t owner = 1; owner < owners(); ++owner)
+        for (const std::uint32_t category : above(owner)) below_.push_back({category, owner});
+    std::ranges::sort(below_);
     return {};
 }
 
 std::size_t RowOwners::bytes() const {
     const std::size_t numbers = visit([](const auto& all) { return all.size() * sizeof all[0]; });
-    return sizeof *this + numbers + (categories_.size() + above_.size() + aboveFrom_.size()) * sizeof(std::uint32_t);
+    return sizeof *this + numbers + (categories_.size() + above_.size() + aboveFrom_.size()) * sizeof(std::uint32_t) +
+           below_.size() * sizeof(Below);
 }
 
 }  // namespace local

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <compare>
 #include <cstdint>
 #include <span>
 #include <variant>
@@ -31,6 +32,15 @@ class RowOwners {
     std::span<const std::uint32_t> above(std::size_t owner) const {
         return {above_.data() + aboveFrom_[owner], above_.data() + aboveFrom_[owner + 1]};
     }
+    // The owners of all rows that a category has, in ascending order.
+    struct Below {
+        std::uint32_t category, owner;
+        auto operator<=>(const Below&) const = default;
+    };
+    std::span<const Below> below(std::uint32_t category) const {
+        const auto found = std::ranges::equal_range(below_, category, {}, &Below::category);
+        return {found.begin(), found.end()};
+    }
 
     // Calls use(numbers) with a vector of 16- or 32-bit numbers, one for each row of the wanted blocks; the last word
     // is filled up.
@@ -54,6 +64,7 @@ class RowOwners {
 
     std::vector<std::uint32_t> categories_{0};
     std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
+    std::vector<Below> below_;  // the same the other way round
     std::variant<std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
     std::size_t firstRow_ = 0;  // of the wanted blocks
 };
