@@ -74,8 +74,9 @@ void Toolbars::setLaunchItems(std::deque<LaunchItem> items) {
 
 void Toolbars::add(const std::string& name, QWidget& widget, std::vector<int> ids) {
     const Remembered stored(Group);
-    const std::string own = stored.text(name);
-    bars_.push_back({name, &widget, ids, own.empty() ? ids : idsOf(own)});
+    std::vector<int> own = idsOf(stored.text(name));
+    if (own.empty()) own = ids;
+    bars_.push_back({name, &widget, std::move(ids), std::move(own)});
     commands_.fill(widget, bars_.back().now);
     widget.setVisible(stored.text(name + " hidden").empty());
 }
@@ -113,7 +114,7 @@ std::vector<int> Toolbars::idsOf(std::string_view text) const {
 void Toolbars::store() const {
     Remembered stored(Group);
     for (const Bar& bar : bars_) {
-        stored.setText(bar.name, bar.now == bar.standard ? "" : textOf(bar.now));
+        stored.setText(bar.name, bar.now == bar.standard ? "" : bar.now.empty() ? Line : textOf(bar.now));
         stored.setText(bar.name + " hidden", bar.widget->isHidden() ? "1" : "");
     }
 }
@@ -125,6 +126,11 @@ bool Toolbars::isShown(std::string_view name) const {
 void Toolbars::show(std::string_view name, bool shown) {
     for (const Bar& bar : bars_)
         if (bar.name == name) bar.widget->setVisible(shown);
+    store();
+}
+
+void Toolbars::showAll(bool shown) {
+    for (const Bar& bar : bars_) bar.widget->setVisible(shown);
     store();
 }
 

@@ -44,6 +44,7 @@ class Toolbars {
 
     bool isShown(std::string_view name) const;
     void show(std::string_view name, bool shown);
+    void showAll(bool shown);
     bool allShown() const;
     // Entries of a menu: each toolbar, with a tick while it is shown.
     std::vector<MenuEntry> entries();

@@ -10,6 +10,7 @@
 #include <QPushButton>
 #include <QThread>
 
+#include "desktop/dialogs/busy.h"
 #include "desktop/drawing.h"
 #include "desktop/icons/icon.h"
 #include "desktop/style.h"
@@ -134,6 +135,7 @@ int ask(const Question& question, QWidget* parent) {
     const auto show = [&] {
         QWidget* window = parent ? parent : QApplication::activeModalWidget();
         if (!window) window = QApplication::activeWindow();
+        const Busy::Asking asking;
         answer = Message(question, window).answer();
     };
     if (QThread::currentThread() == qApp->thread())

@@ -51,9 +51,12 @@ class BusyMark : public QWidget {
 // While work without a window of its own runs, nothing can be clicked or typed but Escape.
 class Busy::Input : public QObject {
   public:
-    Input(bool& stopped, Stop stop) : stopped_(stopped), stop_(stop) { qApp->installEventFilter(this); }
+    Input(bool& stopped, Stop stop) : stopped_(stopped), stop_(stop), window_(QApplication::activeModalWidget()) {
+        qApp->installEventFilter(this);
+    }
 
     bool eventFilter(QObject*, QEvent* event) override {
+        if (QApplication::activeModalWidget() != window_) return false;  // the work asks something
         switch (event->type()) {
             case QEvent::KeyPress:
                 if (stop_ == Stop::Escape && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) stopped_ = true;
@@ -80,6 +83,7 @@ class Busy::Input : public QObject {
   private:
     bool& stopped_;
     Stop stop_;
+    const QWidget* window_;
 };
 
 // Step, gauge, then facts, of which only the figures change.
@@ -188,6 +192,14 @@ bool Busy::step() {
     if (window_) window_->turn();
     QApplication::processEvents();
     return !stopped_;
+}
+
+Busy::Asking::Asking() : changed_(QApplication::overrideCursor()) {
+    if (changed_) QApplication::setOverrideCursor(Qt::ArrowCursor);
+}
+
+Busy::Asking::~Asking() {
+    if (changed_) QApplication::restoreOverrideCursor();
 }
 
 bool Busy::running() {

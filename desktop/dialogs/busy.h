@@ -38,6 +38,18 @@ class Busy {
     // Whether something is under way in this program.
     static bool running();
 
+    // While one of these lives, the work waits for the user: the pointer is an arrow again.
+    class Asking {
+      public:
+        Asking();
+        ~Asking();
+        Asking(const Asking&) = delete;
+        Asking& operator=(const Asking&) = delete;
+
+      private:
+        bool changed_;
+    };
+
   private:
     class Input;
     class Window;

@@ -8,6 +8,7 @@
 #include <QVBoxLayout>
 
 #include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/busy.h"
 #include "desktop/drawing.h"
 #include "desktop/frames/remembered.h"
 #include "desktop/guard.h"
@@ -51,6 +52,7 @@ void Dialog::setSizable() {
 }
 
 bool Dialog::run() {
+    const Busy::Asking asking;
     return exec() == Accepted;
 }
 

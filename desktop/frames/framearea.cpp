@@ -8,6 +8,16 @@
 #include "desktop/text.h"
 
 namespace desktop {
+namespace {
+
+// Without any Qt shows its own sign.
+QIcon noIcon() {
+    QPixmap clear(16, 16);
+    clear.fill(Qt::transparent);
+    return clear;
+}
+
+}  // namespace
 
 FrameArea::FrameArea(QWidget* parent) : QMdiArea(parent) {
     setObjectName("area");
@@ -22,7 +32,7 @@ ChildWindow* FrameArea::open(QWidget* view, int kind, const std::string& title, 
     window->setWidget(view);
     window->setObjectName(qt(title));
     window->setWindowTitle(qt(title));
-    window->setWindowIcon(desktop::icon(icon));
+    window->setWindowIcon(*icon ? desktop::icon(icon) : noIcon());
     addSubWindow(window);
     put(*window);
     window->show();
@@ -57,6 +67,12 @@ void FrameArea::arrange(std::span<const Placing> layout) {
         if (window->isMinimized() || window->isMaximized()) window->showNormal();
         put(*window);
     }
+    // Where they overlap, the layout's first ones are in front, but for the active one.
+    QMdiSubWindow* active = activeSubWindow();
+    for (std::size_t i = layout_.size(); i-- > 0;)
+        for (ChildWindow* window : windows())
+            if (window->kind() == layout_[i].kind) window->raise();
+    if (active) active->raise();
 }
 
 void FrameArea::put(ChildWindow& window) {

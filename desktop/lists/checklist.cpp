@@ -1,5 +1,6 @@
 #include "desktop/lists/checklist.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace desktop {
@@ -27,6 +28,12 @@ class CheckList::Items : public RowSource {
             item.tick = Tick::All;
         else
             item.tick = item.tick == Tick::All && three ? Tick::Some : Tick::None;
+        // All that are selected go along.
+        const std::vector<RowId> selected = list->selected();
+        if (std::ranges::find(selected, row) != selected.end())
+            for (const RowId other : selected)
+                if (CheckItem& also = items[other - 1]; also.enabled && !also.readOnly) also.tick = item.tick;
+        list->viewport()->update();
         emit list->ticked(static_cast<int>(row) - 1);
     }
 

@@ -62,6 +62,8 @@ void Wizard::showSteps(const std::vector<std::string>& steps) {
         list->setObjectName("steps");
         list->setSelectionMode(QAbstractItemView::NoSelection);
         list->setFocusPolicy(Qt::NoFocus);
+        list->setFrameShape(QFrame::NoFrame);
+        list->viewport()->setAutoFillBackground(false);
         showPicture(list);
         steps_ = list;
     }

@@ -1,5 +1,6 @@
 // Runs tests of windows: offscreen, and with settings that are empty at first and gone afterwards.
-#include <string_view>
+#include <cstdio>
+#include <filesystem>
 
 #include <gtest/gtest.h>
 #include <QWidget>
@@ -10,8 +11,24 @@
 
 namespace {
 
+// What the offscreen platform lacks is no news.
+void tell(QtMsgType, const QMessageLogContext&, const QString& text) {
+    if (!text.startsWith("This plugin does not support") && !text.startsWith("QStandardPaths"))
+        std::fprintf(stderr, "%s\n", qPrintable(text));
+}
+
+// Each test begins without settings. The log stays, as the process goes on in it.
 class Cleaner : public testing::EmptyTestEventListener {
-    void OnTestEnd(const testing::TestInfo&) override { desktop::test::Dialogs::ofTest().finish(); }
+  public:
+    explicit Cleaner(std::string settings) : settings_(std::move(settings)) {}
+
+  private:
+    void OnTestEnd(const testing::TestInfo&) override {
+        desktop::test::Dialogs::ofTest().finish();
+        for (const auto& entry : std::filesystem::directory_iterator(settings_))
+            if (entry.path().extension() != ".log") std::filesystem::remove_all(entry);
+    }
+    std::string settings_;
 };
 
 }  // namespace
@@ -20,9 +37,10 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     if (testing::GTEST_FLAG(list_tests)) return RUN_ALL_TESTS();
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    qInstallMessageHandler(tell);
     const platform::SettingsFolder settings;
     desktop::Application application(argc, argv, "Test");
     qApp->installEventFilter(&desktop::test::Dialogs::ofTest());
-    testing::UnitTest::GetInstance()->listeners().Append(new Cleaner);
+    testing::UnitTest::GetInstance()->listeners().Append(new Cleaner(settings.path()));
     return RUN_ALL_TESTS();
 }

@@ -73,8 +73,8 @@ void activate(QWidget& window) {
 }
 
 void open(QWidget& window, int width, int height) {
-    if (width && height) window.resize(width, height);
     window.show();
+    if (width && height) window.resize(width, height);  // whatever it remembers
     activate(window);
     settle();
 }

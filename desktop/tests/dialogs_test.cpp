@@ -220,6 +220,8 @@ TEST(BusyWork, CanBeStopped) {
     EXPECT_FALSE(Busy::running());
 
     Busy wait(Busy::Stop::Escape);
+    test::answer("Yes");  // the work may ask, although nothing else can be clicked
+    EXPECT_EQ(ask({.text = "Go on?", .buttons = {"Yes", "No"}}), 0);
     QTimer::singleShot(0, [&] { QTest::keyClick(&window, Qt::Key_Escape); });
     while (wait.step()) {
     }

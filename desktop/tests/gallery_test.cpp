@@ -64,6 +64,10 @@ TEST(Gallery, ShowsMessagesProgressAndToolbars) {
     test::key("Shift+Down");
     test::checkWindow(window);
     EXPECT_TRUE(window.commands().action(Copy)->isEnabled());
+    window.area().active()->showMaximized();
+    test::settle();
+    test::picture(window, "maximised");
+    window.area().active()->showNormal();
     test::onDialog([](QWidget& message) {
         test::press("Details");
         test::checkWindow(message);

@@ -6,8 +6,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QHeaderView>
+#include <QHelpEvent>
 #include <QMimeData>
 #include <QScrollBar>
+#include <QToolTip>
 #include <QtTest/QTest>
 
 #include "desktop/lists/checklist.h"
@@ -151,6 +153,22 @@ TEST(Trees, AreUsedFromTheKeyboard) {
     QTest::keyClick(&tree, '*', Qt::KeypadModifier);
     EXPECT_TRUE(tree.isOpen(1));
     EXPECT_FALSE(tree.isOpen(5));  // not all below
+}
+
+TEST(Trees, ShowCutTextsWholeAsTips) {
+    Rows rows;
+    rows.below = {{Root, {1, 2}}};
+    rows.names = {{1, "short"}, {2, "a name that is far too long for this narrow window"}};
+    Tree tree(rows);
+    test::open(tree, 160, 100);
+    for (const int place : {1, 0}) {
+        const QPoint where = tree.visualRect(tree.model()->index(place, 0)).center();
+        QHelpEvent help(QEvent::ToolTip, where, tree.viewport()->mapToGlobal(where));
+        QApplication::sendEvent(tree.viewport(), &help);
+        EXPECT_EQ(QToolTip::isVisible() ? utf8(QToolTip::text()) : "", place ? rows.names[2] : "");
+        QToolTip::hideText();
+        EXPECT_TRUE(QTest::qWaitFor([] { return !QToolTip::isVisible(); }));
+    }
 }
 
 TEST(Trees, DropWhereTheMarkIs) {

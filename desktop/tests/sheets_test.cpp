@@ -1,8 +1,10 @@
 // Sheets and wizards: what is refused stays, what is cancelled never was.
 #include <gtest/gtest.h>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QTabBar>
 
+#include "desktop/application.h"
 #include "desktop/sheets/form.h"
 #include "desktop/sheets/sheet.h"
 #include "desktop/sheets/wizard.h"
@@ -142,6 +144,32 @@ TEST(Sheets, RevertHoweverTheyAreCancelled) {
     }
 }
 
+TEST(Dialogs, HelpWithWhatHasTheFocusAndKeepTheirSize) {
+    Product product;
+    std::vector<int> pages;
+    Application::running()->onHelp([&](int page) { pages.push_back(page); });
+    for (const QSize size : {QSize(640, 480), QSize()}) {
+        Dialog dialog("Sized");
+        Form form(dialog.body());
+        setHelp(dialog, 258);
+        setHelp(*form.edit("&First:"), 7);
+        form.edit("&Second:");
+        dialog.addOkCancel();
+        dialog.setSizable();
+        test::onDialog([&](QWidget&) {
+            test::key("F1");
+            test::key("Tab");
+            test::key("F1");
+            if (size.isValid()) dialog.resize(size);
+            EXPECT_EQ(dialog.size(), QSize(640, 480));
+            test::key("Escape");
+        });
+        EXPECT_FALSE(dialog.run());
+    }
+    EXPECT_EQ(pages, (std::vector{7, 258, 7, 258}));
+    Application::running()->onHelp({});
+}
+
 // A page of a wizard that says how it wants to be treated.
 struct Step : Page {
     explicit Step(std::string name) : name(std::move(name)) {}
@@ -176,6 +204,8 @@ TEST(Wizards, SkipJumpInsertAndFinishEarly) {
         wizard.enable(Wizard::Finish, true);
         wizard.setCaption(Wizard::Next, "&More");
     };
+    wizard.showSteps({"Welcome", "License", "Location", "Components", "Summary"});
+    wizard.setStep(1);
     test::onDialog([&](QWidget&) {
         EXPECT_FALSE(test::find("Back").isEnabled());
         EXPECT_FALSE(test::find("Finish").isEnabled());

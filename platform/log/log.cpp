@@ -35,7 +35,7 @@ std::string stateFolder() {
 // The folder is made with all that is missing above it.
 bool isUsable(const std::string& path) {
     const PathParts parts = splitPath(path);
-    if (parts.name.empty() || parts.folder.empty() || path.find('\0') != path.npos) return false;
+    if (parts.name.empty() || !parts.folder.starts_with('/') || path.find('\0') != path.npos) return false;
     std::error_code failure;
     std::filesystem::create_directories(parts.folder, failure);
     return std::filesystem::is_directory(parts.folder, failure);
