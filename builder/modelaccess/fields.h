@@ -7,8 +7,11 @@
 //     };
 #pragma once
 
+#include <cmath>
 #include <concepts>
 #include <functional>
+#include <tuple>
+#include <utility>
 
 #include "builder/engine/model/change.h"
 #include "builder/modelaccess/edit.h"
@@ -48,7 +51,29 @@ Value valueOf(const T& value) {
         return static_cast<std::int64_t>(value);
 }
 
-// False when the value is of another type.
+// The last code of each kind. All begin with 1; 0 is none of them.
+inline constexpr std::tuple LastCodes(AssociationRole::DrillThrough, AssociationType::PackageItem,
+                                      CharacterType::Multibyte, ColumnOrigin::Manual, ColumnStorage::Text,
+                                      Consolidate::Presorted, CurrencyTableKind::Euro, DataClass::Member,
+                                      DateDetail::Day, DateFunction::Day, DateGeneration::None, DateInput::Y,
+                                      DuplicatesRollup::Last, ExtraWeek::OneOrMore, Inclusion::Filtered, MakeCube::Off,
+                                      MeasureStorage::Float64, MissingValue::NotAvailable, Optimize::PriorMarking,
+                                      OrderDefault::AsPreferred, PartialWeek::Ignore, Rollup::CategoryCount,
+                                      SourceStatus::PopulateCreate, SourceType::KelvaneQuery,
+                                      TimeAggregate::RunningGroup, TimeArray::Month24, TimeRollup::Summary,
+                                      Timing::AfterRollup, ViewKind::Custom);
+
+template <class T>
+bool fits(std::int64_t number) {
+    if constexpr (std::is_enum_v<T>)
+        return number >= 1 && number <= static_cast<std::int64_t>(std::get<T>(LastCodes));
+    else if constexpr (std::is_same_v<T, bool> || std::is_floating_point_v<T>)
+        return true;
+    else
+        return std::in_range<T>(number);
+}
+
+// False when the value is of another type, or no such code or number can be.
 template <ByName T>
 bool assign(T& field, const Value& value) {
     if constexpr (std::is_base_of_v<LwObject, T>) {
@@ -66,11 +91,17 @@ bool assign(T& field, const Value& value) {
         if (text) field = text->empty() ? '\0' : text->front();
         return text;
     } else {
-        if (const bool* truth = std::get_if<bool>(&value)) return field = static_cast<T>(*truth), true;
-        if (const double* real = std::get_if<double>(&value)) return field = static_cast<T>(*real), true;
-        const std::int64_t* number = std::get_if<std::int64_t>(&value);
-        if (number) field = static_cast<T>(*number);
-        return number;
+        const double* real = std::get_if<double>(&value);
+        if constexpr (std::is_floating_point_v<T>)
+            if (real) return field = *real, true;
+        const bool* truth = std::get_if<bool>(&value);
+        const std::int64_t* whole = std::get_if<std::int64_t>(&value);
+        constexpr double MostOfReal = 1e15;  // beyond that, not every whole number is one of them
+        if (real ? !(std::abs(*real) < MostOfReal) : !truth && !whole) return false;
+        const std::int64_t number = truth ? *truth : whole ? *whole : static_cast<std::int64_t>(*real);
+        if (!fits<T>(number)) return false;
+        field = static_cast<T>(number);
+        return true;
     }
 }
 

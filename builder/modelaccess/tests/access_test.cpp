@@ -288,7 +288,10 @@ TEST(Access, SettingsAreKnownByName) {
     EXPECT_EQ(edit.get("RegularRollup"), Value(std::int64_t{1}));
     edit.update();
     EXPECT_EQ(Edit<LwMeasure>(edit.object()).get("ShortName"), Value("C"));
-    for (const auto& attempt : {std::pair<const char*, Value>("NoSuchThing", 1.0), {"ShortName", true}})
+    for (const auto& attempt : {std::pair<const char*, Value>("NoSuchThing", 1.0),
+                                {"ShortName", true},
+                                {"RegularRollup", std::int64_t{11}},
+                                {"Precision", std::int64_t{-1}}})
         EXPECT_EQ(failureOf([&] { edit.set(attempt.first, attempt.second); }).number, MessageId::OperationNotAllowed);
 }
 
