@@ -76,7 +76,7 @@ CellTerms Calculator::termsAt(const CellPlace& place) {
         const Axis& axis = report_.axis(id);
         if (place.on(id) == OtherPosition)
             for (const auto& gathered : grid::gatheredTuple(axis).rollups)
-                terms.coordinates.push_back({gathered, dimensionOf(gathered.front()), id});
+                terms.coordinates.push_back({0, dimensionOf(gathered.front()), id, gathered});
         axis.leavesAt(place.on(id), grid::List::Actual, leaves);
         for (const Axis::Home& leaf : leaves) addTerms(axis, leaf, leaf.group == leaves.back().group, terms);
     }
@@ -95,7 +95,7 @@ void Calculator::addTerms(const Axis& axis, Axis::Home at, bool isInnermost, Cel
             terms.add({&known.tree, static_cast<Type>(known.bytes.front()), axis.id(), dimensionOf(known.tree),
                        own.precedence, known.facts.isRank(), isInnermost});
         } else if (category != below) {
-            terms.coordinates.push_back({{category}, dimensionOf(category), axis.id()});
+            terms.coordinates.push_back({category, dimensionOf(category), axis.id()});
             below = category;
         }
         at.node = group.owner != 0 ? grid::MemberTree::NoNode : group.tree->parent(at.node);
@@ -113,8 +113,9 @@ CellTerms Calculator::totalTerms(const CellPlace& place, CellTerms terms) const 
         });
         const grid::Tuple total =
             grid::totalAt(state, report_.axis(id), place.on(id), grid::List::Actual, replaced.which);
-        for (const QmdsId category : total.ids) terms.coordinates.push_back({{category}, dimensionOf(category), id});
-        for (const auto& rollup : total.rollups) terms.coordinates.push_back({rollup, dimensionOf(rollup.front()), id});
+        for (const QmdsId category : total.ids) terms.coordinates.push_back({category, dimensionOf(category), id});
+        for (const auto& rollup : total.rollups)
+            terms.coordinates.push_back({0, dimensionOf(rollup.front()), id, rollup});
     }
     return terms;
 }
@@ -152,7 +153,7 @@ bool areNeighbours(const std::vector<Axis::Home>& a, const std::vector<Axis::Hom
 bool Calculator::stands(const ExpressionTree& member, const CellTerms& terms, AxisId axis) {
     const ExpressionTree& tree = resolved(member);
     const auto isIt = [&](const Coordinate& each) {
-        return each.axis == axis && tree.token == Token::Reference && each.ids.front() == idOf(tree.references.front());
+        return each.axis == axis && tree.token == Token::Reference && each.id == idOf(tree.references.front());
     };
     return std::ranges::any_of(terms.coordinates, isIt) ||
            std::ranges::any_of(terms.calculations, [&](const Calculation& each) { return each.tree == &tree; });

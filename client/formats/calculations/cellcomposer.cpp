@@ -116,10 +116,9 @@ void CellComposer::composeAt(const std::vector<grid::PoolNumber>& references, bo
     for (const grid::PoolNumber reference : references) {
         const QmdsId id = calculator_.idOf(reference);
         if (id == 0) result_ = CellProgram::Missing;
-        if (asOne && terms_.coordinates.size() > before)
-            terms_.coordinates.back().ids.push_back(id);
-        else
-            terms_.coordinates.push_back({{id}, calculator_.dimensionOf(id), axis});
+        if (!asOne || terms_.coordinates.size() == before)
+            terms_.coordinates.push_back({id, calculator_.dimensionOf(id), axis});
+        if (asOne) terms_.coordinates.back().rollup.push_back(id);
     }
     composeNext(index + 1);
     terms_.coordinates.resize(before);

@@ -7,15 +7,18 @@ namespace formats {
 using qmds::Opcode;
 
 void ProgramOutput::cell(const std::vector<Coordinate>& coordinates) {
+    const auto put = [this](Opcode opcode, QmdsId id) {
+        this->put(opcode);
+        support::append(bytes_, id);
+    };
     for (const Coordinate& coordinate : coordinates) {
-        const bool isOne = coordinate.ids.size() == 1;
-        for (const QmdsId id : coordinate.ids) {
-            put(isOne ? Opcode::Domain : Opcode::RollupGroup);
-            support::append(bytes_, id);
-        }
-        if (!isOne) put(Opcode::EndRollupGroup);
+        for (const QmdsId id : coordinate.rollup) put(Opcode::RollupGroup, id);
+        if (coordinate.rollup.empty())
+            put(Opcode::Domain, coordinate.id);
+        else
+            this->put(Opcode::EndRollupGroup);
     }
-    put(Opcode::Query);
+    this->put(Opcode::Query);
 }
 
 void ProgramOutput::number(const QmdsValue& value) {

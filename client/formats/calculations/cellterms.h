@@ -16,9 +16,10 @@ constexpr grid::AxisId acrossFrom(grid::AxisId axis) {
 }
 
 struct Coordinate {
-    std::vector<QmdsId> ids;  // several count as one
+    QmdsId id = 0;
     QmdsId dimension = 0;
     grid::AxisId axis = grid::AxisId::Rows;
+    std::vector<QmdsId> rollup = {};  // several categories as one, in the place of `id`
 };
 
 struct Calculation {

@@ -51,11 +51,12 @@ class Explanation : public CellOutput {
         std::string names;
         for (const Coordinate& coordinate : coordinates) {
             std::string labels;
-            for (const QmdsId id : coordinate.ids)
-                labels += (labels.empty() ? "" : ", ") + std::string(cube_.category(id).label());
-            names +=
-                (names.empty() ? "" : ", ") + (coordinate.ids.size() == 1 ? labels : text(TextId::RollupOf, {labels}));
-            holdsRollup_ |= coordinate.ids.size() > 1;
+            for (const QmdsId id : coordinate.rollup)
+                labels += (labels.empty() ? "" : ", ") + cube_.category(id).label();
+            const bool isOne = coordinate.rollup.empty();
+            names += (names.empty() ? "" : ", ") +
+                     (isOne ? cube_.category(coordinate.id).label() : text(TextId::RollupOf, {labels}));
+            holdsRollup_ |= !isOne;
             dimensions.insert(coordinate.dimension);
         }
         program_.cell(coordinates);
