@@ -74,7 +74,7 @@ CellTerms Calculator::termsAt(const CellPlace& place) {
     std::vector<Axis::Home> leaves;
     for (const AxisId id : grid::allAxes) {
         const Axis& axis = report_.axis(id);
-        if (place.on(id) == OtherPosition)
+        if (place.on(id) == grid::OtherPosition)
             for (const auto& gathered : grid::gatheredTuple(axis).rollups)
                 terms.coordinates.push_back({0, dimensionOf(gathered.front()), id, gathered});
         axis.leavesAt(place.on(id), grid::List::Actual, leaves);

@@ -18,9 +18,6 @@
 
 namespace formats {
 
-// Where the grid asks for what 80/20 gathered as "Other".
-inline constexpr grid::Position OtherPosition = -2;
-
 // Positions of the actual lists.
 struct CellPlace {
     grid::Position row = grid::NoPosition, column = grid::NoPosition, layer = grid::NoPosition;
