@@ -134,21 +134,12 @@ CustomizeDialog::CustomizeDialog(Toolbars& toolbars, Commands& commands, QWidget
       shown_(std::make_unique<Shown>(*this)),
       allTree_(new Tree(*all_, this)),
       shownTree_(new Tree(*shown_, this)) {
-    auto* bars = new QComboBox(this);
-    bars->setObjectName("toolbar");
-    for (const Toolbars::Bar& bar : toolbars.bars()) {
-        bars->addItem(qt(bar.name));
-        auto& rows = shown_->bars.emplace_back();
-        for (const int id : bar.now) rows.push_back(shown_->make(id));
-    }
-    connect(bars, &QComboBox::currentIndexChanged, this, [this](int bar) { chooseBar(bar); });
-
     auto* grid = new QGridLayout;
     static_cast<QVBoxLayout*>(body().layout())->addLayout(grid);
-    auto* commandsLabel = new QLabel(shown(Text::AllCommands), this);
-    commandsLabel->setBuddy(allTree_);
-    grid->addWidget(commandsLabel, 0, 0);
-    grid->addWidget(bars, 0, 2);
+    auto* label = new QLabel(shown(Text::AllCommands), this);
+    label->setBuddy(allTree_);
+    grid->addWidget(label, 0, 0);
+    grid->addWidget(barList(), 0, 2);
     for (const auto& [tree, name, column] : {std::tuple{allTree_, "commands", 0}, {shownTree_, "shown", 2}}) {
         tree->setObjectName(name);
         tree->setRootIsDecorated(false);
@@ -156,40 +147,53 @@ CustomizeDialog::CustomizeDialog(Toolbars& toolbars, Commands& commands, QWidget
         tree->installEventFilter(this);
         grid->addWidget(tree, 1, column);
     }
-
-    const auto button = [this](Text text, auto pressed) {
-        auto* button = new QPushButton(shown(text), this);
-        button->setObjectName(qt(nameOf(utf8(shown(text)))));
-        button->setAutoDefault(false);
-        connect(button, &QPushButton::clicked, this, pressed);
-        return button;
-    };
-    auto* middle = new QVBoxLayout;
-    middle->addWidget(button(Text::Add, [this] { put(); }));
-    middle->addWidget(button(Text::Remove, [this] { take(); }));
-    middle->addSpacing(2 * fontMetrics().height());
-    middle->addWidget(button(Text::Up, [this] { move(-1); }));
-    middle->addWidget(button(Text::Down, [this] { move(+1); }));
-    middle->addWidget(button(Text::AddSeparator, [this] {
-        shown_->drop(*dataOf(Separator), {shownTree_->current(), DropPlace::Behind});
-    }));
-    middle->addStretch();
-    middle->addWidget(button(Text::Reset, [this] {
-        shown_->rows().clear();
-        for (const int id : toolbars_.bars()[static_cast<std::size_t>(bar_)].standard)
-            shown_->rows().push_back(shown_->make(id));
-        shownTree_->refresh();
-    }));
-    grid->addLayout(middle, 1, 1);
-
-    auto* items = new QHBoxLayout;
-    items->addWidget(button(Text::NewItem, [this] { editItem(true); }));
-    items->addWidget(button(Text::ChangeItem, [this] { editItem(false); }));
-    items->addWidget(button(Text::DeleteItem, [this] { dropItem(); }));
-    items->addStretch();
-    grid->addLayout(items, 2, 0, 1, 3);
+    grid->addLayout(buttonsBetween(), 1, 1);
+    grid->addLayout(buttonsBelow(), 2, 0, 1, 3);
     addOkCancel();
     setSizable();
+}
+
+// The toolbars, of which one is arranged.
+QComboBox* CustomizeDialog::barList() {
+    auto* bars = new QComboBox(this);
+    bars->setObjectName("toolbar");
+    for (const Toolbars::Bar& bar : toolbars_.bars()) {
+        bars->addItem(qt(bar.name));
+        auto& rows = shown_->bars.emplace_back();
+        for (const int id : bar.now) rows.push_back(shown_->make(id));
+    }
+    connect(bars, &QComboBox::currentIndexChanged, this, [this](int bar) { chooseBar(bar); });
+    return bars;
+}
+
+QPushButton* CustomizeDialog::button(Text text, std::function<void()> pressed) {
+    auto* button = new QPushButton(shown(text), this);
+    button->setObjectName(qt(nameOf(utf8(shown(text)))));
+    button->setAutoDefault(false);
+    connect(button, &QPushButton::clicked, this, std::move(pressed));
+    return button;
+}
+
+QLayout* CustomizeDialog::buttonsBetween() {
+    auto* buttons = new QVBoxLayout;
+    buttons->addWidget(button(Text::Add, [this] { put(allTree_->current()); }));
+    buttons->addWidget(button(Text::Remove, [this] { take(); }));
+    buttons->addSpacing(2 * fontMetrics().height());
+    buttons->addWidget(button(Text::Up, [this] { move(-1); }));
+    buttons->addWidget(button(Text::Down, [this] { move(+1); }));
+    buttons->addWidget(button(Text::AddSeparator, [this] { put(Separator); }));
+    buttons->addStretch();
+    buttons->addWidget(button(Text::Reset, [this] { reset(); }));
+    return buttons;
+}
+
+QLayout* CustomizeDialog::buttonsBelow() {
+    auto* buttons = new QHBoxLayout;
+    buttons->addWidget(button(Text::NewItem, [this] { editItem(true); }));
+    buttons->addWidget(button(Text::ChangeItem, [this] { editItem(false); }));
+    buttons->addWidget(button(Text::DeleteItem, [this] { dropItem(); }));
+    buttons->addStretch();
+    return buttons;
 }
 
 CustomizeDialog::~CustomizeDialog() {
@@ -202,9 +206,16 @@ void CustomizeDialog::chooseBar(int bar) {
     shownTree_->refresh();
 }
 
-void CustomizeDialog::put() {
-    if (allTree_->current() != Root)
-        shown_->drop(*dataOf(allTree_->current()), {shownTree_->current(), DropPlace::Behind});
+// Behind what is selected on the toolbar.
+void CustomizeDialog::put(RowId command) {
+    shown_->drop(*dataOf(command), {shownTree_->current(), DropPlace::Behind});
+}
+
+void CustomizeDialog::reset() {
+    shown_->rows().clear();
+    for (const int id : toolbars_.bars()[static_cast<std::size_t>(bar_)].standard)
+        shown_->rows().push_back(shown_->make(id));
+    shownTree_->refresh();
 }
 
 void CustomizeDialog::take() {
@@ -255,7 +266,7 @@ bool CustomizeDialog::eventFilter(QObject* object, QEvent* event) {
     const auto& key = static_cast<const QKeyEvent&>(*event);
     const bool alt = key.modifiers() & Qt::AltModifier;
     if (object == allTree_ && key.key() == Qt::Key_Insert)
-        put();
+        put(allTree_->current());
     else if (object == shownTree_ && key.key() == Qt::Key_Delete)
         take();
     else if (object == shownTree_ && alt && (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down))

@@ -5,14 +5,18 @@
 #include <memory>
 
 #include "desktop/dialogs/dialog.h"
+#include "desktop/lists/rowsource.h"
 
 class QComboBox;
+class QLayout;
+class QPushButton;
 
 namespace desktop {
 
 class Commands;
 class Toolbars;
 class Tree;
+enum class Text;
 
 class CustomizeDialog : public Dialog {
   public:
@@ -26,8 +30,14 @@ class CustomizeDialog : public Dialog {
   private:
     class All;
     class Shown;
+    QComboBox* barList();
+    QPushButton* button(Text text, std::function<void()> pressed);
+    QLayout* buttonsBetween();
+    QLayout* buttonsBelow();
+
     void chooseBar(int bar);
-    void put();
+    void put(RowId command);
+    void reset();
     void take();
     void move(int by);
     void editItem(bool fresh);

@@ -19,6 +19,11 @@ int numberOf(const QDate& date) {
 
 }  // namespace
 
+std::string dateText(int date) {
+    const QDate valid = dateOf(date);
+    return valid.isValid() ? QLocale().toString(valid, QLocale::ShortFormat).toStdString() : "Invalid DateTime";
+}
+
 DateEdit::DateEdit(QWidget* parent) : QDateEdit(QDate::currentDate(), parent), value_(numberOf(date())) {
     setCalendarPopup(true);
     setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat));

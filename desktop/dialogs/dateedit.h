@@ -4,6 +4,8 @@
 // what is shown, until the user enters one.
 #pragma once
 
+#include <string>
+
 #include <QDateEdit>
 
 namespace desktop {
@@ -33,5 +35,8 @@ class DateEdit : public QDateEdit {
     void follow();
     int value_;
 };
+
+// The same date as the desktop writes it; "Invalid DateTime" for one that doesn't exist.
+std::string dateText(int date);
 
 }  // namespace desktop

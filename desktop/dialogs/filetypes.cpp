@@ -59,6 +59,11 @@ std::optional<std::string> FileTypes::open(QWidget* parent, const std::string& t
     return path.isEmpty() ? std::nullopt : std::optional(utf8(path));
 }
 
+std::optional<std::string> chooseFolder(QWidget* parent, const std::string& title, const std::string& folder) {
+    const QString path = QFileDialog::getExistingDirectory(parent, qt(title), qt(folder));
+    return path.isEmpty() ? std::nullopt : std::optional(utf8(path));
+}
+
 std::optional<ChosenFile> FileTypes::save(QWidget* parent, const std::string& title, const std::string& path) const {
     const platform::PathParts parts = platform::splitPath(path);
     QFileDialog dialog(parent, qt(title), qt(parts.folder));

@@ -46,4 +46,6 @@ class FileTypes {
     std::vector<FileType> types_;
 };
 
+std::optional<std::string> chooseFolder(QWidget* parent, const std::string& title, const std::string& folder = {});
+
 }  // namespace desktop

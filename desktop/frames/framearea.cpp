@@ -1,6 +1,7 @@
 #include "desktop/frames/framearea.h"
 
 #include <QEvent>
+#include <QPointer>
 #include <QStyle>
 
 #include "desktop/frames/childwindow.h"
@@ -59,6 +60,20 @@ ChildWindow* FrameArea::active() const {
 void FrameArea::show(ChildWindow& window) {
     if (window.isMinimized()) window.showNormal();
     setActiveSubWindow(&window);
+}
+
+std::vector<MenuEntry> FrameArea::entries() {
+    std::vector<MenuEntry> entries;
+    for (ChildWindow* window : windows()) {
+        const std::string title = utf8(window->windowTitle().replace(u'&', QStringLiteral("&&")));
+        entries.push_back({.caption = "&" + std::to_string((entries.size() + 1) % 10) + " " + title,
+                           .run =
+                               [this, window = QPointer(window)] {
+                                   if (window) show(*window);
+                               },
+                           .state = CommandState::ticked(window == active())});
+    }
+    return entries;
 }
 
 void FrameArea::arrange(std::span<const Placing> layout) {

@@ -13,6 +13,8 @@
 
 #include <QMdiArea>
 
+#include "desktop/commands/command.h"
+
 namespace desktop {
 
 class ChildWindow;
@@ -42,6 +44,9 @@ class FrameArea : public QMdiArea {
     ChildWindow* active() const;
     // Brings it to the front, restored when it was minimised.
     void show(ChildWindow& window);
+
+    // Entries of a menu: each window, with a tick before the active one.
+    std::vector<MenuEntry> entries();
 
     // Puts all windows where this layout has them; kinds that it lacks stay.
     void arrange(std::span<const Placing> layout);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include <QMimeData>
+
 namespace desktop {
 
 // A row's id is its place, from 1 on.
@@ -37,7 +39,12 @@ class CheckList::Items : public RowSource {
         emit list->ticked(static_cast<int>(row) - 1);
     }
 
+    std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override {
+        return dragged ? dragged(static_cast<int>(rows.front()) - 1) : nullptr;
+    }
+
     CheckList* list = nullptr;
+    std::function<std::unique_ptr<QMimeData>(int)> dragged;
     std::vector<CheckItem> items;
     bool three = false;
 };
@@ -67,6 +74,10 @@ void CheckList::setTick(int place, Tick tick) {
 
 void CheckList::setThreeStates(bool three) {
     items_->three = three;
+}
+
+void CheckList::setDrag(std::function<std::unique_ptr<QMimeData>(int)> drag) {
+    items_->dragged = std::move(drag);
 }
 
 int CheckList::currentPlace() const {

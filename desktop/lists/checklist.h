@@ -4,6 +4,7 @@
 //     connect(&list, &CheckList::ticked, this, [&](int place) { ... list.items()[place] ... });
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "desktop/lists/tree.h"
@@ -32,6 +33,8 @@ class CheckList : public Tree {
     // Clicks go round through "some", too.
     void setThreeStates(bool three);
     int currentPlace() const;  // -1: none
+    // What is dragged with an item; without this none can be.
+    void setDrag(std::function<std::unique_ptr<QMimeData>(int place)> drag);
 
   signals:
     void ticked(int place);  // by the user

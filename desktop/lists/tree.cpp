@@ -136,6 +136,8 @@ void Tree::mouseDoubleClickEvent(QMouseEvent* event) {
 // In a dialog the frame shows the focus; in a view the rows reach its edges.
 void Tree::showEvent(QShowEvent* event) {
     if (!qobject_cast<QDialog*>(window())) setFrameShape(NoFrame);
+    if (header()->count() > 1 && !std::exchange(laid_, true))
+        for (int column = 0; column + 1 < header()->count(); ++column) resizeColumnToContents(column);
     QTreeView::showEvent(event);
 }
 

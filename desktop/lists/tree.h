@@ -70,6 +70,7 @@ class Tree : public QTreeView {
     std::optional<DropPlace> landing_;  // of what is dragged over it now
     QString letters_;                   // typed shortly after each other
     QElapsedTimer typed_;
+    bool laid_ = false;  // its columns have their first widths
 };
 
 }  // namespace desktop

@@ -88,8 +88,11 @@ bool TreeModel::setData(const QModelIndex& index, const QVariant& value, int rol
 }
 
 QVariant TreeModel::headerData(int section, Qt::Orientation, int role) const {
-    if (role != Qt::DisplayRole || section >= static_cast<int>(headings_.size())) return {};
-    return qt(headings_[section]);
+    if (section >= static_cast<int>(headings_.size())) return {};
+    if (role == Qt::DisplayRole) return qt(headings_[section]);
+    if (role != Qt::TextAlignmentRole || root_->rows.empty()) return {};
+    const Look first = source_.look(root_->rows.front(), section);  // headings stand as their columns do
+    return int(Qt::AlignVCenter | (first.right ? Qt::AlignRight : Qt::AlignLeft));
 }
 
 // The same for all, since views ask for each row of a branch. What can be edited is asked when somebody tries to.

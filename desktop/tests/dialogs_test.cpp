@@ -92,6 +92,7 @@ TEST(Dates, TellOfAChangeOnce) {
     QObject::connect(&edit, &DateEdit::changed, [&](int date) { told.push_back(date); });
     edit.setValue(20000229);
     EXPECT_EQ(edit.text(), "20000229");
+    EXPECT_EQ(dateText(19990231), "Invalid DateTime");
     edit.setValue(19990231);
     EXPECT_EQ(edit.value(), DateEdit::Invalid);
     edit.setValue(20000229);

@@ -44,7 +44,10 @@ TEST(Frames, StandWhereTheLayoutPutsThem) {
     window.resize(900, 700);
     test::settle();
     EXPECT_EQ(sources->geometry(), QRect(10, 10, 300, 200));
-    area.show(*second);
+    const std::vector<MenuEntry> entries = area.entries();
+    ASSERT_EQ(entries.size(), 3u);
+    EXPECT_EQ(entries[1].caption, "&2 Sources");
+    entries[2].run();
     EXPECT_EQ(area.active(), second);
     EXPECT_FALSE(second->isMinimized());
     area.arrange(Layout);
