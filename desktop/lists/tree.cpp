@@ -6,9 +6,11 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMetaMethod>
+#include <QPainter>
 
 #include "desktop/commands/commands.h"
 #include "desktop/dialogs/busy.h"
+#include "desktop/drawing.h"
 #include "desktop/guard.h"
 #include "desktop/lists/looks.h"
 #include "desktop/lists/treemodel.h"
@@ -149,7 +151,17 @@ void Tree::paintEvent(QPaintEvent* event) {
     }
     guarded([&] { model_->source().prepare(rows); });
     QTreeView::paintEvent(event);
+    markCell();
     drawLanding();
+}
+
+// Of several columns the one that F2 would edit.
+void Tree::markCell() {
+    const QModelIndex cell = currentIndex();
+    if (!hasFocus() || header()->count() < 2 || !cell.isValid()) return;
+    if (!model_->source().canEdit(model_->row(cell), cell.column())) return;
+    QPainter painter(viewport());
+    desktop::drawFrame(painter, visualRect(cell), palette().color(QPalette::Highlight), 2);
 }
 
 // Letters lead to the next open row that begins so.

@@ -65,6 +65,7 @@ class Tree : public QTreeView {
     std::optional<DropPlace> landingOf(const QDropEvent& event) const;
     void follow(QDropEvent& event);
     void drawLanding();
+    void markCell();
 
     TreeModel* model_;
     std::optional<DropPlace> landing_;  // of what is dragged over it now

@@ -1,9 +1,11 @@
 // Who answers commands, and where they appear.
 #include <gtest/gtest.h>
 #include <QAction>
+#include <QApplication>
 #include <QFile>
 #include <QLineEdit>
 #include <QMenu>
+#include <QScreen>
 #include <QToolBar>
 #include <QtTest/QTest>
 
@@ -11,6 +13,7 @@
 #include "desktop/commands/toolbars.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/frames/mainwindow.h"
+#include "desktop/frames/remembered.h"
 #include "desktop/testing/testing.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
@@ -177,6 +180,18 @@ TEST(Toolbars, AreThereAgainAsTheUserArrangedThem) {
     touch->trigger();
     EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(QString::fromStdString(made)); }));
     QFile::remove(QString::fromStdString(made));
+}
+
+TEST(Toolbars, ComeBackAsTheyWereMadeWhenTheirSettingsAreDamaged) {
+    std::vector<std::string> log;
+    Answering program("program", log, {Save});
+    Remembered("Toolbars").setText("Standard", "no|such|commands");
+    Remembered("Main window").setText("Place", "AAAAnonsense");
+    Remembered("Launch items").setText("Program1", "no caption");
+    Window window(program);
+    test::open(window);
+    EXPECT_EQ(window.bar->actions().size(), 3);
+    EXPECT_TRUE(QApplication::primaryScreen()->geometry().contains(window.geometry()));
 }
 
 TEST(RecentFiles, AreListedTheNewestFirst) {

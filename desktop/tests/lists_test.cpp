@@ -7,6 +7,7 @@
 #include <QClipboard>
 #include <QHeaderView>
 #include <QHelpEvent>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QScrollBar>
 #include <QToolTip>
@@ -191,6 +192,40 @@ TEST(Trees, DropWhereTheMarkIs) {
     EXPECT_FALSE(rows.dropped);
 }
 
+// A table of rates, edited in place.
+TEST(Trees, EditCellsOfColumns) {
+    struct Rates : Rows {
+        std::vector<std::string> headings() override { return {"Currency", "Date", "Rate"}; }
+        Look look(RowId row, int column) override {
+            if (column == 0) return {.text = row < 10 ? "Swiss franc" : "", .icon = "measure"};
+            if (column == 1) return {.text = "2024-01-0" + std::to_string(row % 10)};
+            return {.text = rates[row], .right = true};
+        }
+        bool canEdit(RowId, int column) override { return column == 2; }
+        bool edit(RowId row, int, const std::string& text) override {
+            rates[row] = text;
+            return true;
+        }
+        std::map<RowId, std::string> rates{{1, "0.9553"}, {11, "0.9553"}, {12, "0.9549"}};
+    } rates;
+    rates.below = {{Root, {1}}, {1, {11, 12}}};
+    Tree tree(rates);
+    tree.setOpen(1, true);
+    test::open(tree, 420, 160);
+    const auto cell = [&](int column) {
+        return tree.visualRect(tree.model()->index(1, column, tree.model()->index(0, 0)));
+    };
+    test::click(*tree.viewport(), cell(2).center());
+    test::picture(tree, "cells");
+    test::key("F2");
+    test::type("0.95");
+    test::key("Return");
+    EXPECT_EQ(rates.rates[12], "0.95");
+    test::key("Left");
+    test::key("F2");
+    EXPECT_EQ(tree.findChild<QLineEdit*>(), nullptr);
+}
+
 TEST(CheckLists, TickWhatCanBeTicked) {
     CheckList list;
     list.setObjectName("days");
@@ -238,6 +273,10 @@ TEST(Grids, CopyWhatTheyShow) {
     test::key("Ctrl+C");
     EXPECT_EQ(utf8(QApplication::clipboard()->text()), "Day\tProduct\r\n01-Apr-2003\tTent with rope\r\n02-Apr-2003\t");
     test::picture(grid, "grid");
+    grid.showMessage(
+        "The file sales.csv can’t be read: it doesn’t exist. Choose it in the properties of the data source.");
+    test::picture(grid, "message");
+    grid.showMessage("");
 
     test::key("A");
     EXPECT_EQ(grid.selection(), (GridSelection{GridSelection::Rows, 0, 59, 0, 0}));
