@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <exception>
+#include <sstream>
 #include <tuple>
 #include <utility>
 
 #include "client/grid/explorerfill.h"
+#include "client/grid/gridarchive.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/refresh.h"
 #include "client/grid/storedform.h"
@@ -360,10 +362,8 @@ const std::vector<int>& Grid::unplacedSets() const {
 }
 
 void Grid::read(pugi::xml_node specification) {
-    Parts& parts = *parts_;
-    GridState& state = parts.state;
-    const Backup before(state);
-    try {
+    GridState& state = parts_->state;
+    readWhole([&] {
         StoredGrid stored = readGrid(specification, state);
         state.mode = stored.mode;
         state.settings = stored.settings;
@@ -380,6 +380,17 @@ void Grid::read(pugi::xml_node specification) {
         }
         state.current = stored.current;
         state.sets = std::move(stored.sets);
+    });
+    for (Selection* selection : parts_->selections) selection->forget();
+}
+
+// All of it or nothing.
+void Grid::readWhole(const std::function<void()>& read) {
+    Parts& parts = *parts_;
+    GridState& state = parts.state;
+    const Backup before(state);
+    try {
+        read();
         parts.unplaced = parts.sets.fillPlaces();
         state.effects = anyMembers | Effect::Values;
         refresh();
@@ -389,7 +400,35 @@ void Grid::read(pugi::xml_node specification) {
         throw;
     }
     parts.cells.forget();
-    for (Selection* selection : parts.selections) selection->forget();
+}
+
+void Grid::write(support::ArchiveWriter& archive, Record record) {
+    constexpr std::int32_t schema = 1;
+    GridState& state = parts_->state;
+    if (record == Record::Sets) return writeSetRecord(archive, state);
+    if (record == Record::Suppression) return writeSuppressionRecord(archive, state);
+    pugi::xml_document document;
+    pugi::xml_node root = document.append_child("Grid");
+    writeGrid(root.append_child("ReportSpecification"), state, TextUse::Archive);
+    writeNames(root);
+    std::ostringstream out;
+    document.print(out, "", pugi::format_raw);
+    const std::string text = std::move(out).str();
+    archive.putSchema(schema);
+    archive.put<std::uint32_t>(static_cast<std::uint32_t>(text.size()));
+    archive.putBytes({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+}
+
+void Grid::read(support::ArchiveReader& archive, Record record) {
+    GridState& state = parts_->state;
+    if (record == Record::Sets) return readWhole([&] { readSetRecord(archive, state); });
+    if (record == Record::Suppression) return readWhole([&] { readSuppressionRecord(archive, state); });
+    if (archive.getSchema() != 1) archive.fail("The report was written by another version");
+    const auto text = archive.getBytes(archive.get<std::uint32_t>());
+    pugi::xml_document document;
+    if (!document.load_buffer(text.data(), text.size())) archive.fail("The report's axes can't be read");
+    readNames(document.first_child());
+    read(document.first_child().child("ReportSpecification"));
 }
 
 }  // namespace grid

@@ -11,6 +11,7 @@
 //     grid.cells().fetch({0, 39}, {0, 9});
 #pragma once
 
+#include <functional>
 #include <iosfwd>
 #include <memory>
 #include <optional>
@@ -34,6 +35,7 @@
 #include "client/grid/namepool.h"
 #include "client/grid/selection.h"
 #include "client/grid/settings.h"
+#include "client/support/archive.h"
 #include "platform/pattern/pattern.h"
 
 namespace grid {
@@ -67,6 +69,11 @@ class Grid {
     void readNames(pugi::xml_node connection);
     void read(pugi::xml_node specification);
     void writeUndo(pugi::xml_node specification);
+    // The same in an archive, where others have their records between these. The first one names all that was referred
+    // to since pool().beginWriting(), so let what follows it be written once before, for nothing.
+    enum class Record : std::uint8_t { Content, Sets, Suppression };
+    void write(support::ArchiveWriter& archive, Record record);
+    void read(support::ArchiveReader& archive, Record record);  // may also throw support::BytesError
     // What the report refers to and the cube lacks, as "dimension/code".
     const std::vector<std::string>& missing() const;
     // The queries of sets that couldn't be filled when the report was read; they keep their places.
@@ -124,6 +131,7 @@ class Grid {
     friend class Selection;
     void add(Selection& selection);
     void remove(Selection& selection);
+    void readWhole(const std::function<void()>& read);
     void begin();
     void finish(UndoText text);  // of the change opened last
     void takeBack(bool isBrokenOff);

@@ -74,7 +74,7 @@ class Writer {
     void writeMembers(pugi::xml_node parent, const MemberTree& tree, Node first, Node end) {
         for (Node node = first; node < end;) {
             const int set = state_.members[tree.member(node)].set;
-            if (set != 0 && use_ == TextUse::File) {
+            if (set != 0 && use_ != TextUse::Undo) {
                 writeSet(parent, set);
                 while (node < end && state_.members[tree.member(node)].set == set) node = tree.end(node);
                 continue;
@@ -88,13 +88,13 @@ class Writer {
         }
     }
 
-    // In the place of all its members.
+    // In the place of all its members. Files number the sets anew.
     void writeSet(pugi::xml_node parent, int number) {
         const auto set = std::ranges::find(state_.sets, number, &CategorySet::number);
         if (set == state_.sets.end()) return;
         pugi::xml_node element = parent.append_child("Category");
         element.append_attribute("QueryKey") = set->query;
-        element.append_attribute("Set") = number;
+        element.append_attribute("Set") = static_cast<int>(set - state_.sets.begin()) + 1;
     }
 
     PoolNumber numberOf(const MemberTree& tree, Node node) {

@@ -30,7 +30,7 @@ struct Member {
     std::vector<Blank> blanks;
     PoolNumber expression = 0;  // of a calculation, rank or forecast; 0: the member is its category
     std::shared_ptr<const RankInfo> rank;
-    int set = 0;  // the category set that it came with or, of calculations, was made in: its query's key + 1
+    int set = 0;  // the number of the category set that it came with or, of calculations, was made in
 
     bool operator==(const Member&) const;
 };

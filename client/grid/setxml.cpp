@@ -12,7 +12,8 @@ namespace {
 
 constexpr int MostQueries = 256, MostSets = 100000;
 
-// What all members have alike.
+}  // namespace
+
 Member commonOf(const GridState& state, const std::vector<MemberId>& members) {
     if (members.empty()) return {};
     Member common = state.members[members.front()];
@@ -28,6 +29,8 @@ Member commonOf(const GridState& state, const std::vector<MemberId>& members) {
     }
     return common;
 }
+
+namespace {
 
 void writeWithoutSet(pugi::xml_node element, Member own, NamePool& pool) {
     own.set = 0;
@@ -62,12 +65,13 @@ CalculationRequest readRequest(pugi::xml_node operation) {
 }  // namespace
 
 void writeSets(pugi::xml_node settings, GridState& state, TextUse use) {
-    if (state.sets.empty()) return;
+    if (state.sets.empty() || use == TextUse::Archive) return;
     pugi::xml_node parent = settings.append_child("StandardReporting");
     const CategorySets sets(state);
+    int place = 0;
     for (const CategorySet& set : state.sets) {
         pugi::xml_node element = parent.append_child("Set");
-        element.append_attribute("Number") = set.number;
+        element.append_attribute("Number") = use == TextUse::File ? ++place : set.number;
         element.append_attribute("QueryKey") = set.query;
         element.append_attribute("SetDimension") = static_cast<int>(sets.axisOf(set));
         if (use == TextUse::File) {

@@ -18,6 +18,9 @@
 
 namespace grid {
 
+// What all members have alike.
+Member commonOf(const GridState& state, const std::vector<MemberId>& members);
+
 void writeSets(pugi::xml_node settings, GridState& state, TextUse use);
 // Throws support::ReadError.
 std::vector<CategorySet> readSets(pugi::xml_node settings, GridState& state);

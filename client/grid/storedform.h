@@ -27,7 +27,7 @@
 
 namespace grid {
 
-enum class TextUse : std::uint8_t { File, Undo };
+enum class TextUse : std::uint8_t { File, Undo, Archive };  // an archive has records of their own for sets
 
 struct StoredGrid {
     Mode mode = Mode::Explorer;

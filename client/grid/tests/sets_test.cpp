@@ -107,6 +107,23 @@ TEST_F(SetsTest, ComeBackWithWhatTheirMembersHad) {
     EXPECT_EQ(read.axis(AxisId::Rows).count(), axis.count());
     EXPECT_EQ(read.axis(AxisId::Rows).format(read.axis(AxisId::Rows).at(1, 0)), FormatBit | 7);
 
+    // From an archive, where the sets have a record of their own.
+    support::ArchiveWriter writer;
+    grid->pool().beginWriting();
+    for (const Grid::Record record : {Grid::Record::Sets, Grid::Record::Content, Grid::Record::Sets}) {
+        if (record == Grid::Record::Content) writer = {};
+        grid->write(writer, record);
+    }
+    Grid unpacked(sales(), host);
+    Sums more(unpacked);
+    unpacked.use(*queries);
+    unpacked.use(more);
+    support::ArchiveReader reader(writer.bytes());
+    unpacked.read(reader, Grid::Record::Content);
+    unpacked.read(reader, Grid::Record::Sets);
+    EXPECT_EQ(reader.left(), 0);
+    EXPECT_EQ(stored(unpacked), stored(*grid));
+
     // Undone.
     pugi::xml_document undo;
     grid->writeUndo(undo);
