@@ -22,7 +22,9 @@ constexpr int WidestColumn = 40;  // in line heights
 constexpr int RowHeaderWidth = 20;
 constexpr int MarkWidth = 3;
 
-std::string inOneCell(std::string text) {
+// A text in one line, as it is shown and copied: tabs and line breaks would fill further cells of a spreadsheet.
+std::string textOf(const GridRows& rows, int row, int column) {
+    std::string text = rows.text(row, column);
     for (char& sign : text)
         if (sign == '\t' || sign == '\n' || sign == '\r') sign = ' ';
     return text;
@@ -37,7 +39,7 @@ class DataGrid::Model : public QAbstractTableModel {
     int rowCount(const QModelIndex& = {}) const override { return grid_.rows_ ? grid_.rows_->rowCount() : 0; }
     int columnCount(const QModelIndex& = {}) const override { return grid_.rows_ ? grid_.rows_->columnCount() : 0; }
     QVariant data(const QModelIndex& index, int role) const override {
-        if (role == Qt::DisplayRole) return qt(grid_.rows_->text(index.row(), index.column()));
+        if (role == Qt::DisplayRole) return qt(textOf(*grid_.rows_, index.row(), index.column()));
         if (role == Qt::TextAlignmentRole) return alignment(index.column());
         return {};
     }
@@ -101,6 +103,9 @@ DataGrid::DataGrid(QWidget* parent)
     connect(headings_, &QHeaderView::sectionHandleDoubleClicked, this,
             [this](int column) { setColumnWidth(column, fittingWidth(column)); });
     message_->setMargin(space::Edge);
+    message_->setFrameShape(QFrame::Box);
+    message_->setAutoFillBackground(true);
+    message_->setBackgroundRole(QPalette::Window);
     message_->setWordWrap(true);
     message_->setAlignment(Qt::AlignCenter);
     message_->setObjectName("message");
@@ -148,7 +153,7 @@ int DataGrid::fittingWidth(int column) const {
     const int rows = std::min(Sample, rows_->rowCount());
     std::int64_t longest = 0, sum = 0;
     for (int row = 0; row < rows && widthRule_ & Texts; ++row) {
-        const int width = widthOf(rows_->text(row, column));
+        const int width = widthOf(textOf(*rows_, row, column));
         longest = std::max<std::int64_t>(longest, width);
         sum += width;
     }
@@ -202,7 +207,7 @@ std::string DataGrid::copyText() const {
         if (row >= top) text += "\r\n";
         for (int column = left; column <= right; ++column) {
             if (column > left) text += '\t';
-            text += inOneCell(row < top ? rows_->heading(column) : rows_->text(row, column));
+            text += row < top ? rows_->heading(column) : textOf(*rows_, row, column);
         }
     }
     return text;
@@ -332,7 +337,7 @@ bool DataGrid::viewportEvent(QEvent* event) {
     const QModelIndex cell = indexAt(help.pos());
     QString tip;
     if (cell.isValid()) {
-        const QString text = qt(rows_->text(cell.row(), cell.column()));
+        const QString text = qt(textOf(*rows_, cell.row(), cell.column()));
         const QRect seen = visualRect(cell) & viewport()->rect();
         if (fontMetrics().horizontalAdvance(text) > seen.width() - 2 * space::Near) tip = text;
     }
