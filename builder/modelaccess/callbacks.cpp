@@ -81,10 +81,20 @@ void Callbacks::hearQuestions() {
         const HostCall call;
         return access().host->otherCubeFile(handle);
     };
+    host.addModelCheckLine = [](const language::Message& line, Answer standard) {
+        if (access().checkLines)
+            access().checkLines->push_back(messageOf(line, standard));
+        else
+            ask(line, {}, standard);
+    };
     host.hourglassOn = toHost(&LwHost::busy, true);
     host.hourglassOff = toHost(&LwHost::busy, false);
     host.objectsChanged = [](const engine::ObjectChanges& changes) { access().noted.add(changes); };
-    host.closeDialogs = toHost(&LwHost::closeWindows);
+    host.closeDialogs = [] {
+        access().windowsClosed = true;
+        const HostCall call;
+        access().host->closeWindows();
+    };
 }
 
 // ---- Progress: the engine tells one thing at a time, the host always gets all that is known

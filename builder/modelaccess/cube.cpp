@@ -64,12 +64,14 @@ std::vector<LwUserClass> usersOf(Ref<CubeDefinition> cube) {
 }
 
 Outcome setUsers(Ref<CubeDefinition> cube, const std::vector<LwUserClass>& wanted) {
-    for (const LwUserClass& user : usersOf(cube))
-        if (std::ranges::find(wanted, user) == wanted.end())
-            if (const Outcome error = engine::CubyRemoveUser(cube, recordOf<engine::UserClass>(user));
-                error != MessageId::None)
-                return error;
+    Ref<engine::UserClass> lost;
+    for (const LwUserClass& user : usersOf(cube)) {
+        if (std::ranges::find(wanted, user) != wanted.end()) continue;
+        lost = recordOf<engine::UserClass>(user);
+        if (const Outcome error = engine::CubyRemoveUser(cube, lost); error != MessageId::None) return error;
+    }
     for (const LwUserClass& user : wanted) engine::CubyAddUser(cube, recordOf<engine::UserClass>(user));
+    if (lost) engine::CubyKeepClosed(cube, lost);
     return MessageId::None;
 }
 
@@ -174,42 +176,93 @@ Outcome Kind::store(Ref<CubeDefinition> cube, const Stored& given) {
     return engine::CubeOk(as<engine::Cube>(cube), single);
 }
 
-const std::vector<Row> Kind::fields{
-    Maker::field("Name", &S::name, &Stored::name),
-    Maker::description(&S::description),
-    Maker::field("MeasureName", &S::measureName, &Stored::measureName),
-    Maker::field("MDCFile", &S::file, &Stored::specifiedFileName),
-    Maker::field("AltMDCFile", &S::alternateFile, &Stored::alternateFileName),
-    Maker::field("UseAltMDCFile", &S::useAlternateFile, &Stored::useAlternateFileName),
-    Maker::secret("Password", &S::password, &Stored::password),
-    Maker::field("CubeCreation", &S::makeCube, &Stored::makeCube),
-    Maker::field("Optimize", &S::optimize, &Stored::optimize),
-    Maker::field("Consolidate", &S::consolidate, &Stored::consolidate),
-    Maker::field("IncrementalUpdate", &S::incrementalUpdate, &Stored::incrementalUpdate),
-    Maker::field("CompressMDC", &S::compress, &Stored::compress),
-    Maker::field("CacheCrossTabs", &S::cacheCrosstabs, &Stored::cacheCrosstabs),
-    Maker::field("", &S::multiProcess, &Stored::multiProcess),
-    Maker::field("BlockParentTotals", &S::blockParentTotals, &Stored::filtered),
-    Maker::field("Server", &S::onServer, &Stored::onServer),
-    Maker::field("Container", &S::container, &Stored::container),
-    Maker::field("EstimatedRows", &S::estimatedRows, &Stored::estimatedRows),
-    Maker::field("DesiredPartitionSize", &S::desiredPartitionSize, &Stored::desiredPartitionSize),
-    Maker::field("MaxNumPartLevels", &S::maximumPartitionLevels, &Stored::maximumPartitionLevels),
-    Maker::field("GroupDimension", at(&S::group, &G::dimension), &Stored::mainDimension),
-    Maker::field("GroupLevel", at(&S::group, &G::level), &Stored::groupLevel),
-    Maker::field("SummaryLevel", at(&S::group, &G::summaryLevel), &Stored::summaryLevel),
-    Maker::field("DetailLevel", at(&S::group, &G::detailLevel), &Stored::detailLevel),
-    Maker::field("IsTimeBasedPartitionedCube", at(&S::group, &G::timePartitioned), &Stored::timePartitioned),
-    Maker::own("AllowDrillThrough", &S::drillThrough, engine::CubyDrillThrough, engine::CubySetDrillThrough),
-    Maker::own("UseAutoAccess", &S::useDirectory, engine::CubyUseAuthenticator, engine::CubySetUseAuthenticator),
-    Maker::own(
-        "Signon", &S::signOn, [](Ref<CubeDefinition> cube) { return handleOf<LwSignOn>(cube->database); }, setSignOn),
-    reportField<Maker>(&S::reports),
-    subset(),
-    Maker::own("", &S::users, usersOf, setUsers),
-    Maker::own("", &S::alternatePaths, alternatePathsOf, setAlternatePaths),
-    members(),
+// ---- The table: which cubes have a field. Members leave the others to their group.
+
+namespace {
+
+enum Form : std::uint8_t { Single = 1, Group = 2, Member = 4, Own = Single | Group, All = Own | Member };
+
+Form formOf(Ref<CubeDefinition> cube) {
+    const Ref<engine::Cube> single = as<engine::Cube>(cube);
+    return !single ? Group : single->group ? Member : Single;
+}
+
+struct CubeRow {
+    std::uint8_t forms;
+    Row row;
 };
+const std::vector<CubeRow> table{
+    {All, Maker::field("Name", &S::name, &Stored::name)},
+    {All, Maker::description(&S::description)},
+    {All, Maker::field("MeasureName", &S::measureName, &Stored::measureName)},
+    {All, Maker::field("MDCFile", &S::file, &Stored::specifiedFileName)},
+    {All, Maker::field("AltMDCFile", &S::alternateFile, &Stored::alternateFileName)},
+    {Own, Maker::field("UseAltMDCFile", &S::useAlternateFile, &Stored::useAlternateFileName)},
+    {All, Maker::secret("Password", &S::password, &Stored::password)},
+    {All, Maker::field("CubeCreation", &S::makeCube, &Stored::makeCube)},
+    {All, Maker::field("Optimize", &S::optimize, &Stored::optimize)},
+    {All, Maker::field("Consolidate", &S::consolidate, &Stored::consolidate)},
+    {Own, Maker::field("IncrementalUpdate", &S::incrementalUpdate, &Stored::incrementalUpdate)},
+    {Own, Maker::field("CompressMDC", &S::compress, &Stored::compress)},
+    {Own, Maker::field("CacheCrossTabs", &S::cacheCrosstabs, &Stored::cacheCrosstabs)},
+    {Own, Maker::field("MultiProcess", &S::multiProcess, &Stored::multiProcess)},
+    {Own, Maker::field("BlockParentTotals", &S::blockParentTotals, &Stored::filtered)},
+    {Own, Maker::field("Server", &S::onServer, &Stored::onServer)},
+    {All, Maker::field("Container", &S::container, &Stored::container)},
+    {Own, Maker::field("EstimatedRows", &S::estimatedRows, &Stored::estimatedRows)},
+    {Own, Maker::field("DesiredPartitionSize", &S::desiredPartitionSize, &Stored::desiredPartitionSize)},
+    {Own, Maker::field("MaxNumPartLevels", &S::maximumPartitionLevels, &Stored::maximumPartitionLevels)},
+    {Group, Maker::field("GroupDimension", at(&S::group, &G::dimension), &Stored::mainDimension)},
+    {Group, Maker::field("GroupLevel", at(&S::group, &G::level), &Stored::groupLevel)},
+    {Group, Maker::field("SummaryLevel", at(&S::group, &G::summaryLevel), &Stored::summaryLevel)},
+    {Group, Maker::field("DetailLevel", at(&S::group, &G::detailLevel), &Stored::detailLevel)},
+    {Group, Maker::field("IsTimeBasedPartitionedCube", at(&S::group, &G::timePartitioned), &Stored::timePartitioned)},
+    {All, Maker::own("AllowDrillThrough", &S::drillThrough, engine::CubyDrillThrough, engine::CubySetDrillThrough)},
+    {Own, Maker::own("UseAutoAccess", &S::useDirectory, engine::CubyUseAuthenticator, engine::CubySetUseAuthenticator)},
+    {Own,
+     Maker::own(
+         "Signon", &S::signOn, [](Ref<CubeDefinition> cube) { return handleOf<LwSignOn>(cube->database); }, setSignOn)},
+    {All, reportField<Maker>(&S::reports)},
+    {Own, subset()},
+    {All, Maker::own("", &S::users, usersOf, setUsers)},
+    {All, Maker::own("", &S::alternatePaths, alternatePathsOf, setAlternatePaths)},
+    {All, members()},
+};
+
+// A cube refuses what it doesn't have. A new one gets all fields, which may then hold nothing but the defaults.
+template <class Step>
+void guard(Step& step, const CubeRow& from) {
+    if (!step) return;
+    step = [step, forms = from.forms, same = from.row.same](auto&&... arguments) -> Outcome {
+        const auto all = std::forward_as_tuple(arguments...);
+        const Ref<CubeDefinition> cube = std::get<Ref<CubeDefinition>>(std::tuple(arguments...));
+        if (formOf(cube) & forms) return std::apply(step, all);
+        const S& settings = std::get<const S&>(all);
+        return !cube->name && same(settings, {}) ? MessageId::None : MessageId::OperationNotAllowed;
+    };
+}
+
+std::vector<Row> guardedRows() {
+    std::vector<Row> rows;
+    for (const CubeRow& from : table) {
+        Row& row = rows.emplace_back(from.row);
+        if (from.forms == All) continue;
+        guard(row.store, from);
+        guard(row.writeBefore, from);
+        guard(row.writeAfter, from);
+    }
+    return rows;
+}
+
+}  // namespace
+
+const std::vector<Row> Kind::fields = guardedRows();
+
+bool LwCube::has(std::string_view setting) const {
+    const Form form = formOf(recordOf<CubeDefinition>(*this));
+    return std::ranges::any_of(
+        table, [&](const CubeRow& row) { return !setting.empty() && row.row.name == setting && row.forms & form; });
+}
 
 template class Edit<LwCube>;
 

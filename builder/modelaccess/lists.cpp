@@ -117,6 +117,18 @@ Ref<Object> user(Cursor place) {
     return Ref<engine::UserReference>(place)->user;
 }
 
+// The views of the dimensions that a class doesn't see whole.
+Cursor nextUserView(Ref<Object> owner, Cursor place) {
+    const Ref<engine::Subset> scope = as<engine::UserClass>(owner)->scope;
+    Ref<engine::SubsetDimension> entry(place);
+    while ((entry = engine::SubsetNextDimension(scope, entry)))
+        if (engine::ViewType(entry->view) != ViewKind::AllCategories) break;
+    return entry.number;
+}
+Ref<Object> userView(Cursor place) {
+    return Ref<engine::SubsetDimension>(place)->view;
+}
+
 // ---- The table
 
 constexpr ListRow Lists[] = {
@@ -161,6 +173,8 @@ constexpr ListRow Lists[] = {
     plain<engine::cubesOf, engine::CubeGroup, engine::Cube>(EngineType::CubeDefinition, ObjectType::Cube),
     {EngineType::CubeDefinition, ObjectType::UserClass, Which::Own, nextUser, user},
     plain<engine::subClassesOf, engine::UserClass, engine::UserClass>(EngineType::UserClass, ObjectType::UserClass),
+
+    {EngineType::UserClass, ObjectType::View, Which::Own, nextUserView, userView},
 
     plain<engine::ratesOf, engine::Currency, engine::ConversionRate>(EngineType::Currency, ObjectType::CurrencyRate),
     associations(EngineType::CurrencyTable),

@@ -42,7 +42,20 @@ class LwModel : public HandleOf<ObjectType::Model> {
     Edit<LwDimension> newDimension() const;
     Edit<LwMeasure> newMeasure() const;
     Edit<LwDataSource> newSource(SourceType type = SourceType::DelimitedWithNames) const;
+    Edit<LwSignOn> newSignOn() const;
     Edit<LwCube> newCube() const;
+    Edit<LwCurrencyTable> newCurrencyTable() const;  // with its default currency
+    Edit<LwCurrencyRecord> newCurrency() const;
+    std::string freeSourceName(const std::string& wanted) const;  // with "~1" when a source has it
+
+    // ---- User classes and currencies
+
+    LwUserClass findUserClass(std::string_view name) const;       // anywhere in the tree; empty when none has the name
+    LwCurrencyTable currencyTable(CurrencyTableKind kind) const;  // empty when there is none
+    Outcome canHaveCurrencies() const;                            // None, or what the time dimension lacks
+    void resetCurrencyRates(bool onlyMonetaryUnion) const;        // makes the rates of all currencies anew
+    void synchronizeCurrencyRates() const;  // each rate finds its date again after the dates were made anew
+    void removeCurrencies() const;          // with all tables and rates
 
     // ---- The model as a file
 

@@ -98,6 +98,11 @@ Outcome eraseCategory(Ref<Object> object) {
     }
 }
 
+Outcome eraseCube(Ref<Object> object) {
+    const auto cube = as<engine::Cube>(object);
+    if (cube && cube->group) return MessageId::CannotDeleteMemberCube;
+    return engine::CubyDelete(as<engine::CubeDefinition>(object));
+}
 Outcome eraseMeasure(Ref<Object> object) {
     return engine::MeasureDelete(as<engine::Measure>(object));
 }
@@ -176,8 +181,7 @@ constexpr Ways Families[] = {
      Touches::Categories},
     {EngineType::CategorySet, renameSet, eraseSet, nullptr, ObjectType::None, Touches::Categories},
     {EngineType::Category, renameCategory, eraseCategory, nullptr, ObjectType::Category, Touches::Categories},
-    {EngineType::CubeDefinition, renameCube, eraseOne<engine::CubyDelete, engine::CubeDefinition>, moveCube,
-     ObjectType::Cube},
+    {EngineType::CubeDefinition, renameCube, eraseCube, moveCube, ObjectType::Cube},
     {EngineType::CurrencyTable, nullptr, eraseOne<engine::ApplicationRemoveCurrencyTable, engine::CurrencyTable>},
     {EngineType::Currency, nullptr, eraseOne<engine::CurrencyRemoveCurrency, engine::Currency>},
     {EngineType::ConversionRate, nullptr, eraseRate},

@@ -32,6 +32,8 @@ struct Access {
     engine::ObjectChanges pending{};  // not told yet
     Proceed proceed = Proceed::GoOn;  // what the host last said to the operation in hand
     Answers* answers = nullptr;
+    bool windowsClosed = false;                       // for an earlier state of the model
+    std::vector<Message>* checkLines = nullptr;       // while the model is checked: what is found
     std::vector<engine::ObjectChanges> savepoints{};  // what was done since each one began
     std::vector<std::shared_ptr<ListState>> lists{};  // used last, with the places that they know
 };

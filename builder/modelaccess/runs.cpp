@@ -1,14 +1,25 @@
 #include "builder/modelaccess/runs.h"
 
+#include <algorithm>
+
 #include "builder/engine/build/actions.h"
+#include "builder/engine/build/currencypopulation.h"
+#include "builder/engine/build/metadatawriter.h"
 #include "builder/engine/session/modelfiles.h"
+#include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
+#include "builder/engine/sources/autodesign.h"
 #include "builder/engine/sources/datasource.h"
+#include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/operation.h"
 #include "builder/modelaccess/savepoint.h"
+#include "platform/paths/paths.h"
+#include "platform/text/text.h"
 
 namespace modelaccess {
 namespace {
+
+using engine::Ref;
 
 // A limit on rows never outlives its run: the next build would silently lack the others.
 class TrialRows {
@@ -29,15 +40,20 @@ class ProgressBox {
     ProgressBox& operator=(const ProgressBox&) = delete;
 };
 
-// The engine saves the model before and after a run, and goes back to what it saved.
-void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()>& action) {
+void mayRun(const LwModel& model) {
     Record::of(model);
     requireFree();
     if (!access().savepoints.empty()) raise(MessageId::OperationNotAllowed);
     if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
+}
+
+// For actions that save the model before and after, and go back to what they saved.
+void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()>& action) {
+    mayRun(model);
     const ChangeGuard toldAtTheEnd;
     ++access().changes;
     access().proceed = Proceed::GoOn;
+    access().windowsClosed = false;
     Outcome error = MessageId::None;
     {
         const TrialRows limit(rows);
@@ -48,10 +64,50 @@ void run(const LwModel& model, std::uint32_t rows, const std::function<Outcome()
     engine::session().backOut = false;
     engine::session().modified = true;
     tellEverything();
+    if (std::exchange(access().windowsClosed, false)) {
+        const HostCall call;
+        access().host->restoreWindows();
+    }
     check(error);
 }
 
+// For those that don't. Whoever stops one may keep what it did so far.
+Outcome withReturn(const std::function<Outcome()>& action) {
+    if (const Outcome error = engine::Checkpoint(); error != MessageId::None) return error;
+    const Outcome error = action();
+    const bool stopped = error == MessageId::Cancelled && !engine::session().backOut;
+    if (error != MessageId::None && !stopped) engine::DoBackout();
+    return error;
+}
+
+Outcome updateAll(const engine::MetadataParts& parts) {
+    for (Ref<engine::CubeDefinition> cube; (cube = engine::CubyNextCuby(cube));) {
+        const auto group = engine::as<engine::CubeGroup>(cube);
+        const bool isNew = group ? engine::BorgVirtualCubeGetStatus(group) == CubeStatus::New
+                                 : engine::CubyStatus(cube) == CubeStatus::New;
+        if (isNew || engine::CubyServer(cube) || engine::CubyMakeCube(cube) == MakeCube::Off) continue;
+        const Outcome error = engine::UpdateSingleCube(cube, parts, false);
+        if (error != MessageId::None) return error;
+    }
+    return MessageId::None;
+}
+
+// What a file's extension tells of its kind; all others are texts with names above their columns.
+SourceType typeOf(const std::string& path) {
+    constexpr std::pair<std::string_view, SourceType> Types[] = {
+        {".rqd", SourceType::DataSource},    {".dbf", SourceType::DBase},         {".mdb", SourceType::Access},
+        {".db", SourceType::Paradox},        {".xls", SourceType::ExcelDatabase}, {".wk1", SourceType::LotusDatabase},
+        {".wk3", SourceType::LotusDatabase}, {".wk4", SourceType::LotusDatabase}, {".psd", SourceType::PortableFile},
+    };
+    const std::string extension = platform::splitPath(path).extension;
+    for (const auto& [known, type] : Types)
+        if (platform::equalIgnoringCase(extension, known)) return type;
+    return SourceType::DelimitedWithNames;
+}
+
 }  // namespace
+
+// ---- From rows to cubes
 
 void generateCategories(const LwModel& model, const GenerateOptions& options) {
     const auto source = recordOrNone<engine::Query>(options.source);
@@ -66,8 +122,88 @@ BuildResult buildCubes(const LwModel& model, const BuildOptions& options) {
     return {report.incompleteCubes, report.conversionErrors, report.seconds};
 }
 
+void updateCubes(const LwModel& model, const UpdateOptions& options) {
+    const auto cube = recordOrNone<engine::CubeDefinition>(options.cube);
+    const engine::MetadataParts parts{options.texts, options.structure, options.drillThrough, options.currencies};
+    run(model, 0, [&] { return cube ? engine::UpdateSingleCube(cube, parts, false) : updateAll(parts); });
+}
+
 std::uint32_t lastTrialRows() {
     return engine::GetTestBuildRecNumber();
+}
+
+// ---- Designing
+
+void designModel(const LwModel& model) {
+    run(model, 0, [] { return withReturn(engine::ILAutoDesign); });
+}
+
+LwCube demonstrate(const LwModel& model, const std::string& path, CharacterType characters) {
+    mayRun(model);
+    const std::string name = platform::splitPath(path).name;
+    Edit<LwDataSource> source = model.newSource(typeOf(path));
+    source->name = model.freeSourceName(name);
+    source->path = path;
+    source->characterType = characters;
+    source.update();
+    designModel(model);
+    Edit<LwCube> edit = model.newCube();
+    edit->name = name;
+    const LwCube cube = edit.update();
+    buildCubes(model, {.cube = cube});
+    return cube;
+}
+
+// ---- Checks and housekeeping
+
+std::vector<CheckLine> checkModel(const LwModel& model) {
+    Record::of(model);
+    requireFree();
+    std::vector<Message> found;
+    access().checkLines = &found;
+    const Outcome error = engine::ActCheckModel();
+    access().checkLines = nullptr;
+    std::vector<CheckLine> lines;
+    for (Message& message : found) lines.push_back({std::move(message.text), message.number == MessageId::ErrorPrefix});
+    if (lines.empty()) check(error);  // it couldn't be checked at all
+    return lines;
+}
+
+void checkCubeFiles(const LwModel& model) {
+    Record::of(model);
+    operate(engine::ActMDCClean);
+}
+
+void cleanHouse(const LwModel& model, const CleanOptions& options) {
+    std::vector<Ref<engine::Dimension>> dimensions;
+    if (options.dimension)
+        dimensions.push_back(recordOf<engine::Dimension>(options.dimension));
+    else
+        for (const LwDimension& dimension : model.dimensions())
+            dimensions.push_back(recordOf<engine::Dimension>(dimension));
+    operate(
+        [&]() -> Outcome {
+            for (const Ref<engine::Dimension> dimension : dimensions)
+                if (const Outcome error = engine::ActHouseClean(dimension, options.date); error != MessageId::None)
+                    return error;
+            return MessageId::None;
+        },
+        Touches::Categories);
+}
+
+void resetPartitions(const LwModel& model) {
+    Record::of(model);
+    operate([] { return engine::ApplicationResetPartitions(), MessageId::None; });
+}
+
+void loadCurrencyRates(const LwModel& model) {
+    run(model, 0, [] { return withReturn([] { return engine::PopulateCurrency(engine::CurrencyReport::All); }); });
+}
+
+void logPartitions(const LwModel& model, std::string_view cube) {
+    Record::of(model);
+    requireFree();
+    check(engine::ReportCubePartitionStatus(cube));
 }
 
 }  // namespace modelaccess

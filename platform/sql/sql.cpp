@@ -418,6 +418,21 @@ Value Cursor::value(std::size_t row, std::size_t column) const {
     }
 }
 
+std::vector<std::string> drivers() {
+    std::vector<std::string> names;
+    SQLHENV environment = SQL_NULL_HENV;
+    if (!succeeded(SQLAllocHandle(SQL_HANDLE_ENV, SQL_NULL_HANDLE, &environment))) return names;
+    SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+    SQLCHAR name[256];
+    SQLSMALLINT length = 0;
+    for (SQLUSMALLINT which = SQL_FETCH_FIRST;
+         succeeded(SQLDrivers(environment, which, name, sizeof name, &length, nullptr, 0, nullptr));
+         which = SQL_FETCH_NEXT)
+        names.emplace_back(reinterpret_cast<const char*>(name));
+    SQLFreeHandle(SQL_HANDLE_ENV, environment);
+    return names;
+}
+
 std::string quoted(std::string_view value, Quoted what) {
     // The PostgreSQL driver takes the braces of a user's name for part of it, and reads a password without them as part
     // of a web address, where "+" is a blank and "%41" a letter.

@@ -104,6 +104,9 @@ class Connection {
     std::shared_ptr<State> state_;  // cursors keep it, too
 };
 
+// The kinds of databases that this machine can open: its installed ODBC drivers.
+std::vector<std::string> drivers();
+
 // A value as a connection text takes it, whatever characters it has.
 enum class Quoted : bool { Value, Password };
 std::string quoted(std::string_view value, Quoted what = Quoted::Password);

@@ -112,27 +112,15 @@ Outcome forEachCube(Outcome (*action)(Ref<Cube>)) {
     return MessageId::None;
 }
 
-// "partition, level, head category, rows": a line for each.
-Outcome reportPartitions(Ref<Cube> cube, const std::string& path) {
-    const QmdsConnection open = OpenQmds(cube, path);
-    if (open == 0) return dataServerFailure(0, path);
+Outcome readPartitions(QmdsConnection cube, std::vector<CubePartition>& partitions) {
     QmdsCubeInfo info{};
-    Outcome error = qmdsGetInfo(open, &info) == 0 ? MessageId::None : dataServerFailure(open, path);
-    for (std::uint16_t partition = 0; partition < info.partitions && error == MessageId::None; ++partition) {
-        std::uint16_t level = 0;
-        QmdsId head = 0;
-        std::uint32_t rows = 0;
-        if (qmdsGetPartitionInfo(open, partition, &level, &head, &rows) != 0) {
-            error = dataServerFailure(open, path);
-            break;
-        }
-        const Ref<Category> category = as<Category>(UniqueObject(head));
-        const std::string line = CubyGetName(cube) + ": " + std::to_string(partition) + ", " + std::to_string(level) +
-                                 ", " + CategoryGetLabelOrCode(category) + ", " + std::to_string(rows);
-        BatchLogFile_LogMessage(line, 0, cube);
+    if (qmdsGetInfo(cube, &info) != 0) return MessageId::DataServerFailed;
+    for (std::uint16_t number = 0; number < info.partitions; ++number) {
+        CubePartition& partition = partitions.emplace_back();
+        if (qmdsGetPartitionInfo(cube, number, &partition.level, &partition.head, &partition.rows) != 0)
+            return MessageId::DataServerFailed;
     }
-    qmdsClose(open);
-    return error;
+    return MessageId::None;
 }
 
 }  // namespace
@@ -234,11 +222,40 @@ Outcome ActMDCAdopt(Ref<CubeDefinition> cube) {
     return cube ? adoptCubeFile(cube) : MessageId::None;
 }
 
+Outcome cubePartitions(Ref<CubeDefinition> cube, std::vector<CubePartition>& partitions) {
+    partitions.clear();
+    const Ref<CubeGroup> group = as<CubeGroup>(cube);
+    const CubeStatus status = group ? BorgVirtualCubeGetStatus(group) : CubyStatus(cube);
+    if (status == CubeStatus::New || (group && !BorgVirtualCube(group))) return MessageId::None;
+    const std::string path = CubeGetOutputName(cube);
+    if (!std::filesystem::exists(path)) return fail(MessageId::NoPartitionStatus);
+    const UnpackedCube unpacked(path);
+    session().error = MessageId::None;
+    const QmdsConnection open = OpenQmds(cube, path);
+    if (open == 0) return session().error == MessageId::None ? dataServerFailure(0, path) : session().error;
+    Outcome error = readPartitions(open, partitions);
+    if (error != MessageId::None) {
+        partitions.clear();
+        error = dataServerFailure(open, path);
+    }
+    qmdsClose(open);
+    return error;
+}
+
 Outcome ReportCubePartitionStatus(std::string_view cubeName) {
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));) {
-        const std::string path = CubeGetOutputName(cube);
-        if (CubyGetName(cube) != cubeName || !std::filesystem::exists(path)) continue;
-        return reportPartitions(cube, path);
+        if (CubyGetName(cube) != cubeName || !std::filesystem::exists(CubeGetOutputName(cube))) continue;
+        std::vector<CubePartition> partitions;
+        if (const Outcome error = cubePartitions(cube, partitions); error != MessageId::None) return error;
+        std::size_t number = 0;
+        for (const CubePartition& partition : partitions) {
+            const Ref<Category> head = as<Category>(UniqueObject(partition.head));
+            BatchLogFile_LogMessage(CubyGetName(cube) + ": " + std::to_string(number++) + ", " +
+                                        std::to_string(partition.level) + ", " + CategoryGetLabelOrCode(head) + ", " +
+                                        std::to_string(partition.rows),
+                                    0, cube);
+        }
+        return MessageId::None;
     }
     return fail(MessageId::NoPartitionStatus);
 }

@@ -45,7 +45,15 @@ Outcome ActMDCClean();
 // Takes the file that is there for the cube's own.
 Outcome ActMDCAdopt(Ref<CubeDefinition> cube);
 
-// Which rows lie in which partition, as lines of the log.
+// The partitions of a built cube: how its rows are divided. None for a cube that was never built, and for groups whose
+// members are cubes on their own. NoPartitionStatus when the file isn't there.
+struct CubePartition {
+    std::uint16_t level = 0;
+    ObjectId head = 0;  // the category whose rows it has
+    std::uint32_t rows = 0;
+};
+Outcome cubePartitions(Ref<CubeDefinition> cube, std::vector<CubePartition>& partitions);
+// The same as lines of the log.
 Outcome ReportCubePartitionStatus(std::string_view cubeName);
 
 // How the last build went. Cubes that couldn't be made don't end a build, nor do values that couldn't be read.

@@ -81,6 +81,7 @@ const bool registered = [] {
     cubeServices().readHeader = [](Ref<CubeDefinition> cube, const std::string& path,
                                    CubeFileHeader& header) -> Outcome {
         if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+        const UnpackedCube unpacked(path);
         QmdsCubeStatus status{};
         if (qmdsGetMDCStatus(dataServerClient(), path.c_str(), "", storedPasswordOf(cube).c_str(), &status) != 0)
             return dataServerFailure(0, path);
@@ -89,6 +90,7 @@ const bool registered = [] {
     };
     cubeServices().writeStatus = [](Ref<CubeDefinition> cube, const std::string& path, CubeStatus state) {
         if (dataServerClient() == 0) return fail(MessageId::DataServerNotStarted);
+        const UnpackedCube unpacked(path);
         FileLock lock;
         CubeReplacement replacement;
         if (CubeReplacement::hasSeveralFiles(path)) {
@@ -151,6 +153,16 @@ QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path) {
 bool IsContainerLocal(std::string_view container) {
     const std::string type(container.substr(0, container.find(';')));
     return ::strcasecmp(type.c_str(), "local") == 0;
+}
+
+bool isPackedCube(const std::string& path) {
+    char source[4097] = "", name[129] = "";
+    return qmdsGetHeader(path.c_str(), source, name) != 0 && qmdsGetError(0) == PackedFile;
+}
+UnpackedCube::UnpackedCube(std::string path)
+    : path_(std::move(path)), wasPacked_(isPackedCube(path_) && qmdsUnpackMDC(path_.c_str()) == 0) {}
+UnpackedCube::~UnpackedCube() {
+    if (wasPacked_) qmdsPackMDC(path_.c_str());
 }
 
 Outcome checkCubeHeader(const std::string& path) {

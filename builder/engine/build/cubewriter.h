@@ -60,6 +60,20 @@ Outcome dataServerFailure(QmdsConnection cube, const std::string& path);
 QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path);
 QmdsConnection OpenQmds(const std::string& path, const ClearText& password);
 
+// Packed files can't be read: one is unpacked while this lives.
+class UnpackedCube {
+  public:
+    explicit UnpackedCube(std::string path);
+    ~UnpackedCube();
+    UnpackedCube(const UnpackedCube&) = delete;
+    UnpackedCube& operator=(const UnpackedCube&) = delete;
+
+  private:
+    std::string path_;
+    bool wasPacked_;
+};
+bool isPackedCube(const std::string& path);
+
 bool IsContainerLocal(std::string_view container);
 // Whether a packed or foreign file can be written, unpacking it first.
 Outcome checkCubeHeader(const std::string& path);

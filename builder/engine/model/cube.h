@@ -168,6 +168,8 @@ Ref<UserReference> CubyFindUserRefByUser(Ref<CubeDefinition> cube, Ref<UserClass
 Ref<UserClass> CubyGetUserByIndex(Ref<CubeDefinition> cube, int index);
 void CubyAddUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
 Outcome CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
+// After a class went: a cube that names none is open to everybody, so it is not made any more.
+void CubyKeepClosed(Ref<CubeDefinition> cube, Ref<UserClass> lost);
 // Shown with its subclasses in the tree of user classes.
 void CubyExpandUser(Ref<CubeDefinition> cube, Ref<UserClass> user);
 void CubyCollapseUser(Ref<CubeDefinition> cube, Ref<UserClass> user);

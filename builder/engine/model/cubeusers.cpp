@@ -1,6 +1,7 @@
 // The user classes that may open a cube, and how their tree is shown.
 #include "builder/engine/model/cubeedit.h"
 #include "builder/engine/model/userclass.h"
+#include "builder/engine/session/message.h"
 
 namespace engine {
 namespace {
@@ -69,6 +70,13 @@ Outcome CubyRemoveUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     if (removeBelow(cube, user)) noteUsers(cube);
     if (const Ref<UserReference> shown = find(expandedOf, cube, user)) remove(expandedOf, cube, shown);
     return MessageId::None;
+}
+
+void CubyKeepClosed(Ref<CubeDefinition> cube, Ref<UserClass> lost) {
+    if (!usersOf.empty(cube) || CubyMakeCube(cube) == MakeCube::Off) return;
+    CubySetMakeCube(cube, MakeCube::Off);
+    Outcome(MessageId::CubeLostItsUserClasses, CubyGetName(cube), UserGetUserName(lost));
+    Message_PutMessage(MessageId::CubeLostItsUserClasses, cube);
 }
 
 void CubyExpandUser(Ref<CubeDefinition> cube, Ref<UserClass> user) {

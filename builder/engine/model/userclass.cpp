@@ -24,14 +24,11 @@ void dropOwnViews(Ref<UserClass> user) {
         if (ViewUser(entry->view) == user) ViewRemove(entry->view);
 }
 
-// A cube that names no class is open to everybody: one that was only for this class is not made any more.
 Outcome leaveCube(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     CubyCollapseUser(cube, user);
     if (!CubyFindUserRefByUser(cube, user)) return MessageId::None;
     if (const Outcome error = CubyRemoveUser(cube, user); error != MessageId::None) return error;
-    if (CubyNextUserRef(cube, {}) || CubyMakeCube(cube) == MakeCube::Off) return MessageId::None;
-    CubySetMakeCube(cube, MakeCube::Off);
-    Message_PutMessage({MessageId::CubeLostItsUserClasses, CubyGetName(cube), user->name.str()}, cube);
+    CubyKeepClosed(cube, user);
     return MessageId::None;
 }
 

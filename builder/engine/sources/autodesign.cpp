@@ -14,6 +14,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
 #include "builder/engine/sources/designsample.h"
+#include "builder/engine/sources/numberform.h"
 #include "builder/language/preferences.h"
 #include "platform/pattern/pattern.h"
 #include "platform/text/text.h"
@@ -66,9 +67,9 @@ Outcome makeMeasure(Ref<Query> query, Ref<Column> column) {
             return error;
         MeasureSettings settings = measureSettings(measure);
         settings.name = column->name.str();
-        const bool number = column->storage >= ColumnStorage::Int16 && column->storage <= ColumnStorage::Float64;
-        settings.storage = number ? static_cast<MeasureStorage>(column->storage) : MeasureStorage::Default;
-        settings.decimals = column->decimals;
+        const NumberForm form = numberFormOf(column);
+        settings.storage = form.storage;
+        settings.decimals = form.decimals;
         settings.scale = column->scale;
         if (const Outcome error = MeasureOk(measure, settings); error != MessageId::None) return error;
         MeasureListLink(measure);

@@ -1,8 +1,9 @@
 #include "builder/engine/sources/sourcecolumns.h"
 
 #include <algorithm>
+#include <unordered_map>
 
-#include "builder/engine/session/changescope.h"
+#include "builder/engine/model/change.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/read/portabledictionary.h"
@@ -97,7 +98,7 @@ Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, Object
     return allOrNothing([&]() -> Outcome {
         for (std::size_t position = 0; position < fields.size(); ++position) {
             if (which.value_or(position) != position || isLeftOut(query, fields[position])) continue;
-            const Outcome error = makeColumn(query, fields[position], position, newColumn);
+            const Outcome error = makeColumn(query, fields[position], which ? position : LastPosition, newColumn);
             if (error != MessageId::None) return error;
         }
         if (!which) QuerySetColumnsLoaded(query);
@@ -138,20 +139,61 @@ Compared comparisonOf(SourceType kind) {
 }
 
 // Columns of older models have the field's number before its name: "(3) Revenue".
-bool isNumberedName(std::string_view original, std::string_view name) {
-    const std::size_t close = original.find(')');
-    return original.starts_with('(') && close != original.npos && close + 2 <= original.size() &&
-           name.starts_with(original.substr(close + 2));
+std::string withoutNumber(std::string original) {
+    const std::size_t close = original.starts_with('(') ? original.find(") ") : original.npos;
+    return close == original.npos ? original : original.substr(close + 2);
 }
 
-bool fits(const SourceSpec::Column& place, const std::string& original, const std::vector<FieldDescription>& fields,
-          Compared compared) {
-    const auto field = std::ranges::find(fields, place.offset, &FieldDescription::offset);
-    if (field == fields.end()) return false;
-    const std::string name = orNoName(field->name);
-    if (compared == Compared::FirstWords) return original.substr(0, original.find(' ')) == name;
-    if (compared == Compared::NamesAndPlaces) return field->width == place.width && original == name;
-    return original == name || (compared == Compared::NumberedNames && isNumberedName(original, name));
+// The fields of a source by their place and name, for columns that look for theirs.
+class FieldIndex {
+  public:
+    FieldIndex(SourceType kind, const std::vector<FieldDescription>& fields)
+        : compared_(comparisonOf(kind)), fields_(fields) {
+        for (std::size_t i = 0; i < fields.size(); ++i) {
+            byPlace_.emplace(fields[i].offset, i);
+            byName_[nameOf(fields[i])].push_back(i);
+        }
+    }
+
+    // The field that the column reads; none when it has moved or is gone.
+    std::optional<std::size_t> read(Ref<Column> column) const {
+        const auto found = byPlace_.find(ColumnOffset(column));
+        if (found == byPlace_.end()) return {};
+        const FieldDescription& field = fields_[found->second];
+        const std::string name = nameOf(field), original = ColumnGetOrgName(column);
+        const bool fits = compared_ == Compared::Never || keyOf(original) == name ||
+                          (compared_ == Compared::NumberedNames && name.starts_with(withoutNumber(original)));
+        const bool sameWidth = compared_ != Compared::NamesAndPlaces || field.width == ColumnSourceSize(column);
+        return fits && sameWidth ? std::optional(found->second) : std::nullopt;
+    }
+    // Those that have the column's name, wherever they are.
+    const std::vector<std::size_t>& named(Ref<Column> column) const {
+        static const std::vector<std::size_t> None;
+        if (compared_ == Compared::Never) return None;
+        std::string name = keyOf(ColumnGetOrgName(column));
+        auto found = byName_.find(name);
+        if (found == byName_.end() && compared_ == Compared::NumberedNames)
+            found = byName_.find(withoutNumber(std::move(name)));
+        return found == byName_.end() ? None : found->second;
+    }
+
+  private:
+    static std::string nameOf(const FieldDescription& field) { return orNoName(field.name); }
+    std::string keyOf(const std::string& original) const {
+        return compared_ == Compared::FirstWords ? original.substr(0, original.find(' ')) : original;
+    }
+
+    Compared compared_;
+    const std::vector<FieldDescription>& fields_;
+    std::unordered_map<std::uint32_t, std::size_t> byPlace_;
+    std::unordered_map<std::string, std::vector<std::size_t>> byName_;
+};
+
+// Makes the column read another field.
+void moveTo(Ref<Column> column, const FieldDescription& field) {
+    ColumnSetOffset(column, field.offset);
+    if (comparisonOf(QuerySourceType(column->query)) != Compared::Never) ColumnSetOrgName(column, orNoName(field.name));
+    if (QuerySourceType(column->query) == SourceType::PortableFile) change(column, &Column::width, field.width);
 }
 
 bool failed(Outcome error) {
@@ -161,17 +203,60 @@ bool failed(Outcome error) {
 
 }  // namespace
 
+std::vector<Ref<Column>> columnsWithoutField(Ref<Query> query, const std::vector<FieldDescription>& fields) {
+    const FieldIndex index(QuerySourceType(query), fields);
+    std::vector<Ref<Column>> lost;
+    for (Ref<Column> column : columnsOf.of(query))
+        if (!ColumnExpVal(column) && !index.read(column)) lost.push_back(column);
+    return lost;
+}
+
 bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields) {
-    const Compared compared = comparisonOf(QuerySourceType(query));
-    std::size_t columns = 0;
-    for (Ref<Column> column; (column = QueryNextColumn(query, column));) {
-        if (ColumnExpVal(column)) continue;
-        ++columns;
-        if (!fits({.offset = ColumnOffset(column), .width = ColumnSourceSize(column)}, ColumnGetOrgName(column), fields,
-                  compared))
-            return false;
-    }
-    return compared != Compared::NamesAndPlaces || columns == fields.size();
+    if (!columnsWithoutField(query, fields).empty()) return false;
+    if (comparisonOf(QuerySourceType(query)) != Compared::NamesAndPlaces) return true;
+    return static_cast<std::size_t>(std::ranges::count_if(
+               columnsOf.of(query), [](Ref<Column> column) { return !ColumnExpVal(column); })) == fields.size();
+}
+
+Outcome matchColumn(Ref<Column> column, const FieldDescription& field) {
+    return allOrNothing([&] {
+        moveTo(column, field);
+        return ColumnVerify(column, columnSettings(column));
+    });
+}
+
+Outcome addColumn(Ref<Query> query, const FieldDescription& field, unsigned position, ObjectId& made) {
+    return allOrNothing([&] { return makeColumn(query, field, position, &made); });
+}
+
+Outcome matchColumns(Ref<Query> query, const std::vector<FieldDescription>& fields) {
+    return allOrNothing([&]() -> Outcome {
+        const FieldIndex index(QuerySourceType(query), fields);
+        std::vector<bool> isRead(fields.size());
+        for (Ref<Column> column : columnsOf.of(query))
+            if (const auto field = index.read(column)) isRead[*field] = true;
+        for (const Ref<Column> column : columnsWithoutField(query, fields)) {
+            if (!isA<Column>(column.number)) continue;  // gone with its time array
+            const std::vector<std::size_t>& named = index.named(column);
+            if (named.empty()) {
+                if (const Outcome error = ColumnDelete(column, true); error != MessageId::None) return error;
+                continue;
+            }
+            // Of several with one name each column gets its own.
+            const auto free = std::ranges::find_if(named, [&](std::size_t field) { return !isRead[field]; });
+            const std::size_t field = free == named.end() ? named.front() : *free;
+            moveTo(column, fields[field]);
+            isRead[field] = true;
+        }
+        for (std::size_t place = 0; place < fields.size(); ++place) {
+            if (isRead[place] || isLeftOut(query, fields[place])) continue;
+            const bool last = place >= QueryColumnCount(query);
+            const Outcome error = makeColumn(query, fields[place], last ? LastPosition : place, nullptr);
+            if (error != MessageId::None) return error;
+        }
+        QuerySetColumnsLoaded(query);
+        return MessageId::None;
+    });
 }
 
 bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path) {

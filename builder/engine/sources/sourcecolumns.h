@@ -19,6 +19,12 @@ Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which = {}, O
 
 // Whether each column of the query finds its field, by name and place, among these.
 bool columnsFit(Ref<Query> query, const std::vector<FieldDescription>& fields);
+std::vector<Ref<Column>> columnsWithoutField(Ref<Query> query, const std::vector<FieldDescription>& fields);
+// Brings the columns in line with these fields: those that have moved follow, those that are gone go, new ones come.
+Outcome matchColumns(Ref<Query> query, const std::vector<FieldDescription>& fields);
+// One by one.
+Outcome matchColumn(Ref<Column> column, const FieldDescription& field);
+Outcome addColumn(Ref<Query> query, const FieldDescription& field, unsigned position, ObjectId& made);
 // Whether the source no longer has the fields that the query's columns name. A source that can't be read doesn't fit
 // either; the session's error says why. Kinds without names always fit.
 bool IsAnySourceColumnMismatched(Ref<Query> query, std::string_view path = {});

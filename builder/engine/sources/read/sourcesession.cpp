@@ -60,6 +60,7 @@ class BlockInputs final : public calc::RowSource {
 
 Outcome SourceSession::open(SourceSpec spec, std::unique_ptr<SourceReader> reader) {
     close();
+    ++serial_;
     spec_ = std::move(spec);
     calc::SetNumberSeparators(spec_.thousands, spec_.decimalPoint);
     error_ = MessageId::None;

@@ -29,6 +29,7 @@ class SourceSession {
     void calculate(CalculatedColumns columns);
     Outcome close();
     bool isOpen() const { return reader_ != nullptr; }
+    std::uint64_t serial() const { return serial_; }  // another one for each source that is opened
     const SourceSpec& spec() const { return spec_; }
     SourceReader& reader() { return *reader_; }
 
@@ -55,6 +56,7 @@ class SourceSession {
 
     SourceSpec spec_;
     std::unique_ptr<SourceReader> reader_;
+    std::uint64_t serial_ = 0;
     RowBlock block_;
     std::size_t row_ = 0;
     unsigned element_ = 0;
