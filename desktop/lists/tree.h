@@ -69,6 +69,7 @@ class Tree : public QTreeView {
 
     TreeModel* model_;
     std::optional<DropPlace> landing_;  // of what is dragged over it now
+    QPersistentModelIndex resting_;     // below the pointer while something is dragged
     QString letters_;                   // typed shortly after each other
     QElapsedTimer typed_;
     bool laid_ = false;  // its columns have their first widths

@@ -1,8 +1,11 @@
 // Drags and drops of a tree.
+#include <chrono>
+
 #include <QDropEvent>
 #include <QMimeData>
 #include <QPainter>
 #include <QPointer>
+#include <QTimer>
 
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
@@ -14,6 +17,7 @@ namespace desktop {
 namespace {
 
 constexpr int MarkWidth = 3;
+constexpr std::chrono::milliseconds Rest{500};
 
 // What comes from another program is gone when its drop has been answered.
 std::shared_ptr<QMimeData> copyOf(const QMimeData& data) {
@@ -61,6 +65,14 @@ std::optional<DropPlace> Tree::landingOf(const QDropEvent& event) const {
 void Tree::follow(QDropEvent& event) {
     const auto landing = landingOf(event);
     if (std::exchange(landing_, landing) != landing) viewport()->update();
+    // A closed branch opens when the pointer rests on it.
+    const QPersistentModelIndex below = indexAt(event.position().toPoint());
+    if (below != resting_) {
+        resting_ = below;
+        QTimer::singleShot(Rest, this, [this, below] {
+            if (below.isValid() && below == resting_ && state() == DraggingState) expand(below);
+        });
+    }
     event.setAccepted(landing.has_value());
 }
 
@@ -79,11 +91,13 @@ void Tree::dragMoveEvent(QDragMoveEvent* event) {
 void Tree::dragLeaveEvent(QDragLeaveEvent* event) {
     QTreeView::dragLeaveEvent(event);
     landing_.reset();
+    resting_ = QModelIndex();
     viewport()->update();
 }
 
 void Tree::dropEvent(QDropEvent* event) {
     follow(*event);
+    resting_ = QModelIndex();
     stopAutoScroll();
     setState(NoState);
     viewport()->update();

@@ -186,6 +186,11 @@ TEST(Trees, DropWhereTheMarkIs) {
     ASSERT_TRUE(rows.dropped);
     EXPECT_EQ(rows.dropped->first, 1u);
     EXPECT_EQ(rows.dropped->second, (DropPlace{3, DropPlace::Behind}));
+    // A closed branch opens under the pointer.
+    rows.below[3] = {31};
+    tree.refresh();
+    test::drag(port, row(0).center(), port, row(2).center(),
+               [&] { EXPECT_TRUE(QTest::qWaitFor([&] { return tree.isOpen(3); }, 2000)); });
     // Below all rows this source takes nothing.
     rows.dropped = {};
     EXPECT_EQ(test::drag(port, row(0).center(), port, {40, 180}), Qt::IgnoreAction);
