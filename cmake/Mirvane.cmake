@@ -27,9 +27,9 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-# Links in a tenth of the time, where it is installed.
+# Links in a tenth of the time, where it is installed. What users run is linked by the system's own linker.
 find_program(MOLD mold)
-if(MOLD)
+if(MOLD AND CMAKE_BUILD_TYPE STREQUAL "Debug")
     add_link_options(-fuse-ld=mold)
 endif()
 
