@@ -1,0 +1,81 @@
+#include "builder/windows/shell/modelview.h"
+
+#include <QVBoxLayout>
+
+#include "builder/windows/shell/builderwindow.h"
+
+namespace windows {
+
+// Answers the commands of the selected object as its kind says. The handlers are made anew when another kind is
+// selected.
+class ModelView::Selected : public desktop::CommandTarget {
+  public:
+    explicit Selected(ModelView& view) : view_(view) {}
+
+    std::span<const desktop::Handler> handlers() override {
+        const LwObject object = view_.selectedObject();
+        if (!object || !object.exists()) return {};
+        BuilderWindow& window = view_.builder();
+        const ObjectKind& kind = window.kind(object);
+        if (std::exchange(kind_, &kind) != &kind) answer(kind, window);
+        return handlers_;
+    }
+
+  private:
+    void answer(const ObjectKind& kind, BuilderWindow& window) {
+        handlers_.clear();
+        for (const ObjectHandler& handler : kind.commands()) {
+            if (handler.id == desktop::Separator) continue;
+            std::function<desktop::CommandState()> state;
+            if (handler.state)
+                state = [this, &window, ask = handler.state] { return ask(view_.selectedObject(), window); };
+            handlers_.push_back(
+                {handler.id, [this, &window, run = handler.run] { run(view_.selectedObject(), window); }, state});
+        }
+        handlers_.push_back({Properties, [this, &window] { window.showProperties(view_.selectedObject()); }});
+        handlers_.push_back({DeleteItem, [this, &window] {
+                                 window.document().model().checkpoint();
+                                 view_.selectedObject().remove();
+                             }});
+    }
+
+    ModelView& view_;
+    const ObjectKind* kind_ = nullptr;
+    std::vector<desktop::Handler> handlers_;
+};
+
+ModelView::ModelView(Document& document) : document_(document), selected_(std::make_unique<Selected>(*this)) {}
+ModelView::~ModelView() = default;
+
+BuilderWindow& ModelView::builder() const {
+    return BuilderWindow::of(*this);
+}
+
+desktop::CommandTarget* ModelView::selected() {
+    return selected_.get();
+}
+
+void ModelView::fill(QWidget& widget) {
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->addWidget(&widget);
+    if (auto* frame = qobject_cast<QFrame*>(&widget)) frame->setFrameShape(QFrame::NoFrame);
+    setFocusProxy(&widget);
+}
+
+void ModelView::selectionChanged() {
+    if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->changed();
+}
+
+void ModelView::showMenu(const QPoint& where, std::span<const int> own) {
+    std::vector<int> entries;
+    if (const LwObject object = selectedObject()) {
+        entries = {Properties, DeleteItem, desktop::Separator};
+        for (const ObjectHandler& handler : builder().kind(object).commands()) entries.push_back(handler.id);
+        entries.push_back(desktop::Separator);
+    }
+    entries.insert(entries.end(), own.begin(), own.end());
+    desktop::Commands::of(*this)->popUp(entries, where);
+}
+
+}  // namespace windows

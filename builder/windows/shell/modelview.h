@@ -1,0 +1,52 @@
+// A view of the open model: a widget in a child window, and the first that is asked for commands while it has the
+// focus.
+//
+//     class MeasuresView : public ModelView {
+//         explicit MeasuresView(Document& document) : ModelView(document) { ... fill(tree) ... }
+//         void refresh(const Changes& changes) override { tree_.refresh(); }
+//         LwObject selectedObject() const override { return ...; }
+//     };
+//
+// Commands of the selected object come from its ObjectKind, before the view's own handlers().
+#pragma once
+
+#include <QWidget>
+
+#include "builder/windows/shell/registry.h"
+
+namespace windows {
+
+class ModelView : public QWidget, public desktop::CommandTarget {
+  public:
+    explicit ModelView(Document& document);
+    ~ModelView() override;
+
+    Document& document() const { return document_; }
+    // The main window; only once the view stands in it.
+    BuilderWindow& builder() const;
+
+    // The model has changed. Once for each step, however many edits it took.
+    virtual void refresh(const Changes& changes) = 0;
+    virtual LwObject selectedObject() const { return {}; }
+    // Selects it and brings it into sight; an empty one ends the selection. False: this view doesn't show it.
+    virtual bool reveal(const LwObject&) { return false; }
+    // Marks what belongs to this source or measure; an empty one ends that.
+    virtual void showScope(const LwObject&) {}
+
+    CommandTarget* selected() final;
+
+  protected:
+    // One widget that fills the view, without a frame, and has its focus.
+    void fill(QWidget& widget);
+    // To be called whenever another object is selected: states of commands follow.
+    void selectionChanged();
+    // The selected object's commands, then the view's own.
+    void showMenu(const QPoint& where, std::span<const int> own = {});
+
+  private:
+    class Selected;
+    Document& document_;
+    std::unique_ptr<Selected> selected_;
+};
+
+}  // namespace windows

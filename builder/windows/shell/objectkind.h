@@ -1,0 +1,150 @@
+// What the windows know of each kind of model object: its name and icon, its sheet, its commands. One ObjectKind
+// without state for each, registered in a folder's add...(Registry&) (registry.h).
+//
+//     class LevelKind : public EditedKind<LwLevel> {
+//         std::vector<PageMaker> pages(const LwObject& level) const override {
+//             return {page<LevelSourcePage>("Source", 1201), page<LevelTimePage>("Time", 1202, isTimeLevel)};
+//         }
+//         std::span<const ObjectHandler> commands() const override { return handlers; }
+//     };
+//     class LevelTimePage : public ObjectPage<LwLevel> {
+//         void build() override {
+//             Form form(*this);
+//             bind(form.number("&Time level ranking:"), edit->period.timeRank);
+//         }
+//     };
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "builder/modelaccess/edit.h"
+#include "desktop/commands/command.h"
+#include "desktop/sheets/page.h"
+
+namespace windows {
+
+using namespace modelaccess;
+
+class BuilderWindow;
+
+// The one edit copy on which all pages of a sheet work.
+class EditedObject {
+  public:
+    virtual ~EditedObject() = default;
+    virtual LwObject object() const = 0;     // empty while a new one isn't in the model
+    virtual std::string& name() = 0;         // of a category its label
+    virtual std::string* description() = 0;  // null: it has none
+    virtual bool isChanged() const = 0;
+    virtual void verify() = 0;  // throws LwError, changes nothing
+    virtual void update() = 0;
+};
+
+template <class T>
+class EditCopy : public EditedObject {
+  public:
+    explicit EditCopy(Edit<T> copy) : edit(std::move(copy)) {}
+
+    LwObject object() const override { return edit.object(); }
+    std::string& name() override {
+        if constexpr (requires { edit->name; })
+            return edit->name;
+        else
+            return edit->label;
+    }
+    std::string* description() override {
+        if constexpr (requires { edit->description; })
+            return &edit->description;
+        else
+            return nullptr;
+    }
+    bool isChanged() const override { return edit.isChanged(); }
+    void verify() override { edit.verify(); }
+    void update() override { edit.update(); }
+
+    Edit<T> edit;
+};
+
+// A page on that copy. `edit->name` is a setting, `edit.copy()` the whole copy.
+template <class T>
+class ObjectPage : public desktop::Page {
+  public:
+    class Shared {
+      public:
+        typename T::Settings* operator->() const { return &*copy(); }
+        typename T::Settings& operator*() const { return *copy(); }
+        const T& object() const { return copy().object(); }
+        Edit<T>& copy() const { return *copy_; }
+
+      private:
+        friend class ObjectPage;
+        Edit<T>* copy_ = nullptr;
+    };
+    Shared edit;
+
+    // The sheet says so, before it is built.
+    void share(EditedObject& edited) { edit.copy_ = &dynamic_cast<EditCopy<T>&>(edited).edit; }
+};
+
+struct PageMaker {
+    std::string title;
+    int help = 0;  // its help page
+    std::function<desktop::Page*(EditedObject&)> make{};
+    std::function<bool(EditedObject&)> usable{};  // whether its tab can be chosen; asked again after each change
+};
+
+template <class PageType>
+PageMaker page(std::string title, int help = 0, std::function<bool(EditedObject&)> usable = {}) {
+    return {std::move(title), help,
+            [](EditedObject& edited) {
+                auto* page = new PageType;
+                page->share(edited);
+                return page;
+            },
+            std::move(usable)};
+}
+
+// What a command does to the selected object, and when it can. They also fill its context menu, in their order; an id
+// of desktop::Separator draws a line.
+struct ObjectHandler {
+    int id;
+    std::function<void(const LwObject&, BuilderWindow&)> run{};
+    std::function<desktop::CommandState(const LwObject&, BuilderWindow&)> state{};  // none: always
+};
+
+class ObjectKind {
+  public:
+    virtual ~ObjectKind() = default;
+
+    virtual std::string name(const LwObject& object) const = 0;  // "Level"
+    virtual const char* icon(const LwObject& object) const = 0;
+    virtual std::span<const ObjectHandler> commands() const { return {}; }
+
+    // ---- Its sheet, which ends with a page for the description in any case
+
+    virtual std::vector<PageMaker> pages(const LwObject& /*object; empty for a new one*/) const { return {}; }
+    virtual std::unique_ptr<EditedObject> edit(const LwObject& object) const;
+    // False: the user has cancelled.
+    virtual bool showProperties(const LwObject& object, BuilderWindow& window) const;
+
+    // ---- In views
+
+    virtual std::string text(const LwObject& object) const { return object.name(); }
+    virtual bool canRename(const LwObject&) const { return true; }
+    // What Insert makes beside or below this one; null: nothing can be inserted here.
+    virtual std::unique_ptr<EditedObject> insert(const LwObject& /*selected*/, BuilderWindow&) const { return nullptr; }
+};
+
+// A kind whose settings are edited as a whole.
+template <class T>
+class EditedKind : public ObjectKind {
+  public:
+    std::unique_ptr<EditedObject> edit(const LwObject& object) const override {
+        return std::make_unique<EditCopy<T>>(Edit<T>(object.as<T>()));
+    }
+};
+
+}  // namespace windows
