@@ -1,0 +1,162 @@
+#include "client/page/crosstab/layout.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace page {
+
+using grid::AxisId;
+using grid::NoPosition;
+using grid::Position;
+
+namespace {
+
+constexpr int FarAway = 1 << 24;  // headings that reach further end there
+
+int near(std::int64_t place) {
+    return static_cast<int>(std::clamp<std::int64_t>(place, -FarAway, FarAway));
+}
+
+// One side, from where its members begin.
+class SideBuilder {
+  public:
+    SideBuilder(const SideWish& wish, AxisId axis, int across) : wish_(wish), view_(*wish.view), sizes_(*wish.sizes) {
+        side_.axis = axis;
+        side_.levels.resize(wish.levels.size());
+        for (std::size_t level = wish.levels.size(); level-- > 0;) {
+            side_.levels[level] = {across, across + wish.levels[level]};
+            across = side_.levels[level].end;
+        }
+    }
+
+    Side build(Band headings, Band room) {
+        side_.bands[0] = headings;
+        const Position count = view_.count();
+        Position members = count;
+        int total = wish_.keepsTotal && count > 0 ? sizes_.size(count - 1) : 0;
+        if (2 * total > room.size() && !wish_.only) total = 0;  // it would hide the others
+        if (total > 0) --members;
+        const Position last = wish_.only ? std::min(wish_.only->last, members - 1) : members - 1;
+
+        const std::int64_t whole = sizes_.begin(members);
+        side_.most = std::max<std::int64_t>(0, whole + total - room.size());
+        side_.scrolled =
+            wish_.only ? sizes_.begin(wish_.only->first) : std::clamp<std::int64_t>(wish_.scrolled, 0, side_.most);
+        origin_ = room.begin - side_.scrolled;
+        const std::int64_t end = origin_ + sizes_.begin(last + 1);
+        Band& band = side_.bands[1] = {room.begin, near(std::min<std::int64_t>(end, room.end - total))};
+        band.end = std::max(band.end, band.begin);
+        side_.bands[2] = {band.end, band.end + total};
+
+        for (Position index = wish_.only ? wish_.only->first : sizes_.at(side_.scrolled); index <= last; ++index)
+            if (!add(index, Part::Members)) break;
+        if (total > 0) {
+            origin_ = band.end - sizes_.begin(count - 1);
+            add(count - 1, Part::Total);
+        }
+        return std::move(side_);
+    }
+
+  private:
+    // False when the next position lies out of sight.
+    bool add(Position index, Part part) {
+        const Band& band = side_.band(part);
+        std::int64_t place = origin_ + sizes_.begin(index);
+        if (place >= band.end) return false;
+        const std::vector<Piece> pieces = sizes_.pieces(index);
+        const bool isFirst = side_.lines.empty() || side_.lines.back().part != part;
+        for (const Piece& piece : pieces) {
+            const Band along{near(place), near(place + piece.size)};
+            place += piece.size;
+            if (along.end <= band.begin || along.begin >= band.end || along.size() == 0) continue;
+            side_.lines.push_back({along, index, piece.cells, piece.level, piece.blank, part, 0});
+            if (piece.blank != 0) addBlank(side_.lines.back(), band);
+        }
+        if (!side_.lines.empty() && side_.lines.back().index == index)
+            side_.lines.back().ends = part == Part::Total ? 0 : view_.ends(index);
+        addHeadings(index, part, isFirst ? view_.levels(index) - 1 : view_.starts(index));
+        return place < band.end;
+    }
+
+    void addBlank(const Line& line, const Band& band) {
+        const Band across{side_.levels[static_cast<std::size_t>(line.level)].begin, side_.levels.front().end};
+        side_.headings.push_back(
+            {line.along, across, line.along & band, line.index, line.level, line.blank, line.part});
+    }
+
+    void addHeadings(Position index, Part part, int starts) {
+        const int outermost = view_.levels(index) - 1;
+        for (int level = std::min(starts, outermost); level >= 0; --level) {
+            if (view_.joined(index, level)) continue;  // the one outside stands here, too
+            int innermost = level;
+            while (innermost > 0 && view_.joined(index, innermost - 1)) --innermost;
+            const grid::Span span = part == Part::Total ? grid::Span{index, index} : view_.span(index, level);
+            const Band along{near(origin_ + sizes_.begin(span.first)), near(endOf(span.last, level))};
+            // Where others have more levels, the outermost heading reaches over them.
+            const std::size_t outer = level == outermost ? side_.levels.size() - 1 : static_cast<std::size_t>(level);
+            const Band across{side_.levels[outer].begin, side_.levels[static_cast<std::size_t>(innermost)].end};
+            const Band seen = along & side_.band(part);
+            if (seen.size() > 0) side_.headings.push_back({along, across, seen, index, level, 0, part});
+        }
+    }
+
+    // Of a heading that ends with a position: the blanks behind it, and behind those around it, are not its own.
+    std::int64_t endOf(Position last, int level) const {
+        std::int64_t end = origin_ + sizes_.begin(last);
+        for (const Piece& piece : sizes_.pieces(last))
+            if (piece.blank == 0 || piece.level < level) end += piece.size;
+        return end;
+    }
+
+    const SideWish& wish_;
+    const grid::AxisView& view_;
+    const AxisSizes& sizes_;
+    Side side_;
+    std::int64_t origin_ = 0;  // where position 0 begins
+};
+
+int depthOf(const SideWish& wish) {
+    return std::accumulate(wish.levels.begin(), wish.levels.end(), 0);
+}
+
+}  // namespace
+
+Layout layOut(Rect room, const SideWish& rows, const SideWish& columns) {
+    Layout layout;
+    layout.room = room;
+    // Headings of rows stand before the columns, and the other way round.
+    const Band before{room.left, std::min(room.left + depthOf(rows), room.right)};
+    const Band above{room.top, std::min(room.top + depthOf(columns), room.bottom)};
+    layout.rows = SideBuilder(rows, AxisId::Rows, room.left).build(above, {above.end, room.bottom});
+    layout.columns = SideBuilder(columns, AxisId::Columns, room.top).build(before, {before.end, room.right});
+    return layout;
+}
+
+const Line* Side::lineAt(int along) const {
+    for (const Line& line : lines)
+        if ((line.along & band(line.part)).has(along)) return &line;
+    return nullptr;
+}
+
+const Line* Side::find(Position index) const {
+    const auto found = std::ranges::find_if(
+        lines, [index](const Line& line) { return line.index == index && line.cells != NoPosition; });
+    return found == lines.end() ? nullptr : &*found;
+}
+
+Rect Layout::section(Part across, Part down) const {
+    const Band& x = columns.band(across);
+    const Band& y = rows.band(down);
+    return {x.begin, y.begin, x.end, y.end};
+}
+
+Rect Layout::area(const Side& side, Band along, Band across) const {
+    if (side.axis == AxisId::Rows) return {across.begin, along.begin, across.end, along.end};
+    return {along.begin, across.begin, along.end, across.end};
+}
+
+Rect Layout::area(const Line& row, const Line& column) const {
+    return {column.along.begin, row.along.begin, column.along.end, row.along.end};
+}
+
+}  // namespace page

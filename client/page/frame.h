@@ -1,0 +1,175 @@
+// What stands on a report's page: a crosstab, a chart, the strip of the layers. Each kind registers itself by the name
+// that files give it:
+//
+//     kinds().add({.name = "Crosstab", .role = Role::Display, .make = makeCrosstab});
+//
+// A frame never paints by itself. It lays out a Drawing, which has fetched all that it shows; the window, each page on
+// paper and each page of a PDF have their own, so printing never disturbs the screen.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include <Qt>
+#include <pugixml.hpp>
+
+#include "client/grid/bundle.h"
+#include "client/grid/host.h"
+#include "client/grid/terms.h"
+#include "client/page/geometry.h"
+
+namespace page {
+
+class Frame;
+class Page;
+class Surface;
+
+// The part of a frame that one page shows. A long and wide crosstab is cut into one for each page.
+struct PagePart {
+    static constexpr int AllLevels = -1;
+
+    bool isWindow = true;  // as it is scrolled; else these positions, as the frame counts them
+    grid::Span rows, columns;
+    int outermostLevel = AllLevels;  // where headings are deeper than a page
+    bool rowHeadings = true, columnHeadings = true;
+    bool rowTotal = true, columnTotal = true;
+    bool patternsForColors = false;
+};
+
+enum class Cursor : std::uint8_t {
+    Arrow,
+    DrillDown,
+    DrillUp,
+    DrillDownOrThrough,
+    DrillThrough,
+    ColumnWidth,
+    RowHeight,
+    Move,
+    Text,
+};
+
+// What lies at a place.
+struct Hit {
+    enum class What : std::uint8_t {
+        Nothing,
+        Corner,   // between the headings
+        Heading,  // `place` names it
+        Cell,     // where `row` and `column` meet
+        Edge,     // the end of the line or level that `place` names, to be dragged
+        Content,  // anything else, which the frame tells apart by `part`
+    };
+    What what = What::Nothing;
+    Frame* frame = nullptr;
+    Rect area;
+    grid::Position row = grid::NoPosition, column = grid::NoPosition;
+    grid::Place place;
+    int blank = 0;             // of the blanks behind a member, which one
+    bool isLevelEdge = false;  // of a level of headings, not of a row or column
+    int part = 0;
+    Cursor cursor = Cursor::Arrow;
+    int help = 0;
+
+    explicit operator bool() const { return what != What::Nothing; }
+};
+
+struct Pointer {
+    enum class Act : std::uint8_t { Press, Move, Release, DoubleClick, Menu };
+    Act act = Act::Press;
+    Point at;
+    Qt::KeyboardModifiers keys;
+    Hit hit;
+};
+
+struct Key {
+    int key = 0;  // a Qt::Key
+    Qt::KeyboardModifiers keys;
+    std::string text;
+};
+
+// What is dragged over a page.
+struct Dragged {
+    std::variant<grid::Bundle, int> what;  // members, or a saved query by its key
+    bool copies = false;
+};
+
+// Where a drag would land. `drop` does it, in one change.
+struct DropOffer {
+    Rect mark;
+    std::function<grid::Outcome()> drop;
+    explicit operator bool() const { return drop != nullptr; }
+};
+
+enum class Direction : std::uint8_t { Across, Down };
+struct Scrolling {
+    std::int64_t place = 0, most = 0;  // of what lies before the part in sight
+    int page = 0, step = 1;
+};
+
+// One window or page of a frame, laid out, its values fetched.
+class Drawing {
+  public:
+    virtual ~Drawing() = default;
+    virtual void draw(Surface& surface) const = 0;
+    virtual Hit hit(Point) const { return {}; }
+};
+
+class Frame {
+  public:
+    explicit Frame(Page& page) : page_(page) {}
+    virtual ~Frame() = default;
+    Frame(const Frame&) = delete;
+    Frame& operator=(const Frame&) = delete;
+
+    // May ask the cube, and throws what it throws.
+    virtual std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) = 0;
+    virtual std::vector<PagePart> pages(const Surface&, Rect) { return {{}}; }
+
+    // These two answer whether it was for them.
+    virtual bool pointer(const Pointer&) { return false; }
+    virtual bool key(const Key&) { return false; }
+    virtual DropOffer drop(const Hit&, Point, const Dragged&) { return {}; }
+    virtual std::string tip(const Hit&) const { return {}; }
+
+    virtual Scrolling scrolling(Direction) const { return {}; }
+    // To the row or column that lies nearest; or as far as told, as a wheel does.
+    virtual void scrollTo(Direction, std::int64_t) {}
+    virtual void scrollBy(Direction, int) {}
+
+    virtual void hear(grid::Hint, const grid::HintInfo&) {}
+
+    virtual void write(pugi::xml_node) const {}
+    virtual void read(pugi::xml_node) {}
+
+  protected:
+    Page& page() const { return page_; }
+
+  private:
+    Page& page_;
+};
+
+// How a frame gets its place: displays share the report's area, a strip takes the full width, a floating one lies above
+// them.
+enum class Role : std::uint8_t { Display, Strip, Floating };
+
+struct Kind {
+    std::string name;
+    Role role = Role::Display;
+    std::function<std::unique_ptr<Frame>(Page&)> make;
+};
+
+class Kinds {
+  public:
+    void add(Kind kind);  // takes the place of one with that name
+    const Kind* find(std::string_view name) const;
+
+  private:
+    std::vector<std::unique_ptr<Kind>> kinds_;
+};
+Kinds& kinds();
+
+}  // namespace page

@@ -1,0 +1,62 @@
+#include "client/page/page.h"
+
+#include "client/page/surface.h"
+
+namespace page {
+
+Page::Page(grid::Grid& grid, PageHost& host) : grid_(grid), host_(host), selection_(grid) {}
+Page::~Page() = default;
+
+Frame* Page::add(std::string_view name) {
+    const Kind* kind = kinds().find(name);
+    if (kind == nullptr) return nullptr;
+    frames_.push_back(kind->make(*this));
+    changed(true);
+    return frames_.back().get();
+}
+
+Frame* Page::active() const {
+    return frames_.empty() ? nullptr : frames_.front().get();
+}
+
+void Page::changed(bool needsLayout) {
+    needsLayout_ = needsLayout_ || needsLayout;
+    host_.repaint();
+}
+
+void Page::layOut(const Surface& surface, Rect window) {
+    std::vector<std::unique_ptr<Drawing>> drawings;
+    for (const auto& frame : frames_) drawings.push_back(frame->layOut(surface, window, {}));
+    drawings_ = std::move(drawings);
+    needsLayout_ = false;
+}
+
+void Page::draw(Surface& surface) const {
+    for (const auto& drawing : drawings_) drawing->draw(surface);
+}
+
+Hit Page::hit(Point point) const {
+    for (const auto& drawing : drawings_)
+        if (const Hit hit = drawing->hit(point)) return hit;
+    return {};
+}
+
+Scrolling Page::scrolling(Direction direction) const {
+    return active() == nullptr ? Scrolling() : active()->scrolling(direction);
+}
+void Page::scrollTo(Direction direction, std::int64_t place) {
+    if (active() != nullptr) active()->scrollTo(direction, place);
+    changed(true);
+}
+void Page::scrollBy(Direction direction, int distance) {
+    if (active() != nullptr) active()->scrollBy(direction, distance);
+    changed(true);
+}
+
+void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
+    for (const auto& frame : frames_) frame->hear(hint, info);
+    if (hint == grid::Hint::SelectionChanged || hint == grid::Hint::PlaceMoved) changed(false);
+    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) changed(true);
+}
+
+}  // namespace page
