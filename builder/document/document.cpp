@@ -3,6 +3,8 @@
 #include <filesystem>
 
 #include "builder/language/preferences.h"
+#include "builder/modelaccess/calendar.h"
+#include "builder/modelaccess/edit.h"
 #include "platform/paths/paths.h"
 
 namespace document {
@@ -11,6 +13,17 @@ namespace {
 bool isFile(const std::string& path) {
     std::error_code none;
     return std::filesystem::is_regular_file(path, none);
+}
+
+// Sources and cubes that the model names without a folder lie beside it, unless the preferences name one.
+void lookBeside(const std::string& file) {
+    language::LwUiPreferences& preferences = language::GetMainPreferences();
+    const auto isSet = [&](MessageId key) { return !preferences[key].text().empty(); };
+    const std::string folder = platform::splitPath(file).folder + '/';
+    language::PrefStruct& engine = *language::GetPrefStructPtr();
+    if (!isSet(MessageId::KeyDataSourceDirectory)) engine.dataSourceDirectory = folder;
+    if (!isSet(MessageId::KeyCubeSaveDirectory) && !isSet(MessageId::KeyModelSaveDirectory))
+        engine.dataOutputDirectory = folder;
 }
 
 }  // namespace
@@ -34,13 +47,26 @@ std::string Document::locate(const std::string& path) {
     throw LwError(std::move(message));
 }
 
-void Document::open(const std::string& path) {
+std::optional<SuspendedModel> Document::suspended(const std::string& path) const {
+    const std::string file = std::filesystem::absolute(path);
+    for (SuspendedModel& model : application_.suspendedModels())
+        if (model.path == file) return std::move(model);
+    return {};
+}
+
+void Document::open(const std::string& path, WorkCopy workCopy) {
     const std::string file = locate(path);
+    const std::optional<SuspendedModel> left =
+        workCopy == WorkCopy::Leave ? std::optional<SuspendedModel>() : suspended(file);
+    if (left && workCopy == WorkCopy::Resume) return resume(*left);
+    lookBeside(file);
     application_.openModel(file);
     resumed_ = false;
+    if (left) application_.removeSuspended(*left);
 }
 
 void Document::resume(const SuspendedModel& suspended) {
+    if (!suspended.path.empty()) lookBeside(suspended.path);
     application_.openSuspended(suspended);
     resumed_ = true;
 }
@@ -68,6 +94,12 @@ bool Document::isChanged() const {
 void Document::save(const std::string& path) {
     model().save(path);
     resumed_ = false;
+    lookBeside(model().path());
+}
+
+void Document::updatePreferences() {
+    application_.updatePreferences();
+    if (isOpen() && !model().path().empty()) lookBeside(model().path());
 }
 
 void Document::undo() {
@@ -82,6 +114,50 @@ void Document::generateCategories() {
 
 BuildResult Document::createCubes() {
     return buildCubes(model());
+}
+
+void Document::updateCubes() {
+    modelaccess::updateCubes(model());
+}
+
+void Document::resetPartitions() {
+    const Answer answer = application_.show(messageOf({MessageId::ResetPartitions}, Answer::Yes));
+    if (answer == Answer::Yes) modelaccess::resetPartitions(model());
+}
+
+LwCube Document::demonstrate(const std::string& path) {
+    const int characters = language::GetMainPreferences()[MessageId::KeySourceCharacterSet].number();
+    return modelaccess::demonstrate(model(), path, static_cast<CharacterType>(characters));
+}
+
+void Document::signOn(std::string_view entry) {
+    const std::size_t equals = entry.find('='), slash = entry.find('/', equals);
+    const std::string_view name = entry.substr(0, equals);
+    const bool whole =
+        equals != entry.npos && slash != entry.npos && !name.empty() && slash > equals + 1 && slash + 1 < entry.size();
+    const LwSignOn found = whole ? model().signOns().find(name) : LwSignOn();
+    if (!found) throw LwError(messageOf({MessageId::SignOnInvalid, name}));
+    Edit<LwSignOn> edit(found);
+    edit->userId = entry.substr(equals + 1, slash - equals - 1);
+    edit->password = entry.substr(slash + 1);
+    edit->promptForPassword = false;
+    edit.update();
+}
+
+void Document::setCurrentPeriod(std::string_view code) {
+    for (const LwDimension& dimension : model().dimensions()) {
+        if (dimension.kind() != ObjectType::DateDimension || !Edit<LwDimension>(dimension)->calendar.manualPeriod)
+            continue;
+        const LwCategory period = dimension.findCategory(code);
+        if (!period) throw LwError(messageOf({MessageId::ObjectNotFound}));
+        modelaccess::setCurrentPeriod(dimension, period);
+    }
+}
+
+const Facts& Document::facts() {
+    if (!facts_)
+        facts_ = isOpen() ? factsOf(model(), [this](const LwError& error) { application_.show(error); }) : Facts();
+    return *facts_;
 }
 
 }  // namespace document

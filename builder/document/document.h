@@ -9,6 +9,10 @@
 // model() by whoever edits them.
 #pragma once
 
+#include <optional>
+
+#include "builder/document/commandline.h"
+#include "builder/document/facts.h"
 #include "builder/modelaccess/application.h"
 #include "builder/modelaccess/runs.h"
 
@@ -31,7 +35,9 @@ class Document {
     // Where a file is that was named without a folder: here, or in the folder of the preferences. Throws when there is
     // none, so that nothing closes for it.
     static std::string locate(const std::string& path);
-    void open(const std::string& path);
+    void open(const std::string& path, WorkCopy workCopy = WorkCopy::Leave);
+    // What a killed program left of this model, if it did.
+    std::optional<SuspendedModel> suspended(const std::string& path) const;
     // Goes on with a model whose program died, as it was at its last checkpoint.
     void resume(const SuspendedModel& suspended);
     void close();
@@ -43,15 +49,30 @@ class Document {
     bool isChanged() const;
     void save(const std::string& path = {});
 
-    void undo();  // back to the last checkpoint
+    void undo();               // back to the last checkpoint
+    void updatePreferences();  // after the user changed them
 
-    // ---- From sources to cubes
+    // ---- From sources to cubes, and what else is done to the whole model
 
     void generateCategories();
     BuildResult createCubes();  // some may be incomplete
+    void updateCubes();         // everything that can go into built cubes without their data
+    void resetPartitions();     // asks before
+    // From a data file to a cube.
+    LwCube demonstrate(const std::string& path);
+
+    // "name=user/password" for a database of the model; a message names only what stands before "=".
+    void signOn(std::string_view entry);
+    // The category of this code, in every time dimension whose period is set by hand.
+    void setCurrentPeriod(std::string_view code);
+
+    // What commands depend on; all false without a model. Whoever hears of changes calls changed().
+    const Facts& facts();
+    void changed() { facts_.reset(); }
 
   private:
     LwApplication application_;
+    std::optional<Facts> facts_;
     bool resumed_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "builder/modelaccess/application.h"
 
 #include "builder/engine/model/directory.h"
+#include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/installation.h"
@@ -121,6 +122,13 @@ std::vector<std::string> LwApplication::namespaces() const {
 }
 std::string LwApplication::defaultNamespace() const {
     return engine::GetAuthDefaultNameSpace();
+}
+
+Answer LwApplication::show(const Message& message) {
+    const Answer answer = state_->access.host->show(message);
+    const bool question = message.buttons != Buttons::Ok;
+    engine::BatchLogFile_LogMessage(message.text, message.severity, {}, question ? answer : Answer::None);
+    return answer;
 }
 
 void LwApplication::updatePreferences() {

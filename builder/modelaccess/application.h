@@ -43,6 +43,9 @@ class LwApplication {
     std::vector<std::string> namespaces() const;
     std::string defaultNamespace() const;  // empty when there is none
 
+    // Shows a message of the program itself and writes it into the log, as the engine does with its own.
+    Answer show(const Message& message);
+
     void updatePreferences();  // after the user changed them
     // With which people type and read numbers and lists here: those of their region, or with "LocaleMode" 0 the
     // suite's.

@@ -1,0 +1,85 @@
+#include "builder/document/batchrun.h"
+
+#include <cstdio>
+
+#include "builder/document/document.h"
+
+namespace document {
+namespace {
+
+void print(std::string_view text) {
+    std::fprintf(stderr, "loomwright: %.*s\n", static_cast<int>(text.size()), text.data());
+}
+
+// Nobody is there to answer, so the engine's own answers hold.
+class BatchHost : public LwHost {
+    Answer show(const Message& message) override {
+        print(message.text);
+        for (const std::string& line : message.details) print(line);
+        return message.standard;
+    }
+};
+
+class BatchRun {
+  public:
+    explicit BatchRun(const CommandLine& line) : line_(line) {}
+
+    bool run() {
+        if (!step([&] { document_.open(line_.file, line_.workCopy); })) return false;
+        // Without its passwords and its period a build would be a wrong one.
+        for (const platform::ClearText& entry : line_.signOns)
+            if (!step([&] { document_.signOn(entry.view()); })) return false;
+        if (!line_.currentPeriod.empty() && !step([&] { document_.setCurrentPeriod(line_.currentPeriod); }))
+            return false;
+
+        bool succeeded = true;
+        const auto also = [&](bool wanted, auto action) {
+            if (wanted && !step(action)) succeeded = false;
+        };
+        also(line_.createCubes, [&] { return document_.createCubes().incompleteCubes == 0; });
+        also(line_.generateCategories, [&] { document_.generateCategories(); });
+        also(line_.updateCubes, [&] { document_.updateCubes(); });
+        for (const std::string& cube : line_.partitionCubes) step([&] { logPartitions(document_.model(), cube); });
+        also(line_.save, [&] { document_.save(document_.model().path()); });
+        return succeeded;
+    }
+
+  private:
+    // False: it failed, and the reason was told.
+    template <class Action>
+    bool step(Action action) {
+        try {
+            if constexpr (std::is_same_v<decltype(action()), bool>)
+                return action();
+            else
+                action();
+            return true;
+        } catch (const LwError& error) {
+            document_.application().show(error);
+        } catch (const std::exception& error) {
+            print(error.what());
+        }
+        return false;
+    }
+
+    const CommandLine& line_;
+    BatchHost host_;
+    Document document_{host_};
+};
+
+}  // namespace
+
+int runBatch(const CommandLine& line) {
+    if (line.file.empty()) {
+        print("A run without a window needs the name of a model.");
+        return 1;
+    }
+    try {
+        return BatchRun(line).run() ? 0 : 1;
+    } catch (const std::exception& error) {  // the engine couldn't start
+        print(error.what());
+        return 1;
+    }
+}
+
+}  // namespace document

@@ -1,0 +1,132 @@
+// Batch runs as scripts start them: the program itself, its exit code, what it says, and what it leaves.
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "builder/document/commandline.h"
+#include "builder/modelaccess/testhost/testmodel.h"
+#include "platform/paths/paths.h"
+
+namespace document {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+struct Shop {
+    Shop() { std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop")); }
+
+    std::string file(const std::string& name) const { return folder.file(("shop/" + name).c_str()); }
+    bool has(const std::string& name) const { return std::filesystem::exists(file(name)); }
+    std::string read(const std::string& path) const { return platform::readFile(path).value_or(""); }
+
+    // Without display; `before` is set in the shell that starts it.
+    int run(const std::string& arguments, const std::string& before = "true") {
+        const std::string command = "cd '" + folder.file("shop") + "' && " + before +
+                                    " && env -u DISPLAY -u WAYLAND_DISPLAY" + " -u QT_QPA_PLATFORM '" +
+                                    platform::programDirectory() + "/loomwright' " + arguments + " > '" +
+                                    folder.file("said") + "' 2>&1";
+        const int status = std::system(command.c_str());
+        said = read(folder.file("said"));
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    platform::SettingsFolder folder;
+    std::string said;
+};
+
+TEST(Batch, DoesWhatItsSwitchesSay) {
+    struct Case {
+        const char* arguments;
+        int code;
+        bool cube, saved;
+    };
+    for (const Case& each : std::initializer_list<Case>{
+             {"-n shop.mdl", 0, true, false},
+             {"-b1 -nologo -r4 shop.mdl", 0, true, false},
+             {"-n -s shop.mdl", 0, true, true},
+             {"-n -o -s shop.mdl", 0, false, true},
+             {"-n -ox shop.mdl", 0, false, false},
+             {"-n -ushop shop.mdl", 0, true, false},
+             {"-n \"-dCubeSaveDirectory=.\" shop.mdl", 0, true, false},
+             {"-n -tnever shop.mdl", 0, true, false},  // no period is set by hand
+             {"-n3 shop.mdl", 1, false, false},
+             {"-n -i -p shop.mdl", 1, false, false},
+             {"-n -rx shop.mdl", 1, false, false},
+             {"-n -dNoSuchSetting=1 shop.mdl", 1, false, false},
+             {"-n -t shop.mdl", 1, false, false},
+             {"-n", 1, false, false},
+             {"shop.mdl", 1, false, false},  // no display
+             {"-n nowhere.mdl", 1, false, false},
+         }) {
+        Shop shop;
+        const std::string before = shop.read(shop.file("shop.mdl"));
+        EXPECT_EQ(shop.run(each.arguments), each.code) << each.arguments << "\n" << shop.said;
+        EXPECT_EQ(shop.has("shop.mdc"), each.cube) << each.arguments;
+        EXPECT_EQ(shop.read(shop.file("shop.mdl")) != before, each.saved) << each.arguments;
+        EXPECT_TRUE(each.code == 0 || !shop.said.empty()) << each.arguments;
+    }
+}
+
+TEST(Batch, UpdatesWhatWasBuiltAndSaves) {
+    Shop shop;
+    ASSERT_EQ(shop.run("-n -s shop.mdl"), 0) << shop.said;
+    EXPECT_EQ(shop.run("-n -e shop.mdl"), 0) << shop.said;
+    std::filesystem::remove(shop.file("shop.mdc"));
+    EXPECT_EQ(shop.run("-n -e shop.mdl"), 1) << shop.said;
+}
+
+TEST(Batch, FailsWhenAnythingDoes) {
+    Shop shop;
+    ASSERT_EQ(shop.run("-n -s shop.mdl"), 0) << shop.said;
+    const std::string cube = shop.read(shop.file("shop.mdc")), model = shop.read(shop.file("shop.mdl"));
+    // A full disk: neither file is damaged by it.
+    EXPECT_EQ(shop.run("-n -s shop.mdl", "trap '' XFSZ && ulimit -f 20"), 1) << shop.said;
+    EXPECT_EQ(shop.read(shop.file("shop.mdc")), cube);
+    EXPECT_EQ(shop.read(shop.file("shop.mdl")), model);
+
+    std::filesystem::rename(shop.file("sales.csv"), shop.file("away.csv"));
+    EXPECT_EQ(shop.run("-n shop.mdl"), 1);
+    EXPECT_THAT(shop.said, HasSubstr("sales.csv"));
+    std::ofstream(shop.file("shop.mdl")) << "Dimension Dimension";
+    EXPECT_EQ(shop.run("-n shop.mdl"), 1);
+    EXPECT_NE(shop.said, "");
+}
+
+TEST(Batch, RefusesAModelThatAnotherProgramHasOpen) {
+    Shop shop;
+    {
+        modelaccess::LwHost host;
+        modelaccess::LwApplication application(host);
+        application.openModel(shop.file("shop.mdl")).save(shop.file("shop.lmi"));
+        EXPECT_EQ(shop.run("-n shop.lmi"), 1) << shop.said;
+        EXPECT_NE(shop.said, "");
+    }
+    EXPECT_EQ(shop.run("-n shop.lmi"), 0) << shop.said;
+}
+
+TEST(Batch, NeverShowsAPassword) {
+    Shop shop;
+    EXPECT_EQ(shop.run("-n -kSales=ann/hunter2 shop.mdl"), 1);
+    EXPECT_THAT(shop.said, HasSubstr("Sales"));
+    EXPECT_THAT(shop.said, Not(HasSubstr("ann")));
+    EXPECT_THAT(shop.said, Not(HasSubstr("hunter2")));
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(shop.folder.path()))
+        EXPECT_THAT(shop.read(entry.path()), Not(HasSubstr("hunter2"))) << entry.path();
+}
+
+// Everybody on the machine can read the arguments of a process.
+TEST(Batch, WipesPasswordsFromItsArguments) {
+    std::string program = "loomwright", switches = "-kSales=ann/hunter2", file = "shop.mdl";
+    char* arguments[] = {program.data(), switches.data(), file.data()};
+    const CommandLine line = CommandLine::read(3, arguments);
+    EXPECT_EQ(line.signOns.at(0).view(), "Sales=ann/hunter2");
+    EXPECT_EQ(switches, "-k*****************");
+    EXPECT_EQ(line.file, "shop.mdl");
+}
+
+}  // namespace
+}  // namespace document
