@@ -65,9 +65,9 @@ struct Hit {
     };
     What what = What::Nothing;
     Frame* frame = nullptr;
-    Rect area;
+    Rect area{};
     grid::Position row = grid::NoPosition, column = grid::NoPosition;
-    grid::Place place;
+    grid::Place place{};
     int blank = 0;             // of the blanks behind a member, which one
     bool isLevelEdge = false;  // of a level of headings, not of a row or column
     int part = 0;
@@ -81,14 +81,14 @@ struct Pointer {
     enum class Act : std::uint8_t { Press, Move, Release, DoubleClick, Menu };
     Act act = Act::Press;
     Point at;
-    Qt::KeyboardModifiers keys;
-    Hit hit;
+    Qt::KeyboardModifiers keys{};
+    Hit hit{};
 };
 
 struct Key {
     int key = 0;  // a Qt::Key
-    Qt::KeyboardModifiers keys;
-    std::string text;
+    Qt::KeyboardModifiers keys{};
+    std::string text{};
 };
 
 // What is dragged over a page.

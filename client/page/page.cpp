@@ -11,7 +11,7 @@ Frame* Page::add(std::string_view name) {
     const Kind* kind = kinds().find(name);
     if (kind == nullptr) return nullptr;
     frames_.push_back(kind->make(*this));
-    changed(true);
+    layOutAgain();
     return frames_.back().get();
 }
 
@@ -19,8 +19,8 @@ Frame* Page::active() const {
     return frames_.empty() ? nullptr : frames_.front().get();
 }
 
-void Page::changed(bool needsLayout) {
-    needsLayout_ = needsLayout_ || needsLayout;
+void Page::layOutAgain() {
+    needsLayout_ = true;
     host_.repaint();
 }
 
@@ -37,8 +37,20 @@ void Page::draw(Surface& surface) const {
 
 Hit Page::hit(Point point) const {
     for (const auto& drawing : drawings_)
-        if (const Hit hit = drawing->hit(point)) return hit;
+        if (const Hit hit = drawing->hit(point); hit.frame != nullptr) return hit;
     return {};
+}
+
+bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
+    const Pointer pointer{act, at, keys, hit(at)};
+    Frame* const frame = pressed_ != nullptr ? pressed_ : pointer.hit.frame;
+    if (act == Pointer::Act::Press) pressed_ = frame;
+    if (act == Pointer::Act::Release) pressed_ = nullptr;
+    return frame != nullptr && frame->pointer(pointer);
+}
+
+bool Page::key(const Key& key) {
+    return active() != nullptr && active()->key(key);
 }
 
 Scrolling Page::scrolling(Direction direction) const {
@@ -46,17 +58,17 @@ Scrolling Page::scrolling(Direction direction) const {
 }
 void Page::scrollTo(Direction direction, std::int64_t place) {
     if (active() != nullptr) active()->scrollTo(direction, place);
-    changed(true);
+    layOutAgain();
 }
 void Page::scrollBy(Direction direction, int distance) {
     if (active() != nullptr) active()->scrollBy(direction, distance);
-    changed(true);
+    layOutAgain();
 }
 
 void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
     for (const auto& frame : frames_) frame->hear(hint, info);
-    if (hint == grid::Hint::SelectionChanged || hint == grid::Hint::PlaceMoved) changed(false);
-    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) changed(true);
+    if (hint == grid::Hint::SelectionChanged || hint == grid::Hint::PlaceMoved) drawAgain();
+    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) layOutAgain();
 }
 
 }  // namespace page

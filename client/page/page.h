@@ -8,7 +8,9 @@
 //     page.draw(surface);
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -22,8 +24,16 @@ class PageHost {
   public:
     virtual ~PageHost() = default;
 
-    // Something looks different: the page is to be drawn again, laid out before if it says so.
+    // Something looks different: the page is to be drawn again, and laid out before if it needs that.
     virtual void repaint() {}
+    // The selected members leave as a drag, in the text that Grid::unpack reads. Returns when it has ended.
+    virtual void startDrag(const std::string& /*bundle*/, const std::string& /*label*/) {}
+    // The menu for what was hit, at a point of the page.
+    virtual void openMenu(const Hit&, Point) {}
+    // A field over a heading. `done` gets what was typed, unless the user gave up.
+    virtual void editLabel(Rect, const std::string& /*label*/, std::function<void(const std::string&)> /*done*/) {}
+    // The pointer rests beyond an edge while something is dragged: its last move is to be sent again in a moment.
+    virtual void pointAgain() {}
 };
 
 class Page {
@@ -50,6 +60,10 @@ class Page {
     void draw(Surface& surface) const;
     Hit hit(Point point) const;
 
+    // These answer whether the page had a use for it. They change the report and may throw what the cube throws.
+    bool pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys = {});
+    bool key(const Key& key);
+
     Scrolling scrolling(Direction direction) const;
     void scrollTo(Direction direction, std::int64_t place);
     void scrollBy(Direction direction, int distance);
@@ -57,8 +71,11 @@ class Page {
     // What the grid tells its host.
     void hear(grid::Hint hint, const grid::HintInfo& info = {});
 
+    // ---- For frames
+    void drawAgain() const { host_.repaint(); }
+    void layOutAgain();
+
   private:
-    void changed(bool needsLayout);
     Frame* active() const;
 
     grid::Grid& grid_;
@@ -66,6 +83,7 @@ class Page {
     grid::Selection selection_;
     std::vector<std::unique_ptr<Frame>> frames_;
     std::vector<std::unique_ptr<Drawing>> drawings_;
+    Frame* pressed_ = nullptr;  // gets the pointer until its button is released
     bool needsLayout_ = true;
 };
 

@@ -1,6 +1,8 @@
 #include "client/page/crosstab/crosstab.h"
 
 #include <algorithm>
+#include <limits>
+#include <utility>
 
 #include "client/grid/grid.h"
 #include "client/page/page.h"
@@ -9,6 +11,7 @@ namespace page {
 
 using grid::AxisId;
 using grid::NoExtent;
+using grid::NoPosition;
 using grid::Position;
 
 namespace {
@@ -21,6 +24,9 @@ constexpr int Padding = 8;           // before and behind a text
 
 constexpr std::size_t indexOf(AxisId axis) {
     return static_cast<std::size_t>(axis);
+}
+int near(std::int64_t place) {
+    return static_cast<int>(std::clamp<std::int64_t>(place, 0, std::numeric_limits<int>::max()));
 }
 constexpr AxisId along(Direction direction) {
     return direction == Direction::Across ? AxisId::Columns : AxisId::Rows;
@@ -154,105 +160,199 @@ Crosstab::Measures Crosstab::widened(Measures measures, const Surface& surface, 
     return measures;
 }
 
-AxisSizes Crosstab::sizesOf(AxisId id, const Measures& measures, Scale scale) const {
-    const grid::AxisView& view = this->view(id);
-    const int usual = measures.usual[indexOf(id)];
-    AxisSizes::Rule rule;
-    rule.usual = usual;
-    rule.special = [&view](grid::Span indexes) {
-        std::vector<Position> special;
-        for (const grid::SpecialPosition& each :
-             view.axis().special({view.position(indexes.first), view.position(indexes.last)}))
-            if (const Position index = view.index(each.position); index != grid::NoPosition) special.push_back(index);
-        return special;
-    };
-    rule.pieces = [&view, usual, scale](Position index, std::vector<Piece>& pieces) {
-        const auto size = [&](int told) { return told >= 0 ? scale(told) : usual; };
-        const grid::Member& own = ownOf(view, index);
-        const bool isRow = view.axis().id() == AxisId::Rows;
-        pieces.assign(1, {.size = size(isRow ? own.rowExtent : own.columnExtent), .cells = index});
-        int blank = 0;
-        for (const grid::Blank& each : own.blanks) pieces.push_back({.size = size(each.extent), .blank = ++blank});
-    };
-    return {view.count(), std::move(rule)};
+std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, Scale scale) const {
+    std::array<AxisSizes, 2> sizes;
+    for (std::size_t side = 0; side < sizes.size(); ++side) {
+        const grid::AxisView& view = views_[side];
+        const int usual = measures.usual[side];
+        AxisSizes::Rule rule;
+        rule.usual = usual;
+        rule.special = [&view](grid::Span indexes) {
+            std::vector<Position> special;
+            for (const grid::SpecialPosition& each :
+                 view.axis().special({view.position(indexes.first), view.position(indexes.last)}))
+                if (const Position index = view.index(each.position); index != NoPosition) special.push_back(index);
+            return special;
+        };
+        rule.pieces = [&view, usual, scale](Position index, std::vector<Piece>& pieces) {
+            const auto size = [&](int told) { return told >= 0 ? scale(told) : usual; };
+            const grid::Member& own = ownOf(view, index);
+            const bool isRow = view.axis().id() == AxisId::Rows;
+            pieces.assign(1, {.size = size(isRow ? own.rowExtent : own.columnExtent), .cells = index});
+            int blank = 0;
+            for (const grid::Blank& each : own.blanks) pieces.push_back({.size = size(each.extent), .blank = ++blank});
+        };
+        sizes[side] = {view.count(), std::move(rule)};
+    }
+    return sizes;
 }
 
 // ---- Layout
 
-std::unique_ptr<CrosstabDrawing> Crosstab::draw(const Measures& measures, Scale scale, Rect room,
-                                                const PagePart& part) {
-    std::array<AxisSizes, 2> sizes{sizesOf(AxisId::Rows, measures, scale), sizesOf(AxisId::Columns, measures, scale)};
+Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room,
+                          const PagePart& part) const {
     std::array<SideWish, 2> wishes;
-    for (std::size_t side = 0; side < 2; ++side) {
+    for (std::size_t side = 0; side < wishes.size(); ++side) {
         SideWish& wish = wishes[side];
         wish.view = &views_[side];
         wish.sizes = &sizes[side];
         wish.levels = measures.levels[side];
         wish.keepsTotal = keepsTotal(static_cast<AxisId>(side));
-        const Scrolled& scrolled = scrolled_[side];
-        wish.scrolled = sizes[side].begin(std::min(scrolled.first, views_[side].count())) + scrolled.offset;
+        wish.scrolled =
+            sizes[side].begin(std::min(scrolled_[side].first, views_[side].count())) + scrolled_[side].offset;
     }
     if (!part.isWindow) {
         wishes[0].only = part.rows;
         wishes[1].only = part.columns;
     }
-    Layout layout = page::layOut(room, wishes[0], wishes[1]);
-    if (part.isWindow) sizes_ = std::move(sizes);
-    return std::make_unique<CrosstabDrawing>(*this, std::move(layout), part.isWindow);
+    return page::layOut(room, wishes[0], wishes[1]);
+}
+
+// Of the window.
+void Crosstab::arrange(const Measures& measures, Scale scale, Rect room) {
+    sizes_ = sizesOf(measures, scale);
+    layout_ = arranged(measures, sizes_, room, {});
+    for (std::size_t side = 0; side < 2; ++side)
+        if (std::optional<int>& place = remembered_[side].place) {  // the current member goes where it was
+            const Position index = views_[side].index(report().current(static_cast<AxisId>(side)).position);
+            const Band& members = layout_.side(static_cast<AxisId>(side)).band(Part::Members);
+            if (index != NoPosition)
+                scrolled_[side] = {0, near(sizes_[side].begin(index) - std::max(*place - members.begin, 0))};
+            place.reset();
+            layout_ = arranged(measures, sizes_, room, {});
+        }
+    if (mustShow_) {
+        bringIntoSight();
+        layout_ = arranged(measures, sizes_, room, {});
+    }
+    for (std::size_t side = 0; side < 2; ++side) {
+        const std::int64_t scrolled = layout_.side(static_cast<AxisId>(side)).scrolled;
+        const Position first = sizes_[side].at(scrolled);
+        scrolled_[side] = {first, static_cast<int>(scrolled - sizes_[side].begin(first))};
+    }
 }
 
 std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, const PagePart& part) {
     updateViews();
-    const bool fits = mustFit_ || !part.isWindow || scale_ != surface.scale();
-    Measures measures = fits ? usualMeasures(surface) : measures_;
-    std::unique_ptr<CrosstabDrawing> drawing = draw(measures, surface.scale(), room, part);
+    const Scale scale = surface.scale();
+    if (!part.isWindow) {
+        Measures measures = usualMeasures(surface);
+        std::array<AxisSizes, 2> sizes = sizesOf(measures, scale);
+        return std::make_unique<CrosstabDrawing>(*this, arranged(measures, sizes, room, part), scale, false);
+    }
+    const bool fits = mustFit_ || scale_ != scale;
+    if (fits) measures_ = usualMeasures(surface);
+    scale_ = scale;
+    arrange(measures_, scale, room);
+    auto drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
     if (fits) {
-        const Measures needed = widened(measures, surface, *drawing);
-        if (needed != measures) drawing = draw(needed, surface.scale(), room, part);
-        measures = needed;
+        const Measures needed = widened(measures_, surface, *drawing);
+        if (needed != measures_) {
+            measures_ = needed;
+            arrange(measures_, scale, room);
+            drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
+        }
     }
-    if (!part.isWindow) return drawing;
-
-    measures_ = measures;
-    scale_ = surface.scale();
-    mustFit_ = false;
-    for (const Side* side : {&drawing->layout().rows, &drawing->layout().columns}) {
-        const std::size_t i = indexOf(side->axis);
-        const Position first = sizes_[i].at(side->scrolled);
-        scrolled_[i] = {first, static_cast<int>(side->scrolled - sizes_[i].begin(first))};
-        scrolling_[i] = {side->scrolled, side->most, side->band(Part::Members).size(), measures.usual[i]};
-    }
+    mustFit_ = mustShow_ = false;
     return drawing;
 }
 
 // ---- Scrolling
 
 Scrolling Crosstab::scrolling(Direction direction) const {
-    return scrolling_[indexOf(along(direction))];
+    const AxisId axis = along(direction);
+    const Side& side = layout_.side(axis);
+    return {side.scrolled, side.most, side.band(Part::Members).size(), measures_.usual[indexOf(axis)]};
 }
 
 void Crosstab::scrollTo(Direction direction, std::int64_t place) {
     const std::size_t side = indexOf(along(direction));
     const AxisSizes& sizes = sizes_[side];
-    const std::int64_t wanted = std::clamp<std::int64_t>(place, 0, scrolling_[side].most);
-    Position first = sizes.at(wanted);
-    // To the end all of the last one must come into sight.
-    if (wanted - sizes.begin(first) > sizes.size(first) / 2 || wanted == scrolling_[side].most)
-        first += wanted > sizes.begin(first) ? 1 : 0;
-    scrolled_[side] = {first, 0};
+    const std::int64_t most = layout_.side(along(direction)).most;
+    const Position first = sizes.at(std::clamp<std::int64_t>(place, 0, most));
+    const std::int64_t cut = place - sizes.begin(first);
+    // At the end all of the last one comes into sight.
+    const bool isNext = place >= most ? cut > 0 : cut > sizes.size(first) / 2;
+    scrolled_[side] = {first + (isNext ? 1 : 0), 0};
 }
 
 void Crosstab::scrollBy(Direction direction, int distance) {
-    const std::size_t side = indexOf(along(direction));
-    const std::int64_t wanted = std::clamp<std::int64_t>(scrolling_[side].place + distance, 0, scrolling_[side].most);
-    const Position first = sizes_[side].at(wanted);
-    scrolled_[side] = {first, static_cast<int>(wanted - sizes_[side].begin(first))};
-    scrolling_[side].place = wanted;
+    const AxisId axis = along(direction);
+    const std::int64_t wanted =
+        sizes_[indexOf(axis)].begin(scrolled_[indexOf(axis)].first) + scrolled_[indexOf(axis)].offset + distance;
+    const std::int64_t place = std::clamp<std::int64_t>(wanted, 0, layout_.side(axis).most);
+    const Position first = sizes_[indexOf(axis)].at(place);
+    scrolled_[indexOf(axis)] = {first, static_cast<int>(place - sizes_[indexOf(axis)].begin(first))};
 }
+
+// Whole rows and columns are shown.
+void Crosstab::bringIntoSight() {
+    for (std::size_t i = 0; i < 2; ++i) {
+        const auto id = static_cast<AxisId>(i);
+        const Side& side = layout_.side(id);
+        const Position index = views_[i].index(report().current(id).position);
+        if (index == NoPosition || (side.band(Part::Total).size() > 0 && index == views_[i].count() - 1)) continue;
+        const std::int64_t begin = sizes_[i].begin(index), end = begin + sizes_[i].size(index);
+        const std::int64_t beyond = end - side.band(Part::Members).size();
+        if (begin < side.scrolled)
+            scrolled_[i] = {index, 0};
+        else if (beyond > side.scrolled) {
+            const Position first = sizes_[i].at(beyond);
+            scrolled_[i] = {std::min(index, first + (sizes_[i].begin(first) < beyond ? 1 : 0)), 0};
+        }
+    }
+}
+
+// ---- Changes
 
 void Crosstab::hear(grid::Hint hint, const grid::HintInfo&) {
     using grid::Hint;
-    if (hint == Hint::Anything || hint == Hint::Drilled || hint == Hint::Filtered) mustFit_ = true;
+    if (hint == Hint::PlaceMoves) keepInMind();
+    if (hint == Hint::PlaceMoved) {
+        const auto isSame = [&](std::size_t side) {
+            return remembered_[side].version == views_[side].axis().version();
+        };
+        if (!isSame(0) || !isSame(1)) return;  // a change, of which more will be heard
+        remembered_ = {};
+        mustShow_ = true;
+        page().layOutAgain();
+    }
+    if (hint == Hint::Anything || hint == Hint::Drilled) {
+        mustFit_ = true;
+        follow(hint == Hint::Drilled);
+    }
+}
+
+void Crosstab::keepInMind() {
+    for (std::size_t i = 0; i < 2; ++i) {
+        const grid::Axis& axis = views_[i].axis();
+        const grid::Place place = report().current(axis.id());
+        const Side& side = layout_.side(axis.id());
+        Remembered& kept = remembered_[i] = {.position = place.position, .version = axis.version()};
+        if (const grid::MemberId member = axis.at(place.position, place.level))
+            kept.expression = axis.expression(member);
+        if (const Line* line = side.find(views_[i].index(place.position)); line != nullptr && line->part != Part::Total)
+            kept.place = line->along.begin;
+    }
+}
+
+// After drilling others stand there, of which the first are looked at first.
+void Crosstab::follow(bool isDrilled) {
+    const std::array<Remembered, 2> before = std::exchange(remembered_, {});
+    std::array<std::optional<int>, 2> places;
+    for (std::size_t i = 0; i < 2 && !isDrilled; ++i) {
+        const grid::Axis& axis = views_[i].axis();
+        if (before[i].expression == 0 || before[i].version == axis.version()) continue;
+        grid::Place place = report().current(axis.id());
+        const Position found = axis.find(before[i].expression, before[i].position);
+        if (found == NoPosition) continue;
+        places[i] = before[i].place;
+        if (found == place.position) continue;
+        place.position = found;
+        report().setCurrent(place);
+    }
+    for (std::size_t i = 0; i < 2; ++i) remembered_[i].place = places[i];
+    if (isDrilled) mustShow_ = true;
 }
 
 }  // namespace page

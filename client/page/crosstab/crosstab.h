@@ -4,6 +4,9 @@
 #pragma once
 
 #include <array>
+#include <memory>
+#include <optional>
+#include <vector>
 
 #include "client/grid/axisview.h"
 #include "client/grid/grid.h"
@@ -23,6 +26,9 @@ class Crosstab final : public Frame {
 
     std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) override;
 
+    bool pointer(const Pointer& pointer) override;
+    bool key(const Key& key) override;
+
     Scrolling scrolling(Direction direction) const override;
     void scrollTo(Direction direction, std::int64_t place) override;
     void scrollBy(Direction direction, int distance) override;
@@ -34,9 +40,10 @@ class Crosstab final : public Frame {
 
     grid::Grid& report() const;
     const grid::Selection& selection() const;
+    const grid::AxisView& view(grid::AxisId axis) const { return views_[static_cast<std::size_t>(axis)]; }
+    Scale scale() const { return scale_; }  // of the window
     // Whether any heading over a row or column is selected, or the blank that it is.
     bool isSelected(grid::AxisId axis, const Line& line) const;
-    const grid::AxisView& view(grid::AxisId axis) const { return views_[static_cast<std::size_t>(axis)]; }
 
   private:
     // Where nobody sized them, in coordinates.
@@ -47,25 +54,77 @@ class Crosstab final : public Frame {
     };
     Measures usualMeasures(const Surface& surface) const;
     Measures widened(Measures measures, const Surface& surface, const CrosstabDrawing& drawing) const;
-    std::unique_ptr<CrosstabDrawing> draw(const Measures& measures, Scale scale, Rect room, const PagePart& part);
-    AxisSizes sizesOf(grid::AxisId axis, const Measures& measures, Scale scale) const;
+    void arrange(const Measures& measures, Scale scale, Rect room);
+    Layout arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room, const PagePart& part) const;
+    std::array<AxisSizes, 2> sizesOf(const Measures& measures, Scale scale) const;
     bool keepsTotal(grid::AxisId axis) const;
     void updateViews();
+
+    // ---- Where the window is scrolled to
+    void bringIntoSight();
+    void keepInMind();
+    void follow(bool isDrilled);
+
+    // ---- What the pointer does, from press to release
+    struct Gesture {
+        enum class Kind : std::uint8_t { Selecting, Dragging, Resizing };
+        Kind kind = Kind::Selecting;
+        Hit from{}, last{};
+        Point at{};
+        // Of a row, column or level of headings that is being sized.
+        int size = 0;
+        std::vector<grid::MemberRef> members{};
+        std::unique_ptr<grid::Change> change{};
+        bool isChanged = false;
+    };
+    void press(const Pointer& pointer);
+    void move(const Pointer& pointer);
+    void release(const Pointer& pointer);
+    void openMenu(const Pointer& pointer);
+    void select(const Hit& hit, bool on);
+    bool isSelected(const Hit& hit) const;
+    void selectOnly(const Hit& hit);
+    void extendTo(const Hit& hit);
+    void makeCurrent(const Hit& hit);
+    bool scrollNear(Point point);
+    bool drill(const Hit& hit);
+
+    void beginSizing(const Pointer& pointer);
+    void size(Gesture& gesture, int stored);
+    std::vector<grid::MemberRef> sizedWith(const Hit& edge) const;
+    void fit(const Hit& edge);
+
+    // ---- Keys
+    Hit current() const;  // the heading or cell that is current; it may be out of sight
+    void step(grid::AxisId axis, grid::Position by);
+    void stepAcross(grid::AxisId headings, int by);
 
     CrosstabSettings settings_;
     std::array<grid::AxisView, 2> views_;
 
-    // ---- The window
     struct Scrolled {
         grid::Position first = 0;
         int offset = 0;  // how much of it lies out of sight
     };
     std::array<Scrolled, 2> scrolled_;
-    std::array<Scrolling, 2> scrolling_;
     std::array<AxisSizes, 2> sizes_;
+    Layout layout_;  // of the window
     Measures measures_;
     Scale scale_ = Scale::screen();
-    bool mustFit_ = true;  // something changed since the sizes were chosen
+    bool mustFit_ = true;    // something changed since the sizes were chosen
+    bool mustShow_ = false;  // the current place shall come into sight
+
+    // The current members, so that they stay where they were on the screen while others come and go.
+    struct Remembered {
+        grid::PoolNumber expression = 0;
+        grid::Position position = grid::NoPosition;
+        std::optional<int> place{};  // in the window, if it was in sight
+        std::uint64_t version = 0;
+    };
+    std::array<Remembered, 2> remembered_;
+
+    std::unique_ptr<Gesture> gesture_;
+    Hit anchor_;  // where the selection began that Shift extends
 };
 
 }  // namespace page

@@ -41,8 +41,8 @@ grid::Span positionsOf(const grid::AxisView& view, const Side& side, Part part) 
 
 // ---- What it shows
 
-CrosstabDrawing::CrosstabDrawing(Crosstab& crosstab, Layout layout, bool isWindow)
-    : crosstab_(crosstab), layout_(std::move(layout)), isWindow_(isWindow) {
+CrosstabDrawing::CrosstabDrawing(Crosstab& crosstab, Layout layout, Scale scale, bool isWindow)
+    : crosstab_(crosstab), layout_(std::move(layout)), scale_(scale), isWindow_(isWindow) {
     fetch();
     rowLabels_ = labelsOf(layout_.rows);
     columnLabels_ = labelsOf(layout_.columns);
@@ -265,22 +265,25 @@ void CrosstabDrawing::drawBorders(Surface& surface) const {
 }
 
 void CrosstabDrawing::drawMark(Surface& surface) const {
-    const auto lineOf = [&](const Side& side) -> const Line* {
-        const Position position = crosstab_.report().current(side.axis).position;
-        const Position index = crosstab_.view(side.axis).index(position);
-        return index == NoPosition ? nullptr : side.find(index);
+    const Stroke mark{.ink = Tone::Mark, .width = surface.scale()(MarkWidth)};
+    const auto indexOn = [&](AxisId axis) {
+        return crosstab_.view(axis).index(crosstab_.report().current(axis).position);
     };
-    const Line *row = lineOf(layout_.rows), *column = lineOf(layout_.columns);
-    if (row == nullptr || column == nullptr) return;
-    const auto saved = surface.within(layout_.section(column->part, row->part));
-    const Rect cell = layout_.area(*row, *column);
-    surface.frame(cell, {.ink = Tone::Mark, .width = surface.scale()(MarkWidth)});
-}
-
-// ---- Hits
-
-Hit CrosstabDrawing::hit(Point) const {
-    return {};
+    const Position row = indexOn(AxisId::Rows), column = indexOn(AxisId::Columns);
+    if (row != NoPosition && column != NoPosition) {
+        const Line *down = layout_.rows.find(row), *across = layout_.columns.find(column);
+        if (down == nullptr || across == nullptr) return;
+        const auto saved = surface.within(layout_.section(across->part, down->part));
+        surface.frame(layout_.area(*down, *across), mark);
+        return;
+    }
+    for (const Side* side : {&layout_.rows, &layout_.columns}) {
+        const Position index = side->axis == AxisId::Rows ? row : column;
+        const int level = crosstab_.report().current(side->axis).level;
+        for (const Heading& heading : side->headings)
+            if (index != NoPosition && heading.blank == 0 && heading.has(crosstab_.view(side->axis), index, level))
+                surface.frame(layout_.area(*side, heading.seen, heading.across), mark);
+    }
 }
 
 }  // namespace page

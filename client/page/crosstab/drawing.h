@@ -2,22 +2,23 @@
 // current is looked up at that moment, so that a click needs no new layout.
 #pragma once
 
+#include <initializer_list>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "client/page/crosstab/layout.h"
 #include "client/page/frame.h"
+#include "client/page/surface.h"
 
 namespace page {
 
 class Crosstab;
-struct CrosstabSettings;
-struct Stroke;
 
 class CrosstabDrawing final : public Drawing {
   public:
     // Fetches the values and labels in sight.
-    CrosstabDrawing(Crosstab& crosstab, Layout layout, bool isWindow);
+    CrosstabDrawing(Crosstab& crosstab, Layout layout, Scale scale, bool isWindow);
 
     const Layout& layout() const { return layout_; }
     const std::string& cell(std::size_t row, std::size_t column) const {
@@ -43,10 +44,16 @@ class CrosstabDrawing final : public Drawing {
     Stroke behind(const Surface& surface, const Side& side, const Line& line) const;
     bool isTotal(const Side& side, const Line& line) const;
 
-    Hit edgeAt(Point point, const Side& side) const;
+    // Those at the end of a row or column, and of a level of headings.
+    std::optional<Hit> edgeAt(const Side& side, int along, int level) const;
+    std::optional<Hit> levelEdgeAt(const Side& side, int across) const;
+    Hit headingAt(const Side& side, int along, int across) const;
+    Hit cellAt(Point point) const;
+    Cursor drillCursor(std::initializer_list<grid::Place> places) const;
 
     Crosstab& crosstab_;
     Layout layout_;
+    Scale scale_;
     bool isWindow_;
     std::vector<std::string> cells_;  // row by row
     std::vector<std::string> rowLabels_, columnLabels_;

@@ -132,6 +132,11 @@ Layout layOut(Rect room, const SideWish& rows, const SideWish& columns) {
     return layout;
 }
 
+bool Heading::has(const grid::AxisView& view, Position position, int onLevel) const {
+    while (view.joined(position, onLevel)) ++onLevel;
+    return level == onLevel && view.span(index, level).has(position);
+}
+
 const Line* Side::lineAt(int along) const {
     for (const Line& line : lines)
         if ((line.along & band(line.part)).has(along)) return &line;

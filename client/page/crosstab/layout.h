@@ -55,6 +55,8 @@ struct Heading {
     int blank = 0;
     Part part = Part::Members;
 
+    // Whether it is the one that stands over a position on a level.
+    bool has(const grid::AxisView& view, grid::Position position, int onLevel) const;
     bool operator==(const Heading&) const = default;
 };
 

@@ -1,0 +1,150 @@
+// The crosstab by keyboard. Arrows move the current cell; before the first row and column lie the headings, level by
+// level outwards, so that each of them is reached.
+#include <algorithm>
+#include <limits>
+
+#include "client/page/crosstab/crosstab.h"
+#include "client/page/page.h"
+
+namespace page {
+
+using grid::AxisId;
+using grid::NoPosition;
+using grid::Position;
+
+namespace {
+
+constexpr Position ToTheEnd = std::numeric_limits<Position>::max() / 2;
+
+}  // namespace
+
+Hit Crosstab::current() const {
+    const grid::Place row = report().current(AxisId::Rows), column = report().current(AxisId::Columns);
+    Hit hit{.row = row.position, .column = column.position};
+    if (hit.row == NoPosition && hit.column == NoPosition) return hit;
+    const bool isCell = hit.row != NoPosition && hit.column != NoPosition;
+    hit.what = isCell ? Hit::What::Cell : Hit::What::Heading;
+    if (!isCell) hit.place = hit.row != NoPosition ? row : column;
+    return hit;
+}
+
+bool Crosstab::key(const Key& key) {
+    const auto page = [&](AxisId axis) {  // by what is in sight less one
+        const auto& lines = layout_.side(axis).lines;
+        return std::max(1, static_cast<Position>(std::ranges::count(lines, Part::Members, &Line::part)) - 1);
+    };
+    const bool isControl = key.keys & Qt::ControlModifier;
+    struct {
+        Position rows = 0, columns = 0;
+    } by;
+    switch (key.key) {
+        case Qt::Key_Up:
+            by.rows = -1;
+            break;
+        case Qt::Key_Down:
+            by.rows = 1;
+            break;
+        case Qt::Key_Left:
+            by.columns = -1;
+            break;
+        case Qt::Key_Right:
+            by.columns = 1;
+            break;
+        case Qt::Key_PageUp:
+            (key.keys & Qt::AltModifier ? by.columns : by.rows) = -page(AxisId::Rows);
+            break;
+        case Qt::Key_PageDown:
+            (key.keys & Qt::AltModifier ? by.columns : by.rows) = page(AxisId::Rows);
+            break;
+        case Qt::Key_Home:
+            by = {isControl ? -ToTheEnd : 0, -ToTheEnd};
+            break;
+        case Qt::Key_End:
+            by = {isControl ? ToTheEnd : 0, ToTheEnd};
+            break;
+        case Qt::Key_Space:
+            if (!current()) return false;
+            if (isControl)
+                select(current(), !isSelected(current()));
+            else
+                selectOnly(current());
+            return true;
+        case Qt::Key_Return:
+        case Qt::Key_Enter:
+            return drill(current());
+        case Qt::Key_Escape:
+            if (!gesture_) return false;
+            gesture_.reset();  // takes back what was sized
+            return true;
+        default:
+            return false;
+    }
+    if (isControl && (key.key == Qt::Key_Home || key.key == Qt::Key_End)) {  // also from a heading
+        report().setCurrent({AxisId::Rows, view(AxisId::Rows).position(0), 0});
+        report().setCurrent({AxisId::Columns, view(AxisId::Columns).position(0), 0});
+    }
+    if (by.rows != 0) step(AxisId::Rows, by.rows);
+    if (by.columns != 0) step(AxisId::Columns, by.columns);
+    if (!(key.keys & Qt::ShiftModifier))
+        anchor_ = current();
+    else if (anchor_)
+        extendTo(current());
+    return true;
+}
+
+void Crosstab::step(AxisId axis, Position by) {
+    const grid::AxisView &along = view(axis), &across = view(grid::crossing(axis));
+    const Position count = along.count();
+    if (count == 0) return;
+    grid::Place place = report().current(axis), other = report().current(across.axis().id());
+    const Position index = along.index(place.position);
+    if (index == NoPosition && other.position != NoPosition) return stepAcross(across.axis().id(), by);
+
+    const bool isFirst = index <= 0, isJump = by < -1 || by > 1;
+    if (index == NoPosition) {  // nothing was current
+        place = {axis, along.position(0), 0};
+        other = {other.axis, across.position(0), 0};
+    } else if (other.position == NoPosition) {  // from heading to heading
+        const grid::Span span = along.span(index, place.level);
+        const Position next = isJump ? std::clamp(index + by, 0, count - 1) : by < 0 ? span.first - 1 : span.last + 1;
+        if (next < 0 || next >= count) return;
+        place.level = std::min(place.level, along.levels(next) - 1);
+        while (along.joined(next, place.level)) ++place.level;
+        place.position = along.position(along.span(next, place.level).first);
+    } else if (isFirst && by == -1) {  // out of the cells, onto the innermost heading
+        place.position = NoPosition;
+        const Position here = across.index(other.position);
+        other.level = 0;
+        while (across.joined(here, other.level)) ++other.level;
+    } else {
+        place = {axis, along.position(std::clamp(index + by, 0, count - 1)), 0};
+    }
+    report().setCurrent(place);
+    report().setCurrent(other);
+}
+
+// From a heading outwards, inwards, or to the first cell.
+void Crosstab::stepAcross(AxisId headings, int by) {
+    const grid::AxisView &along = view(headings), &cells = view(grid::crossing(headings));
+    grid::Place place = report().current(headings);
+    const Position index = along.index(place.position);
+    if (by < -1) return;
+    if (by < 0) {
+        int level = place.level + 1;
+        while (along.joined(index, level)) ++level;
+        if (level >= along.levels(index)) return;
+        place.level = level;
+        return report().setCurrent(place);
+    }
+    int level = place.level;
+    while (level > 0 && along.joined(index, level - 1)) --level;
+    if (level > 0 && by == 1) {
+        place.level = level - 1;
+        return report().setCurrent(place);
+    }
+    place.level = 0;
+    report().setCurrent(place);
+    report().setCurrent({cells.axis().id(), cells.position(std::min(by, cells.count()) - 1), 0});
+}
+
+}  // namespace page
