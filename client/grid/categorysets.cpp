@@ -27,12 +27,12 @@ Standing find(const GridState& state, int set) {
     for (const Axis& axis : state.axes)
         axis.forEachMember([&](const Axis::Home& home) {
             const MemberTree& tree = *axis.group(home).tree;
-            if (state.members[tree.member(home.node)].set != set) return;
-            if (found.block < 0)
-                found = {axis.id(), home.block,          home.group,
-                         home.node, tree.end(home.node), static_cast<std::uint32_t>(tree.depthOf(home.node))};
-            else
-                found.end = std::max(found.end, tree.end(home.node));
+            const auto isInSet = [&](Node node) { return state.members[tree.member(node)].set == set; };
+            if (found.block >= 0 || !isInSet(home.node)) return;
+            const int depth = tree.depthOf(home.node);
+            Node end = tree.end(home.node);
+            while (end < tree.size() && tree.depthOf(end) == depth && isInSet(end)) end = tree.end(end);
+            found = {axis.id(), home.block, home.group, home.node, end, static_cast<std::uint32_t>(depth)};
         });
     return found;
 }

@@ -323,6 +323,12 @@ std::vector<cube::CustomSubset>& Grid::customSubsets() {
     return parts_->customSubsets;
 }
 
+void Grid::writeCustomSubsets(pugi::xml_node specification) const {
+    if (parts_->customSubsets.empty()) return;
+    pugi::xml_node subsets = specification.child("ReportSettings").append_child("custom_subsets");
+    for (const cube::CustomSubset& each : parts_->customSubsets) each.write(subsets);
+}
+
 std::vector<std::string> Grid::readCustomSubsets(pugi::xml_node specification) {
     std::vector<cube::CustomSubset>& subsets = parts_->customSubsets;
     for (const pugi::xml_node& element : specification.child("ReportSettings").child("custom_subsets").children())
@@ -333,9 +339,7 @@ std::vector<std::string> Grid::readCustomSubsets(pugi::xml_node specification) {
 void Grid::write(pugi::xml_node specification) {
     parts_->state.pool.beginWriting();
     writeGrid(specification, parts_->state, TextUse::File);
-    if (parts_->customSubsets.empty()) return;
-    pugi::xml_node subsets = specification.child("ReportSettings").append_child("custom_subsets");
-    for (const cube::CustomSubset& each : parts_->customSubsets) each.write(subsets);
+    writeCustomSubsets(specification);
 }
 
 void Grid::writeUndo(pugi::xml_node specification) {
@@ -409,7 +413,9 @@ void Grid::write(support::ArchiveWriter& archive, Record record) {
     if (record == Record::Suppression) return writeSuppressionRecord(archive, state);
     pugi::xml_document document;
     pugi::xml_node root = document.append_child("Grid");
-    writeGrid(root.append_child("ReportSpecification"), state, TextUse::Archive);
+    pugi::xml_node specification = root.append_child("ReportSpecification");
+    writeGrid(specification, state, TextUse::Archive);
+    writeCustomSubsets(specification);
     writeNames(root);
     std::ostringstream out;
     document.print(out, "", pugi::format_raw);
@@ -427,6 +433,7 @@ void Grid::read(support::ArchiveReader& archive, Record record) {
     const auto text = archive.getBytes(archive.get<std::uint32_t>());
     pugi::xml_document document;
     if (!document.load_buffer(text.data(), text.size())) archive.fail("The report's axes can't be read");
+    readCustomSubsets(document.first_child().child("ReportSpecification"));
     readNames(document.first_child());
     read(document.first_child().child("ReportSpecification"));
 }

@@ -131,6 +131,7 @@ class Grid {
     friend class Selection;
     void add(Selection& selection);
     void remove(Selection& selection);
+    void writeCustomSubsets(pugi::xml_node specification) const;
     void readWhole(const std::function<void()>& read);
     void begin();
     void finish(UndoText text);  // of the change opened last
