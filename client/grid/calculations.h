@@ -36,14 +36,14 @@ struct CalculationRequest {
     };
 
     Operation operation = Operation::Add;
-    std::vector<MemberRef> members;
-    std::vector<PoolNumber> categories;  // the same for those that don't stand on the report
-    std::variant<std::monostate, double, MemberRef, PoolNumber> second;  // second operand or base
-    bool reversed = false;                                               // the second operand comes first
+    std::vector<MemberRef> members = {};
+    std::vector<PoolNumber> categories = {};  // the same for those that don't stand on the report
+    std::variant<std::monostate, double, MemberRef, PoolNumber> second = {};  // second operand or base
+    bool reversed = false;                                                    // the second operand comes first
     bool eachAlone = false;    // a calculation for each member, not one over all
     bool ofSubtotals = false;  // the base is the subtotal
     bool withoutBase = false;
-    std::string label;  // empty: the default one
+    std::string label = {};  // empty: the default one
 };
 
 struct NewCalculation {
