@@ -1,4 +1,4 @@
-// Opens a cube as a report and prints it, then what lies below its first row.
+// Opens a cube as a report and prints it with the numbers as the cube formats them, then what lies below its first row.
 //
 //   report FILE
 #include <cstdio>
@@ -6,6 +6,7 @@
 #include <iostream>
 
 #include "client/cube/cube.h"
+#include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
 
 namespace {
@@ -27,6 +28,9 @@ int main(int count, char** arguments) {
         cube::Cube cube(server, {.source = arguments[1]});
         grid::Host host;
         grid::Grid report(cube, host);
+        formats::FormatList formats(cube);
+        formats::CellLooks looks(report, formats, support::Region::user());
+        report.use(looks);
         report.fillByDefault();
         report.writeText(std::cout);
         drillDown(report);

@@ -12,7 +12,7 @@ struct Alignment {
     Align columns = Align::Center;  // headings of columns
     Align numbers = Align::Right;
 
-    bool operator==(const Alignment&) const = default;
+    auto operator<=>(const Alignment&) const = default;
 };
 
 }  // namespace formats

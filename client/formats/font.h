@@ -26,7 +26,7 @@ struct Font {
     int points() const;
     void setPoints(int points);
     bool isBold() const { return weight == Bold; }
-    bool operator==(const Font&) const = default;
+    auto operator<=>(const Font&) const = default;
 };
 
 }  // namespace formats

@@ -24,12 +24,19 @@ enum AtomKind : AtomReference {
 };
 inline constexpr AtomReference NoAtom = 0xFFFFFFFE;
 
+// Who an atom belongs to. Numbers above 0 are those of styles, whose atoms change with them.
+enum Owner : int {
+    OfAll = -1,          // formats that set equal ones
+    OfCalculation = -3,  // made for a new calculation: what the user chooses goes before it
+    OfDefaults = 0,
+};
+
 // Where something belongs to one measure. 0: to all that have none of their own.
 template <class What>
 struct ForMeasure {
     QmdsId measure = 0;
     What what;
-    bool operator==(const ForMeasure&) const = default;
+    auto operator<=>(const ForMeasure&) const = default;
 };
 
 struct Format {
@@ -39,7 +46,7 @@ struct Format {
     std::vector<ForMeasure<AtomReference>> numbers;   // one for each measure at most
     std::vector<ForMeasure<std::string>> exceptions;  // the names of their rules; the same
 
-    bool operator==(const Format&) const = default;
+    auto operator<=>(const Format&) const = default;
 };
 
 }  // namespace formats

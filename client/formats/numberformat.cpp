@@ -19,7 +19,7 @@ std::optional<NumberFormat> parseCubeFormat(std::string_view text) {
     if (mask == "11110") mask = textOf(NumberMask::Grouped);
     if (mask == "11110%") mask = textOf(NumberMask::GroupedPercent);
     const std::optional<NumberMask> found =
-        mask.find('E') != std::string::npos ? NumberMask::Scientific : findMask(mask);
+        mask.find("E+") != std::string::npos ? NumberMask::Scientific : findMask(mask);
     if (!found) return {};
     format.mask = *found;
     return format;

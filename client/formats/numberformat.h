@@ -17,7 +17,7 @@ struct NumberFormat {
     int decimals = 0;
     std::uint8_t blank = 0;  // bits of Blank: values that aren't shown
 
-    bool operator==(const NumberFormat&) const = default;
+    auto operator<=>(const NumberFormat&) const = default;
 };
 
 // A measure's format as cubes tell it: "#,##0~2" has two decimals. Nothing for a text that names no format.

@@ -22,7 +22,7 @@ constexpr std::uint32_t Grouping = GroupDigits, KBefore = ThousandsBefore, KAfte
 
 constexpr std::array<Mask, MaskCount> masks{{
     {"", 0, 0},
-    {"", 0, 1},
+    {"", TinyIsScientific, 1},
     {"0", 0, 2},
     {"0.0", 0, 2},
     {"0.00", 0, 2},

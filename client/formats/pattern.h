@@ -16,7 +16,7 @@ struct Pattern {
     Color background = White;
 
     bool isVisible() const { return style > None && style <= Last; }
-    bool operator==(const Pattern&) const = default;
+    auto operator<=>(const Pattern&) const = default;
 };
 
 // Eight rows of eight dots, the left one in the highest bit. Set dots have the foreground's colour.

@@ -29,7 +29,7 @@ class CellFormats {
     // Which of them hold for members with this format: bit n for range n.
     virtual std::uint32_t hidingRangesOf(FormatId format) = 0;
     // The format of a new calculation, rank or forecast that is made of `base`; NoFormat: none of its own.
-    virtual FormatId newFormat(MemberKind kind, MemberRef base) = 0;
+    virtual FormatId newFormat(MemberKind kind, MemberRef base, PoolNumber expression) = 0;
     // A cell of the current layer as people read it.
     virtual std::string text(Position row, Position column, const QmdsValue& value) = 0;
     // The members stand, their values can be asked for: time for automatic exceptions.

@@ -45,7 +45,8 @@ Outcome Editor::addCalculated(Place place, const CalculationRequest& request, st
         own.expression = each.expression;
         own.name = each.label;
         own.label = request.label;
-        if (state_.formats != nullptr) own.format = state_.formats->newFormat(MemberKind::Calculated, base);
+        if (state_.formats != nullptr)
+            own.format = state_.formats->newFormat(MemberKind::Calculated, base, own.expression);
         members.push_back(std::move(own));
     }
     return putBehind(place, members, added);
@@ -123,7 +124,8 @@ Outcome Editor::rank(Place decider, RankInfo info, MemberId* added) {
         state_.pool.expression(rankExpression(nextRankNumber(), operand, state_.pool.isExpression(operand)));
     own.name = info.label.empty() ? support::text(support::TextId::RankOf, {axis.label(member)}) : info.label;
     own.rank = std::make_shared<RankInfo>(info);
-    if (state_.formats != nullptr) own.format = state_.formats->newFormat(MemberKind::Rank, {decider.axis, member});
+    if (state_.formats != nullptr)
+        own.format = state_.formats->newFormat(MemberKind::Rank, {decider.axis, member}, own.expression);
     return putRank(decider, home, own, ranks, added);
 }
 
@@ -192,7 +194,8 @@ Outcome Editor::forecast(ForecastMethod method, int periods) {
                     own.expression = state_.pool.expression(
                         forecastExpression({periods, period, static_cast<std::int32_t>(method)}));
                     own.name = support::text(support::TextId::ForecastPeriod, {std::to_string(period + 1)});
-                    if (state_.formats != nullptr) own.format = state_.formats->newFormat(MemberKind::Forecast, {id});
+                    if (state_.formats != nullptr)
+                        own.format = state_.formats->newFormat(MemberKind::Forecast, {id}, own.expression);
                     group.followers.push_back({state_.members.add(own)});
                 }
                 fill(group, state_, id);

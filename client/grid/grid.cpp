@@ -261,6 +261,7 @@ void Grid::takeBack(bool isBrokenOff) {
     if (parts.state.effects != backup.effects) {
         backup.restore(parts.state);
         parts.state.calculations->forget();
+        if (parts.state.formats != nullptr) parts.state.formats->forget();
         parts.cells.forget();
         if (parts.open.empty()) tellViews();  // they heard that something was about to change
     }

@@ -73,7 +73,7 @@ Outline calculated(GridState& state, const CalculationRequest& request) {
         Member own;
         own.expression = made.expression;
         own.name = made.label;
-        if (state.formats != nullptr) own.format = state.formats->newFormat(MemberKind::Calculated, {});
+        if (state.formats != nullptr) own.format = state.formats->newFormat(MemberKind::Calculated, {}, own.expression);
         outline.push_back({0, state.members.add(own), 1});
     }
     return outline;
