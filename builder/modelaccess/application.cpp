@@ -8,14 +8,21 @@
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/callbacks.h"
 #include "builder/modelaccess/operation.h"
+#include "builder/modelaccess/packageadapter.h"
 #include "platform/cipher/cipher.h"
 #include "platform/settings/settings.h"
 
 namespace modelaccess {
 
 struct LwApplication::State {
-    explicit State(LwHost& host) : access{.host = &host} { setAccess(&access); }
-    ~State() { setAccess(nullptr); }
+    State(LwHost& host, PackageService* service) : access{.host = &host} {
+        setAccess(&access);
+        if (service) packages.emplace(*service);
+    }
+    ~State() {
+        packages.reset();
+        setAccess(nullptr);
+    }
 
     // A model that comes or goes ends all handles of the one before. Whoever still has a savepoint needs that one.
     void replace() {
@@ -27,6 +34,7 @@ struct LwApplication::State {
 
     Access access;
     Callbacks callbacks;
+    std::optional<PackageAdapter> packages;
 };
 
 namespace {
@@ -43,7 +51,7 @@ LwModel current() {
 
 }  // namespace
 
-LwApplication::LwApplication(LwHost& host) : state_(std::make_unique<State>(host)) {
+LwApplication::LwApplication(LwHost& host, PackageService* packages) : state_(std::make_unique<State>(host, packages)) {
     language::GetMainPreferences().LoadPreferences();
     engine::session().interactive = host.hasUser();
     engine::session().userDetailLevel = AllMessages;

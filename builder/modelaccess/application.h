@@ -12,6 +12,8 @@
 
 namespace modelaccess {
 
+class PackageService;
+
 // The work copy of a model whose program died. It can be opened again as it was at its last checkpoint.
 struct SuspendedModel {
     std::string workCopy{};
@@ -22,8 +24,9 @@ struct SuspendedModel {
 
 class LwApplication {
   public:
-    // Reads the user's preferences. The host must live longer.
-    explicit LwApplication(LwHost& host);
+    // Reads the user's preferences. The host must live longer, and so must the service for metadata packages; without
+    // one they are off-line.
+    explicit LwApplication(LwHost& host, PackageService* packages = nullptr);
     ~LwApplication();  // an open model is closed, unsaved
     LwApplication(const LwApplication&) = delete;
     LwApplication& operator=(const LwApplication&) = delete;

@@ -19,6 +19,7 @@ struct Answers {
 };
 
 struct ListState;
+class PackageService;
 
 // What this library knows while an LwApplication lives.
 struct Access {
@@ -32,6 +33,7 @@ struct Access {
     engine::ObjectChanges pending{};  // not told yet
     Proceed proceed = Proceed::GoOn;  // what the host last said to the operation in hand
     Answers* answers = nullptr;
+    PackageService* packages = nullptr;               // null: packages are off-line
     bool windowsClosed = false;                       // for an earlier state of the model
     std::vector<Message>* checkLines = nullptr;       // while the model is checked: what is found
     std::vector<engine::ObjectChanges> savepoints{};  // what was done since each one began

@@ -15,6 +15,8 @@ using engine::Ref;
 LwObject Record::handle(Ref<Object> object) {
     LwObject handle;
     if (!object) return handle;
+    // Rates of currencies that the engine made in numbers get theirs when somebody asks for them.
+    if (object->id == 0) check(engine::ObjectSetUniqueId(object, 0));
     handle.id_ = engine::ObjectUniqueId(object);
     handle.record_ = object.number;
     handle.model_ = access().model;

@@ -10,6 +10,7 @@
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/filters.h"
 #include "builder/modelaccess/model.h"
+#include "builder/modelaccess/packageadapter.h"
 
 namespace modelaccess {
 
@@ -146,11 +147,6 @@ void setSql(Ref<engine::DatabaseDefinition> definition, const std::string& sql) 
 
 // ---- Packages
 
-// An open package is asked again when the source names another one, but not for one that is remote.
-Outcome openPackage(Ref<PackageSource> source) {
-    return source->remote || source->repository.view().empty() ? MessageId::None : engine::FlarelOpenRepository(source);
-}
-
 Outcome storePackage(Ref<PackageSource> source, const Stored& settings) {
     const engine::PackageSettings package{.name = settings.name,
                                           .repository = settings.repository,
@@ -166,7 +162,8 @@ Outcome storePackage(Ref<PackageSource> source, const Stored& settings) {
     if (const Outcome error = engine::FlarelVerify(source, settings.sourceType, package); error != MessageId::None)
         return error;
     if (const Outcome error = engine::FlarelUpdate(source, package); error != MessageId::None) return error;
-    return moved || !engine::FlarelOpen(source) ? openPackage(source) : MessageId::None;
+    const bool known = !source->remote && !settings.repository.empty();
+    return known && (moved || !engine::FlarelOpen(source)) ? openPackage(source) : MessageId::None;
 }
 
 Outcome storeQuery(Ref<Query> query, const Stored& given) {

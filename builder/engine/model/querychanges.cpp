@@ -256,6 +256,7 @@ bool QuerySetSQLneedsSynch(Ref<Query> query, bool force) {
     if (!force && (query->parent->remote || DmsUserEditable(query->database))) return true;
     if (!generatePackageQueries) return false;
     dropDatabase(query);
+    edit(query).database = makeDatabaseDefinition(query);
     QueryClearColumnsLoaded(query);
     repaint({VisualKind::QuerySheet, VisualKind::QueryList});
     return false;

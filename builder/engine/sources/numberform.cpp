@@ -57,7 +57,7 @@ NumberForm numberFormOf(Ref<Column> column) {
         return {static_cast<MeasureStorage>(column->storage), column->decimals};
     const Ref<Query> query = column->query;
     const char decimalPoint = QueryDecimalPoint(query);
-    if (column->calculation) {
+    if (column->calculation || query->database) {
         if (OpenDataSource({}, query, Processes::One, RecordRows::One) != MessageId::None) return {};
         const unsigned decimals = mostDecimals(openSource(), columnReader(column), decimalPoint);
         openSource().close();

@@ -11,7 +11,7 @@ struct NumberForm {
 };
 
 // Looks at the first rows of a source that doesn't tell what its columns hold. One that can't be read has whole
-// numbers. Closes an open source first when the column is calculated.
+// numbers. Closes an open source first when the column is calculated or of a database.
 NumberForm numberFormOf(Ref<Column> column);
 
 }  // namespace engine

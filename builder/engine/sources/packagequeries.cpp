@@ -3,6 +3,7 @@
 #include <map>
 
 #include "builder/engine/dimension/dimension.h"
+#include "builder/engine/dimension/drillpath.h"
 #include "builder/engine/dimension/level.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/application.h"
@@ -81,7 +82,8 @@ std::string measureObject(Ref<Measure> measure) {
 std::string leafObject(Ref<Measure> measure, Ref<Dimension> dimension) {
     if (const Ref<Level> given = MeasureGetOverrideLevel(measure, dimension)) return levelObject(given);
     std::string leaf;
-    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
+    const Ref<Category> path = RootPrimaryDrill(dimension->root);
+    for (Ref<Level> level; (level = DrillNextLevel(path, level));) {
         const std::string object = levelObject(level);
         if (object.empty()) continue;
         if (!ask(packageHost().isMeasureInScope, false, measureObject(measure), object)) break;

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "builder/engine/build/cubewriter.h"
 #include "builder/engine/session/modelfiles.h"
 
 namespace modelaccess {
@@ -29,7 +30,7 @@ std::string everything() {
 
 TestModel::TestModel() : TestModel(everything()) {}
 
-TestModel::TestModel(std::string_view text) {
+TestModel::TestModel(std::string_view text, PackageService* packages) : application(host, packages) {
     if (text.empty()) {
         model = application.newModel();
     } else {
@@ -39,6 +40,10 @@ TestModel::TestModel(std::string_view text) {
     host.shown.clear();
     host.changes.clear();
     host.progressed.clear();
+}
+
+QmdsConnection openCube(const std::string& path) {
+    return engine::OpenQmds(path, {});
 }
 
 std::string TestModel::text() const {

@@ -5,6 +5,7 @@
 #include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/modelaccess/testhost/scriptedhost.h"
+#include "dataserver/api/qmds.h"
 #include "platform/tests/settingsfolder.h"
 
 namespace modelaccess {
@@ -14,7 +15,7 @@ class TestModel {
     // The model that has something of every kind of object. Its text is builder/engine/text/tests/everything.mdl.
     TestModel();
     // One that a test writes down.
-    explicit TestModel(std::string_view text);
+    explicit TestModel(std::string_view text, PackageService* packages = nullptr);
     static constexpr std::string_view Empty{};
 
     std::string file(std::string_view name) const { return folder.file(std::string(name).c_str()); }
@@ -23,8 +24,11 @@ class TestModel {
 
     platform::SettingsFolder folder;
     ScriptedHost host;
-    LwApplication application{host};
+    LwApplication application;
     LwModel model;
 };
+
+// A connection of the data server to a cube that was built, with the rights of the user who is logged on. 0: none.
+QmdsConnection openCube(const std::string& path);
 
 }  // namespace modelaccess

@@ -12,7 +12,7 @@
 namespace modelaccess {
 
 struct Shop : TestModel {
-    Shop() : TestModel(Empty) {}
+    explicit Shop(PackageService* packages = nullptr) : TestModel(Empty, packages) {}
 
     std::string write(std::string_view name, std::string_view rows) const {
         std::ofstream(file(name), std::ios::binary) << rows;
@@ -71,10 +71,8 @@ struct Sales : Shop {
 // The total of a measure, or its value for one category; "NA" when there is none, "no cube" without the file.
 inline std::string total(const std::string& path, const char* measure, const char* dimension = nullptr,
                          const char* category = nullptr) {
-    const QmdsClient client = qmdsInitial();
     std::string text = "no cube";
-    if (const QmdsConnection cube =
-            qmdsOpen(client, ("Local;" + path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr)) {
+    if (const QmdsConnection cube = openCube(path)) {
         QmdsMeasure wanted{};
         EXPECT_EQ(qmdsFindMeasure(cube, measure, &wanted), 0) << measure;
         std::vector<QmdsId> place{wanted.id};
@@ -94,7 +92,6 @@ inline std::string total(const std::string& path, const char* measure, const cha
         text = number;
         qmdsClose(cube);
     }
-    qmdsFinal(client);
     return text;
 }
 

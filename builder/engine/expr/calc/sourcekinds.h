@@ -48,7 +48,8 @@ enum class TimeArray : std::uint8_t { None, Off, Quarter, Month, Month13, Quarte
 enum class ColumnStorage : std::uint8_t { None, Default, Int16, Int32, Float64, Text };
 enum class DataClass : std::uint8_t { None, Default, Description, Date, Quantity, Ignore, Member };
 enum class ColumnOrigin : std::uint8_t { None, Source, Generated, Calculated, Manual };
-enum class DateInput : std::uint8_t { None, Predefined, Ymd, Dmy, Mdy, Ym, My, Y };
+// Quarter to Day stand in old models only: no date can be read by them.
+enum class DateInput : std::uint8_t { None, Predefined, Ymd, Dmy, Mdy, Ym, My, Y, Quarter, Month, Week, Day };
 enum class DateDetail : std::uint8_t { None, Unspecified, Year, Quarter, Month, Week, Day };
 
 }  // namespace engine
