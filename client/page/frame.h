@@ -99,8 +99,10 @@ struct Dragged {
 
 // Where a drag would land. `drop` does it, in one change.
 struct DropOffer {
-    Rect mark;
-    std::function<grid::Outcome()> drop;
+    grid::Place place{};
+    grid::Insert how = grid::Insert::Replace;
+    Rect mark{};  // a bar between two places, or a frame round what would be replaced
+    std::function<grid::Outcome()> drop{};
     explicit operator bool() const { return drop != nullptr; }
 };
 
@@ -132,13 +134,17 @@ class Frame {
     // These two answer whether it was for them.
     virtual bool pointer(const Pointer&) { return false; }
     virtual bool key(const Key&) { return false; }
-    virtual DropOffer drop(const Hit&, Point, const Dragged&) { return {}; }
+    virtual DropOffer drop(Point, const Dragged&) { return {}; }
+    virtual std::vector<DropOffer> offers(const Dragged&) { return {}; }  // all in sight, from the top left on
     virtual std::string tip(const Hit&) const { return {}; }
 
     virtual Scrolling scrolling(Direction) const { return {}; }
     // To the row or column that lies nearest; or as far as told, as a wheel does.
     virtual void scrollTo(Direction, std::int64_t) {}
     virtual void scrollBy(Direction, int) {}
+
+    // While something is dragged at `point`, so close to an edge or beyond it: what lies behind comes into sight.
+    virtual bool scrollNear(Point, int /*close*/) { return false; }
 
     virtual void hear(grid::Hint, const grid::HintInfo&) {}
 

@@ -1,8 +1,18 @@
 #include "client/page/page.h"
 
+#include <utility>
+
 #include "client/page/surface.h"
 
 namespace page {
+
+namespace {
+
+// As stored: at 96 dots an inch.
+constexpr int DropWidth = 3;     // of the frame round what a drop would replace
+constexpr int CloseToEdge = 20;  // so close to an edge a drag scrolls
+
+}  // namespace
 
 Page::Page(grid::Grid& grid, PageHost& host) : grid_(grid), host_(host), selection_(grid) {}
 Page::~Page() = default;
@@ -33,6 +43,11 @@ void Page::layOut(const Surface& surface, Rect window) {
 
 void Page::draw(Surface& surface) const {
     for (const auto& drawing : drawings_) drawing->draw(surface);
+    if (!offer_) return;
+    if (offer_.how == grid::Insert::Replace)
+        surface.frame(offer_.mark, {.ink = Tone::Mark, .width = surface.scale()(DropWidth)});
+    else
+        surface.fill(offer_.mark, Tone::Mark);
 }
 
 Hit Page::hit(Point point) const {
@@ -50,7 +65,58 @@ bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
 }
 
 bool Page::key(const Key& key) {
+    if (!carried_.empty()) return carryOn(key);
+    if (key.key == Qt::Key_M && key.keys == Qt::ControlModifier) return carrySelection();
     return active() != nullptr && active()->key(key);
+}
+
+// ---- Drags
+
+bool Page::dragOver(Point at, const Dragged& dragged) {
+    carried_.clear();
+    const Rect before = offer_.mark;
+    Frame* const frame = hit(at).frame;
+    offer_ = frame == nullptr ? DropOffer() : frame->drop(at, dragged);
+    if (frame != nullptr && frame->scrollNear(at, CloseToEdge)) host_.pointAgain();
+    if (offer_.mark != before) drawAgain();
+    return static_cast<bool>(offer_);
+}
+
+void Page::dragLeave() {
+    carried_.clear();
+    if (std::exchange(offer_, {})) drawAgain();
+}
+
+grid::Outcome Page::drop() {
+    const DropOffer offer = offer_;
+    dragLeave();
+    return offer ? offer.drop() : grid::Outcome::NoTarget;
+}
+
+bool Page::carrySelection() {
+    const std::vector<grid::MemberRef> members = selection_.members();
+    return !members.empty() && carry({grid_.unpack(grid_.pack(members)), false});
+}
+
+bool Page::carry(const Dragged& dragged) {
+    dragLeave();
+    if (active() == nullptr) return false;
+    carried_ = active()->offers(dragged);
+    if (carried_.empty()) return false;
+    offer_ = carried_[at_ = 0];
+    drawAgain();
+    return true;
+}
+
+bool Page::carryOn(const Key& key) {
+    const std::size_t count = carried_.size();
+    if (key.key == Qt::Key_Escape) return dragLeave(), true;
+    if (key.key == Qt::Key_Return || key.key == Qt::Key_Enter) return drop(), true;
+    if (key.key == Qt::Key_Right || key.key == Qt::Key_Down) at_ = (at_ + 1) % count;
+    if (key.key == Qt::Key_Left || key.key == Qt::Key_Up) at_ = (at_ + count - 1) % count;
+    offer_ = carried_[at_];
+    drawAgain();
+    return true;
 }
 
 Scrolling Page::scrolling(Direction direction) const {
@@ -66,6 +132,7 @@ void Page::scrollBy(Direction direction, int distance) {
 }
 
 void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
+    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) dragLeave();  // the places are no longer there
     for (const auto& frame : frames_) frame->hear(hint, info);
     if (hint == grid::Hint::SelectionChanged || hint == grid::Hint::PlaceMoved) drawAgain();
     if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) layOutAgain();

@@ -64,6 +64,14 @@ class Page {
     bool pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys = {});
     bool key(const Key& key);
 
+    // ---- Drags over the page. The mark shows where it would land until it is dropped or leaves.
+    bool dragOver(Point at, const Dragged& dragged);  // whether anything would take it there
+    void dragLeave();
+    grid::Outcome drop();  // where it was last
+    // The same by keys: arrows go from one possible place to the next, Enter drops, Escape ends. Panes call this, too.
+    bool carry(const Dragged& dragged);
+    bool carrySelection();
+
     Scrolling scrolling(Direction direction) const;
     void scrollTo(Direction direction, std::int64_t place);
     void scrollBy(Direction direction, int distance);
@@ -77,13 +85,17 @@ class Page {
 
   private:
     Frame* active() const;
+    bool carryOn(const Key& key);
 
     grid::Grid& grid_;
     PageHost& host_;
     grid::Selection selection_;
     std::vector<std::unique_ptr<Frame>> frames_;
     std::vector<std::unique_ptr<Drawing>> drawings_;
-    Frame* pressed_ = nullptr;  // gets the pointer until its button is released
+    DropOffer offer_;
+    std::vector<DropOffer> carried_;  // the possible places; empty: nothing is carried
+    std::size_t at_ = 0;              // of them, the one that offer_ shows
+    Frame* pressed_ = nullptr;        // gets the pointer until its button is released
     bool needsLayout_ = true;
 };
 

@@ -12,6 +12,7 @@
 #include "client/grid/grid.h"
 #include "client/page/crosstab/axissizes.h"
 #include "client/page/crosstab/drawing.h"
+#include "client/page/crosstab/dropzones.h"
 #include "client/page/crosstab/settings.h"
 #include "client/page/frame.h"
 #include "client/page/surface.h"
@@ -28,6 +29,9 @@ class Crosstab final : public Frame {
 
     bool pointer(const Pointer& pointer) override;
     bool key(const Key& key) override;
+    DropOffer drop(Point point, const Dragged& dragged) override;
+    std::vector<DropOffer> offers(const Dragged& dragged) override;
+    bool scrollNear(Point point, int close) override;
 
     Scrolling scrolling(Direction direction) const override;
     void scrollTo(Direction direction, std::int64_t place) override;
@@ -86,13 +90,23 @@ class Crosstab final : public Frame {
     void selectOnly(const Hit& hit);
     void extendTo(const Hit& hit);
     void makeCurrent(const Hit& hit);
-    bool scrollNear(Point point);
     bool drill(const Hit& hit);
 
     void beginSizing(const Pointer& pointer);
     void size(Gesture& gesture, int stored);
     std::vector<grid::MemberRef> sizedWith(const Hit& edge) const;
     void fit(const Hit& edge);
+
+    // ---- Drops
+    struct Landing {
+        DropTarget zones;
+        grid::Place place;
+        int innermost = 0;  // of the levels that the heading spans
+    };
+    std::optional<Landing> targetAt(Point point, const Dragged& dragged) const;
+    Landing targetOf(const Side& side, const Heading& heading, const Dragged& dragged) const;
+    Landing targetOf(const Side& side, Rect area, grid::Position position, const Dragged& dragged) const;
+    DropOffer offer(const Landing& target, grid::Insert how, const Dragged& dragged);
 
     // ---- Keys
     Hit current() const;  // the heading or cell that is current; it may be out of sight

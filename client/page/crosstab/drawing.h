@@ -47,7 +47,7 @@ class CrosstabDrawing final : public Drawing {
     // Those at the end of a row or column, and of a level of headings.
     std::optional<Hit> edgeAt(const Side& side, int along, int level) const;
     std::optional<Hit> levelEdgeAt(const Side& side, int across) const;
-    Hit headingAt(const Side& side, int along, int across) const;
+    Hit headingAt(const Side& side, Point point) const;
     Hit cellAt(Point point) const;
     Cursor drillCursor(std::initializer_list<grid::Place> places) const;
 

@@ -91,7 +91,7 @@ void Crosstab::move(const Pointer& pointer) {
         gesture_.reset();  // the drag takes over the pointer
         return page().host().startDrag(report().pack(members), label);
     }
-    if (scrollNear(pointer.at)) page().host().pointAgain();
+    if (scrollNear(pointer.at, 0)) page().host().pointAgain();
     const Hit& hit = pointer.hit;
     if (hit.row == gesture.last.row && hit.column == gesture.last.column) return;
     if (hit.what != Hit::What::Heading && hit.what != Hit::What::Cell) return;
@@ -170,16 +170,15 @@ void Crosstab::makeCurrent(const Hit& hit) {
     }
 }
 
-// While something is dragged beyond the members, more of them come into sight.
-bool Crosstab::scrollNear(Point point) {
+bool Crosstab::scrollNear(Point point, int close) {
     bool isScrolled = false;
     for (const Direction direction : {Direction::Across, Direction::Down}) {
         const bool isDown = direction == Direction::Down;
         const Side& side = layout_.side(isDown ? AxisId::Rows : AxisId::Columns);
         const int place = isDown ? point.y : point.x;
         const Band& members = side.band(Part::Members);
-        const bool back = place < members.begin && side.scrolled > 0;
-        const bool forth = place >= members.end && side.scrolled < side.most;
+        const bool back = place < members.begin + close && side.scrolled > 0;
+        const bool forth = place >= members.end - close && side.scrolled < side.most;
         if (!back && !forth) continue;
         scrollBy(direction, scale_(back ? -ScrollStep : ScrollStep));
         isScrolled = true;

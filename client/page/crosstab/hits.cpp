@@ -47,9 +47,9 @@ Hit CrosstabDrawing::hit(Point point) const {
         if (onRowHeadings && onColumnHeadings)
             hit = {.what = Hit::What::Corner, .area = layout_.section(*across, *down)};
         else if (onColumnHeadings)
-            hit = headingAt(layout_.columns, point.x, point.y);
+            hit = headingAt(layout_.columns, point);
         else if (onRowHeadings)
-            hit = headingAt(layout_.rows, point.y, point.x);
+            hit = headingAt(layout_.rows, point);
         else
             hit = cellAt(point);
         if (!edge && !onColumnHeadings) edge = edgeAt(layout_.rows, point.y, onRowHeadings ? hit.place.level : 0);
@@ -83,20 +83,18 @@ std::optional<Hit> CrosstabDrawing::levelEdgeAt(const Side& side, int across) co
     return std::nullopt;
 }
 
-Hit CrosstabDrawing::headingAt(const Side& side, int along, int across) const {
-    for (const Heading& heading : side.headings) {
-        if (!heading.seen.has(along) || !heading.across.has(across)) continue;
-        const grid::AxisView& view = crosstab_.view(side.axis);
-        const Line* line = side.lineAt(along);
-        // The place is that below the pointer, so that a range ends there.
-        const Position position = view.position(line != nullptr ? line->index : heading.index);
-        Hit hit{.what = Hit::What::Heading, .place = {side.axis, position, heading.level}, .blank = heading.blank};
-        (side.axis == AxisId::Rows ? hit.row : hit.column) = position;
-        hit.area = layout_.area(side, heading.seen, heading.across);
-        if (heading.blank == 0) hit.cursor = drillCursor({hit.place});
-        return hit;
-    }
-    return {};
+Hit CrosstabDrawing::headingAt(const Side& side, Point point) const {
+    const Heading* heading = layout_.headingAt(side, point);
+    if (heading == nullptr) return {};
+    const grid::AxisView& view = crosstab_.view(side.axis);
+    const Line* line = side.lineAt(side.axis == AxisId::Rows ? point.y : point.x);
+    // The place is that below the pointer, so that a range ends there.
+    const Position position = view.position(line != nullptr ? line->index : heading->index);
+    Hit hit{.what = Hit::What::Heading, .place = {side.axis, position, heading->level}, .blank = heading->blank};
+    (side.axis == AxisId::Rows ? hit.row : hit.column) = position;
+    hit.area = layout_.area(side, heading->seen, heading->across);
+    if (heading->blank == 0) hit.cursor = drillCursor({hit.place});
+    return hit;
 }
 
 Hit CrosstabDrawing::cellAt(Point point) const {

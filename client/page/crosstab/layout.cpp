@@ -149,6 +149,12 @@ const Line* Side::find(Position index) const {
     return found == lines.end() ? nullptr : &*found;
 }
 
+const Heading* Layout::headingAt(const Side& side, Point point) const {
+    const auto found = std::ranges::find_if(
+        side.headings, [&](const Heading& each) { return area(side, each.seen, each.across).has(point); });
+    return found == side.headings.end() ? nullptr : &*found;
+}
+
 Rect Layout::section(Part across, Part down) const {
     const Band& x = columns.band(across);
     const Band& y = rows.band(down);

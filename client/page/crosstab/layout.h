@@ -79,6 +79,8 @@ struct Layout {
 
     const Side& side(grid::AxisId axis) const { return axis == grid::AxisId::Columns ? columns : rows; }
     Rect section(Part across, Part down) const;
+    // Null where there is none.
+    const Heading* headingAt(const Side& side, Point point) const;
     Rect area(const Side& side, Band along, Band across) const;
     Rect area(const Line& row, const Line& column) const;
 };

@@ -1,0 +1,129 @@
+// What is dragged over a crosstab, and what becomes of it.
+#include <algorithm>
+#include <array>
+
+#include "client/page/crosstab/crosstab.h"
+#include "client/page/crosstab/dropzones.h"
+#include "client/page/page.h"
+
+namespace page {
+
+using grid::AxisId;
+using grid::Insert;
+using grid::Inserts;
+using grid::NoPosition;
+using grid::Position;
+
+namespace {
+
+constexpr int MarkWidth = 3;  // as stored: at 96 dots an inch
+
+Inserts allowedAt(const grid::Editor& edit, grid::Mode mode, grid::Place place, const Dragged& dragged) {
+    const grid::Bundle* bundle = std::get_if<grid::Bundle>(&dragged.what);
+    if (mode == grid::Mode::Explorer) return bundle == nullptr ? Inserts() : edit.allowed(place, bundle->categories);
+    // Reporter reports take anything; the place alone decides.
+    return edit.allowed(place, std::array<QmdsId, 1>{});
+}
+
+}  // namespace
+
+Crosstab::Landing Crosstab::targetOf(const Side& side, const Heading& heading, const Dragged& dragged) const {
+    const grid::AxisView& view = this->view(side.axis);
+    Landing target =
+        targetOf(side, layout_.area(side, heading.seen, heading.across), view.position(heading.index), dragged);
+    target.zones.isWhole = false;
+    target.place.level = heading.level;
+    target.innermost = heading.level;
+    while (target.innermost > 0 && view.joined(heading.index, target.innermost - 1)) --target.innermost;
+    if (heading.blank != 0) {
+        target.zones.allowed = Insert::After;
+        return target;
+    }
+    // The innermost level that it spans takes what goes inside.
+    const grid::Place inner{side.axis, target.place.position, target.innermost};
+    const Inserts inside = Inserts(Insert::InsideHere) | Insert::InsideAll;
+    target.zones.allowed = allowedAt(report().edit(), report().mode(), target.place, dragged);
+    if (target.innermost < heading.level)
+        target.zones.allowed |= allowedAt(report().edit(), report().mode(), inner, dragged) & inside;
+    return target;
+}
+
+// All of an area that means one place: behind the last member, or an empty axis.
+Crosstab::Landing Crosstab::targetOf(const Side& side, Rect area, Position position, const Dragged& dragged) const {
+    const Band level{side.band(Part::Members).begin, side.band(Part::Total).end};
+    Landing target;
+    target.place = {side.axis, position, 0};
+    target.zones = {.area = area,
+                    .level = layout_.area(side, level, {side.levels.back().begin, side.levels.front().end}),
+                    .axis = side.axis,
+                    .mode = report().mode(),
+                    .allowed = allowedAt(report().edit(), report().mode(), target.place, dragged),
+                    .isWhole = true};
+    return target;
+}
+
+std::optional<Crosstab::Landing> Crosstab::targetAt(Point point, const Dragged& dragged) const {
+    if (!layout_.room.has(point)) return std::nullopt;
+    const Rect corner = layout_.section(Part::Headings, Part::Headings);
+    const bool onRows = point.x < corner.right && point.y >= corner.bottom;
+    const bool onColumns = point.y < corner.bottom && point.x >= corner.right;
+    const bool isEmpty = view(AxisId::Rows).count() == 0 && view(AxisId::Columns).count() == 0;
+    if (!onRows && !onColumns && !isEmpty) return std::nullopt;
+
+    // Elsewhere over an empty report its sides begin the columns, all else the rows.
+    const int sixth = layout_.room.width() / 6;
+    const bool isBeside = point.x < layout_.room.left + sixth || point.x >= layout_.room.right - sixth;
+    const Side& side = onRows || (!onColumns && !isBeside) ? layout_.rows : layout_.columns;
+    if (const Heading* heading = layout_.headingAt(side, point)) return targetOf(side, *heading, dragged);
+    const Band behind{side.band(Part::Total).end, side.axis == AxisId::Rows ? layout_.room.bottom : layout_.room.right};
+    const Rect area = layout_.area(side, behind, {side.levels.back().begin, side.levels.front().end});
+    return targetOf(side, area, view(side.axis).axis().count(), dragged);
+}
+
+DropOffer Crosstab::drop(Point point, const Dragged& dragged) {
+    const std::optional<Landing> target = targetAt(point, dragged);
+    if (!target) return {};
+    DropTarget zones = target->zones;
+    if (zones.isWhole) zones.area = layout_.room;  // wherever the pointer is
+    const std::optional<Insert> how = choose(zones, point);
+    return how ? offer(*target, *how, dragged) : DropOffer();
+}
+
+DropOffer Crosstab::offer(const Landing& target, Insert how, const Dragged& dragged) {
+    grid::Place place = target.place;
+    if (how == Insert::InsideHere || how == Insert::InsideAll) place.level = target.innermost;
+    const auto drop = [this, place, how, dragged] {
+        const int* query = std::get_if<int>(&dragged.what);
+        grid::Change change(report(), query != nullptr ? grid::UndoText::AddSubset : grid::UndoText::DragCategories);
+        const auto take = dragged.copies ? grid::Editor::Take::Copy : grid::Editor::Take::Move;
+        const grid::Outcome outcome =
+            query != nullptr ? report().sets().insert(place, *query, how)
+                             : report().edit().insert(place, std::get<grid::Bundle>(dragged.what), how, take);
+        if (outcome != grid::Outcome::Done) return outcome;
+        if (report().mode() == grid::Mode::Explorer) page().selection().clear();
+        change.done();
+        return outcome;
+    };
+    return {place, how, markOf(target.zones, how, scale_(MarkWidth)), drop};
+}
+
+std::vector<DropOffer> Crosstab::offers(const Dragged& dragged) {
+    std::vector<DropOffer> offers;
+    const auto add = [&](const Landing& target) {
+        for (const Insert how : {Insert::OutsideAll, Insert::OutsideHere, Insert::Before, Insert::Replace,
+                                 Insert::After, Insert::InsideHere, Insert::InsideAll}) {
+            if (!target.zones.allowed.has(how)) continue;
+            DropOffer each = offer(target, how, dragged);
+            const auto isSame = [&](const DropOffer& other) { return other.mark == each.mark && other.how == how; };
+            if (std::ranges::none_of(offers, isSame)) offers.push_back(std::move(each));
+        }
+    };
+    for (const Side* side : {&layout_.columns, &layout_.rows}) {
+        for (const Heading& heading : side->headings) add(targetOf(*side, heading, dragged));
+        if (view(side->axis).count() == 0)
+            add(targetOf(*side, layout_.area(*side, side->band(Part::Headings), side->levels.front()), 0, dragged));
+    }
+    return offers;
+}
+
+}  // namespace page
