@@ -45,13 +45,14 @@ double medianThreadSeconds(Work&& work) {
 
 // The medians of two works that take turns, so that a busy machine slows both.
 template <class Work, class Other>
-std::pair<double, double> medianSecondsOfBoth(Work&& work, Other&& other, std::size_t runs = 31) {
+std::pair<double, double> medianSecondsOfBoth(Work&& work, Other&& other, std::size_t runs = 31,
+                                              Clock clock = wallClock) {
     work();
     other();
     std::vector<double> times(runs), otherTimes(runs);
     for (std::size_t i = 0; i < runs; ++i) {
-        times[i] = seconds(work);
-        otherTimes[i] = seconds(other);
+        times[i] = seconds(work, clock);
+        otherTimes[i] = seconds(other, clock);
     }
     std::sort(times.begin(), times.end());
     std::sort(otherTimes.begin(), otherTimes.end());

@@ -117,12 +117,11 @@ std::string_view addText(std::string& texts, qmds::TextKind kind, std::string_vi
 }  // namespace
 
 std::string_view CategoryCache::text(QmdsId id, qmds::TextKind kind, Keep keep) {
-    const bool isHere = keep == Keep::Yes || places_[id % PlaceCount].id == id;
-    if (isHere)
+    if (keep == Keep::Yes)
         if (const auto found = findText(place(id).texts, kind)) return *found;
     const std::uint16_t length = readText(id, static_cast<std::uint16_t>(kind));
     const std::string_view read(buffer_.data(), length);
-    return isHere ? addText(place(id).texts, kind, read) : read;
+    return keep == Keep::Yes ? addText(place(id).texts, kind, read) : read;
 }
 
 void CategoryCache::fetch(std::span<const QmdsId> ids, std::uint32_t textOptions) {

@@ -77,7 +77,11 @@ class TextBlock {
         bytes_ += text;
         ends_.push_back(bytes_.size());
     }
-    void reserve(std::size_t count) { ends_.reserve(count); }
+    void reserve(std::size_t count) {
+        constexpr std::size_t usualLength = 16;
+        bytes_.reserve(count * usualLength);
+        ends_.reserve(count);
+    }
 
   private:
     std::string bytes_;
