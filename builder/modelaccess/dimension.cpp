@@ -26,10 +26,10 @@ Maker::Row time() {
     Maker::Row row = Maker::field("", &S::time, &Stored::time);
     row.writeAfter = [](engine::Ref<engine::Dimension> dimension, const S&) {
         for (engine::Ref<engine::Level> level; (level = engine::DimensionNextLevel(dimension, level));)
-            engine::ChangeScope::note(level->id, engine::ObjectFate::Changed);
+            engine::ChangeNotice::note(level, engine::ObjectFate::Changed);
         for (engine::Ref<engine::Category> root; (root = engine::DimensionNextRoot(dimension, root));)
             for (engine::Ref<engine::Category> path; (path = engine::RootNextMapDrill(root, path));)
-                engine::ChangeScope::note(path->id, engine::ObjectFate::Changed);
+                engine::ChangeNotice::note(path, engine::ObjectFate::Changed);
         return MessageId::None;
     };
     return row;

@@ -121,13 +121,13 @@ namespace {
 
 Changes named(const engine::ObjectChanges& done) {
     Changes changes{.everything = done.everything()};
-    const std::map<engine::ObjectId, engine::ObjectFate> inOrder(done.objects().begin(), done.objects().end());
-    for (const auto& [id, fate] : inOrder) {
+    const std::map<engine::ObjectId, engine::ObjectChange> inOrder(done.objects().begin(), done.objects().end());
+    for (const auto& [id, change] : inOrder) {
         const engine::Ref<engine::Object> object = engine::UniqueObject(id);
-        auto& list = !object                             ? changes.deleted
-                     : fate == engine::ObjectFate::Made  ? changes.made
-                     : fate == engine::ObjectFate::Moved ? changes.moved
-                                                         : changes.changed;
+        auto& list = !object                                    ? changes.deleted
+                     : change.fate == engine::ObjectFate::Made  ? changes.made
+                     : change.fate == engine::ObjectFate::Moved ? changes.moved
+                                                                : changes.changed;
         list.push_back(object ? Record::handle(object) : Record::formerly(id));
     }
     return changes;

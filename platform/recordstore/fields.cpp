@@ -22,9 +22,10 @@ const RecordType* recordType(TypeId id) {
     return &types()[id - FirstId];
 }
 
-TypeId detail::addType(std::string_view name, TypeId base, std::uint32_t size, std::vector<Field> fields) {
+TypeId detail::addType(std::string_view name, TypeId base, std::uint32_t size, std::vector<Field> fields,
+                       std::vector<std::string_view> formerFields) {
     const auto id = static_cast<TypeId>(FirstId + types().size());
-    types().push_back({id, base, std::string(name), size, std::move(fields)});
+    types().push_back({id, base, std::string(name), size, std::move(fields), std::move(formerFields)});
     return id;
 }
 

@@ -30,6 +30,7 @@ struct Field {
     std::uint32_t offset = 0;
     std::uint32_t size = 0;   // of one element
     std::uint32_t count = 1;  // elements of an array
+    bool isPlace = false;     // in a list: other records' changes change it too
 };
 
 struct RecordType {
@@ -37,7 +38,8 @@ struct RecordType {
     TypeId base = 0;
     std::string name;
     std::uint32_t size = 0;
-    std::vector<Field> fields;  // with those of the base
+    std::vector<Field> fields;                   // with those of the base
+    std::vector<std::string_view> formerFields;  // that older files may have
 };
 
 namespace detail {
@@ -80,6 +82,7 @@ template <class T>
 struct FieldShape<Links<T>> {
     static constexpr FieldKind kind = FieldKind::Reference;
     static constexpr std::uint32_t size = 4, count = 2;
+    static constexpr bool isPlace = true;
 };
 template <>
 struct FieldShape<Text> {
@@ -101,10 +104,13 @@ template <class T, class Owner, class M>
 Field describe(const T& sample, std::string_view name, M Owner::*member) {
     const auto offset = reinterpret_cast<const char*>(&(sample.*member)) - reinterpret_cast<const char*>(&sample);
     using Shape = FieldShape<M>;
-    return {name, Shape::kind, static_cast<std::uint32_t>(offset), Shape::size, Shape::count};
+    Field field{name, Shape::kind, static_cast<std::uint32_t>(offset), Shape::size, Shape::count};
+    if constexpr (requires { Shape::isPlace; }) field.isPlace = true;
+    return field;
 }
 
-TypeId addType(std::string_view name, TypeId base, std::uint32_t size, std::vector<Field> fields);
+TypeId addType(std::string_view name, TypeId base, std::uint32_t size, std::vector<Field> fields,
+               std::vector<std::string_view> formerFields);
 
 }  // namespace detail
 
@@ -126,7 +132,9 @@ TypeId registerType() {
         fields = recordType(base)->fields;
     }
     T::listFields(sample, fields);
-    return detail::typeId<T> = detail::addType(T::recordName(), base, sizeof(T), std::move(fields));
+    std::vector<std::string_view> former;
+    if constexpr (requires { T::FormerFields; }) former.assign(std::begin(T::FormerFields), std::end(T::FormerFields));
+    return detail::typeId<T> = detail::addType(T::recordName(), base, sizeof(T), std::move(fields), std::move(former));
 }
 
 }  // namespace recordstore

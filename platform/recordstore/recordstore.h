@@ -205,6 +205,19 @@ void forEach(Visit&& visit) {
     for (Ref<T> record = nextRecord<T>({}); record; record = nextRecord(record)) visit(record);
 }
 
+// A record that isn't as it was when a savepoint began.
+struct ChangedRecord {
+    Number number = 0;
+    TypeId type = 0;
+    // The record then and now: null when it wasn't made yet, or is dropped. Good until records change again.
+    const std::byte *before = nullptr, *now = nullptr;
+
+    template <class T>
+    bool is() const {
+        return detail::pages.first[number >> detail::SlotBits].lineage[detail::depth<T>()] == detail::typeId<T>;
+    }
+};
+
 // Marks a point to return to. Savepoints nest and end in the reverse order; one that isn't kept is undone by its
 // destructor, one that is kept becomes part of the one around it. A commit may come in between: undoing the savepoint
 // then changes the store again, for the next commit to write.
@@ -217,9 +230,13 @@ class Savepoint {
 
     void keep();
     void undo();
+    // Visits each record that was made, edited or dropped since, once, until `visit` returns false. Records that were
+    // both made and dropped are left out. False when the savepoint has ended, as by a backOut().
+    bool changes(const std::function<bool(const ChangedRecord&)>& visit) const;
 
   private:
     StoreData* store_;
+    std::weak_ptr<const bool> storeLives_;
     std::uint32_t serial_;  // 0 when ended
 };
 

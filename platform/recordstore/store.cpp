@@ -299,6 +299,32 @@ void StoreData::undoSavepoint(std::uint32_t serial) {
     updateThreshold();
 }
 
+bool StoreData::changesSince(std::uint32_t serial, const std::function<bool(const ChangedRecord&)>& visit) {
+    const auto level = std::ranges::find(levels_, serial, &Level::serial);
+    if (level == levels_.end()) return false;
+    for (auto change = log_.begin() + static_cast<std::ptrdiff_t>(level->position); change != log_.end(); ++change) {
+        if (change->kind == Change::IndexAdded || change->kind == Change::IndexRemoved) continue;
+        const Page& page = pageOf(change->number);
+        if (page.lineage[0] == TextType) continue;
+        // Further changes of a record have stamps from after the savepoint.
+        const unsigned slot = slotOf(change->number);
+        ChangedRecord record{.number = change->number};
+        if (page.isLive(slot)) record.now = page.record(slot);
+        if (change->kind == Change::Made) {
+            if (!record.now) continue;
+        } else if (change->kind == Change::Edited) {
+            if (change->stamp >= serial) continue;
+            record.before = change->image;
+        } else {
+            if (historyOf(page).stamps[slot] >= serial) continue;
+            record.before = page.record(slot);
+        }
+        record.type = typeOf(page);
+        if (!visit(record)) return true;
+    }
+    return true;
+}
+
 void StoreData::markCommitted() {
     toCommit_.clear();
     for (Number index : changedPages) {
@@ -423,19 +449,20 @@ void detail::drop(Number number) {
     store.kill(number);
 }
 
-Savepoint::Savepoint() : store_(&StoreData::current()), serial_(store_->openSavepoint()) {}
+Savepoint::Savepoint() : store_(&StoreData::current()), storeLives_(store_->lives), serial_(store_->openSavepoint()) {}
 Savepoint::~Savepoint() {
     undo();
 }
 void Savepoint::keep() {
-    if (serial_ != 0) store_->keepSavepoint(serial_);
+    if (serial_ != 0 && !storeLives_.expired()) store_->keepSavepoint(serial_);
     serial_ = 0;
 }
 void Savepoint::undo() {
-    // The store may have closed meanwhile.
-    const auto& stores = openStores();
-    if (serial_ != 0 && std::find(stores.begin(), stores.end(), store_) != stores.end()) store_->undoSavepoint(serial_);
+    if (serial_ != 0 && !storeLives_.expired()) store_->undoSavepoint(serial_);
     serial_ = 0;
+}
+bool Savepoint::changes(const std::function<bool(const ChangedRecord&)>& visit) const {
+    return serial_ != 0 && !storeLives_.expired() && store_->changesSince(serial_, visit);
 }
 
 }  // namespace recordstore

@@ -76,6 +76,7 @@ class StoreData {
     std::uint32_t openSavepoint();
     void keepSavepoint(std::uint32_t serial);
     void undoSavepoint(std::uint32_t serial);
+    bool changesSince(std::uint32_t serial, const std::function<bool(const ChangedRecord&)>& visit);
     void markCommitted();
     void backOut();
 
@@ -84,6 +85,7 @@ class StoreData {
     bool add(unsigned index, Key key, Number number);
     void remove(unsigned index, Key key, Number number);
 
+    const std::shared_ptr<const bool> lives = std::make_shared<bool>();  // for savepoints that outlive the store
     PageMemory memory;
     std::vector<Page> pages;  // the first is empty: number 0 is no record
     std::vector<Number> changedPages;

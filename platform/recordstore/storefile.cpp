@@ -131,7 +131,7 @@ Result<void> StoreFile::readTypes() {
                     std::uint64_t{stored.offset} + std::uint64_t{stored.size} * stored.count > plan.storedSize)
                     return fail(damaged(database_.path(), "the fields of " + name));
                 if (now == known->fields.end())
-                    newer = true;
+                    newer = newer || std::ranges::find(known->formerFields, field) == known->formerFields.end();
                 else if (now->kind == stored.kind)
                     plan.copies.emplace_back(stored, *now);
             }

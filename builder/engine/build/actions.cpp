@@ -10,6 +10,7 @@
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/changenotice.h"
 #include "builder/engine/session/buildlog.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/modelfiles.h"
@@ -29,13 +30,17 @@ Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& 
     if (!ActCheckPendingProcess()) ActSetCurrentEvent(event);
     if (Checkpoint() != MessageId::None) return fail(MessageId::CannotWriteTemporaryModel);
     session().backOut = false;
-    Outcome error = guarded(action);
-    if (error != MessageId::None && session().backOut) {
-        session().backOut = false;
-        if (host().backOut)
-            host().backOut();
-        else if (DoBackout() != MessageId::None)
-            error = fail(MessageId::CheckpointCorrupted);
+    Outcome error;
+    {
+        const ChangeNotice notice;
+        error = guarded(action);
+        if (error != MessageId::None && session().backOut) {
+            session().backOut = false;
+            if (host().backOut)
+                host().backOut();
+            else if (DoBackout() != MessageId::None)
+                error = fail(MessageId::CheckpointCorrupted);
+        }
     }
     ActCleanPendingProcess();
     if (Checkpoint() != MessageId::None && error == MessageId::None) error = fail(MessageId::CannotWriteTemporaryModel);

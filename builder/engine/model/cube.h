@@ -3,6 +3,7 @@
 #pragma once
 
 #include "builder/engine/model/secret.h"
+#include "builder/engine/model/userclass.h"
 
 namespace engine {
 
@@ -67,6 +68,7 @@ struct CubeDefinition : Object {
            alternateFileName, users, expandedUsers, sources, scope, database, estimatedRows, desiredPartitionSize,
            maximumPartitionLevels, serverCube, directoryCube, links)
 };
+inline constexpr List usersOf{&CubeDefinition::users, &UserReference::links};
 inline constexpr List alternateSourcesOf{&CubeDefinition::sources, &AlternateSource::links};
 inline const Index<CubeDefinition> cubesByFile([](Ref<CubeDefinition> cube) { return Key(cube->file); });
 

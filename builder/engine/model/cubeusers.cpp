@@ -6,7 +6,6 @@
 namespace engine {
 namespace {
 
-constexpr List usersOf{&CubeDefinition::users, &UserReference::links};
 constexpr List expandedOf{&CubeDefinition::expandedUsers, &UserReference::links};
 using UserList = List<CubeDefinition, UserReference>;
 

@@ -6,7 +6,6 @@
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/columnname.h"
 #include "builder/engine/session/batchlog.h"
-#include "builder/engine/session/changescope.h"
 #include "builder/engine/session/family.h"
 #include "platform/text/text.h"
 
@@ -164,7 +163,6 @@ Outcome ObjectSetUniqueId(Ref<Object> object, ObjectId id) {
     objectsById.remove(object);
     edit(object).id = id;
     objectsById.add(object);
-    ChangeScope::note(id, ObjectFate::Made);
     if (id % 2 == 1 && id > root()->highestId) edit(root()).highestId = id;
     return MessageId::None;
 }
@@ -184,7 +182,6 @@ void markSideData(ObjectId object) {
 }
 
 void deleteObject(Ref<Object> object) {
-    ChangeScope::note(object->id, ObjectFate::Deleted);
     if (object->type == ObjectType::Association) bindAssociation(as<Association>(object), true);
     const Ref<Category> category = as<Category>(object);
     if (category && !category->flags.hasSideData) {

@@ -89,8 +89,7 @@ Outcome refused() {
 void ObjectNoteUpdate(Ref<Object> object, UpdateAction action) {
     const bool stays =
         action == UpdateAction::Make || action == UpdateAction::CategoryKind || action == UpdateAction::ChildrenSorted;
-    if (object && action != UpdateAction::Delete)
-        ChangeScope::note(object->id, stays ? ObjectFate::Changed : ObjectFate::Moved);
+    if (action != UpdateAction::Delete) ChangeNotice::note(object, stays ? ObjectFate::Changed : ObjectFate::Moved);
     if (!root() || session().suppressUpdates) return;
     if (!(root()->incrementalState & IncrementalCubes) && root()->serverStamp == 0) return;
     ApplicationCreateUpdate(object ? object->id : 0, root()->updateCycle, updateKind(object), action);

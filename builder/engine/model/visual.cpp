@@ -35,9 +35,6 @@ void VisualSetLast(Ref<Visual> visual) {
 VisualKind VisualType(Ref<Visual> visual) {
     return get(visual, &Visual::kind);
 }
-std::uint32_t VisualWindowHandle(Ref<Visual> visual) {
-    return get(visual, &Visual::windowHandle);
-}
 Paint VisualPaint(Ref<Visual> visual) {
     return get(visual, &Visual::paint);
 }
@@ -57,9 +54,6 @@ std::int32_t VisualYSize(Ref<Visual> visual) {
     return get(visual, &Visual::height);
 }
 
-void VisualSetWindowHandle(Ref<Visual> visual, std::uint32_t handle) {
-    set(visual, &Visual::windowHandle, handle);
-}
 void VisualSetState(Ref<Visual> visual, WindowState state) {
     set(visual, &Visual::state, state);
 }

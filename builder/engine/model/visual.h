@@ -1,5 +1,6 @@
 // One small record for every window of the builder that shows part of the model: where it is, and what it must redraw.
-// The engine never draws. Saved with the model, so that a reopened one has its windows again.
+// The engine never draws and knows no window: a window remembers the number of its record. Saved with the model, so
+// that a reopened one has its windows again.
 #pragma once
 
 #include "builder/engine/model/object.h"
@@ -38,13 +39,13 @@ enum class Paint : std::uint8_t { None, Unchanged, NameChanged, StructureChanged
 enum class WindowState : std::uint8_t { Regular, Minimized, Maximized };
 
 struct Visual {
+    static constexpr std::string_view FormerFields[] = {"windowHandle"};
     VisualKind kind = VisualKind::None;
     Paint paint = Paint::None;
     WindowState state = WindowState::Regular;
-    std::uint32_t windowHandle = 0;
     std::int32_t x = 0, y = 0, width = 0, height = 0;
     Links<Visual> links;
-    ROOT_RECORD(Visual, kind, paint, state, windowHandle, x, y, width, height, links)
+    ROOT_RECORD(Visual, kind, paint, state, x, y, width, height, links)
 };
 
 // Null gives the first visual of the model, the last one gives null.
@@ -54,7 +55,6 @@ void VisualSetFirst(Ref<Visual> visual);
 void VisualSetLast(Ref<Visual> visual);
 
 VisualKind VisualType(Ref<Visual> visual);
-std::uint32_t VisualWindowHandle(Ref<Visual> visual);
 Paint VisualPaint(Ref<Visual> visual);
 WindowState VisualState(Ref<Visual> visual);
 std::int32_t VisualXPos(Ref<Visual> visual);
@@ -62,7 +62,6 @@ std::int32_t VisualYPos(Ref<Visual> visual);
 std::int32_t VisualXSize(Ref<Visual> visual);
 std::int32_t VisualYSize(Ref<Visual> visual);
 
-void VisualSetWindowHandle(Ref<Visual> visual, std::uint32_t handle);
 void VisualSetState(Ref<Visual> visual, WindowState state);
 void VisualSetXPos(Ref<Visual> visual, std::int32_t x);
 void VisualSetYPos(Ref<Visual> visual, std::int32_t y);

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "builder/engine/model/visual.h"
-#include "builder/engine/session/host.h"
 
 namespace engine {
 namespace {
@@ -21,25 +20,12 @@ struct Pending {
     std::set<std::pair<std::string_view, ObjectId>> known;
     std::map<VisualKind, Paint> repaints;
     std::set<MessageId> asked;
-    // In the order in which they came, so that those of a failed scope can go again.
-    std::vector<std::pair<ObjectId, ObjectFate>> notes;
 };
 Pending pending;
 
-// So many notes speak of more objects than anybody is told one by one.
-constexpr std::size_t MostNotes = ObjectChanges::Most * 10;
-
-void tellChanges() {
-    if (pending.notes.empty() || !host().objectsChanged) return;
-    ObjectChanges changes;
-    if (pending.notes.size() == MostNotes) changes = ObjectChanges::ofEverything();
-    for (const auto& [object, fate] : pending.notes) changes.add(object, fate);
-    if (!changes.empty()) host().objectsChanged(changes);
-}
-
 }  // namespace
 
-ChangeScope::ChangeScope() : begin_(pending.next), firstNote_(pending.notes.size()) {
+ChangeScope::ChangeScope() : begin_(pending.next) {
     ++pending.depth;
 }
 
@@ -50,7 +36,6 @@ ChangeScope::~ChangeScope() {
             if (ours) pending.known.erase(entry.second.key);
             return ours;
         });
-        if (pending.notes.size() < MostNotes) pending.notes.resize(firstNote_);
     }
     if (--pending.depth == 0) pending = {};
 }
@@ -63,7 +48,6 @@ Outcome ChangeScope::finish() {
             if (const Outcome error = work.run(); error != MessageId::None) return error;
         }
         for (const auto& [kind, paint] : pending.repaints) repaintVisuals(kind, paint);
-        tellChanges();
     }
     finished_ = true;
     return MessageId::None;
@@ -82,18 +66,14 @@ void ChangeScope::repaint(VisualKind kind, Paint paint) {
     wanted = std::max(wanted, paint);
 }
 
-void ChangeScope::note(ObjectId object, ObjectFate fate) {
-    if (pending.depth == 0 || object == 0 || pending.notes.size() == MostNotes) return;
-    if (pending.notes.empty() || pending.notes.back() != std::pair(object, fate))
-        pending.notes.emplace_back(object, fate);
-}
-
 bool ChangeScope::asked(MessageId question) {
     return pending.depth != 0 && !pending.asked.insert(question).second;
 }
 
 Outcome allOrNothing(const std::function<Outcome()>& operation) {
-    return guarded([&operation]() -> Outcome {
+    // What is taken back is not told: the notice ends last.
+    ChangeNotice notice;
+    const Outcome outcome = guarded([&operation]() -> Outcome {
         Savepoint savepoint;
         ChangeScope scope;
         if (const Outcome error = operation(); error != MessageId::None) return error;
@@ -101,6 +81,8 @@ Outcome allOrNothing(const std::function<Outcome()>& operation) {
         savepoint.keep();
         return MessageId::None;
     });
+    if (outcome.failed()) notice.forget();
+    return outcome;
 }
 
 }  // namespace engine

@@ -13,8 +13,8 @@
 #include <functional>
 #include <string_view>
 
+#include "builder/engine/model/changenotice.h"
 #include "builder/engine/model/visual.h"
-#include "builder/engine/session/objectchanges.h"
 #include "builder/engine/session/session.h"
 
 namespace engine {
@@ -34,14 +34,13 @@ class ChangeScope {
     // ranks first. Work may hand over more work. Without a scope it is done at once.
     static Outcome later(int rank, std::string_view work, ObjectId object, std::function<Outcome()> run);
     static void repaint(VisualKind kind, Paint paint);
-    // Remembers what became of an object, for the host. Without a scope nobody waits for it.
-    static void note(ObjectId object, ObjectFate fate);
 
     // Whether the question was asked in the outermost scope already; remembers that it was. Always false without one.
     static bool asked(MessageId question);
 
   private:
-    std::size_t begin_, firstNote_;
+    ChangeNotice notice_;
+    std::size_t begin_;
     bool finished_ = false;
 };
 

@@ -6,6 +6,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "builder/engine/model/object.h"
 #include "builder/language/outcome.h"
@@ -61,7 +62,8 @@ enum class HostWindowMessage { StartFailed = 1047, ImportFailed = 32869 };
     /* the log-on counts as cancelled */                                                                             \
     X(SetCallBackDoStartupCSLoginDialog, logOn,                                                                      \
       int(std::string & login, std::string & password, std::string & userClass))                                     \
-    X(SetCallBackRefreshILObject, refreshObject, void(Ref<Object> object))                                           \
+    /* at the end of each change, see model/changenotice.h */                                                        \
+    X(SetCallBackRefreshILObject, objectsChanged, void(const ObjectChanges& changes))                                \
     /* the id of a calculation definition's set by its name, 0 for none. Missing: the engine's own sets count */     \
     X(SetCallBackGetILCategorySet, categorySet, ObjectId(ObjectId definition, std::string_view name))                \
     /* the engine backs out itself */                                                                                \
@@ -92,8 +94,6 @@ struct Host {
 #define ENGINE_HOST_MEMBER(Export, member, ...) std::function<__VA_ARGS__> member;
     ENGINE_HOST_CALLBACKS(ENGINE_HOST_MEMBER)
 #undef ENGINE_HOST_MEMBER
-    // Once for each operation that succeeded, with all that it did.
-    std::function<void(const ObjectChanges& changes)> objectsChanged;
 };
 
 // The host of the process. Callbacks may be set at any time and stay until they are replaced.

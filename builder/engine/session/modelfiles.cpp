@@ -12,6 +12,7 @@
 
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/changenotice.h"
 #include "builder/engine/model/recordtypes.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/batchlog.h"
@@ -415,6 +416,7 @@ Outcome DoBackout() {
     if (!files.store || !session().application) return MessageId::None;
     const ObjectId highest = session().application->highestId;
     const Switched visuals(session().backOutVisuals, true);
+    const ChangeNotice notice;
     return guarded([&] {
         tellHost(host().closeDialogs);
         files.store->backOut();

@@ -10,14 +10,15 @@ ObjectChanges ObjectChanges::ofEverything() {
     return changes;
 }
 
-void ObjectChanges::add(ObjectId object, ObjectFate fate) {
+void ObjectChanges::add(ObjectId object, ObjectChange change) {
     if (everything_) return;
-    const auto [known, added] = objects_.try_emplace(object, fate);
+    const auto [known, added] = objects_.try_emplace(object, change);
     if (added) {
         if (objects_.size() > Most) *this = ofEverything();
         return;
     }
-    ObjectFate& before = known->second;
+    ObjectFate& before = known->second.fate;
+    const ObjectFate fate = change.fate;
     if (before == ObjectFate::Made) {
         if (fate == ObjectFate::Deleted) objects_.erase(known);
     } else if (before == ObjectFate::Deleted) {
@@ -29,16 +30,16 @@ void ObjectChanges::add(ObjectId object, ObjectFate fate) {
 
 void ObjectChanges::add(const ObjectChanges& later) {
     if (later.everything_) *this = ofEverything();
-    for (const auto& [object, fate] : later.objects_) add(object, fate);
+    for (const auto& [object, change] : later.objects_) add(object, change);
 }
 
 ObjectChanges ObjectChanges::undone() const {
     ObjectChanges back = *this;
-    for (auto& [object, fate] : back.objects_) {
-        if (fate == ObjectFate::Made)
-            fate = ObjectFate::Deleted;
-        else if (fate == ObjectFate::Deleted)
-            fate = ObjectFate::Made;
+    for (auto& [object, change] : back.objects_) {
+        if (change.fate == ObjectFate::Made)
+            change.fate = ObjectFate::Deleted;
+        else if (change.fate == ObjectFate::Deleted)
+            change.fate = ObjectFate::Made;
     }
     return back;
 }

@@ -1,16 +1,15 @@
 // What operations did to the objects of the model, each object once. Whoever shows them reads only these anew.
 //
-// The model notes it while it works, see ChangeScope::note. The host hears it when the outermost operation has
-// succeeded, in Host::objectsChanged.
+// The host hears it at the end of each change, in Host::objectsChanged; see model/changenotice.h.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <unordered_map>
 
-namespace engine {
+#include "builder/engine/model/object.h"
 
-using ObjectId = std::uint32_t;
+namespace engine {
 
 enum class ObjectFate : std::uint8_t {
     Changed,
@@ -18,23 +17,27 @@ enum class ObjectFate : std::uint8_t {
     Made,
     Deleted,
 };
+struct ObjectChange {
+    ObjectFate fate = ObjectFate::Changed;
+    ObjectType type = ObjectType::None;  // None: the model itself
+};
 
 class ObjectChanges {
   public:
     static constexpr std::size_t Most = 10'000;  // beyond that, nobody asks which
     static ObjectChanges ofEverything();
 
-    void add(ObjectId object, ObjectFate fate);
+    void add(ObjectId object, ObjectChange change);
     void add(const ObjectChanges& later);
     // What becomes of the objects when all of it is taken back.
     ObjectChanges undone() const;
 
     bool everything() const { return everything_; }
     bool empty() const { return !everything_ && objects_.empty(); }
-    const std::unordered_map<ObjectId, ObjectFate>& objects() const { return objects_; }  // none with everything()
+    const std::unordered_map<ObjectId, ObjectChange>& objects() const { return objects_; }  // none with everything()
 
   private:
-    std::unordered_map<ObjectId, ObjectFate> objects_;
+    std::unordered_map<ObjectId, ObjectChange> objects_;
     bool everything_ = false;
 };
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "builder/engine/session/host.h"
+#include "builder/engine/session/objectchanges.h"
 
 namespace engine {
 
@@ -31,6 +32,7 @@ class TestHost {
     void abortAt(int poll) { abortAt_ = poll; }
 
     std::vector<Shown> shown;
+    std::vector<ObjectChanges> changes;  // one for each list that the engine told
     bool saw(MessageId id) const;
     std::string textOf(MessageId id) const;  // of the last such message; "" when there was none
 

@@ -50,6 +50,7 @@ Outcome import(Scanner& scanner, Reader reader) {
     const Switched dates(session().datesFollow, false);
     const Switched batch(session().batchSpecifications, true);
     session().importError = MessageId::None;
+    const ChangeNotice notice;
     Outcome error = guarded([&reader] {
         reader.read();
         return MessageId::None;

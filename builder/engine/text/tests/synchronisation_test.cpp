@@ -4,9 +4,13 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <sstream>
+
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tests/randompicks.h"
 #include "builder/engine/dimension/tests/testdimension.h"
+#include "builder/engine/model/changenotice.h"
 #include "builder/engine/testhost/modelcheck.h"
 #include "builder/engine/text/tests/modeltext.h"
 #include "builder/engine/text/textmodel.h"
@@ -206,6 +210,65 @@ TEST_F(Synchronisation, GivesTheBuildServerAnEqualModel) {
         ASSERT_EQ(everything(), expected) << "after list " << list << ":\n" << row << sent.text;
         // The next list changes what this one left.
         ASSERT_EQ(PromptForSavedQMDIL(before), MessageId::None);
+    }
+}
+
+// What users see of an object itself, in its sheet or its row of a list.
+std::string describe(Ref<Object> object) {
+    std::ostringstream text;
+    text << object->name.view() << ' ' << UniqueDescription(object->id) << ' ' << UniqueGetTag(object->id);
+    if (const auto category = as<Category>(object)) {
+        const CategorySettings settings = categorySettings(category);
+        text << static_cast<int>(category->kind) << settings.label << ' ' << settings.sourceValue << ' '
+             << static_cast<int>(settings.inclusion) << settings.reverseSign << settings.hideValue << settings.share
+             << ' ' << ObjectUniqueId(category->level) << " in";
+        for (Ref<CategoryLink> link : parentsOf.of(category)) text << ' ' << link->parent->id;
+    } else if (const auto level = as<Level>(object)) {
+        const LevelSettings settings = levelSettings(level);
+        text << settings.unique << static_cast<int>(settings.retention) << ' ' << settings.partition << " on";
+        for (Ref<DrillMembership> place : membershipsOf.of(level))
+            text << ' ' << place->drillPath->id << static_cast<int>(place->direction);
+    } else if (const auto dimension = as<Dimension>(object)) {
+        text << dimensionSettings(dimension).newCategoriesLocked << dimension->time;
+    } else if (const auto view = as<View>(object)) {
+        text << (view->apex ? view->apex->id : 0);
+    }
+    return text.str();
+}
+
+std::map<ObjectId, std::string> describeAll() {
+    std::map<ObjectId, std::string> all;
+    recordstore::forEach<Object>([&all](Ref<Object> object) {
+        if (object->id != 0 && object != session().application) all[object->id] = describe(object);
+    });
+    return all;
+}
+
+TEST_F(Synchronisation, ItsHostHearsEachChangedObject) {
+    random.seed(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
+    std::vector<ObjectChanges>& lists = model.host.changes;
+    for (int step = 0; step < 1000 && !HasFailure(); ++step) {
+        const Operation& operation = Operations[below(static_cast<unsigned>(Operations.size()))];
+        SCOPED_TRACE(operation.name);
+        const std::map<ObjectId, std::string> before = describeAll();
+        lists.clear();
+        {
+            const ChangeNotice notice;
+            operation.run(*this);
+        }
+        ASSERT_LE(lists.size(), 1u);
+        const auto told = lists.empty() ? std::unordered_map<ObjectId, ObjectChange>() : lists[0].objects();
+        const auto heard = [&told](ObjectId id, bool wasThere, bool isThere) {
+            const auto found = told.find(id);
+            return found != told.end() && (found->second.fate == ObjectFate::Made) == !wasThere &&
+                   (found->second.fate == ObjectFate::Deleted) == !isThere;
+        };
+        const std::map<ObjectId, std::string> now = describeAll();
+        for (const auto& [id, text] : now) {
+            const auto old = before.find(id);
+            EXPECT_TRUE((old != before.end() && old->second == text) || heard(id, old != before.end(), true)) << text;
+        }
+        for (const auto& [id, text] : before) EXPECT_TRUE(now.contains(id) || heard(id, true, false)) << text;
     }
 }
 
