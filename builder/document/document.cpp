@@ -43,7 +43,7 @@ std::string Document::locate(const std::string& path) {
         if (!folder.empty() && isFile(there)) return std::filesystem::absolute(there);
     }
     Message message = messageOf({MessageId::ModelNotOpened});
-    message.details = {"There is no file “" + path + "”."};
+    message.text += " There is no file “" + path + "”.";
     throw LwError(std::move(message));
 }
 
@@ -60,15 +60,27 @@ void Document::open(const std::string& path, WorkCopy workCopy) {
         workCopy == WorkCopy::Leave ? std::optional<SuspendedModel>() : suspended(file);
     if (left && workCopy == WorkCopy::Resume) return resume(*left);
     lookBeside(file);
+    hasSuspended_.reset();
     application_.openModel(file);
     resumed_ = false;
-    if (left) application_.removeSuspended(*left);
+    if (left) forget(*left);
 }
 
 void Document::resume(const SuspendedModel& suspended) {
     if (!suspended.path.empty()) lookBeside(suspended.path);
+    hasSuspended_.reset();
     application_.openSuspended(suspended);
     resumed_ = true;
+}
+
+void Document::forget(const SuspendedModel& suspended) {
+    hasSuspended_.reset();
+    application_.removeSuspended(suspended);
+}
+
+bool Document::hasSuspended() {
+    if (!hasSuspended_) hasSuspended_ = !application_.suspendedModels().empty();
+    return *hasSuspended_;
 }
 
 void Document::close() {

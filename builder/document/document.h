@@ -40,6 +40,8 @@ class Document {
     std::optional<SuspendedModel> suspended(const std::string& path) const;
     // Goes on with a model whose program died, as it was at its last checkpoint.
     void resume(const SuspendedModel& suspended);
+    void forget(const SuspendedModel& suspended);  // deletes its work copy
+    bool hasSuspended();                           // when the last model was opened
     void close();
 
     // What stands over windows and in questions: the file's name, or "New Model".
@@ -73,6 +75,7 @@ class Document {
   private:
     LwApplication application_;
     std::optional<Facts> facts_;
+    std::optional<bool> hasSuspended_;
     bool resumed_ = false;
 };
 

@@ -1,6 +1,7 @@
 #include "builder/language/trace.h"
 
 #include <errno.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -22,6 +23,7 @@ using Clock = std::chrono::steady_clock;
 
 struct Trace {
     std::FILE* file = nullptr;
+    int descriptor = -1;  // of the file
     bool started = false, suspended = false;
     bool withTime = true, flush = true, truncate = true, console = false;
     Clock::time_point captured{};
@@ -86,6 +88,7 @@ void lwlog_TraceStart(const std::string& file) {
         file.empty() ? GetLocalRenditionDataPath(true) + program_invocation_short_name + ".LOG" : file;
     if (trace.truncate) keepOld(path);
     trace.file = std::fopen(path.c_str(), trace.truncate ? "w" : "a");
+    trace.descriptor = trace.file ? fileno(trace.file) : -1;
     trace.started = true;
     trace.suspended = false;
 }
@@ -127,10 +130,15 @@ void lwlog_TraceClockDuration(const std::string& text) {
     lwlog_Trace("[Clock Duration]  %3lf seconds \n%s", seconds, text.c_str());
 }
 
+void lwlog_TraceCrash(const char* line, std::size_t length) noexcept {
+    if (trace.descriptor >= 0 && ::write(trace.descriptor, line, length) < 0) return;  // there is nobody to tell
+}
+
 void lwlog_TraceStop() {
     write("Log stopped.\n" + std::string(51, '-') + "\n");
     if (trace.file) std::fclose(trace.file);
     trace.file = nullptr;
+    trace.descriptor = -1;
     trace.started = trace.suspended = false;
 }
 

@@ -2,6 +2,7 @@
 // "Trace" of the builder's ini file (PathAndFileName, Run, Time, Flush, Console, Truncate).
 #pragma once
 
+#include <cstddef>
 #include <string>
 
 namespace language {
@@ -16,5 +17,7 @@ void lwlog_TraceFlush(bool flush);
 void lwlog_TraceClockCapture(const std::string& text);
 void lwlog_TraceClockDuration(const std::string& text);
 void lwlog_TraceStop();
+// The last line of a program that crashes, written at once and with nothing that a signal handler may not call.
+void lwlog_TraceCrash(const char* line, std::size_t length) noexcept;
 
 }  // namespace language

@@ -6,6 +6,10 @@ Registry allKinds() {
     Registry registry;
     addPlainKinds(registry);
     addPlainViews(registry);
+    addRuns(registry);
+    addRecovery(registry);
+    addTools(registry);
+    addHelp(registry);
     return registry;
 }
 

@@ -8,5 +8,9 @@ namespace windows {
 
 void addPlainKinds(Registry& registry);
 void addPlainViews(Registry& registry);
+void addRuns(Registry& registry);
+void addRecovery(Registry& registry);
+void addTools(Registry& registry);
+void addHelp(Registry& registry);
 
 }  // namespace windows

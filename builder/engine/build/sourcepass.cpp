@@ -7,6 +7,7 @@
 #include "builder/engine/model/association.h"
 #include "builder/engine/session/buildlog.h"
 #include "builder/engine/session/message.h"
+#include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/extract.h"
 #include "platform/threads/workpool.h"
@@ -29,6 +30,8 @@ Outcome SourcePass::run() {
     const bool test = testBuildRows() != 0;
     logLine(test ? MessageId::LogTestStart : MessageId::LogSourceStart, name_);
     PGrssStepName(MessageId::ReadingSourceData);
+    ProgressBoxSetQueryName(QueryGetName(query_));
+    ProgressBoxSetSourceFileName(fileNameOf(name_));
     const StepTimer timer;
     StartSourceExtract(query_);
     Outcome error = OpenDataSource(path_, query_, Processes::AsQuerySays);

@@ -210,6 +210,15 @@ class SavedState {
     std::string clientPath_;
 };
 
+// The work copy says where its model lies, so that it can be offered by name after a crash.
+Outcome nameWorkCopy(const std::string& path) {
+    if (ApplicationGetClientPath() == path) return MessageId::None;
+    const bool modified = session().modified;
+    ApplicationSetClientPath(path);
+    session().modified = modified;
+    return files.store->commit() ? MessageId::None : fail(MessageId::CannotWriteTemporaryModel);
+}
+
 Outcome importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
     if (const Outcome error = CreateWorkRP(); error != MessageId::None) return error;
     if (::access(path.c_str(), R_OK) != 0) return cleanedUp(cannotOpen(path));
@@ -221,6 +230,7 @@ Outcome importModel(const std::string& path, const ModelLogin& login, const Mode
         error = guarded([&] { return format.read(path); });
     }
     if (error == MessageId::None) error = guarded(afterLoad);
+    if (error == MessageId::None) error = guarded([&] { return nameWorkCopy(path); });
     if (error == MessageId::None) session().modelFile = path;  // a text that was read stays free for others
     return cleanedUp(error);
 }
@@ -308,6 +318,7 @@ Outcome LoadApplication(const std::string& path, const ModelLogin& login) {
         if (error != MessageId::None) return error;
         keepLogin(login);
         if (error = afterLoad(); error != MessageId::None) return error;
+        if (error = nameWorkCopy(path); error != MessageId::None) return error;
         session().modelFile = path;
         session().modelFileExists = true;
         files.modelLock = std::move(lock);

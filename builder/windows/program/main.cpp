@@ -1,16 +1,71 @@
-// The builder's windows. `loomwright` starts this program when no batch run was asked for.
+// The builder's windows. `loomwright` becomes this program unless a batch run was asked for.
+#include <cstdio>
+
+#include "builder/language/installation.h"
+#include "builder/language/trace.h"
+#include "builder/windows/dialogs/help/help.h"
+#include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/crash.h"
 #include "builder/windows/shell/messages.h"
+#include "builder/windows/shell/splash.h"
 #include "desktop/application.h"
+#include "desktop/guard.h"
+
+namespace {
+
+using namespace windows;
+
+// What was asked for on the command line. False: the program ends.
+bool begin(BuilderWindow& window, const document::CommandLine& line) {
+    if (line.demonstrate)
+        return window.startNew() && desktop::guarded([&] {
+                   window.document().demonstrate(line.file);
+                   window.commands().run(StartClient);
+               });
+    if (!line.file.empty()) return window.open(line.file, line.workCopy), true;
+    bool stays = true;
+    desktop::guarded([&] { stays = offerSuspendedModels(window); });
+    return stays;
+}
+
+int run(desktop::Application& program, const document::CommandLine& line) {
+    WindowHost host;
+    Document document(host);
+    const Registry registry = allKinds();
+    BuilderWindow window(document, host, registry);
+    window.show();
+    if (line.logo && language::GetCompanyName() == "mirvane") (new Splash(window))->show();
+    // Once the window is there, so that it is seen while a model opens.
+    bool stays = true;
+    QMetaObject::invokeMethod(
+        &window,
+        [&] {
+            if (!(stays = begin(window, line))) program.exit(line.demonstrate ? 1 : 0);
+        },
+        Qt::QueuedConnection);
+    return program.exec();
+}
+
+}  // namespace
 
 int main(int count, char** arguments) {
-    desktop::Application program(count, arguments, "Loomwright");
-    program.onFailure(windows::showFailure);
-    windows::WindowHost host;
-    document::Document document(host);
-    const windows::Registry registry = windows::allKinds();
-    windows::BuilderWindow window(document, host, registry);
-    window.show();
-    if (count > 1) window.open(arguments[count - 1]);
-    return program.exec();
+    traceCrashes();
+    language::lwlog_TraceReadINI();
+    language::lwlog_Trace("Loomwright starts\n");
+    int result = 1;
+    try {
+        const document::CommandLine line = document::CommandLine::read(count, arguments);
+        int none = 1;  // the desktop has switches of its own, which would be taken for ours
+        desktop::Application program(none, arguments, "Loomwright");
+        if (language::IsProductCustomized())
+            program.setApplicationDisplayName(QString::fromStdString(language::GetProductCustomTitle()));
+        program.onFailure(showFailure);
+        program.onHelp(showHelp);
+        desktop::guarded([&] { result = run(program, line); });
+    } catch (const document::CommandLineError& error) {
+        std::fprintf(stderr, "loomwright: %s\n", error.what());
+    }
+    language::lwlog_TraceStop();
+    return result;
 }

@@ -1,28 +1,24 @@
 #include "builder/windows/shell/builderwindow.h"
 
-#include <QStatusBar>
-
+#include "builder/language/preferences.h"
+#include "builder/windows/dialogs/modelfiles/modelfiles.h"
+#include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/shell/modelview.h"
-#include "desktop/commands/toolbars.h"
+#include "builder/windows/shell/objectsheet.h"
 #include "desktop/dialogs/ask.h"
-#include "desktop/dialogs/filetypes.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/guard.h"
 #include "desktop/text.h"
-#include "platform/paths/paths.h"
 
 namespace windows {
 namespace {
 
+using document::WorkCopy;
 constexpr std::size_t RecentModelCount = 4;
 
 ModelView* viewIn(desktop::ChildWindow* window) {
     return window ? dynamic_cast<ModelView*>(window->widget()) : nullptr;
-}
-
-desktop::FileTypes fileTypes(MessageId filter) {
-    return desktop::FileTypes::parse(language::Message(filter).text);
 }
 
 }  // namespace
@@ -32,12 +28,15 @@ BuilderWindow::BuilderWindow(Document& document, WindowHost& host, const Registr
     addHandlers();
     addCommands();
     setStatus("For Help, press F1.");
+    updatePreferences();
     arrange();
     host_.onChange([this](const Changes& changes) { refresh(changes); });
+    host_.onFreeze([this](bool frozen) { area().setUpdatesEnabled(!frozen); });
 }
 
 BuilderWindow::~BuilderWindow() {
     host_.onChange({});
+    host_.onFreeze({});
     closeViews();
 }
 
@@ -47,97 +46,34 @@ BuilderWindow& BuilderWindow::of(const QWidget& widget) {
     return const_cast<BuilderWindow&>(dynamic_cast<const BuilderWindow&>(*place));
 }
 
-// ---- Menus and commands
-
-void BuilderWindow::addCommands() {
-    desktop::Commands& all = commands();
-    all.add(commandTable());
-    std::map<int, std::vector<int>> entries;
-    for (const Menu& menu : menus()) entries[menu.id] = menu.entries;
-    std::vector<int> views;
-    for (const ViewKind& kind : registry_.views()) {
-        if (!all.command(kind.open)) {
-            const desktop::Command row{.id = kind.open, .caption = kind.title, .icon = kind.icon};
-            all.add({&row, 1});
-        }
-        views.push_back(kind.open);
-    }
-    entries[ViewMenu].insert(entries[ViewMenu].begin(), views.begin(), views.end());
-    for (const Registry::Row& row : registry_.rows()) {
-        all.add({&row.command, 1});
-        if (row.menu) entries[row.menu].push_back(row.command.id);
-    }
-    for (const auto& [menu, ids] : entries) all.setMenu(menu, ids);
-
-    all.setList(RecentModels, [this] { return recent_.entries([this](const std::string& path) { open(path); }); });
-    all.setList(ToolbarList, [this] { return toolbars().entries(); });
-    all.setList(WindowList, [this] {
-        std::vector<desktop::MenuEntry> windows;
-        for (desktop::ChildWindow* window : area().windows())
-            windows.push_back({desktop::utf8(window->windowTitle()), [this, window] { area().show(*window); },
-                               desktop::CommandState::ticked(window == area().active())});
-        return windows;
-    });
-    showMenus(topMenus());
-    addToolbar("Standard", standardToolbar());
-}
-
-void BuilderWindow::addHandlers() {
-    const auto isOpen = [this] { return document_.isOpen(); };
-    handlers_ = {
-        {NewModel, [this] { startNew(); }},
-        {OpenModel,
-         [this] {
-             if (const auto path = fileTypes(MessageId::FilterModelsAndExports).open(this, "Open")) open(*path);
-         }},
-        {SaveModel, [this] { save(); }, isOpen},
-        {SaveModelAs, [this] { saveAs(); }, isOpen},
-        {ModelProperties, [this] { showProperties(document_.model()); }, isOpen},
-        {Quit, [this] { close(); }},
-        {Undo, [this] { document_.undo(); }, isOpen},
-        {GenerateCategories, [this] { document_.generateCategories(); }, isOpen},
-        {CreateCubes, [this] { document_.createCubes(); }, isOpen},
-        {DefaultViews, [this] { showStandardViews(); }, isOpen},
-        {ArrangeWindows, [this] { arrange(); }, isOpen},
-        {NewWindow, [this] { showAnother(area().active()->kind()); }, [this] { return activeView() != nullptr; }},
-        {CustomizeToolbars, [this] { toolbars().customize(this); }},
-        {ShowStatusLine, [this] { statusBar()->setVisible(statusBar()->isHidden()); },
-         [this] { return desktop::CommandState::ticked(!statusBar()->isHidden()); }},
-    };
-    for (const ViewKind& kind : registry_.views())
-        handlers_.push_back({kind.open, [this, id = kind.open] { showView(id); }, isOpen});
-    for (const auto& [id, command] : registry_.commands()) {
-        std::function<desktop::CommandState()> state = isOpen;
-        if (command.state)
-            state = [this, isOpen, ask = command.state] {
-                return isOpen() ? ask(document_) : desktop::CommandState(false);
-            };
-        std::erase_if(handlers_, [id = id](const desktop::Handler& known) { return known.id == id; });
-        handlers_.push_back({id, [this, run = command.run] { run(*this); }, state});
-    }
-}
-
 // ---- The model
 
 bool BuilderWindow::startNew() {
     return replaceModel([this] { document_.startNew(); });
 }
 
-bool BuilderWindow::open(const std::string& path) {
+bool BuilderWindow::open(const std::string& path, WorkCopy workCopy) {
     std::string file;
-    if (!desktop::guarded([&] { file = Document::locate(path); })) {
-        recent_.remove(path);
-        return false;
-    }
-    const bool opened = replaceModel([&] { document_.open(file); });
-    if (opened) recent_.add(file);
-    return opened;
+    std::optional<WorkCopy> chosen = workCopy;
+    const bool found = desktop::guarded([&] {
+        file = Document::locate(path);
+        if (workCopy == WorkCopy::Leave && document_.suspended(file)) chosen = askForRecovery(this);
+    });
+    if (!found) recent_.remove(path);
+    if (!found || !chosen || !replaceModel([&] { document_.open(file, *chosen); })) return false;
+    recent_.add(file);
+    return true;
+}
+
+bool BuilderWindow::resume(const SuspendedModel& suspended) {
+    return replaceModel([&] { document_.resume(suspended); });
 }
 
 bool BuilderWindow::replaceModel(const std::function<void()>& open) {
     if (!mayClose()) return false;
     closeViews();
     const bool opened = desktop::guarded(open);
+    document_.changed();
     if (opened) showStandardViews();
     showTitle();
     commands().changed();
@@ -155,17 +91,17 @@ bool BuilderWindow::save() {
 }
 
 bool BuilderWindow::saveAs() {
-    const std::string known = document_.isOpen() ? document_.model().path() : std::string();
-    const auto chosen = fileTypes(MessageId::FilterModelsAndExports)
-                            .save(this, "Save As", known.empty() ? document_.title() + ".lmi" : known);
-    if (!chosen) return false;
-    document_.save(chosen->path);
-    recent_.add(chosen->path);
+    const std::optional<std::string> path = chooseModelName(*this);
+    if (!path) return false;
+    document_.save(*path);
+    recent_.add(*path);
     showTitle();
     return true;
 }
 
 bool BuilderWindow::mayClose() {
+    for (ModelView* view : views())
+        if (!view->mayClose()) return false;
     if (!document_.isChanged()) return true;
     enum { Yes, No, Cancel };
     const int answer = desktop::ask({.text = "Save changes to " + document_.title() + "?",
@@ -204,14 +140,15 @@ ModelView* BuilderWindow::showAnother(int view) {
     if (QWidget* content = made->focusProxy(); content && content->objectName().isEmpty())
         content->setObjectName(desktop::qt(kind->title));
     area().open(made, view, kind->title, kind->icon);
-    made->setFocus();
+    made->showViewer(viewer_);
     return made;
 }
 
 // They are out of the window at once, but live until whoever has called is done with them.
-void BuilderWindow::closeViews() {
+void BuilderWindow::closeViews(int view) {
     commands().setView(nullptr);
     for (desktop::ChildWindow* window : area().windows()) {
+        if (view && window->kind() != view) continue;
         area().removeSubWindow(window);
         window->deleteLater();
     }
@@ -219,6 +156,7 @@ void BuilderWindow::closeViews() {
 
 void BuilderWindow::showStandardViews() {
     closeViews();
+    viewer_ = language::GetMainPreferences()[MessageId::KeyDsPreviewShowByDefault].number() != 0;
     arrange();
     int first = 0;
     for (const ViewKind& kind : registry_.views()) {
@@ -235,13 +173,49 @@ void BuilderWindow::arrange() {
     area().arrange(layout);
 }
 
+void BuilderWindow::showViewer(bool shown) {
+    viewer_ = shown;
+    arrange();
+    for (ModelView* view : views()) view->showViewer(shown);
+    if (shown) showView(SourcesView);
+}
+
+void BuilderWindow::showScope(const LwObject& object) {
+    if (ModelView* map = showAnother(DimensionMapView)) map->showScope(object);
+}
+
+// ---- Objects
+
+bool BuilderWindow::showProperties(const LwObject& object) {
+    return object && kind(object).showProperties(object, *this);
+}
+
+const ObjectKind* BuilderWindow::insertedKind() const {
+    const ModelView* view = activeView();
+    if (!view || !document_.isOpen()) return nullptr;
+    const LwObject selected = view->selectedObject();
+    for (const ObjectKind* kind : {&registry_.kind(selected), &registry_.kind(view->inserted())})
+        if (kind->canInsert(selected)) return kind;
+    return nullptr;
+}
+
+void BuilderWindow::insert() {
+    const ObjectKind* kind = insertedKind();
+    ModelView* view = activeView();
+    ObjectSheet sheet(*this, *kind, kind->insert(view->selectedObject(), *this));
+    if (sheet.run()) view->reveal(sheet.edited().object());
+}
+
 void BuilderWindow::refresh(const Changes& changes) {
+    document_.changed();
     for (ModelView* view : views()) desktop::guarded([&] { view->refresh(changes); });
     commands().changed();
 }
 
-bool BuilderWindow::showProperties(const LwObject& object) {
-    return kind(object).showProperties(object, *this);
+void BuilderWindow::updatePreferences() {
+    document_.updatePreferences();
+    area().setSnapRange(language::GetMainPreferences().GetWindowSnapRange());
+    for (ModelView* view : views()) view->preferencesChanged();
 }
 
 }  // namespace windows

@@ -24,7 +24,9 @@ class BuilderWindow : public desktop::MainWindow {
     // ---- The model. False: the user has kept the one that is open, or it couldn't be opened and he knows why.
 
     bool startNew();
-    bool open(const std::string& path);
+    // Asks what becomes of the work copy that a killed program left of it, unless that is said.
+    bool open(const std::string& path, document::WorkCopy workCopy = document::WorkCopy::Leave);
+    bool resume(const SuspendedModel& suspended);
     bool save();
     bool saveAs();
     bool mayClose() override;  // asks whether to save
@@ -36,28 +38,39 @@ class BuilderWindow : public desktop::MainWindow {
     ModelView* showAnother(int view);  // a further one
     std::vector<ModelView*> views() const;
     ModelView* activeView() const;
-    void showStandardViews();  // in place of all that are open
+    void showStandardViews();       // in place of all that are open
+    void closeViews(int view = 0);  // of one kind, or all
+    // The layout with the data source viewer, or the one without.
+    void showViewer(bool shown);
+    // A further dimension map that marks what belongs to this source or measure.
+    void showScope(const LwObject& object);
+
     // The sheet of an object. False: cancelled.
     bool showProperties(const LwObject& object);
+    // A new object of the selected one's kind, or of that which the active view shows.
+    void insert();
 
     // Tells all open views.
     void refresh(const Changes& changes);
+    // After the user changed them.
+    void updatePreferences();
 
     std::span<const desktop::Handler> handlers() override { return handlers_; }
 
   private:
     void addCommands();
     void addHandlers();
-    void closeViews();
+    void addRegistered();
     bool replaceModel(const std::function<void()>& open);
     void showTitle();
     void arrange();
+    const ObjectKind* insertedKind() const;
 
     Document& document_;
     WindowHost& host_;
     const Registry& registry_;
     desktop::RecentFiles recent_;
-    bool viewer_ = false;  // the layout with the data source viewer
+    bool viewer_ = false;
     std::vector<desktop::Handler> handlers_;
 };
 

@@ -87,7 +87,8 @@ void showFailure(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);
     } catch (const modelaccess::LwError& error) {
-        if (!error.isCancelled()) ask(error);
+        // Where the reading of rows ended is no news to the user who has stopped it.
+        if (!error.isCancelled() && error.number != modelaccess::MessageId::CategoryGenerationQuit) ask(error);
     }
 }
 

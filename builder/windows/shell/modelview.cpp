@@ -1,8 +1,13 @@
 #include "builder/windows/shell/modelview.h"
 
+#include <QSplitter>
+#include <QTreeView>
 #include <QVBoxLayout>
 
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/viewerpane.h"
+#include "desktop/printing/printlists.h"
+#include "desktop/text.h"
 
 namespace windows {
 
@@ -33,9 +38,17 @@ class ModelView::Selected : public desktop::CommandTarget {
                 {handler.id, [this, &window, run = handler.run] { run(view_.selectedObject(), window); }, state});
         }
         handlers_.push_back({Properties, [this, &window] { window.showProperties(view_.selectedObject()); }});
-        handlers_.push_back({DeleteItem, [this, &window] {
+        handlers_.push_back({DeleteItem,
+                             [this, &window] {
                                  window.document().model().checkpoint();
                                  view_.selectedObject().remove();
+                             },
+                             [this, &kind] {
+                                 const LwObject object = view_.selectedObject();
+                                 desktop::CommandState state;
+                                 state.caption = "&Delete " + kind.name(object);
+                                 state.tip = "Delete " + object.name();
+                                 return state;
                              }});
     }
 
@@ -55,16 +68,49 @@ desktop::CommandTarget* ModelView::selected() {
     return selected_.get();
 }
 
-void ModelView::fill(QWidget& widget) {
+void ModelView::fill(QWidget& widget, Viewer viewer) {
+    content_ = &widget;
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
-    layout->addWidget(&widget);
     if (auto* frame = qobject_cast<QFrame*>(&widget)) frame->setFrameShape(QFrame::NoFrame);
     setFocusProxy(&widget);
+    if (viewer == Viewer::Without) return layout->addWidget(&widget);
+    constexpr int Content = 1, Pane = 3;  // their shares of the width
+    auto* splitter = new QSplitter(this);
+    viewer_ = new ViewerPane(splitter);
+    splitter->insertWidget(0, &widget);
+    splitter->setStretchFactor(0, Content);
+    splitter->setStretchFactor(1, Pane);
+    splitter->setChildrenCollapsible(false);
+    viewer_->hide();
+    layout->addWidget(splitter);
+}
+
+void ModelView::showViewer(bool shown) {
+    if (!viewer_ || viewer_->isVisibleTo(this) == shown || (!shown && !viewer_->settle())) return;
+    if (!shown) setFocus();
+    viewer_->setVisible(shown);
+    selectionChanged();
+}
+
+bool ModelView::mayClose() {
+    return !viewer_ || viewer_->settle();
 }
 
 void ModelView::selectionChanged() {
     if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->changed();
+    if (!viewer_ || !viewer_->isVisibleTo(this)) return;
+    const LwObject object = selectedObject();
+    viewer_->show(object, builder().kind(object));
+}
+
+bool ModelView::canPrint() const {
+    return qobject_cast<QTreeView*>(content_) != nullptr;
+}
+
+void ModelView::print() {
+    desktop::printTree(*qobject_cast<QTreeView*>(content_),
+                       {.title = desktop::utf8(parentWidget()->windowTitle()) + " - " + document_.title()}, this);
 }
 
 void ModelView::showMenu(const QPoint& where, std::span<const int> own) {

@@ -16,6 +16,8 @@
 
 namespace windows {
 
+class ViewerPane;
+
 class ModelView : public QWidget, public desktop::CommandTarget {
   public:
     explicit ModelView(Document& document);
@@ -33,11 +35,23 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     // Marks what belongs to this source or measure; an empty one ends that.
     virtual void showScope(const LwObject&) {}
 
+    // The kind of object that Insert makes here while nothing is selected; None: none.
+    virtual ObjectType inserted() const { return ObjectType::None; }
+    // What can be printed is; a tree is by itself.
+    virtual bool canPrint() const;
+    virtual void print();
+    virtual void preferencesChanged() {}
+    // The data source viewer beside the view, where fill() asked for one.
+    void showViewer(bool shown);
+    // About to be closed, or to lose its selection. False: stay.
+    virtual bool mayClose();
+
     CommandTarget* selected() final;
 
   protected:
+    enum class Viewer : bool { Without, With };
     // One widget that fills the view, without a frame, and has its focus.
-    void fill(QWidget& widget);
+    void fill(QWidget& widget, Viewer viewer = Viewer::Without);
     // To be called whenever another object is selected: states of commands follow.
     void selectionChanged();
     // The selected object's commands, then the view's own.
@@ -47,6 +61,8 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     class Selected;
     Document& document_;
     std::unique_ptr<Selected> selected_;
+    QWidget* content_ = nullptr;
+    ViewerPane* viewer_ = nullptr;
 };
 
 }  // namespace windows

@@ -115,6 +115,14 @@ struct ObjectHandler {
     std::function<desktop::CommandState(const LwObject&, BuilderWindow&)> state{};  // none: always
 };
 
+class ViewerPage;
+
+// A page of the data source viewer (viewerpane.h).
+struct ViewerPageMaker {
+    std::string title;
+    std::function<ViewerPage*()> make;
+};
+
 class ObjectKind {
   public:
     virtual ~ObjectKind() = default;
@@ -134,8 +142,12 @@ class ObjectKind {
 
     virtual std::string text(const LwObject& object) const { return object.name(); }
     virtual bool canRename(const LwObject&) const { return true; }
-    // What Insert makes beside or below this one; null: nothing can be inserted here.
+    // Another object of this kind, which enters the model when its sheet ends with OK. `selected` is one beside or
+    // above it, or none.
+    virtual bool canInsert(const LwObject& /*selected*/) const { return false; }
     virtual std::unique_ptr<EditedObject> insert(const LwObject& /*selected*/, BuilderWindow&) const { return nullptr; }
+    // What the data source viewer shows of it.
+    virtual std::vector<ViewerPageMaker> viewerPages(const LwObject&) const { return {}; }
 };
 
 // A kind whose settings are edited as a whole.

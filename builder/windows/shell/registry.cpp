@@ -31,9 +31,9 @@ class UnknownKind : public ObjectKind {
 
 }  // namespace
 
-const ObjectKind& Registry::kind(const LwObject& object) const {
+const ObjectKind& Registry::kind(ObjectType type) const {
     static const UnknownKind unknown;
-    const auto found = objects_.find(object.kind());
+    const auto found = objects_.find(type);
     return found == objects_.end() ? unknown : *found->second;
 }
 

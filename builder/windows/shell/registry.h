@@ -39,7 +39,9 @@ struct ViewKind {
 struct ModelCommand {
     int id;
     std::function<void(BuilderWindow&)> run{};
-    std::function<desktop::CommandState(const Document&)> state{};  // none: whenever a model is open
+    // Asked while a model is open. None: as rules.cpp says, and always where it says nothing.
+    std::function<desktop::CommandState(Document&)> state{};
+    bool withoutModel = false;  // can be used while none is open, too
 };
 
 class Registry {
@@ -52,7 +54,8 @@ class Registry {
 
     const std::deque<ViewKind>& views() const { return views_; }
     const ViewKind* view(int open) const;
-    const ObjectKind& kind(const LwObject& object) const;  // a plain one, when nobody has added it
+    const ObjectKind& kind(ObjectType type) const;  // a plain one, when nobody has added it
+    const ObjectKind& kind(const LwObject& object) const { return kind(object.kind()); }
     const std::map<int, ModelCommand>& commands() const { return commands_; }
     struct Row {
         desktop::Command command;

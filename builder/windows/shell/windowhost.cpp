@@ -1,6 +1,10 @@
 #include "builder/windows/shell/windowhost.h"
 
+#include <QApplication>
+
 #include "builder/windows/shell/messages.h"
+#include "builder/windows/shell/progresswindow.h"
+#include "desktop/dialogs/filetypes.h"
 #include "desktop/dialogs/signondialog.h"
 
 namespace windows {
@@ -37,15 +41,32 @@ bool WindowHost::askLogOn(LogOn& logOn) {
     return true;
 }
 
+// The file that a cube would be written to is in use, such as by somebody who looks at the cube.
+std::string WindowHost::otherCubeFile(const LwObject& cube) {
+    const desktop::Busy::Asking asking;
+    const auto chosen = desktop::FileTypes::parse(language::Message(MessageId::FilterDimvault).text)
+                            .save(QApplication::activeWindow(), "Another File for “" + cube.name() + "”", {});
+    return chosen ? chosen->path : std::string();
+}
+
+void WindowHost::busy(bool begins) {
+    if (begins)
+        QApplication::setOverrideCursor(Qt::WaitCursor);
+    else
+        QApplication::restoreOverrideCursor();
+}
+
 Proceed WindowHost::progress(const Progress& progress) {
     if (progress.stage == Progress::Stage::Closed) {
-        busy_.reset();
+        progress_.reset();
+        if (freeze_) freeze_(false);
         return Proceed::GoOn;
     }
-    const std::string& title = progress.step.empty() ? progress.task : progress.step;
-    if (!busy_) busy_ = std::make_unique<desktop::Busy>(title, desktop::Busy::Stop::Button);
-    busy_->progress(static_cast<std::int64_t>(progress.position), static_cast<std::int64_t>(progress.total));
-    return busy_->step() ? Proceed::GoOn : Proceed::StopAndUndo;
+    if (!progress_) {
+        if (freeze_) freeze_(true);
+        progress_ = std::make_unique<ProgressWindow>(QApplication::activeWindow());
+    }
+    return progress_->tell(progress);
 }
 
 void WindowHost::changed(const Changes& changes) {

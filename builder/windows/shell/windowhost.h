@@ -3,30 +3,37 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 
 #include "builder/modelaccess/host.h"
-#include "desktop/dialogs/busy.h"
 
 namespace windows {
 
 using namespace modelaccess;
 
+class ProgressWindow;
+
 class WindowHost : public LwHost {
   public:
     WindowHost();
     ~WindowHost() override;
+    // Whoever shows the model. While `freeze` is on it isn't read, since an operation is in the middle of it.
     void onChange(std::function<void(const Changes&)> tell) { tell_ = std::move(tell); }
+    void onFreeze(std::function<void(bool)> freeze) { freeze_ = std::move(freeze); }
 
     bool hasUser() const override { return true; }
     Answer show(const Message& message) override;
     bool askSignOn(SignOn& signOn) override;
     bool askLogOn(LogOn& logOn) override;
+    std::string otherCubeFile(const LwObject& cube) override;
+    void busy(bool begins) override;
     Proceed progress(const Progress& progress) override;
     void changed(const Changes& changes) override;
 
   private:
     std::function<void(const Changes&)> tell_;
-    std::unique_ptr<desktop::Busy> busy_;
+    std::function<void(bool)> freeze_;
+    std::unique_ptr<ProgressWindow> progress_;
 };
 
 }  // namespace windows

@@ -1,42 +1,29 @@
 // The builder's window, used as a person would use it.
-#include <filesystem>
+#include "builder/windows/tests/builderfixture.h"
 
-#include <gtest/gtest.h>
+#include <fstream>
 
-#include "builder/windows/kinds.h"
-#include "builder/windows/shell/builderwindow.h"
-#include "builder/windows/shell/modelview.h"
+#include <QApplication>
+#include <QTimer>
+
+#include "builder/windows/shell/objectsheet.h"
+#include "desktop/dialogs/busy.h"
+#include "desktop/frames/childwindow.h"
+#include "desktop/frames/framearea.h"
 #include "desktop/lists/tree.h"
-#include "desktop/testing/testing.h"
-#include "platform/tests/settingsfolder.h"
+#include "desktop/sheets/form.h"
 
 namespace windows {
 namespace {
 
 using namespace desktop;
 
-struct Builder {
-    Builder() {
-        std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop"));
-        test::open(window, 1200, 800);
-    }
-    bool openShop() { return window.open(folder.file("shop/shop.mdl")); }
-
-    platform::SettingsFolder folder;
-    WindowHost host;
-    Document document{host};
-    Registry registry = allKinds();
-    BuilderWindow window{document, host, registry};
-};
-
-TEST(Builder, OpensAModelAndChangesAName) {
+TEST(Builder, ChangesBuildsAndSavesAModel) {
     Builder builder;
     test::checkWindow(builder.window);
     ASSERT_TRUE(builder.openShop());
-    test::settle();
     EXPECT_EQ(builder.window.views().size(), 4u);
-    ModelView* measures = builder.window.showView(MeasuresView);
-    ASSERT_TRUE(measures->reveal(builder.document.model().measures().find("Revenue")));
+    builder.select(MeasuresView, builder.model().measures().find("Revenue"));
     test::checkWindow(builder.window);
     test::onDialog([](QWidget& sheet) {
         test::checkWindow(sheet);
@@ -44,10 +31,188 @@ TEST(Builder, OpensAModelAndChangesAName) {
         test::press("OK");
     });
     test::choose(Properties);
-    EXPECT_TRUE(builder.document.model().measures().find("Turnover"));
-    EXPECT_TRUE(builder.document.isChanged());
+    EXPECT_TRUE(builder.model().measures().find("Turnover"));
     test::choose(Undo);
-    EXPECT_TRUE(builder.document.model().measures().find("Revenue"));
+    EXPECT_TRUE(builder.model().measures().find("Revenue"));
+
+    test::choose(CreateCubes);
+    EXPECT_TRUE(std::filesystem::exists(builder.file("shop.mdc")));
+    EXPECT_TRUE(builder.document.isChanged());
+    test::choose(SaveModel);
+    EXPECT_FALSE(builder.document.isChanged());
+}
+
+// Rows that take long enough for the window of the build to be seen and used.
+TEST(Builder, PausesABuild) {
+    Builder builder;
+    std::ofstream sales(builder.file("sales.csv"));
+    sales << "Date,Product,Country,Store,Quantity,Revenue\n";
+    for (int i = 0; i < 400'000; ++i) sales << "2023-01-01,P" << i % 50'000 << ",Italy,Milan,1,2.5\n";
+    sales.close();
+    ASSERT_TRUE(builder.openShop());
+    const std::size_t before = builder.model().dimensions().find("Products").categoryCount();
+    QTimer watch;
+    bool paused = false;
+    QObject::connect(&watch, &QTimer::timeout, [&] {
+        const QWidget* window = QApplication::activeModalWidget();
+        if (paused || !window || window->objectName() != "busy") return;
+        paused = true;
+        test::checkWindow(*QApplication::activeModalWidget());
+        test::onDialog([](QWidget& question) {
+            test::checkWindow(question);
+            test::press("Cancel");
+        });
+        test::press("Pause");
+    });
+    watch.start(10);
+    test::choose(CreateCubes);
+    EXPECT_TRUE(paused);
+    EXPECT_FALSE(desktop::Busy::running());
+    EXPECT_EQ(builder.model().dimensions().find("Products").categoryCount(), before);
+    EXPECT_FALSE(std::filesystem::exists(builder.file("shop.mdc")));
+}
+
+TEST(Builder, AsksBeforeChangesAreLost) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    builder.model().measures().find("Revenue").rename("Turnover");
+    const auto views = builder.window.views();
+    for (const int command : {NewModel, Quit}) {
+        test::answer("Cancel");
+        test::choose(command);
+        EXPECT_TRUE(builder.window.isVisible());
+        EXPECT_EQ(builder.window.views(), views);
+    }
+    test::answer("Cancel");
+    EXPECT_FALSE(builder.window.open(builder.file("shop.mdl")));
+    EXPECT_EQ(builder.window.views(), views);
+    EXPECT_TRUE(builder.model().measures().find("Turnover"));
+    test::answer("No");
+    EXPECT_TRUE(builder.window.open(builder.file("shop.mdl")));
+    EXPECT_TRUE(builder.model().measures().find("Revenue"));
+}
+
+TEST(Builder, GoesOnAfterAFailedOpen) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    test::answer("OK");
+    EXPECT_FALSE(builder.window.open("nowhere.mdl"));
+    EXPECT_EQ(builder.window.views().size(), 4u);  // nothing was closed for it
+    std::ofstream(builder.file("damaged.mdl")) << "Dimension Dimension";
+    test::onDialog([](QWidget& message) {
+        test::checkWindow(message);
+        test::press("OK");
+    });
+    EXPECT_FALSE(builder.window.open(builder.file("damaged.mdl")));
+    test::settle();
+    EXPECT_TRUE(builder.window.views().empty());
+    test::choose(NewModel);
+    EXPECT_EQ(builder.window.views().size(), 4u);
+    EXPECT_TRUE(builder.openShop());
+}
+
+TEST(Builder, InsertsAndDeletesByTheKindOfObject) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    builder.select(CubesView, builder.model().cubes()[0]);
+    EXPECT_EQ(builder.window.commands().state(InsertItem).caption, "&Insert Dimvault...");
+    test::onDialog([](QWidget&) {
+        test::enter("Dimvault name", "Second");
+        test::press("OK");
+    });
+    test::choose(InsertItem);
+    ASSERT_EQ(builder.model().cubes().count(), 2u);
+    EXPECT_EQ(builder.window.activeView()->selectedObject().name(), "Second");
+    test::choose(DeleteItem);
+    EXPECT_EQ(builder.model().cubes().count(), 1u);
+    test::choose(Undo);
+    EXPECT_EQ(builder.model().cubes().count(), 2u);
+}
+
+TEST(Builder, TellsEachOpenViewOnce) {
+    static int refreshed;
+    class Counter : public ModelView {
+        using ModelView::ModelView;
+        void refresh(const Changes&) override { ++refreshed; }
+    };
+    constexpr int Own = OwnCommands + 1;
+    Registry registry = allKinds();
+    registry.add(ViewKind{.open = Own, .title = "Counter", .icon = "", .make = [](Document& document) -> ModelView* {
+                              return new Counter(document);
+                          }});
+    Builder builder(std::move(registry));
+    ASSERT_TRUE(builder.openShop());
+    test::chooseEntry("View/Counter");
+    builder.window.showAnother(Own);
+    refreshed = 0;
+    {
+        const ChangeGuard together;
+        for (const LwMeasure& measure : builder.model().measures().all()) measure.rename("New " + measure.name());
+    }
+    EXPECT_EQ(refreshed, 2);
+    builder.window.area().active()->close();
+    builder.model().measures()[0].rename("Revenue");
+    EXPECT_EQ(refreshed, 3);
+}
+
+// All that a folder of views or sheets does, without a change of the shell.
+TEST(Builder, TakesViewsKindsAndCommandsFromOutside) {
+    static LwObject asked;
+    struct SignPage : ObjectPage<LwMeasure> {
+        void build() override {
+            Form form(*this);
+            bind(form.check("&Reverse sign"), edit->reverseSign);
+        }
+    };
+    struct Kind : EditedKind<LwMeasure> {
+        std::string name(const LwObject&) const override { return "Figure"; }
+        const char* icon(const LwObject&) const override { return "measure"; }
+        std::vector<PageMaker> pages(const LwObject&) const override { return {page<SignPage>("Sign")}; }
+        std::span<const ObjectHandler> commands() const override { return handlers; }
+        const ObjectHandler handlers[1] = {
+            {ShowReference, [](const LwObject& object, BuilderWindow&) { asked = object; }}};
+    };
+    static const Kind kind;
+    constexpr int Audit = OwnCommands + 2;
+    constexpr desktop::Command table[] = {{Audit, "A&udit", "Looks at everything."}};
+    static bool audited = false;
+    Registry registry = allKinds();
+    registry.add(ObjectType::Measure, kind);
+    registry.add(table, ToolsMenu);
+    registry.add(ModelCommand{.id = Audit, .run = [](BuilderWindow&) { audited = true; }});
+
+    Builder builder(std::move(registry));
+    ASSERT_TRUE(builder.openShop());
+    const LwMeasure revenue = builder.model().measures().find("Revenue");
+    builder.select(MeasuresView, revenue);
+    test::choose(ShowReference);
+    EXPECT_EQ(asked, revenue);
+    test::chooseEntry("Tools/Audit");
+    EXPECT_TRUE(audited);
+    test::onDialog([](QWidget& sheet) {
+        EXPECT_EQ(sheet.windowTitle(), "Figure - Revenue");
+        test::press("Reverse sign");
+        test::press("OK");
+    });
+    test::choose(Properties);
+    EXPECT_TRUE(Edit<LwMeasure>(revenue)->reverseSign);
+    test::onDialog([](QWidget&) {
+        test::press("Reverse sign");
+        test::press("Cancel");
+    });
+    test::choose(Properties);
+    EXPECT_TRUE(Edit<LwMeasure>(revenue)->reverseSign);
+}
+
+TEST(Builder, ShowsTheDataSourceViewer) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    test::choose(SourceViewer);
+    test::settle();
+    test::checkWindow(builder.window);
+    EXPECT_TRUE(builder.window.commands().state(SourceViewer).checked.value_or(false));
+    EXPECT_EQ(test::find("viewer message").isVisible(), true);
+    test::choose(SourceViewer);
 }
 
 }  // namespace

@@ -1,26 +1,43 @@
 // Each kind of object with its name and icon alone. Its sheet has the name and the description.
 #include "builder/windows/kinds.h"
+#include "builder/windows/shell/builderwindow.h"
 
 namespace windows {
 namespace {
 
+using Maker = std::unique_ptr<EditedObject> (*)(const LwModel&);
+
+template <class T, auto make>
+std::unique_ptr<EditedObject> fresh(const LwModel& model) {
+    return std::make_unique<EditCopy<T>>((model.*make)());
+}
+std::unique_ptr<EditedObject> freshSource(const LwModel& model) {
+    return std::make_unique<EditCopy<LwDataSource>>(model.newSource());
+}
+
 class PlainKind : public ObjectKind {
   public:
-    constexpr PlainKind(ObjectType type, const char* name, const char* icon) : type(type), name_(name), icon_(icon) {}
+    constexpr PlainKind(ObjectType type, const char* name, const char* icon, Maker make = nullptr)
+        : type(type), name_(name), icon_(icon), make_(make) {}
     std::string name(const LwObject&) const override { return name_; }
     const char* icon(const LwObject&) const override { return icon_; }
+    bool canInsert(const LwObject&) const override { return make_ != nullptr; }
+    std::unique_ptr<EditedObject> insert(const LwObject&, BuilderWindow& window) const override {
+        return make_(window.document().model());
+    }
 
     const ObjectType type;
 
   private:
     const char* const name_;
     const char* const icon_;
+    const Maker make_;
 };
 
 const PlainKind kinds[] = {
     {ObjectType::Model, "Model", "cube"},
-    {ObjectType::Dimension, "Dimension", "dimension"},
-    {ObjectType::DateDimension, "Dimension", "current-period"},
+    {ObjectType::Dimension, "Dimension", "dimension", fresh<LwDimension, &LwModel::newDimension>},
+    {ObjectType::DateDimension, "Dimension", "current-period", fresh<LwDimension, &LwModel::newDimension>},
     {ObjectType::DrillDown, "Drill-Down", "drill-path"},
     {ObjectType::DateDrillDown, "Drill-Down", "drill-path"},
     {ObjectType::Level, "Level", "level"},
@@ -31,9 +48,9 @@ const PlainKind kinds[] = {
     {ObjectType::CalculationDefinition, "Calculation", "calculation-definition"},
     {ObjectType::CategorySet, "Category Set", "category"},
     {ObjectType::View, "View", "subdimension"},
-    {ObjectType::Measure, "Measure", "measure"},
+    {ObjectType::Measure, "Measure", "measure", fresh<LwMeasure, &LwModel::newMeasure>},
     {ObjectType::CalculatedMeasure, "Measure", "calculated"},
-    {ObjectType::Source, "Data Source", "data-source"},
+    {ObjectType::Source, "Data Source", "data-source", freshSource},
     {ObjectType::CrosstabQuery, "Data Source", "data-source"},
     {ObjectType::DatabaseQuery, "Data Source", "data-source"},
     {ObjectType::FileQuery, "Data Source", "data-source"},
@@ -47,8 +64,8 @@ const PlainKind kinds[] = {
     {ObjectType::CalculatedColumn, "Column", "calculated"},
     {ObjectType::Attribute, "Attribute", "source-column"},
     {ObjectType::Filter, "Filter", "view-filter"},
-    {ObjectType::SignOn, "Signon", "dialog-password"},
-    {ObjectType::Cube, "Dimvault", "cube"},
+    {ObjectType::SignOn, "Signon", "dialog-password", fresh<LwSignOn, &LwModel::newSignOn>},
+    {ObjectType::Cube, "Dimvault", "cube", fresh<LwCube, &LwModel::newCube>},
     {ObjectType::UserClass, "User Class", "system-users"},
     {ObjectType::CurrencyTable, "Currency Table", "format-measure"},
     {ObjectType::Currency, "Currency", "format-measure"},

@@ -47,6 +47,8 @@ class Rows : public desktop::RowSource {
 
     LwObject objectOf(RowId row) const { return view_.document().model().find(static_cast<std::uint32_t>(row)); }
 
+    const Shape& shape() const { return shape_; }
+
   private:
     ObjectList<LwObject> below(RowId row) const {
         const LwModel model = view_.document().model();
@@ -64,7 +66,7 @@ class Rows : public desktop::RowSource {
 class PlainView : public ModelView {
   public:
     PlainView(Document& document, const Shape& shape) : ModelView(document), rows_(*this, shape), tree_(rows_, this) {
-        fill(tree_);
+        fill(tree_, shape.top == ObjectType::Source ? Viewer::With : Viewer::Without);
         using desktop::guard;
         connect(&tree_, &desktop::Tree::rowsSelected, this, [this] { selectionChanged(); });
         connect(&tree_, &desktop::Tree::rowActivated, this,
@@ -77,6 +79,7 @@ class PlainView : public ModelView {
         return tree_.current() == desktop::Root || !document().isOpen() ? LwObject() : rows_.objectOf(tree_.current());
     }
     bool reveal(const LwObject& object) override { return tree_.select(object.id()); }
+    ObjectType inserted() const override { return rows_.shape().top; }
 
   private:
     Rows rows_;
