@@ -1,6 +1,8 @@
 // A million categories seen through the builder's access layer, beside the same loop on the engine's own records; then
-// screenfuls of rows anywhere below one parent, and what all that leaves in memory.
+// screenfuls of rows anywhere below one parent, and what all that leaves in memory. Before it previews and column
+// matching of sources, beside smaller ones.
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <random>
 
@@ -8,6 +10,7 @@
 #include "builder/engine/dimension/tree.h"
 #include "builder/modelaccess/application.h"
 #include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/sourcerows.h"
 
 using namespace modelaccess;
 
@@ -45,6 +48,51 @@ LwDimension makeDimension(const LwModel& model) {
     return dimension.object();
 }
 
+// ---- Sources
+
+LwDataSource textSource(const LwModel& model, const std::string& path) {
+    Edit<LwDataSource> edit = model.newSource(SourceType::DelimitedWithNames);
+    edit->name = model.freeSourceName("Source");
+    edit->path = path;
+    return edit.update();
+}
+
+// The first rows of a file, whatever its length.
+void previews(const LwModel& model) {
+    constexpr std::size_t Shown = 400, Short = 1000, Long = 10'000'000;
+    const auto write = [](const char* name, std::size_t rows) {
+        std::ofstream file(std::filesystem::temp_directory_path() / name);
+        file << "Product,Store,Pieces,Price\n";
+        for (std::size_t row = 0; row < rows; ++row) file << "Product " << row % 1000 << ",Hamburg,3,47.90\n";
+        return std::filesystem::temp_directory_path() / name;
+    };
+    const std::filesystem::path shortFile = write("benchshort.csv", Short), longFile = write("benchlong.csv", Long);
+    const LwDataSource ofShort = textSource(model, shortFile), ofLong = textSource(model, longFile);
+    const auto read = [](const LwDataSource& source) { SourceRows(source).read(Shown); };
+    const auto [longTime, shortTime] = bench::medianSecondsOfBoth([&] { read(ofLong); }, [&] { read(ofShort); });
+    bench::printRatio("first rows of 10 million", longTime, "of 1000", shortTime);
+    std::filesystem::remove(shortFile);
+    std::filesystem::remove(longFile);
+}
+
+// Every column has moved since it was read.
+double matching(const LwModel& model, int columns) {
+    const std::string path = std::filesystem::temp_directory_path() / "benchcolumns.csv";
+    const auto write = [&](int first) {
+        std::ofstream file(path);
+        for (int column = 0; column < columns; ++column)
+            file << (column ? "," : "") << "Column " << (first + column) % columns;
+        file << "\n1\n";
+    };
+    write(0);
+    const LwDataSource source = textSource(model, path);
+    write(columns / 2);
+    const double time = bench::seconds([&] { source.matchColumns(); });
+    source.remove();
+    std::filesystem::remove(path);
+    return time;
+}
+
 struct Sum {
     std::size_t categories = 0, bytes = 0, children = 0;
     friend bool operator==(const Sum&, const Sum&) = default;
@@ -76,7 +124,11 @@ Sum throughRows(const LwDimension& dimension) {
 int main() {
     LwHost nobody;
     LwApplication application(nobody);
-    const LwDimension products = makeDimension(application.newModel());
+    const LwModel model = application.newModel();
+    previews(model);
+    bench::printRatio("matching 5000 columns", matching(model, 5000), "500", matching(model, 500));
+
+    const LwDimension products = makeDimension(model);
     Sum records, rows;
     const double before = residentMegabytes();
     const auto [rowTime, recordTime] =

@@ -122,6 +122,18 @@ Outcome setSignOn(Ref<CubeDefinition> cube, const LwSignOn& signOn) {
     return MessageId::None;
 }
 
+// The members of a group call the measure dimension as the group does.
+Row measureName() {
+    Row row = Maker::field("MeasureName", &S::measureName, &Stored::measureName);
+    row.writeAfter = [](Ref<CubeDefinition> cube, const S& settings) {
+        if (const Ref<CubeGroup> group = as<CubeGroup>(cube))
+            for (Ref<engine::Cube> member; (member = engine::BorgNextCube(group, member));)
+                engine::CubySetMeasureName(member, settings.measureName);
+        return MessageId::None;
+    };
+    return row;
+}
+
 // When all else is as it shall be: a group gets its members.
 Row members() {
     Row row;
@@ -194,7 +206,7 @@ struct CubeRow {
 const std::vector<CubeRow> table{
     {All, Maker::field("Name", &S::name, &Stored::name)},
     {All, Maker::description(&S::description)},
-    {All, Maker::field("MeasureName", &S::measureName, &Stored::measureName)},
+    {All, measureName()},
     {All, Maker::field("MDCFile", &S::file, &Stored::specifiedFileName)},
     {All, Maker::field("AltMDCFile", &S::alternateFile, &Stored::alternateFileName)},
     {Own, Maker::field("UseAltMDCFile", &S::useAlternateFile, &Stored::useAlternateFileName)},

@@ -26,6 +26,16 @@ DirectoryClass described(const platform::DirectoryClass& from) {
 
 }  // namespace
 
+void logOn(const LwModel& model, const LogOn& user) {
+    Record::of(model);
+    requireFree();
+    engine::ResetSecurity();
+    engine::authenticator() = {user.login, std::string(user.password.view()), user.userClass};
+    const Outcome error = engine::ApplicationTurnOnSecurity(engine::session().interactive);
+    if (error != MessageId::None) engine::ResetSecurity();
+    check(error);
+}
+
 DirectoryClasses::DirectoryClasses(const LwModel& model) {
     Record::of(model);
     requireFree();

@@ -5,6 +5,7 @@
 //     chooseUserClasses(model, {.added = {{root}, {clerks, root}}});
 #pragma once
 
+#include "builder/modelaccess/host.h"
 #include "builder/modelaccess/model.h"
 
 namespace modelaccess {
@@ -14,6 +15,9 @@ struct DirectoryClass {
     std::string name{};
     std::size_t children = 0;
 };
+
+// Works as this user from now on. A refused one leaves nobody logged on.
+void logOn(const LwModel& model, const LogOn& user);
 
 class DirectoryClasses {
   public:

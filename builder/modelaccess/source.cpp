@@ -56,7 +56,7 @@ Row fieldSeparator() {
         settings.fieldSeparator.assign(1, from.fieldSeparator);
     };
     row.store = [](Stored& to, Ref<Source>, const S& settings) {
-        if (settings.fieldSeparator.empty()) return MessageId::OperationNotAllowed;
+        if (settings.fieldSeparator.size() != 1) return MessageId::OperationNotAllowed;
         to.fieldSeparator = settings.fieldSeparator.front();
         return MessageId::None;
     };

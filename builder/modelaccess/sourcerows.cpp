@@ -19,6 +19,12 @@ bool isNumber(Ref<Column> column) {
     return column->storage >= ColumnStorage::Int16 && column->storage <= ColumnStorage::Float64;
 }
 
+// A floating point column may not tell its decimals.
+unsigned decimalsOf(Ref<Column> column) {
+    constexpr unsigned Most = 9;
+    return column->decimals == 0 && column->storage == ColumnStorage::Float64 ? Most : column->decimals;
+}
+
 std::string withoutZeros(std::string text) {
     if (text.find('.') == text.npos) return text;
     text.erase(text.find_last_not_of('0') + 1);
@@ -55,7 +61,7 @@ struct SourceRows::State {
         readers.clear();
         for (const LwColumn& column : columns) {
             const Ref<Column> record = recordOf<Column>(column);
-            readers.push_back({engine::columnReader(record), isNumber(record), record->decimals});
+            readers.push_back({engine::columnReader(record), isNumber(record), decimalsOf(record)});
         }
     }
 

@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
+
 #include <numeric>
 
 #include "builder/modelaccess/tests/shop.h"
@@ -93,6 +97,21 @@ TEST(Cubes, TellHowTheirRowsAreDivided) {
     shop.sales.adopt();
     EXPECT_EQ(shop.sales.status(), CubeStatus::Ok);
     EXPECT_EQ(rows(), 3u);
+}
+
+TEST(Cubes, AreLeftAloneWhileSomebodyElseWritesThem) {
+    Sales shop;
+    buildCubes(shop.model);
+    const std::string path = shop.sales.file();
+    shop.host.answer(MessageId::CubeLockedRetry, {Answer::Cancel});
+    const int other = ::open((path + ".lock").c_str(), O_CREAT | O_RDWR, 0600);
+    ASSERT_EQ(::flock(other, LOCK_EX), 0);
+    EXPECT_TRUE(failureOf([&] { buildCubes(shop.model); }).isCancelled());
+    ASSERT_TRUE(shop.host.find(MessageId::CubeLockedRetry));
+    EXPECT_THAT(shop.host.find(MessageId::CubeLockedRetry)->text, HasSubstr(path));
+    ::close(other);
+    buildCubes(shop.model);
+    EXPECT_EQ(total(path, "Revenue"), "42");
 }
 
 TEST(Cubes, KeepTheirFilesNamesAsPeopleTypeThem) {

@@ -84,6 +84,9 @@ TEST(UserClasses, AreChosenFromTheDirectory) {
     const std::uint32_t stamp = directory.stamp();
     changeDirectory([](auto& sales) { sales.classes.push_back({4, "Temps", "", 3}); });
     EXPECT_EQ(directory.stamp(), stamp);  // a tree that is being read never changes underneath
+
+    EXPECT_TRUE(failureOf([&] { logOn(shop.model, {"ann", "", "wrong"}); }).number != MessageId::None);
+    EXPECT_NO_THROW(logOn(shop.model, {"ann", "", UserPassword}));
 }
 
 TEST(SignOns, TakeWhatTheDirectoryHas) {

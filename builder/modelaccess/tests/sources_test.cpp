@@ -91,7 +91,8 @@ TEST(Sources, MatchTheirColumns) {
 
 TEST(Sources, TellHowMeasuresKeepTheirNumbers) {
     const Shop shop;
-    const LwDataSource source = shop.source("Sales", "Store,Pieces,Price\nBoston,3,47.90\nDallas,4,1.255\n");
+    const LwDataSource source =
+        shop.source("Sales", "Store,Pieces,Price,Seconds\nBoston,3,47.90,9\nDallas,4,1.255,3000000000\n");
     Edit<LwColumn> sum = source.newColumn();
     sum->name = "Half";
     sum->dataClass = DataClass::Quantity;
@@ -103,6 +104,7 @@ TEST(Sources, TellHowMeasuresKeepTheirNumbers) {
     };
     EXPECT_EQ(form("Pieces"), std::pair(MeasureStorage::Default, 0u));
     EXPECT_EQ(form("Price"), std::pair(MeasureStorage::Float64, 3u));
+    EXPECT_EQ(form("Seconds"), std::pair(MeasureStorage::Float64, 0u));
     EXPECT_EQ(half.kind(), ObjectType::CalculatedColumn);
     EXPECT_EQ(form("Half"), std::pair(MeasureStorage::Float64, 2u));
 }

@@ -3,13 +3,15 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
 namespace engine {
 namespace {
 
-constexpr std::size_t PieceSize = 1 << 20;  // stays in a core's cache
+constexpr std::size_t PieceSize = 1 << 20;   // stays in a core's cache
+constexpr std::size_t FirstPiece = 1 << 15;  // for those who only look at the first rows; then they double
 constexpr char EndMark = 26;
 constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
 
@@ -36,6 +38,7 @@ Outcome SourceFile::open(const std::string& path) {
     if (file_ < 0) return cannotOpen(path, errno);
     posix_fadvise(file_, 0, 0, POSIX_FADV_SEQUENTIAL);
     ended_ = false;
+    piece_ = FirstPiece;
     begin_ = end_ = 1;  // one byte may be read before the text
     std::string_view first;
     if (text(ByteOrderMark.size(), first) != MessageId::None) {  // a directory, say
@@ -73,8 +76,9 @@ Outcome SourceFile::fill() {
     end_ = 1 + rest;
 
     ssize_t count;
-    do count = ::read(file_, buffer_.get() + end_, size_ - end_);
+    do count = ::read(file_, buffer_.get() + end_, std::min(size_ - end_, piece_));
     while (count < 0 && errno == EINTR);
+    piece_ = std::min(piece_ * 2, PieceSize);
     if (count < 0) {
         ended_ = true;
         return readError(std::strerror(errno));

@@ -46,6 +46,7 @@ class SourceFile {
     bool ended_ = false, closed_ = false;
     std::unique_ptr<char[]> buffer_;
     std::size_t size_ = 0, begin_ = 0, end_ = 0;
+    std::size_t piece_ = 0;  // how much to read next
 };
 
 // The message for text that can't be read: 35272 with a reason.

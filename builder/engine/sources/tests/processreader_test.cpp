@@ -222,7 +222,7 @@ TEST(ProcessReader, TakesAnyAnswer) {
 
 TEST(ProcessReader, ReportsFailuresAndLeavesTheRestToTheEngine) {
     const std::string bad(LongestRow + 10, ',');
-    const Sales sales("a,b\nc,d\n" + bad + "\n", {});
+    const Sales sales("a,b\n" + bad + "\n", {});
     QuerySettings settings = querySettings(sales.query);
     settings.multiProcess = true;
     ASSERT_EQ(QueryOk(sales.query, settings), MessageId::None);

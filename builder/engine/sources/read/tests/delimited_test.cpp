@@ -87,7 +87,7 @@ TEST(DelimitedReader, CutsLongTextsAndRefusesLongRows) {
     std::string row = "a\n";
     for (int field = 0; field < 20; ++field) row += longText + ",";
     spec.path = files.write("longer", row + "\n");
-    EXPECT_THAT(rowsOf(spec), ElementsAre(testing::HasSubstr("Row 2 is longer than 65535 bytes")));
+    EXPECT_THAT(rowsOf(spec), ElementsAre("a", testing::HasSubstr("Row 2 is longer than 65535 bytes")));
 }
 
 // The rules for a record once more, byte by byte and without any haste.
