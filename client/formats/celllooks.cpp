@@ -15,6 +15,7 @@ CellLooks::CellLooks(grid::Grid& report, FormatList& formats, const support::Reg
     : report_(report),
       formats_(formats),
       region_(region),
+      exceptions_(report, formats),
       rows_(report, AxisId::Rows),
       columns_(report, AxisId::Columns),
       layers_(report, AxisId::Layers) {}
@@ -24,29 +25,51 @@ void CellLooks::forget() {
     meetings_.clear();
     cells_.clear();
     headings_.clear();
+    exceptions_.forget();
+}
+
+void CellLooks::prepare() {
+    forget();
+    formats_.slantCalculations(report_.mode() == grid::Mode::Explorer);
+    exceptions_.findAutomatic();
 }
 
 // ---- Cells
 
-const CellLook& CellLooks::cell(grid::Position row, grid::Position column, const QmdsValue&) {
-    const std::uint32_t rowLine = rows_.at(row), columnLine = columns_.at(column);
-    if (rowLine >= meetings_.size()) meetings_.resize(rows_.size());
-    auto& ofRow = meetings_[rowLine];
-    if (columnLine >= ofRow.size()) ofRow.resize(columns_.size());
-    const CellLook*& look = ofRow[columnLine];
-    if (look == nullptr) look = &resolve(rowLine, columnLine);
-    return *look;
+const CellLook& CellLooks::cell(grid::Position row, grid::Position column, const QmdsValue& value) {
+    Cell& cell = find(row, column);
+    const int style = styleAt(cell, row, column, value);
+    if (style == 0) return cell.look;
+    const auto known = cell.styled.find(style);
+    return known != cell.styled.end() ? known->second : cell.styled.emplace(style, styled(cell, style)).first->second;
 }
 
-const CellLook& CellLooks::resolve(std::uint32_t row, std::uint32_t column) {
-    const Meeting cell = meet(rows_[row], columns_[column]);
+CellLooks::Cell& CellLooks::find(grid::Position row, grid::Position column) {
+    const std::uint32_t rowLine = rows_.at(row), columnLine = columns_.at(column);
+    if (rowLine >= meetings_.size()) meetings_.resize(rows_.size());
+    std::vector<Cell*>& ofRow = meetings_[rowLine];
+    if (columnLine >= ofRow.size()) ofRow.resize(columns_.size());
+    Cell*& cell = ofRow[columnLine];
+    if (cell == nullptr) cell = &cells_.emplace_back(resolve(rows_[rowLine], columns_[columnLine]));
+    return *cell;
+}
+
+CellLooks::Cell CellLooks::resolve(const LineFacts& row, const LineFacts& column) {
+    const Meeting cell = meet(row, column);
     const NumberFormat number = this->number(cell);
     const Align align = formats_.alignment(part(cell, Format::Alignment)).numbers;
-    cells_.push_back({{formats_.font(part(cell, Format::ValueFont)), formats_.pattern(part(cell, Format::ValuePattern)),
-                       align == Align::Default ? Align::Right : align},
-                      number,
-                      writer(number, cell.measure)});
-    return cells_.back();
+    const Look look{formats_.font(part(cell, Format::ValueFont)), formats_.pattern(part(cell, Format::ValuePattern)),
+                    align == Align::Default ? Align::Right : align};
+    Cell resolved{{look, number, writer(number, cell.measure)}, cell.measure, {}, {}};
+    Exceptions::Test* tests[] = {exceptions_.find(AxisId::Rows, row.format, cell.measure),
+                                 exceptions_.find(AxisId::Columns, column.format, cell.measure)};
+    // What a member's format says goes before what is said of a whole axis.
+    const auto rank = [](grid::FormatId format) { return format == grid::NoFormat ? 0 : format; };
+    if (rank(row.format) < rank(column.format)) std::swap(tests[0], tests[1]);
+    for (Exceptions::Test* const test : tests)
+        if (test != nullptr && (resolved.tests.empty() || resolved.tests.front() != test))
+            resolved.tests.push_back(test);
+    return resolved;
 }
 
 // A layer of percentages makes all its cells percentages.
@@ -68,7 +91,7 @@ CellLooks::Meeting CellLooks::meet(LineFacts row, LineFacts column) {
 AtomReference CellLooks::part(const Meeting& cell, Format::Part part) const {
     const AtomReference ofRow = formats_.format(cell.row.format).parts[part],
                         ofColumn = formats_.format(cell.column.format).parts[part];
-    if (ofRow == NoAtom || ofColumn == NoAtom) return ofRow == NoAtom ? ofColumn : ofRow;
+    if (!formats_.has(ofRow) || !formats_.has(ofColumn)) return formats_.has(ofRow) ? ofRow : ofColumn;
     return cell.row.format >= cell.column.format ? ofRow : ofColumn;
 }
 
@@ -76,7 +99,7 @@ AtomReference CellLooks::part(const Meeting& cell, Format::Part part) const {
 
 namespace {
 
-using Chosen = FormatList::Owned<NumberFormat>;
+using Chosen = Atom<NumberFormat>;
 
 // Where rows and columns both say how numbers are written: percentages go before other numbers, what the user chose
 // before what a calculation was given, more decimals before fewer; else the format that was made later wins.
@@ -89,7 +112,7 @@ const NumberFormat& choose(const Chosen& later, const Chosen& earlier) {
 
 }  // namespace
 
-NumberFormat CellLooks::number(const Meeting& cell) {
+NumberFormat CellLooks::number(const Meeting& cell) const {
     if (cell.row.isRank || cell.column.isRank) return {.mask = NumberMask::Automatic};
     const Chosen* const row = formats_.number(formats_.format(cell.row.format), cell.measure);
     const Chosen* const column = formats_.number(formats_.format(cell.column.format), cell.measure);
@@ -110,7 +133,7 @@ NumberFormat CellLooks::number(const Meeting& cell) {
 }
 
 // As the cube tells it: a calculated category may have a format that goes before the measure's.
-NumberFormat CellLooks::cubeNumber(const Meeting& cell) {
+NumberFormat CellLooks::cubeNumber(const Meeting& cell) const {
     QmdsId teller = cell.row.calculated != 0 ? cell.row.calculated : cell.column.calculated;
     if (cell.row.calculated != 0 && cell.column.calculated != 0)
         teller = report_.cube().formatOf(std::vector{cell.row.calculated, cell.column.calculated, cell.measure});
@@ -125,24 +148,6 @@ NumberWriter CellLooks::writer(const NumberFormat& number, QmdsId measure) const
     if (!isMoney || report_.cube().currencies().empty()) return {region_, number};
     const cube::Currency currency(report_.cube(), report_.cube().displayCurrency(measure).currency);
     return currency ? NumberWriter(currency.region(), number, currency.symbol()) : NumberWriter(region_, number);
-}
-
-// ---- Headings
-
-const Look& CellLooks::heading(grid::Place place) {
-    const grid::Axis& axis = report_.axis(place.axis);
-    const grid::MemberId member = axis.at(place.position, place.level);
-    const grid::FormatId id = axis.isOther(place.position) ? axis.formatAt(place.position) : axis.format(member);
-    const auto [known, isNew] = headings_.try_emplace({place.axis, id});
-    if (!isNew) return known->second;
-    const Format& format = formats_.format(id);
-    const Alignment& alignment = formats_.alignment(format.parts[Format::Alignment]);
-    const bool isColumn = place.axis == AxisId::Columns;
-    Align align = isColumn ? alignment.columns : alignment.rows;
-    if (align == Align::Default) align = isColumn ? Align::Center : Align::Left;
-    known->second = {formats_.font(format.parts[Format::LabelFont]),
-                     formats_.pattern(format.parts[Format::LabelPattern]), align};
-    return known->second;
 }
 
 // ---- New members
@@ -174,9 +179,7 @@ grid::FormatId CellLooks::newFormat(grid::MemberKind kind, grid::MemberRef base,
     const Format ofBase = base.member == 0 ? Format() : formats_.format(report_.axis(base.axis).format(base.member));
     Format format;
     format.parts = ofBase.parts;
-    Font font = formats_.defaults().font;
-    font.italic = report_.mode() == grid::Mode::Explorer;
-    format.parts[Format::ValueFont] = format.parts[Format::LabelFont] = formats_.add(font, OfDefaults);
+    format.parts[Format::ValueFont] = format.parts[Format::LabelFont] = formats_.calculationFont();
     if (kind == grid::MemberKind::Rank) {
         format.parts[Format::Alignment] = formats_.add(Alignment{Align::Left, Align::Center, Align::Center});
     } else if (const auto bytes = report_.pool().bytes(expression); !bytes.empty()) {

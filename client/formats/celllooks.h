@@ -9,25 +9,22 @@
 //     draw(look.text(value), look.align);
 //
 // A look is worked out once for all rows and columns that bring the same into a cell; it is good until the report
-// changes.
+// changes. Positions are those of the current lists and layer. Exceptions with a driving category read its values,
+// which throws what the cube throws.
 #pragma once
 
 #include <deque>
 #include <map>
 #include <vector>
 
+#include "client/formats/exceptions.h"
 #include "client/formats/formatlist.h"
 #include "client/formats/linefacts.h"
+#include "client/formats/look.h"
 #include "client/formats/numberwriter.h"
 #include "client/grid/grid.h"
 
 namespace formats {
-
-struct Look {
-    Font font;
-    Pattern pattern;
-    Align align = Align::Left;  // never Default
-};
 
 struct CellLook : Look {
     NumberFormat number;
@@ -40,17 +37,19 @@ class CellLooks : public grid::CellFormats {
   public:
     CellLooks(grid::Grid& report, FormatList& formats, const support::Region& region);
 
-    // Positions of the current lists and layer.
     const CellLook& cell(grid::Position row, grid::Position column, const QmdsValue& value);
     const Look& heading(grid::Place place);
+    // Which exception gave a cell or heading its look, and in which currency its value is; empty: nothing to tell.
+    std::string explain(grid::Position row, grid::Position column, const QmdsValue& value);
+    std::string explain(grid::Place heading);
 
-    std::vector<grid::HidingRange> hidingRanges() override { return {}; }
-    std::uint32_t hidingRangesOf(grid::FormatId) override { return 0; }
+    std::vector<grid::HidingRange> hidingRanges() override;
+    std::uint32_t hidingRangesOf(grid::FormatId format) override;
     grid::FormatId newFormat(grid::MemberKind kind, grid::MemberRef base, grid::PoolNumber expression) override;
     std::string text(grid::Position row, grid::Position column, const QmdsValue& value) override {
         return cell(row, column, value).text(value);
     }
-    void prepare() override { forget(); }
+    void prepare() override;
     void forget() override;
 
   private:
@@ -59,20 +58,33 @@ class CellLooks : public grid::CellFormats {
         LineFacts row, column;
         QmdsId measure = 0;
     };
-    const CellLook& resolve(std::uint32_t row, std::uint32_t column);
+    struct Cell {
+        CellLook look;
+        QmdsId measure = 0;
+        std::vector<Exceptions::Test*> tests;  // in the order in which they count
+        std::map<int, CellLook> styled;        // by the style of an exception
+    };
+    Cell& find(grid::Position row, grid::Position column);
+    Cell resolve(const LineFacts& row, const LineFacts& column);
     Meeting meet(LineFacts row, LineFacts column);
     AtomReference part(const Meeting& cell, Format::Part part) const;
-    NumberFormat number(const Meeting& cell);
-    NumberFormat cubeNumber(const Meeting& cell);
+    NumberFormat number(const Meeting& cell) const;
+    NumberFormat cubeNumber(const Meeting& cell) const;
     NumberWriter writer(const NumberFormat& number, QmdsId measure) const;
+
+    int styleAt(const Cell& cell, grid::Position row, grid::Position column, const QmdsValue& value);
+    CellLook styled(const Cell& cell, int style) const;
+    Exceptions::Test* testOf(grid::Place heading);
+    std::string tell(const Exceptions::Test& test, int range) const;
 
     grid::Grid& report_;
     FormatList& formats_;
     support::Region region_;
+    Exceptions exceptions_;
     Lines rows_, columns_, layers_;
-    std::deque<CellLook> cells_;
-    std::vector<std::vector<const CellLook*>> meetings_;  // by the numbers of row and column
-    std::map<std::pair<grid::AxisId, grid::FormatId>, Look> headings_;
+    std::deque<Cell> cells_;
+    std::vector<std::vector<Cell*>> meetings_;                                // by the numbers of row and column
+    std::map<std::tuple<grid::AxisId, grid::FormatId, int>, Look> headings_;  // the last one is a style
 };
 
 }  // namespace formats

@@ -1,23 +1,23 @@
-// All looks of one report: the formats of its members, the atoms that these share, and what applies where nothing is
-// set.
+// All looks of one report: the formats of its members with the atoms that they share, named styles, exceptions, and
+// what applies where nothing is set.
 //
-//     Format format = formats.format(members.front().format);
+//     Format format = formats.format(id);
 //     format.parts[Format::ValueFont] = formats.add(bold);
 //     editor.setFormat(members, formats.add(format));
 //
-// Formats never change: who wants another look makes another format. So each member, undo text and drawing can hold
-// numbers without asking what became of them.
+// A format never changes: who wants another look makes another one. So members, undo texts and drawings can hold its
+// number. What does change for all who use it are the atoms of styles; they go with their style, and what they set is
+// then open again.
 #pragma once
 
 #include <map>
+#include <string_view>
+#include <vector>
 
 #include "client/cube/cube.h"
-#include "client/formats/alignment.h"
-#include "client/formats/font.h"
-#include "client/formats/format.h"
-#include "client/formats/numberedtable.h"
-#include "client/formats/numberformat.h"
-#include "client/formats/pattern.h"
+#include "client/formats/atomtable.h"
+#include "client/formats/exceptionrule.h"
+#include "client/formats/style.h"
 #include "client/grid/terms.h"
 
 namespace formats {
@@ -34,61 +34,78 @@ struct Defaults {
 
 class FormatList {
   public:
-    explicit FormatList(const cube::Cube& cube, const Defaults& defaults = {}) : cube_(cube), defaults_(defaults) {}
+    // With the styles that every report has.
+    explicit FormatList(const cube::Cube& cube, const Defaults& defaults = {});
 
+    // ---- Formats and their atoms
     grid::FormatId add(const Format& format) { return grid::FormatBit | formats_.add(format); }
     // One that sets nothing, for a number without a format.
     const Format& format(grid::FormatId id) const;
 
-    AtomReference add(const Font& font, int owner = OfAll) { return FontAtom | fonts_.add({font, owner}); }
-    AtomReference add(const Pattern& pattern, int owner = OfAll) {
-        return PatternAtom | patterns_.add({pattern, owner});
-    }
-    AtomReference add(const Alignment& alignment, int owner = OfAll) {
-        return AlignmentAtom | alignments_.add({alignment, owner});
-    }
-    AtomReference add(const NumberFormat& number, int owner = OfAll) {
-        return NumberAtom | numbers_.add({number, owner});
-    }
+    AtomReference add(const Font& font, int owner = OfAll) { return fonts_.add(font, owner); }
+    AtomReference add(const Pattern& pattern, int owner = OfAll) { return patterns_.add(pattern, owner); }
+    AtomReference add(const Alignment& alignment, int owner = OfAll) { return alignments_.add(alignment, owner); }
+    AtomReference add(const NumberFormat& number, int owner = OfAll) { return numbers_.add(number, owner); }
 
-    template <class Value>
-    struct Owned {
-        Value value;
-        int owner = OfAll;
-        auto operator<=>(const Owned&) const = default;
-    };
-    // The default one for NoAtom and for what isn't there.
-    const Font& font(AtomReference reference) const { return valueOf(fonts_, reference, FontAtom, defaults_.font); }
-    const Pattern& pattern(AtomReference reference) const {
-        return valueOf(patterns_, reference, PatternAtom, defaults_.pattern);
-    }
+    bool has(AtomReference reference) const;  // false: what it would set is open
+    // The default one for what is open.
+    const Font& font(AtomReference reference) const { return valueOf(fonts_, reference, defaults_.font); }
+    const Pattern& pattern(AtomReference reference) const { return valueOf(patterns_, reference, defaults_.pattern); }
     const Alignment& alignment(AtomReference reference) const {
-        return valueOf(alignments_, reference, AlignmentAtom, defaults_.alignment);
+        return valueOf(alignments_, reference, defaults_.alignment);
     }
-    // What a format sets for a measure, or for all; null: nothing.
-    const Owned<NumberFormat>* number(const Format& format, QmdsId measure) const;
+    // What a format sets for a measure, or else for all; null: nothing.
+    const Atom<NumberFormat>* number(const Format& format, QmdsId measure) const;
 
+    // ---- Defaults
     const Defaults& defaults() const { return defaults_; }
+    void setDefaults(const Defaults& defaults);
     // How a measure's numbers are written where no format says it: as the user chose, else as the cube tells.
     NumberFormat numberOf(QmdsId measure) const;
     void setNumber(QmdsId measure, const NumberFormat& number) { measures_[measure] = number; }
+    // The default font, slanted in Explorer reports: that of new calculations.
+    AtomReference calculationFont() const { return calculationFont_; }
+    void slantCalculations(bool on);
+
+    // ---- Styles, by number. Numbers of removed ones stay empty.
+    const std::map<int, Style>& styles() const { return styles_; }
+    int findStyle(std::string_view name) const;  // whatever its case; 0: there is none
+    StyleDefinition definition(int style) const;
+    // Changes the style of exactly this name for all who use it, or makes one. Those for automatic exceptions never say
+    // how numbers are written. False for an empty name.
+    bool setStyle(std::string_view name, const StyleDefinition& definition, bool isShared = false);
+    void removeStyle(int style);
+
+    // ---- Exceptions, in the order in which they were made
+    const std::vector<ExceptionRule>& rules() const { return rules_; }
+    const ExceptionRule* findRule(std::string_view name) const;
+    void setRule(const ExceptionRule& rule);  // in place of the one of this name
+    void removeRule(std::string_view name);
+    // What applies to all rows or all columns for a measure, besides what their members' formats say. Empty: nothing.
+    std::string_view ruleOf(grid::AxisId axis, QmdsId measure) const;
+    void applyRule(grid::AxisId axis, QmdsId measure, std::string_view name);
+    void stopRule(std::string_view name);  // everywhere
 
   private:
-    template <class Value>
-    static const Value& valueOf(const NumberedTable<Owned<Value>>& table, AtomReference reference, AtomKind kind,
-                                const Value& otherwise) {
-        const Owned<Value>* found = table.find(reference & ~AtomReference{kind});
+    template <class Table, class Value>
+    static const Value& valueOf(const Table& table, AtomReference reference, const Value& otherwise) {
+        const Atom<Value>* found = table.find(reference);
         return found == nullptr ? otherwise : found->value;
     }
 
     const cube::Cube& cube_;
     Defaults defaults_;
     std::map<QmdsId, NumberFormat> measures_;  // that the user has chosen
+    AtomReference calculationFont_ = NoAtom;
     NumberedTable<Format> formats_;
-    NumberedTable<Owned<Font>> fonts_;
-    NumberedTable<Owned<Pattern>> patterns_;
-    NumberedTable<Owned<Alignment>> alignments_;
-    NumberedTable<Owned<NumberFormat>> numbers_;
+    AtomTable<Font, FontAtom> fonts_;
+    AtomTable<Pattern, PatternAtom> patterns_;
+    AtomTable<Alignment, AlignmentAtom> alignments_;
+    AtomTable<NumberFormat, NumberAtom> numbers_;
+    std::map<int, Style> styles_;
+    int nextStyle_ = 1;
+    std::vector<ExceptionRule> rules_;
+    std::map<std::pair<grid::AxisId, QmdsId>, std::string> wholeAxes_;
 };
 
 }  // namespace formats

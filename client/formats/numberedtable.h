@@ -2,6 +2,7 @@
 // members and undo texts can rely on it.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 
@@ -13,7 +14,7 @@ class NumberedTable {
     std::uint32_t add(const Value& value) {
         const auto known = numbers_.find(value);
         if (known != numbers_.end()) return known->second;
-        const std::uint32_t number = values_.empty() ? 0 : values_.rbegin()->first + 1;
+        const std::uint32_t number = next_;
         put(number, value);
         return number;
     }
@@ -24,21 +25,27 @@ class NumberedTable {
     }
     // For what files tell, and for a value that changes for all who use it.
     void put(std::uint32_t number, const Value& value) {
-        const auto [place, isNew] = values_.try_emplace(number, value);
-        if (!isNew) {
-            if (const auto old = numbers_.find(place->second); old != numbers_.end() && old->second == number)
-                numbers_.erase(old);
-            place->second = value;
-        }
+        remove(number);
+        values_.emplace(number, value);
         numbers_.try_emplace(value, number);
+        next_ = std::max(next_, number + 1);
+    }
+    void remove(std::uint32_t number) {
+        const auto found = values_.find(number);
+        if (found == values_.end()) return;
+        const auto known = numbers_.find(found->second);
+        if (known != numbers_.end() && known->second == number) numbers_.erase(known);
+        values_.erase(found);
     }
 
+    // Pairs of number and value.
     auto begin() const { return values_.begin(); }
     auto end() const { return values_.end(); }
 
   private:
     std::map<std::uint32_t, Value> values_;
     std::map<Value, std::uint32_t> numbers_;
+    std::uint32_t next_ = 0;
 };
 
 }  // namespace formats

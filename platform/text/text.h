@@ -24,6 +24,9 @@ std::size_t characterLength(std::string_view text, std::size_t position);
 // The longest start of `text` with at most `bytes` bytes that doesn't split a character.
 std::string_view cutAtCharacter(std::string_view text, std::size_t bytes);
 
+// The last place behind the start and up to `most` bytes where a line may end, as the text's language has it; 0 for none.
+std::size_t lastLineEnd(std::string_view text, std::size_t most);
+
 std::string toLower(std::string_view text);
 std::string toUpper(std::string_view text);
 std::string_view trim(std::string_view text);
