@@ -1,41 +1,97 @@
-// Opens a cube as a report and prints it with the numbers as the cube formats them, then what lies below its first row.
+// Prints the crosstab of a cube or a report. Before that it does what the options say, one after the other:
 //
-//   report FILE
+//   report SOURCE [--rows DIMENSION] [--columns DIMENSION] [--layers DIMENSION] [--filter DIMENSION/CODE]
+//                 [--mode explorer|reporter] [--undo STEPS] [--save FILE]
+//
+// A dimension on an axis takes the place of what was there; each further one for that axis is nested inside. With
+// "/CODE" behind it the report shows what lies below that category.
 #include <cstdio>
 #include <exception>
 #include <iostream>
+#include <map>
+#include <span>
+#include <stdexcept>
+#include <string>
 
 #include "client/cube/cube.h"
-#include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
+#include "client/report/report.h"
 
 namespace {
 
-void drillDown(grid::Grid& report) {
-    grid::Change change(report, grid::UndoText::DrillDown);
-    if (report.edit().drillDown({grid::AxisId::Rows, 0, 0}) == grid::Outcome::Done) change.done();
+using grid::AxisId;
+
+cube::Category find(const cube::Cube& cube, const std::string& name) {
+    const std::size_t slash = name.find('/');
+    const cube::Dimension dimension = cube.dimension(name.substr(0, slash));
+    const cube::Category found = slash == name.npos ? dimension.root() : cube.find(dimension, name.substr(slash + 1));
+    if (!found) throw std::runtime_error("The cube has no \"" + name + "\".");
+    return found;
 }
+
+class Steps {
+  public:
+    explicit Steps(report::Report& report) : report_(report) {}
+
+    void run(const std::string& option, const std::string& value) {
+        const std::map<std::string, AxisId> axes = {
+            {"--rows", AxisId::Rows}, {"--columns", AxisId::Columns}, {"--layers", AxisId::Layers}};
+        if (const auto axis = axes.find(option); axis != axes.end())
+            place(axis->second, find(report_.cube(), value).id());
+        else if (option == "--filter")
+            change(grid::UndoText::Filter, [&](auto& edit) { return edit.choose(find(report_.cube(), value).id()); });
+        else if (option == "--mode" && value == "reporter")
+            change(grid::UndoText::ToReporter, [](auto& edit) { return edit.setMode(grid::Mode::Reporter); });
+        else if (option == "--mode" && value == "explorer")
+            change(grid::UndoText::ToExplorer, [](auto& edit) { return edit.setMode(grid::Mode::Explorer); });
+        else if (option == "--undo")
+            for (int steps = std::stoi(value); steps > 0; --steps) report_.go(report::UndoHistory::Way::Undo);
+        else if (option == "--save")
+            report_.save(value);
+        else
+            throw std::runtime_error("There is no option " + option + " " + value + ".");
+    }
+
+  private:
+    void place(AxisId axis, QmdsId category) {
+        const bool isFirst = !std::exchange(isPlaced_[axis], true);
+        const bool isExplorer = report_.grid().mode() == grid::Mode::Explorer;
+        change(grid::UndoText::InsertCategories, [&](grid::Editor& edit) {
+            return edit.insert({axis, isFirst ? grid::NoPosition : 0, 0}, {&category, 1},
+                               isFirst ? grid::Insert::Replace : grid::Insert::InsideAll,
+                               {isExplorer ? grid::AddOptions::These : grid::AddOptions::Children, {}});
+        });
+    }
+
+    template <class Edit>
+    void change(grid::UndoText text, Edit&& edit) {
+        grid::Change change(report_.grid(), text);
+        if (edit(report_.grid().edit()) != grid::Outcome::Done)
+            throw std::runtime_error("The report can't be changed like this.");
+        change.done();
+    }
+
+    report::Report& report_;
+    std::map<AxisId, bool> isPlaced_;
+};
 
 }  // namespace
 
 int main(int count, char** arguments) {
-    if (count != 2) {
-        std::fprintf(stderr, "usage: report FILE\n");
+    const std::span all(arguments, static_cast<std::size_t>(count));
+    if (count < 2 || count % 2 != 0) {
+        std::fprintf(stderr, "usage: report SOURCE [OPTION VALUE]...\n");
         return 2;
     }
     try {
         const cube::DataServer server;
-        cube::Cube cube(server, {.source = arguments[1]});
-        grid::Host host;
-        grid::Grid report(cube, host);
-        formats::FormatList formats(cube);
-        formats::CellLooks looks(report, formats, support::Region::user());
-        report.use(looks);
-        report.fillByDefault();
-        report.writeText(std::cout);
-        drillDown(report);
-        std::cout << '\n';
-        report.writeText(std::cout);
+        report::ReportUser user;
+        report::OpenReports reports;
+        report::Report report({server, user, reports}, all[1]);
+        Steps steps(report);
+        for (std::size_t i = 2; i < all.size(); i += 2) steps.run(all[i], all[i + 1]);
+        report.grid().writeText(std::cout);
+        for (const std::string& message : user.messages()) std::fprintf(stderr, "%s\n", message.c_str());
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

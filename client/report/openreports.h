@@ -1,0 +1,29 @@
+// The open reports of this process: for names that are taken, and for those that share their dimension line.
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace report {
+
+class Report;
+
+class OpenReports {
+  public:
+    auto begin() const { return reports_.begin(); }
+    auto end() const { return reports_.end(); }
+    std::size_t size() const { return reports_.size(); }
+    // The report that lies at a path; null when none is open.
+    Report* find(const std::string& path) const;
+
+  private:
+    friend class Report;
+    void add(Report& report) { reports_.push_back(&report); }
+    void remove(Report& report) { std::erase(reports_, &report); }
+    int newNumber() { return ++lastNumber_; }  // of a report without a name
+
+    std::vector<Report*> reports_;
+    int lastNumber_ = 0;
+};
+
+}  // namespace report

@@ -1,0 +1,289 @@
+#include "client/report/report.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <utility>
+
+#include "client/cube/cube.h"
+#include "client/formats/calculations/calculator.h"
+#include "client/formats/celllooks.h"
+#include "client/grid/grid.h"
+#include "client/queries/queries.h"
+#include "client/support/locate.h"
+#include "client/support/xml.h"
+#include "platform/paths/paths.h"
+
+namespace report {
+
+using support::TextId;
+
+struct Report::Content {
+    Content(const Program& program, const cube::OpenRequest& request, grid::Host& host)
+        : cube(program.server, request),
+          queries(cube),
+          grid(cube, host, program.options.mode),
+          calculations(grid),
+          formats(cube, program.options.looks),
+          looks(grid, formats, program.options.region) {
+        grid.use(queries);
+        grid.use(calculations);
+        grid.use(looks);
+    }
+
+    cube::Cube cube;
+    queries::Queries queries;
+    grid::Grid grid;
+    formats::Calculator calculations;
+    formats::FormatList formats;
+    formats::CellLooks looks;
+};
+
+// While it lives, changes are told to nobody and recorded nowhere.
+class Report::Reading {
+  public:
+    explicit Reading(Report& report) : report_(report), before_(std::exchange(report.isReading_, true)) {}
+    ~Reading() { report_.isReading_ = before_; }
+    Reading(const Reading&) = delete;
+    Reading& operator=(const Reading&) = delete;
+
+  private:
+    Report& report_;
+    bool before_;
+};
+
+Report::Report(const Program& program, const std::string& source)
+    : program_(program), history_(program.options.undoSteps), sharesLine_(program.options.sharesDimensionLine) {
+    try {
+        open(source);
+    } catch (const cube::CubeError& failure) {
+        throw ReportError::notOpened(failure);
+    } catch (const support::ReadError& failure) {
+        throw ReportError::notOpened(source, failure.what());
+    }
+    program_.reports.add(*this);
+}
+
+Report::~Report() {
+    program_.reports.remove(*this);
+}
+
+cube::Cube& Report::cube() const {
+    return content_->cube;
+}
+grid::Grid& Report::grid() const {
+    return content_->grid;
+}
+queries::Queries& Report::queries() const {
+    return content_->queries;
+}
+formats::FormatList& Report::formats() const {
+    return content_->formats;
+}
+formats::CellLooks& Report::looks() const {
+    return content_->looks;
+}
+formats::Calculator& Report::calculations() const {
+    return content_->calculations;
+}
+
+// ---- Opening
+
+void Report::open(const std::string& source) {
+    const Reading reading(*this);
+    const FileKind kind = kindOf(source);
+    if (source.empty() || kind == FileKind::CubeFile || kind == FileKind::Connection)
+        openCube(source);
+    else
+        openFile(source);
+    history_.start(undoText());
+}
+
+void Report::openCube(const std::string& source) {
+    const cube::Source cube(source);
+    std::error_code error;
+    if (!source.empty() && !cube.isRemote() && !std::filesystem::exists(cube.path(), error))
+        throw ReportError::notOpened(source, platform::Failure{ENOENT, {}});
+    number_ = program_.reports.newNumber();
+    connect(source, false);
+    fill();
+}
+
+void Report::openFile(const std::string& path) {
+    const auto found = support::locate(path, {program_.options.reportFolders, false,
+                                              [&](const auto& missing) { return program_.user.findReport(missing); }});
+    file_ = ReportFile::open(found ? found->path : path);
+    pugi::xml_document document;
+    const pugi::xml_node report = parseReport(document, file_.read(), file_.path());
+    const pugi::xml_node connection = report.child("QMDSConnection"), content = report.child("ReportSpecification");
+    connect(readSource(connection), true);
+    versions_.read(report.attribute("Product_version").value());
+    std::vector<std::string> missing = grid().readCustomSubsets(content);
+    grid().readNames(connection);
+    std::ranges::copy(readBesideGrid(report, Use::File), std::back_inserter(missing));
+    grid().read(content);
+    std::ranges::copy(grid().missing(), std::back_inserter(missing));
+    tellMissing(std::move(missing));
+}
+
+void Report::connect(const std::string& source, bool findMissing) {
+    cube::OpenRequest request{.source = source, .host = this, .findMissing = findMissing};
+    std::error_code error;
+    if (const cube::Source cube(source); !source.empty() && !cube.isRemote())
+        request.source = std::filesystem::absolute(cube.path(), error).lexically_normal().string();
+    // A report and its cube are often moved together.
+    if (!file_.empty()) request.folders.push_back(platform::splitPath(file_.path()).folder);
+    std::ranges::copy(program_.options.cubeFolders, std::back_inserter(request.folders));
+    content_.reset(new Content(program_, request, *this));
+}
+
+// A new report. An Explorer report begins with the cube's first two dimensions, and with its default categories.
+void Report::fill() {
+    grid::Change change(grid());
+    grid().set(program_.options.settings);
+    if (grid().mode() == grid::Mode::Explorer) {
+        grid().fillByDefault();
+        const cube::DimensionLine& line = cube().line();
+        for (std::size_t place = 0; place < line.firstMeasurePlace(); ++place)
+            if (const cube::Category initial = line.initial(place); initial && !(initial == line.shown(place)))
+                grid().edit().choose(initial.id());
+    }
+    change.done();
+}
+
+void Report::tellMissing(std::vector<std::string> missing) const {
+    constexpr std::size_t most = 20;
+    std::ranges::sort(missing);
+    missing.erase(std::ranges::unique(missing).begin(), missing.end());
+    if (missing.empty()) return;
+    std::string list;
+    for (std::size_t i = 0; i < std::min(most, missing.size()); ++i) list += (i == 0 ? "" : "\n") + missing[i];
+    if (missing.size() > most)
+        list += "\n" + support::text(TextId::MoreMissing, {std::to_string(missing.size() - most)});
+    program_.user.tell(support::text(TextId::MissingInCube, {cube().title(), file_.name(), list}));
+}
+
+void Report::add(ReportPart& part) {
+    const Reading reading(*this);
+    parts_.add(part);
+    history_.update(undoText());
+}
+
+// ---- The report's text
+
+std::string Report::fileText(const std::string& title) const {
+    pugi::xml_document document;
+    pugi::xml_node report = beginReport(document, title, versions_);
+    pugi::xml_node connection = report.append_child("QMDSConnection");
+    writeSource(connection, cube().source());
+    grid().write(report.append_child("ReportSpecification"));
+    parts_.write(report);
+    grid().writeNames(connection);
+    return print(document);
+}
+
+std::string Report::undoText() const {
+    pugi::xml_document document;
+    pugi::xml_node report = document.append_child("QuellmarkReport");
+    grid().writeUndo(report.append_child("ReportSpecification"));
+    parts_.writeUndo(report);
+    return printDensely(document);
+}
+
+void Report::writeSettings(pugi::xml_node settings) {
+    settings.append_attribute("ShareDimensionLine") = sharesLine_;
+    queries().write(settings, grid().pool());
+}
+
+// All but what the grid itself reads. Gives what the cube lacks.
+std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use) {
+    const pugi::xml_node settings = report.child("ReportSpecification").child("ReportSettings");
+    std::vector<std::string> missing = queries().read(settings, grid().pool(), use == Use::Undo);
+    sharesLine_ = settings.attribute("ShareDimensionLine").as_bool();
+    use == Use::Undo ? parts_.readUndo(report) : parts_.read(report);
+    return missing;
+}
+
+// ---- Changes, and the way back
+
+void Report::tell(grid::Hint hint, const grid::HintInfo& info) {
+    if (!isReading_) parts_.hear(hint, info);
+}
+
+void Report::changed(const grid::UndoText& change) {
+    if (isReading_) return;
+    isModified_ = true;
+    std::string now = undoText();
+    if (!change) return history_.update(std::move(now));
+    if (history_.isFull() && program_.options.whenFull != WhenFull::DropOldest) history_.forget();
+    history_.add(change, std::move(now));
+}
+
+// The grid's own content is as it was already.
+void Report::restore() {
+    if (isReading_) return;
+    const Reading reading(*this);
+    pugi::xml_document document;
+    document.load_string(history_.present().c_str());
+    readBesideGrid(document.first_child(), Use::Undo);
+}
+
+void Report::go(UndoHistory::Way way) {
+    if (!history_.can(way)) return;
+    std::string there = history_.text(way);
+    using enum grid::Hint;
+    for (const grid::Hint hint : {RowsChange, PlaceMoves, SelectionChanges}) tell(hint, {});
+    try {
+        show(there);
+        history_.go(way, std::move(there));
+        isModified_ = true;
+    } catch (...) {
+        restore();
+        for (const grid::Hint hint : {RowsChanged, PlaceMoved, SelectionChanged, Anything}) tell(hint, {});
+        throw;
+    }
+    for (const grid::Hint hint :
+         {ModeChanged, Filtered, MembersChanged, LayersChanged, RowsChanged, PlaceMoved, SelectionChanged, Anything})
+        tell(hint, {});
+}
+
+void Report::show(const std::string& undoText) {
+    const Reading reading(*this);
+    pugi::xml_document document;
+    document.load_string(undoText.c_str());
+    readBesideGrid(document.first_child(), Use::Undo);
+    grid().read(document.first_child().child("ReportSpecification"));
+}
+
+// ---- Saving
+
+void Report::save(const std::string& path) {
+    if (kindOf(path) != FileKind::Xml)
+        throw ReportError(TextId::ReportNotSaved,
+                          support::text(TextId::ReportNotSaved, {path, "Its name must end with \".qmx\"."}));
+    const auto parts = platform::splitPath(path);
+    file_.save(path, fileText(parts.name + parts.extension));
+    isModified_ = false;
+}
+
+bool Report::save() {
+    const bool needsName = file_.empty() || file_.isReadOnly();
+    const std::string path = needsName ? program_.user.nameReport(name()) : file_.path();
+    if (path.empty()) return false;
+    save(path);
+    return true;
+}
+
+std::string Report::name() const {
+    return file_.empty() ? support::text(TextId::UntitledReport, {std::to_string(number_)})
+                         : platform::splitPath(file_.path()).name;
+}
+
+std::string Report::title() const {
+    std::string title = support::text(TextId::TitleOfCube, {name(), cube().source().key()});
+    title += support::text(grid().mode() == grid::Mode::Explorer ? TextId::TitleExplorer : TextId::TitleReporter);
+    if (file_.isReadOnly()) title += support::text(TextId::TitleReadOnly);
+    return title;
+}
+
+}  // namespace report

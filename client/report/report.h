@@ -1,0 +1,138 @@
+// One open report: its cube, its content, its file, and the way back through its changes. It knows no window; programs
+// with and without one use it alike.
+//
+//     cube::DataServer server;
+//     ReportUser user;
+//     OpenReports reports;
+//     Report sales({server, user, reports}, "/cubes/sales.mdc");       // a new report of a cube, or one from its file
+//     {
+//         grid::Change change(sales.grid(), grid::UndoText::DrillDown);
+//         if (sales.grid().edit().drillDown(place) == grid::Outcome::Done) change.done();
+//     }
+//     sales.go(UndoHistory::Way::Undo);
+//     sales.save("/reports/sales.qmx");
+//
+// All that it hands out is good as long as the report is. One thread uses it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "client/cube/cubehost.h"
+#include "client/grid/host.h"
+#include "client/report/openreports.h"
+#include "client/report/reporterror.h"
+#include "client/report/reportfile.h"
+#include "client/report/reportoptions.h"
+#include "client/report/reportparts.h"
+#include "client/report/reporttext.h"
+#include "client/report/reportuser.h"
+#include "client/report/undohistory.h"
+
+namespace cube {
+class Cube;
+class DataServer;
+}  // namespace cube
+namespace formats {
+class Calculator;
+class CellLooks;
+}  // namespace formats
+namespace grid {
+class Grid;
+}
+namespace queries {
+class Queries;
+}
+
+namespace report {
+
+// What a program gives to each of its reports; all of it outlives them.
+struct Program {
+    const cube::DataServer& server;
+    ReportUser& user;
+    OpenReports& reports;
+    ReportOptions options = {};
+};
+
+class Report : private grid::Host, private cube::CubeHost {
+  public:
+    // A file's name, a cube's, or a connection string. Throws ReportError.
+    Report(const Program& program, const std::string& source);
+    ~Report() override;
+    Report(const Report&) = delete;
+    Report& operator=(const Report&) = delete;
+
+    cube::Cube& cube() const;
+    grid::Grid& grid() const;
+    queries::Queries& queries() const;
+    formats::FormatList& formats() const;
+    formats::CellLooks& looks() const;
+    formats::Calculator& calculations() const;
+    const ReportOptions& options() const { return program_.options; }
+
+    // What other libraries add, windows and panes that want to hear the grid's hints among them. A part outlives its
+    // time here.
+    void add(ReportPart& part);
+    void remove(ReportPart& part) { parts_.remove(part); }
+
+    // ---- Back and forth. Throws what the cube throws, and then the report is as it was.
+    const UndoHistory& history() const { return history_; }
+    void go(UndoHistory::Way way);
+
+    // ---- The file. Saving throws ReportError, and then all files are as they were.
+    const ReportFile& file() const { return file_; }
+    bool isModified() const { return isModified_; }
+    void save(const std::string& path);
+    // Under its own name. False: it has none that can be written, and the user gave none.
+    bool save();
+
+    // "Budget", and "Budget of sales (Explorer)" for windows.
+    std::string name() const;
+    std::string title() const;
+
+  private:
+    struct Content;
+    class Reading;
+
+    // ---- What the grid tells and asks
+    void tell(grid::Hint hint, const grid::HintInfo& info) override;
+    void changed(const grid::UndoText& change) override;
+    void restore() override;
+    void writeSettings(pugi::xml_node settings) override;
+    // ---- What the cube tells and asks; its user hears it
+    Answer ask(const std::string& question) override { return program_.user.ask(question); }
+    bool tell(const std::string& message) override { return program_.user.tell(message); }
+    std::optional<std::string> chooseCube(const cube::CubeChoice& choice) override {
+        return program_.user.chooseCube(choice);
+    }
+    cube::SignOn signOn(const std::string& key) override { return program_.user.signOn(key); }
+    void busy(const std::string& text) override { program_.user.busy(text); }
+    bool cancelled() override { return program_.user.cancelled(); }
+    void connectionLost(const std::string& message) override { program_.user.connectionLost(message); }
+
+    void open(const std::string& source);
+    void openCube(const std::string& source);
+    void openFile(const std::string& path);
+    void connect(const std::string& source, bool findMissing);
+    void fill();
+    void tellMissing(std::vector<std::string> missing) const;
+
+    enum class Use : std::uint8_t { File, Undo };
+    std::string fileText(const std::string& title) const;
+    std::string undoText() const;
+    std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use);
+    void show(const std::string& undoText);
+
+    Program program_;
+    ReportFile file_;
+    ReportParts parts_;
+    UndoHistory history_;
+    Versions versions_;
+    std::unique_ptr<Content> content_;
+    int number_ = 0;  // while it has no name
+    bool sharesLine_ = false;
+    bool isModified_ = false;
+    bool isReading_ = false;  // nothing is told or recorded
+};
+
+}  // namespace report

@@ -1,0 +1,41 @@
+// Whom a report asks and tells. Each function has a body that answers for a run without a user: messages are kept,
+// questions get the answer that goes on, but no file is replaced that the caller didn't name.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "client/cube/cubehost.h"
+#include "client/support/texts/texts.h"
+
+namespace report {
+
+struct Question {
+    support::TextId id;
+    std::string text;
+    bool isYesNo = true;       // else "OK" and "Cancel"
+    bool isDangerous = false;  // the safe answer is the one that Enter gives
+    bool replacesFile = false;
+};
+
+class ReportUser : public cube::CubeHost {
+  public:
+    // Whether it goes on: "Yes" or "OK".
+    virtual bool confirm(const Question& question) { return !question.replacesFile; }
+    // Where a report lies that isn't where it should be. Empty: he gives up.
+    virtual std::string findReport(const std::string& /*missing*/) { return {}; }
+    // The name under which to save a report that has none, or whose file can't be written. Empty: he gives up.
+    virtual std::string nameReport(const std::string& /*title*/) { return {}; }
+
+    bool tell(const std::string& message) override {
+        messages_.push_back(message);
+        return false;
+    }
+    // What nobody has read, the oldest first.
+    const std::vector<std::string>& messages() const { return messages_; }
+
+  private:
+    std::vector<std::string> messages_;
+};
+
+}  // namespace report

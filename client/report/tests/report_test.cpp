@@ -1,0 +1,107 @@
+// A report's way through the hands of its user: opened, changed, undone, saved, opened again on a cube built anew.
+#include "client/report/report.h"
+
+#include <algorithm>
+#include <random>
+
+#include "client/report/tests/reportfixture.h"
+
+namespace report {
+namespace {
+
+using grid::AxisId;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Way = UndoHistory::Way;
+
+TEST_F(ReportTest, ShowsTheSameOnACubeThatWasBuiltAnew) {
+    auto first = open(build());
+    place(*first, AxisId::Rows, "Products");
+    place(*first, AxisId::Columns, "Years");
+    rename(*first, {AxisId::Rows, 0, 0}, "Green tea");
+    const std::string shown = text(*first);
+    EXPECT_EQ(shown, " Y1 Y2 Ever|Green tea 1 10 11|Ale 2 20 22|Bread 4 40 44|All 7 70 77|");
+    first->save(file("shop.qmx"));
+    EXPECT_EQ(first->title(), "shop of shop (Explorer)");
+    first.reset();
+
+    build();  // other ids
+    EXPECT_EQ(text(*open(file("shop.qmx"))), shown);
+    EXPECT_THAT(user.messages(), testing::IsEmpty());
+
+    build({"Ale"});
+    EXPECT_EQ(text(*open(file("shop.qmx"))), " Y1 Y2 Ever|Green tea 1 10 11|Bread 4 40 44|All 5 50 55|");
+}
+
+TEST_F(ReportTest, GoesThroughItsStatesBackAndForth) {
+    const auto report = open(build());
+    std::vector<std::string> states = {text(*report)};
+    std::size_t at = 0;
+    std::mt19937 random(7);
+    const char* dimensions[] = {"Products", "Years", "Products/Tea", "Years/Y2"};
+    for (int step = 0; step < 200; ++step) {
+        const auto choice = random() % 6;
+        if (choice == 0 && report->history().can(Way::Undo)) {
+            report->go(Way::Undo);
+            --at;
+        } else if (choice == 1 && report->history().can(Way::Redo)) {
+            report->go(Way::Redo);
+            ++at;
+        } else if (choice == 2) {
+            rename(*report, {AxisId::Rows, 0, 0}, "Name " + std::to_string(step));
+            states.resize(++at);
+            states.push_back(text(*report));
+        } else if (place(*report, AxisId(random() % 3), dimensions[random() % 4])) {
+            states.resize(++at);
+            states.push_back(text(*report));
+        }
+        ASSERT_EQ(text(*report), states[at]) << "after step " << step;
+    }
+}
+
+TEST_F(ReportTest, IsOnlyReadWhereAnotherProgramHasItsFile) {
+    const std::string path = file("shop.qmx");
+    const std::string cube = build();
+    auto first = open(cube);
+    first->save(path);
+    first->save();  // the lock stays through each new version
+
+    const auto second = open(path);
+    EXPECT_TRUE(second->file().isReadOnly());
+    EXPECT_THAT(second->title(), HasSubstr("(Read Only)"));
+    EXPECT_FALSE(second->save());
+    EXPECT_THROW(second->save(path), ReportError);
+    EXPECT_THROW(open(cube)->save(path), ReportError);
+
+    first.reset();
+    EXPECT_FALSE(open(path)->file().isReadOnly());
+}
+
+TEST_F(ReportTest, EndsWithAMessageForWhatItCannotRead) {
+    auto report = open(build());
+    report->save(file("good.qmx"));
+    const std::string good = *platform::readFile(file("good.qmx"));
+    std::string deep = "<Document><QuellmarkReport>";
+    for (int i = 0; i < 300; ++i) deep += "<a>";
+    for (int i = 0; i < 300; ++i) deep += "</a>";
+    const struct {
+        std::string text, message;
+    } cases[] = {
+        {"", "not a valid qmx report"},
+        {good.substr(0, good.size() / 2), "not a valid qmx report"},
+        {"<QuellmarkReport/>", "section Document"},
+        {"<Document/>", "section QuellmarkReport"},
+        {deep + "</QuellmarkReport></Document>", "nested too deeply"},
+        {"<Document><QuellmarkReport><QMDSConnection><DataPool><Category Id=\"1\"/></DataPool></QMDSConnection>"
+         "</QuellmarkReport></Document>",
+         "Another program"},
+    };
+    for (const auto& [text, message] : cases) {
+        write("bad.qmx", text);
+        EXPECT_THAT([&] { open(file("bad.qmx")); }, testing::ThrowsMessage<ReportError>(HasSubstr(message)));
+    }
+    EXPECT_THAT([&] { open(file("none.qmx")); }, testing::ThrowsMessage<ReportError>(HasSubstr("could not be found")));
+}
+
+}  // namespace
+}  // namespace report

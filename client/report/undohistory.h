@@ -1,0 +1,54 @@
+// The states of a report through which its user can go back and forth, each as the report's own text. The present one
+// lies ready; all others are packed.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "client/grid/undotext.h"
+
+namespace report {
+
+class UndoHistory {
+  public:
+    enum class Way : std::uint8_t { Undo, Redo };
+
+    // So many steps back at most; the oldest go first. With 0 only the present state is known.
+    explicit UndoHistory(std::size_t mostSteps) : mostSteps_(mostSteps) {}
+
+    // The state in which everything begins, in place of all others.
+    void start(std::string text);
+    // A change: what could be redone until now is gone.
+    void add(const grid::UndoText& change, std::string text);
+    // A change that is no step of its own: it goes with the one before it.
+    void update(std::string text);
+    // Keeps the present state only.
+    void forget() { start(std::move(present_)); }
+    bool isFull() const { return at_ >= mostSteps_; }
+
+    const std::string& present() const { return present_; }
+
+    bool can(Way way) const { return way == Way::Undo ? at_ > 0 : at_ + 1 < states_.size(); }
+    // For the menu, with its key behind a tab; empty when there is no such step.
+    std::string_view label(Way way) const;
+    // The state one step away; and the step there, with that text.
+    std::string text(Way way) const;
+    void go(Way way, std::string there);
+
+  private:
+    struct State {
+        grid::UndoText change;          // that led here
+        std::vector<char> packed = {};  // empty for the present state
+    };
+    std::size_t next(Way way) const { return way == Way::Undo ? at_ - 1 : at_ + 1; }
+
+    std::size_t mostSteps_;
+    std::vector<State> states_;
+    std::size_t at_ = 0;
+    std::string present_;
+};
+
+}  // namespace report
