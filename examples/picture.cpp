@@ -1,30 +1,110 @@
-// Paints the report on a cube as a window shows it.
+// Paints a report on a cube as a window shows it, after what a user did there; into a .pdf as it is printed.
 //
-//   picture CUBE FILE.png [--dark] [--size WIDTHxHEIGHT] [--density 2]
+//   picture CUBE FILE.png [--rows NAME,NAME] [--columns NAME,NAME] [--layers NAME] [--reporter] [--displays 3]
+//           [--click X,Y]... [--scroll ROWS] [--over X,Y] [--points 15] [--dark] [--size WIDTHxHEIGHT] [--density 2]
 #include <cstdio>
 #include <exception>
 
 #include <QCommandLineParser>
 #include <QGuiApplication>
 #include <QImage>
+#include <QPdfWriter>
 
-#include "client/cube/cube.h"
-#include "client/grid/grid.h"
+#include "client/formats/celllooks.h"
 #include "client/page/page.h"
-#include "client/page/surface.h"
 #include "desktop/palette.h"
 
 namespace {
 
-QImage paint(page::Page& page, const QPalette& palette, QSize size, double density) {
-    QImage image(size * density, QImage::Format_RGB32);
-    image.setDevicePixelRatio(density);
-    const page::Rect window{0, 0, image.width(), image.height()};
-    page::Surface surface(image, page::Target::Screen, page::Theme(palette), page::Scale::screen(density));
-    surface.fill(window, page::Tone::Ground);
-    page.layOut(surface, window);
-    page.draw(surface);
-    return image;
+// A report with its page, and the window that it believes to be in.
+class Window : public page::PageHost, public grid::Host {
+  public:
+    Window(cube::Cube& cube, int points)
+        : report_(cube, *this), formats_(cube, defaults(points)), page_(report_, *this) {
+        report_.fillByDefault();
+        report_.use(looks_);
+        page_.use(looks_, formats_);
+        page_.add("Crosstab");
+    }
+
+    void tell(grid::Hint hint, const grid::HintInfo& info) override { page_.hear(hint, info); }
+
+    // The dimensions of a list, the first one outermost, take the place of what stands on an axis.
+    void put(grid::AxisId axis, const QStringList& names) {
+        grid::Insert how = grid::Insert::Replace;
+        for (const QString& name : names)
+            for (const cube::Dimension& dimension : report_.cube().dimensions()) {
+                if (dimension.label() != name.toStdString()) continue;
+                grid::Change change(report_, grid::UndoText::AddCategory);
+                const std::vector<QmdsId> root{dimension.root().id()};
+                const grid::Position position = how == grid::Insert::Replace ? grid::NoPosition : 0;
+                if (report_.edit().insert({axis, position, 0}, root, how) == grid::Outcome::Done) change.done();
+                how = grid::Insert::InsideAll;
+            }
+    }
+    void toReporter() {
+        grid::Change change(report_, grid::UndoText::ToReporter);
+        if (report_.edit().setMode(grid::Mode::Reporter) == grid::Outcome::Done) change.done();
+    }
+    void dragSelectionOver(page::Point at) {
+        page_.dragOver(at, {report_.unpack(report_.pack(page_.selection().members()))});
+    }
+
+    page::Page& page() { return page_; }
+
+    QImage paint(const QPalette& palette, QSize size, double density) {
+        QImage image(size * density, QImage::Format_RGB32);
+        image.setDevicePixelRatio(density);
+        page::Surface surface(image, page::Target::Screen, page::Theme(palette), page::Scale::screen(density));
+        const page::Rect window{0, 0, image.width(), image.height()};
+        surface.fill(window, page::Tone::Ground);
+        page_.layOut(surface, window);
+        page_.draw(surface);
+        return image;
+    }
+    void print(const QString& file) {
+        QPdfWriter writer(file);
+        page::Surface surface(writer, page::Target::Pdf, page::Theme::paper(), page::Scale::paper());
+        page_.print(surface);
+    }
+
+  private:
+    static formats::Defaults defaults(int points) {
+        formats::Defaults defaults;
+        defaults.font.setPoints(points);
+        return defaults;
+    }
+
+    grid::Grid report_;
+    formats::FormatList formats_;
+    formats::CellLooks looks_{report_, formats_, support::Region::user()};
+    page::Page page_;
+};
+
+page::Point pointOf(const QString& text, double density) {
+    const QStringList parts = text.split(',');
+    return {static_cast<int>(parts.value(0).toInt() * density), static_cast<int>(parts.value(1).toInt() * density)};
+}
+
+QImage use(Window& window, const QCommandLineParser& wishes) {
+    const QStringList size = wishes.value("size").split('x');
+    const double density = wishes.value("density").toDouble();
+    const QPalette palette = wishes.isSet("dark") ? desktop::darkColours() : desktop::lightColours();
+    const auto paint = [&] { return window.paint(palette, {size.value(0).toInt(), size.value(1).toInt()}, density); };
+    paint();
+    for (int i = 1; i < wishes.value("displays").toInt(); ++i) window.page().add("Crosstab");
+    Qt::KeyboardModifiers keys;
+    for (const QString& click : wishes.values("click")) {
+        window.page().pointer(page::Pointer::Act::Press, pointOf(click, density), keys);
+        window.page().pointer(page::Pointer::Act::Release, pointOf(click, density), keys);
+        keys = Qt::ShiftModifier;
+    }
+    if (wishes.isSet("scroll"))
+        window.page().scrollBy(
+            page::Direction::Down,
+            static_cast<int>(wishes.value("scroll").toDouble() * window.page().scrolling(page::Direction::Down).step));
+    if (wishes.isSet("over")) window.dragSelectionOver(pointOf(wishes.value("over"), density));
+    return paint();
 }
 
 }  // namespace
@@ -34,28 +114,34 @@ int main(int count, char** arguments) {
     const QGuiApplication program(count, arguments);
     QCommandLineParser parser;
     parser.addPositionalArgument("cube", "The cube file.");
-    parser.addPositionalArgument("picture", "The picture to write.");
-    parser.addOption({"dark", "As on a dark desktop."});
-    parser.addOption({"size", "Of the window.", "WIDTHxHEIGHT", "800x600"});
-    parser.addOption({"density", "Pixels of the screen for each of the window.", "number", "1"});
+    parser.addPositionalArgument("picture", "The picture to write, or a .pdf.");
+    const std::pair<const char*, grid::AxisId> axes[] = {
+        {"rows", grid::AxisId::Rows}, {"columns", grid::AxisId::Columns}, {"layers", grid::AxisId::Layers}};
+    for (const auto& [name, axis] : axes)
+        parser.addOption({name, QString("The dimensions on the %1, the outermost first.").arg(name), "NAME,NAME"});
+    parser.addOptions({{"reporter", "As a Reporter report."},
+                       {"displays", "How many crosstabs share the window.", "number", "1"},
+                       {"click", "Where the pointer clicks; with Shift from the second click on.", "X,Y"},
+                       {"scroll", "By how many rows.", "number"},
+                       {"over", "Where the selected members are dragged to.", "X,Y"},
+                       {"points", "The size of the report's font.", "number", "10"},
+                       {"dark", "As on a dark desktop."},
+                       {"size", "Of the window.", "WIDTHxHEIGHT", "800x600"},
+                       {"density", "Pixels of the screen for each of the window.", "number", "1"}});
     parser.addHelpOption();
     parser.process(program);
     if (parser.positionalArguments().size() != 2) parser.showHelp(2);
-    const QStringList size = parser.value("size").split('x');
+    const QString file = parser.positionalArguments()[1];
     try {
         const cube::DataServer server;
         cube::Cube cube(server, {.source = parser.positionalArguments()[0].toStdString()});
-        grid::Host host;
-        grid::Grid report(cube, host);
-        report.fillByDefault();
-        page::PageHost window;
-        page::Page page(report, window);
-        page.add("Crosstab");
-        const QPalette palette = parser.isSet("dark") ? desktop::darkColours() : desktop::lightColours();
-        const QImage picture =
-            paint(page, palette, {size.value(0).toInt(), size.value(1).toInt()}, parser.value("density").toDouble());
-        if (picture.save(parser.positionalArguments()[1])) return 0;
-        std::fprintf(stderr, "%s can't be written.\n", qPrintable(parser.positionalArguments()[1]));
+        Window window(cube, parser.value("points").toInt());
+        for (const auto& [name, axis] : axes)
+            if (parser.isSet(name)) window.put(axis, parser.value(name).split(','));
+        if (parser.isSet("reporter")) window.toReporter();
+        if (file.endsWith(".pdf")) return window.print(file), 0;
+        if (use(window, parser).save(file)) return 0;
+        std::fprintf(stderr, "%s can't be written.\n", qPrintable(file));
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
     }

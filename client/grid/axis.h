@@ -34,7 +34,8 @@ namespace grid {
 
 struct GridState;
 
-// A position that isn't as tall or wide as others, or has blanks or a format of its own.
+// A position that isn't as tall or wide as others, has a format of its own, or blanks behind it or a heading that ends
+// there.
 struct SpecialPosition {
     Position position = NoPosition;
     int extent = NoExtent;

@@ -149,11 +149,18 @@ std::vector<SpecialPosition> Axis::special(Span positions) const {
         for (const Group& group : block)
             for (MemberTree::Node node = 0; node < group.tree->size() && !anyOwn; ++node)
                 anyOwn = state_.members.hasOwn(group.tree->member(node));
+    const auto endsWithBlanks = [this](Position position) {  // of an outer heading
+        for (int level = std::min(ends(position), outermost(position)); level > 0; --level)
+            if (const Home outer = home(position, level); outer && !own(outer).blanks.empty()) return true;
+        return false;
+    };
     for (Position position = positions.first; anyOwn && position <= positions.last; ++position) {
         const Home innermost = home(position, 0);
         const MemberId member = innermost ? group(innermost).tree->member(innermost.node) : 0;
         const SpecialPosition each{position, extent(member), formatAt(position), &own(member).blanks};
-        if (each.extent != NoExtent || each.format != NoFormat || !each.blanks->empty()) special.push_back(each);
+        if (each.extent != NoExtent || each.format != NoFormat || !each.blanks->empty() ||
+            (state_.mode == Mode::Reporter && endsWithBlanks(position)))
+            special.push_back(each);
     }
     return special;
 }

@@ -21,6 +21,7 @@
 #include "client/grid/bundle.h"
 #include "client/grid/host.h"
 #include "client/grid/terms.h"
+#include "client/page/frameproperties.h"
 #include "client/page/geometry.h"
 
 namespace page {
@@ -120,6 +121,10 @@ class Drawing {
     virtual Hit hit(Point) const { return {}; }
 };
 
+// How a frame gets its place: displays share the report's area, strips and a footer take the full width above and below
+// it, a floating one lies over all.
+enum class Role : std::uint8_t { Display, Strip, Footer, Floating };
+
 class Frame {
   public:
     explicit Frame(Page& page) : page_(page) {}
@@ -127,6 +132,8 @@ class Frame {
     Frame(const Frame&) = delete;
     Frame& operator=(const Frame&) = delete;
 
+    // Of a strip, which has the full width.
+    virtual int height(const Surface&, int /*width*/) const { return 0; }
     // May ask the cube, and throws what it throws.
     virtual std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) = 0;
     virtual std::vector<PagePart> pages(const Surface&, Rect) { return {{}}; }
@@ -137,6 +144,8 @@ class Frame {
     virtual DropOffer drop(Point, const Dragged&) { return {}; }
     virtual std::vector<DropOffer> offers(const Dragged&) { return {}; }  // all in sight, from the top left on
     virtual std::string tip(const Hit&) const { return {}; }
+    // Opens the field over the current heading.
+    virtual bool editLabel(const std::string& /*typed*/) { return false; }
 
     virtual Scrolling scrolling(Direction) const { return {}; }
     // To the row or column that lies nearest; or as far as told, as a wheel does.
@@ -148,19 +157,25 @@ class Frame {
 
     virtual void hear(grid::Hint, const grid::HintInfo&) {}
 
-    virtual void write(pugi::xml_node) const {}
-    virtual void read(pugi::xml_node) {}
+    // Each kind adds what it has to these.
+    virtual void write(pugi::xml_node element) const { properties_.write(element); }
+    virtual void read(pugi::xml_node element) { properties_.read(element); }
+
+    const std::string& kind() const { return kind_; }
+    Role role() const { return role_; }
+    FrameProperties& properties() { return properties_; }
+    const FrameProperties& properties() const { return properties_; }
 
   protected:
     Page& page() const { return page_; }
 
   private:
+    friend class Page;
     Page& page_;
+    std::string kind_;
+    Role role_ = Role::Display;
+    FrameProperties properties_;
 };
-
-// How a frame gets its place: displays share the report's area, a strip takes the full width, a floating one lies above
-// them.
-enum class Role : std::uint8_t { Display, Strip, Floating };
 
 struct Kind {
     std::string name;

@@ -1,32 +1,148 @@
 #include "client/page/page.h"
 
+#include <algorithm>
 #include <utility>
 
-#include "client/page/surface.h"
+#include "client/page/layerstrip.h"
 
 namespace page {
+
+using grid::AxisId;
 
 namespace {
 
 // As stored: at 96 dots an inch.
 constexpr int DropWidth = 3;     // of the frame round what a drop would replace
+constexpr int FocusWidth = 2;    // round the active one of several displays
 constexpr int CloseToEdge = 20;  // so close to an edge a drag scrolls
 
 }  // namespace
 
-Page::Page(grid::Grid& grid, PageHost& host) : grid_(grid), host_(host), selection_(grid) {}
+Page::Page(grid::Grid& report, PageHost& host) : report_(report), host_(host), selection_(report) {}
 Page::~Page() = default;
+
+void Page::use(formats::CellLooks& looks, const formats::FormatList& formats) {
+    looks_ = &looks;
+    formats_ = &formats;
+    layOutAgain();
+}
+
+// ---- Frames
+
+Frame& Page::adopt(std::unique_ptr<Frame> frame, const std::string& kind, Role role) {
+    frame->kind_ = kind;
+    frame->role_ = role;
+    frames_.push_back(std::move(frame));
+    return *frames_.back();
+}
 
 Frame* Page::add(std::string_view name) {
     const Kind* kind = kinds().find(name);
     if (kind == nullptr) return nullptr;
-    frames_.push_back(kind->make(*this));
+    Frame& frame = adopt(kind->make(*this), kind->name, kind->role);
+    mustTile_ = mustTile_ || tiling_.has_value();
+    if (kind->role == Role::Display) setActive(frame);
+    updateLayerStrip();
     layOutAgain();
-    return frames_.back().get();
+    return &frame;
 }
 
-Frame* Page::active() const {
-    return frames_.empty() ? nullptr : frames_.front().get();
+void Page::remove(Frame& frame) {
+    dragLeave();
+    std::erase_if(standing_, [&](const Standing& each) { return each.frame == &frame; });
+    if (pressed_ == &frame) pressed_ = nullptr;
+    if (layerStrip_ == &frame) layerStrip_ = nullptr;
+    const bool wasActive = active_ == &frame;
+    std::erase_if(frames_, [&](const auto& each) { return each.get() == &frame; });
+    if (wasActive) active_ = displays().empty() ? nullptr : displays().front();
+    mustTile_ = mustTile_ || tiling_.has_value();
+    layOutAgain();
+}
+
+void Page::setActive(Frame& frame) {
+    if (active_ == &frame) return;
+    for (const auto& each : frames_) each->properties().isSelected = each.get() == &frame;
+    active_ = &frame;
+    drawAgain();
+}
+
+std::vector<Frame*> Page::displays() const {
+    std::vector<Frame*> displays;
+    for (const auto& frame : frames_)
+        if (frame->role() == Role::Display && frame->properties().isVisible) displays.push_back(frame.get());
+    return displays;
+}
+
+// It is there as long as the report has layers.
+void Page::updateLayerStrip() {
+    const bool isNeeded = report_.axis(AxisId::Layers).count() > 0;
+    if (isNeeded == (layerStrip_ != nullptr)) return;
+    if (isNeeded)
+        layerStrip_ = &adopt(std::make_unique<LayerStrip>(*this), "LayerFrame", Role::Strip);
+    else
+        remove(*layerStrip_);
+    layOutAgain();
+}
+
+// ---- How they stand
+
+void Page::setView(View view) {
+    view_ = view;
+    layOutAgain();
+}
+void Page::tile(std::optional<Tiling> tiling) {
+    tiling_ = tiling;
+    mustTile_ = tiling.has_value();
+    layOutAgain();
+}
+void Page::setPaper(const Paper& paper) {
+    paper_ = paper;
+    layOutAgain();
+}
+void Page::setGround(const formats::Pattern& pattern) {
+    ground_ = pattern;
+    drawAgain();
+}
+
+// Strips lie from the top down, a footer at the bottom. What is left belongs to the displays.
+std::vector<std::pair<Frame*, Rect>> Page::arrange(const Surface& surface, Rect area) {
+    std::vector<std::pair<Frame*, Rect>> places;
+    const Rect bound = area;
+    for (const auto& frame : frames_) {
+        const bool isFooter = frame->role() == Role::Footer;
+        if (!frame->properties().isVisible || (frame->role() != Role::Strip && !isFooter)) continue;
+        const int height = std::min(frame->height(surface, area.width()), area.height());
+        const int top = isFooter ? area.bottom - height : area.top;
+        places.push_back({frame.get(), {area.left, top, area.right, top + height}});
+        (isFooter ? area.bottom : area.top) += isFooter ? -height : height;
+    }
+    const std::vector<Frame*> displays = this->displays();
+    const int gap = std::max(1, surface.scale()(1));
+    const std::vector<Rect> tiles =
+        page::tile(area, static_cast<int>(displays.size()), tiling_.value_or(Tiling::Square), gap);
+    const bool isPage = surface.isPaper();
+    for (std::size_t i = 0; i < displays.size(); ++i) {
+        Rect& place = displays[i]->properties().in(View::Page);
+        if (isPage && (mustTile_ || place.isEmpty())) place = tiles[i];
+        if (isPage) BoundRectToRect(place, area), BoundRectSizeToRect(place, area);
+        places.push_back({displays[i], isPage ? place : tiles[i]});
+    }
+    if (isPage) mustTile_ = false;
+    for (const auto& frame : frames_) {
+        if (frame->role() != Role::Floating || !frame->properties().isVisible) continue;
+        Rect place = frame->properties().in(isPage ? View::Page : View::Normal);
+        BoundRectToRect(place, bound);
+        places.push_back({frame.get(), place});
+    }
+    return places;
+}
+
+void Page::layOut(const Surface& surface, Rect window) {
+    std::vector<Standing> standing;
+    for (const auto& [frame, place] : arrange(surface, window))
+        standing.push_back({frame, place, frame->layOut(surface, place, {})});
+    standing_ = std::move(standing);
+    needsLayout_ = false;
 }
 
 void Page::layOutAgain() {
@@ -34,15 +150,18 @@ void Page::layOutAgain() {
     host_.repaint();
 }
 
-void Page::layOut(const Surface& surface, Rect window) {
-    std::vector<std::unique_ptr<Drawing>> drawings;
-    for (const auto& frame : frames_) drawings.push_back(frame->layOut(surface, window, {}));
-    drawings_ = std::move(drawings);
-    needsLayout_ = false;
-}
-
 void Page::draw(Surface& surface) const {
-    for (const auto& drawing : drawings_) drawing->draw(surface);
+    const bool isShared = displays().size() > 1;
+    for (const Standing& each : standing_) {
+        const FrameProperties& properties = each.frame->properties();
+        if (properties.drawsGround) surface.fill(each.place, properties.hasOwnPattern ? properties.pattern : ground_);
+        each.drawing->draw(surface);
+        if (!isShared || each.frame->role() != Role::Display) continue;
+        const int line = std::max(1, surface.scale()(1));
+        if (properties.drawsBorder) surface.frame(each.place.inset(-line), {.ink = Tone::StrongLine, .width = line});
+        if (each.frame == active_ && !surface.isPaper())
+            surface.frame(each.place, {.ink = Tone::Mark, .width = surface.scale()(FocusWidth)});
+    }
     if (!offer_) return;
     if (offer_.how == grid::Insert::Replace)
         surface.frame(offer_.mark, {.ink = Tone::Mark, .width = surface.scale()(DropWidth)});
@@ -51,15 +170,25 @@ void Page::draw(Surface& surface) const {
 }
 
 Hit Page::hit(Point point) const {
-    for (const auto& drawing : drawings_)
-        if (const Hit hit = drawing->hit(point); hit.frame != nullptr) return hit;
+    for (auto each = standing_.rbegin(); each != standing_.rend(); ++each)  // the last one lies on top
+        if (const Hit hit = each->drawing->hit(point); hit.frame != nullptr) return hit;
     return {};
 }
+
+std::string Page::tip(Point point) const {
+    const Hit hit = this->hit(point);
+    return hit.frame == nullptr ? std::string() : hit.frame->tip(hit);
+}
+
+// ---- Pointer and keys
 
 bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
     const Pointer pointer{act, at, keys, hit(at)};
     Frame* const frame = pressed_ != nullptr ? pressed_ : pointer.hit.frame;
-    if (act == Pointer::Act::Press) pressed_ = frame;
+    if (act == Pointer::Act::Press) {
+        pressed_ = frame;
+        if (frame != nullptr && frame->role() == Role::Display) setActive(*frame);
+    }
     if (act == Pointer::Act::Release) pressed_ = nullptr;
     return frame != nullptr && frame->pointer(pointer);
 }
@@ -67,7 +196,23 @@ bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
 bool Page::key(const Key& key) {
     if (!carried_.empty()) return carryOn(key);
     if (key.key == Qt::Key_M && key.keys == Qt::ControlModifier) return carrySelection();
-    return active() != nullptr && active()->key(key);
+    return active_ != nullptr && active_->key(key);
+}
+
+bool Page::editLabel(const std::string& typed) {
+    return active_ != nullptr && active_->editLabel(typed);
+}
+
+Scrolling Page::scrolling(Direction direction) const {
+    return active_ == nullptr ? Scrolling() : active_->scrolling(direction);
+}
+void Page::scrollTo(Direction direction, std::int64_t place) {
+    if (active_ != nullptr) active_->scrollTo(direction, place);
+    layOutAgain();
+}
+void Page::scrollBy(Direction direction, int distance) {
+    if (active_ != nullptr) active_->scrollBy(direction, distance);
+    layOutAgain();
 }
 
 // ---- Drags
@@ -93,15 +238,19 @@ grid::Outcome Page::drop() {
     return offer ? offer.drop() : grid::Outcome::NoTarget;
 }
 
+grid::Outcome Page::dropOnLayers(const Dragged& dragged) {
+    return LayerStrip(*this).drop({}, dragged).drop();
+}
+
 bool Page::carrySelection() {
     const std::vector<grid::MemberRef> members = selection_.members();
-    return !members.empty() && carry({grid_.unpack(grid_.pack(members)), false});
+    return !members.empty() && carry({report_.unpack(report_.pack(members)), false});
 }
 
 bool Page::carry(const Dragged& dragged) {
     dragLeave();
-    if (active() == nullptr) return false;
-    carried_ = active()->offers(dragged);
+    if (active_ == nullptr) return false;
+    carried_ = active_->offers(dragged);
     if (carried_.empty()) return false;
     offer_ = carried_[at_ = 0];
     drawAgain();
@@ -119,23 +268,44 @@ bool Page::carryOn(const Key& key) {
     return true;
 }
 
-Scrolling Page::scrolling(Direction direction) const {
-    return active() == nullptr ? Scrolling() : active()->scrolling(direction);
-}
-void Page::scrollTo(Direction direction, std::int64_t place) {
-    if (active() != nullptr) active()->scrollTo(direction, place);
-    layOutAgain();
-}
-void Page::scrollBy(Direction direction, int distance) {
-    if (active() != nullptr) active()->scrollBy(direction, distance);
-    layOutAgain();
-}
+// ---- What the grid tells
 
 void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
-    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) dragLeave();  // the places are no longer there
-    for (const auto& frame : frames_) frame->hear(hint, info);
-    if (hint == grid::Hint::SelectionChanged || hint == grid::Hint::PlaceMoved) drawAgain();
-    if (hint == grid::Hint::Anything || hint == grid::Hint::Drilled) layOutAgain();
+    using grid::Hint;
+    const bool isChange = hint == Hint::Anything || hint == Hint::Drilled;
+    if (isChange) dragLeave();  // the places are no longer there
+    if (isChange || hint == Hint::LayersChanged) updateLayerStrip();
+    for (std::size_t i = 0; i < frames_.size(); ++i) frames_[i]->hear(hint, info);
+    if (hint == Hint::SelectionChanged || hint == Hint::PlaceMoved) drawAgain();
+    if (isChange) layOutAgain();
+}
+
+// ---- On paper
+
+std::vector<Page::Sheet> Page::sheets(const Surface& surface) {
+    std::vector<Sheet> sheets;
+    for (const auto& [frame, place] :
+         arrange(surface, Rect{0, 0, paper_.size.width, paper_.size.height} & paper_.printable)) {
+        std::vector<PagePart> parts = frame->pages(surface, place);
+        if (sheets.size() < parts.size()) sheets.resize(parts.size());
+        for (std::size_t i = 0; i < parts.size(); ++i) sheets[i].push_back({frame, place, parts[i]});
+    }
+    // What has but one part stands on each sheet, as strips do.
+    for (std::size_t i = 1; i < sheets.size(); ++i)
+        for (const Shown& shown : sheets.front())
+            if (shown.frame->role() != Role::Display) sheets[i].push_back(shown);
+    return sheets;
+}
+
+void Page::draw(Surface& surface, const Sheet& sheet) {
+    for (const Shown& shown : sheet) shown.frame->layOut(surface, shown.place, shown.part)->draw(surface);
+}
+
+void Page::print(Surface& surface) {
+    for (const Sheet& sheet : sheets(surface)) {
+        surface.page(paper_);
+        draw(surface, sheet);
+    }
 }
 
 }  // namespace page

@@ -1,21 +1,30 @@
 // A report's page: its frames, where they stand, and what is selected in them. It works without a window; whoever has
 // one draws the page, hands on pointer and keys, and is asked through PageHost.
 //
-//     Page page(grid, host);
+//     Page page(report, host);
 //     page.add("Crosstab");
 //     Surface surface(image, Target::Screen, Theme(palette), Scale::screen());
 //     page.layOut(surface, {0, 0, 800, 600});
 //     page.draw(surface);
+//
+// Places are those of the surface: device pixels on the screen, hundredths of an inch on paper and in the page view.
 #pragma once
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include <pugixml.hpp>
+
+#include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
 #include "client/page/frame.h"
+#include "client/page/places.h"
+#include "client/page/surface.h"
+#include "client/page/tileextents.h"
 
 namespace page {
 
@@ -30,6 +39,7 @@ class PageHost {
     virtual void startDrag(const std::string& /*bundle*/, const std::string& /*label*/) {}
     // The menu for what was hit, at a point of the page.
     virtual void openMenu(const Hit&, Point) {}
+    virtual void goToLayer() {}  // the dialog
     // A field over a heading. `done` gets what was typed, unless the user gave up.
     virtual void editLabel(Rect, const std::string& /*label*/, std::function<void(const std::string&)> /*done*/) {}
     // The pointer rests beyond an edge while something is dragged: its last move is to be sent again in a moment.
@@ -38,19 +48,40 @@ class PageHost {
 
 class Page {
   public:
-    Page(grid::Grid& grid, PageHost& host);
+    Page(grid::Grid& report, PageHost& host);
     ~Page();
     Page(const Page&) = delete;
     Page& operator=(const Page&) = delete;
 
-    grid::Grid& report() const { return grid_; }
+    grid::Grid& report() const { return report_; }
     PageHost& host() const { return host_; }
+    // How the report's cells and headings look; both outlive the page. Without them all is plain.
+    void use(formats::CellLooks& looks, const formats::FormatList& formats);
+    formats::CellLooks* looks() const { return looks_; }
+    const formats::FormatList* formats() const { return formats_; }
+
     grid::Selection& selection() { return selection_; }
     const grid::Selection& selection() const { return selection_; }
 
-    // Null when nobody has registered that kind.
+    // ---- Frames
+    // A new one is active from then on. Null when nobody has registered that kind.
     Frame* add(std::string_view kind);
+    void remove(Frame& frame);
     const std::vector<std::unique_ptr<Frame>>& frames() const { return frames_; }
+    // The one that keys and commands are for; null on an empty page.
+    Frame* active() const { return active_; }
+    void setActive(Frame& frame);
+
+    // ---- How they stand. In the normal view displays always fill the window.
+    View view() const { return view_; }
+    void setView(View view);
+    std::optional<Tiling> tiling() const { return tiling_; }
+    void tile(std::optional<Tiling> tiling);
+    void setPaper(const Paper& paper);
+    const Paper& paper() const { return paper_; }
+    const formats::Pattern& ground() const { return ground_; }
+    void setGround(const formats::Pattern& pattern);
+    TileExtents& tileExtents() { return tileExtents_; }
 
     // ---- The window
     // To be called whenever the page needs it, before it is drawn: fetches the values in sight, and throws what the
@@ -59,10 +90,17 @@ class Page {
     void layOut(const Surface& surface, Rect window);
     void draw(Surface& surface) const;
     Hit hit(Point point) const;
+    std::string tip(Point point) const;
 
     // These answer whether the page had a use for it. They change the report and may throw what the cube throws.
     bool pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys = {});
     bool key(const Key& key);
+    // Opens the field over the current heading, which begins with what was typed already.
+    bool editLabel(const std::string& typed = {});
+
+    Scrolling scrolling(Direction direction) const;
+    void scrollTo(Direction direction, std::int64_t place);
+    void scrollBy(Direction direction, int distance);
 
     // ---- Drags over the page. The mark shows where it would land until it is dropped or leaves.
     bool dragOver(Point at, const Dragged& dragged);  // whether anything would take it there
@@ -71,10 +109,23 @@ class Page {
     // The same by keys: arrows go from one possible place to the next, Enter drops, Escape ends. Panes call this, too.
     bool carry(const Dragged& dragged);
     bool carrySelection();
+    // Also from outside the page: the dimension line does it.
+    grid::Outcome dropOnLayers(const Dragged& dragged);
 
-    Scrolling scrolling(Direction direction) const;
-    void scrollTo(Direction direction, std::int64_t place);
-    void scrollBy(Direction direction, int distance);
+    // ---- On paper. Long and wide frames go on over as many sheets as they need.
+    struct Shown {
+        Frame* frame = nullptr;
+        Rect place{};
+        PagePart part{};
+    };
+    using Sheet = std::vector<Shown>;
+    std::vector<Sheet> sheets(const Surface& surface);
+    void draw(Surface& surface, const Sheet& sheet);
+    void print(Surface& surface);
+
+    // ---- Files: below the element of the report's view
+    void write(pugi::xml_node view) const;
+    void read(pugi::xml_node view);
 
     // What the grid tells its host.
     void hear(grid::Hint hint, const grid::HintInfo& info = {});
@@ -84,19 +135,41 @@ class Page {
     void layOutAgain();
 
   private:
-    Frame* active() const;
+    struct Standing {
+        Frame* frame;
+        Rect place;
+        std::unique_ptr<Drawing> drawing;
+    };
+    Frame& adopt(std::unique_ptr<Frame> frame, const std::string& kind, Role role);
+    std::vector<Frame*> displays() const;
+    std::vector<std::pair<Frame*, Rect>> arrange(const Surface& surface, Rect area);
+    void updateLayerStrip();
     bool carryOn(const Key& key);
 
-    grid::Grid& grid_;
+    grid::Grid& report_;
     PageHost& host_;
+    formats::CellLooks* looks_ = nullptr;
+    const formats::FormatList* formats_ = nullptr;
     grid::Selection selection_;
+
     std::vector<std::unique_ptr<Frame>> frames_;
-    std::vector<std::unique_ptr<Drawing>> drawings_;
+    Frame* active_ = nullptr;
+    Frame* layerStrip_ = nullptr;
+    Frame* pressed_ = nullptr;  // gets the pointer until its button is released
+    View view_ = View::Normal;
+    std::optional<Tiling> tiling_ = Tiling::Square;
+    bool mustTile_ = true;  // in the page view, where frames keep their places otherwise
+    Paper paper_;
+    formats::Pattern ground_;
+    TileExtents tileExtents_;
+    pugi::xml_document kept_;  // what files hold for others
+
+    std::vector<Standing> standing_;  // as the window was laid out last
+    bool needsLayout_ = true;
+
     DropOffer offer_;
     std::vector<DropOffer> carried_;  // the possible places; empty: nothing is carried
     std::size_t at_ = 0;              // of them, the one that offer_ shows
-    Frame* pressed_ = nullptr;        // gets the pointer until its button is released
-    bool needsLayout_ = true;
 };
 
 }  // namespace page

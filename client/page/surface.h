@@ -73,8 +73,10 @@ struct TextPlace {
     int angle = 0;       // in degrees, against the clock
 };
 
+// In hundredths of an inch.
 struct Paper {
-    Size size;  // in hundredths of an inch
+    Size size{850, 1100};
+    Rect printable{50, 50, 800, 1050};
 };
 
 // What a reader of the file finds his way by.

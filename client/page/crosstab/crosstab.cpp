@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
+#include <numeric>
 #include <utility>
 
 #include "client/grid/grid.h"
@@ -63,6 +65,21 @@ const grid::Member& ownOf(const grid::AxisView& view, Position index) {
     return home ? axis.own(home) : axis.own(view.at(index, 0));
 }
 
+// What fits into one length after the other; at least one position each.
+std::vector<grid::Span> cut(const AxisSizes& sizes, int length) {
+    std::vector<grid::Span> spans;
+    for (Position first = 0; first < sizes.count();) {
+        const std::int64_t end = sizes.begin(first) + length;
+        Position behind = sizes.at(end);
+        if (sizes.begin(behind + 1) <= end) ++behind;  // the last one
+        behind = std::max(behind, first + 1);
+        spans.push_back({first, behind - 1});
+        first = behind;
+    }
+    if (spans.empty()) spans.emplace_back();
+    return spans;
+}
+
 }  // namespace
 
 std::unique_ptr<Frame> makeCrosstab(Page& page) {
@@ -87,6 +104,22 @@ bool Crosstab::isSelected(AxisId id, const Line& line) const {
     for (int level = 0; level < view.levels(line.index); ++level)
         if (selection().has(grid::Place{id, position, level})) return true;
     return false;
+}
+
+bool Crosstab::isTotal(const grid::AxisView& view, Position index, int level) const {
+    if (report().mode() != grid::Mode::Explorer || level < 0) return false;
+    const grid::Axis::Home home = view.axis().home(view.position(index), level);
+    return home && view.axis().isSummary(home);
+}
+
+formats::CellLooks* Crosstab::looks() const {
+    return page().looks();
+}
+const formats::Font& Crosstab::defaultFont() const {
+    return page().formats() != nullptr ? page().formats()->defaults().font : plainCell_.font;
+}
+const formats::Look& Crosstab::headingLook(grid::Place place) const {
+    return looks() != nullptr ? looks()->heading(place) : plainHeadings_[indexOf(place.axis)];
 }
 
 void Crosstab::set(const CrosstabSettings& settings) {
@@ -114,7 +147,7 @@ bool Crosstab::keepsTotal(AxisId id) const {
 
 Crosstab::Measures Crosstab::usualMeasures(const Surface& surface) const {
     const Scale scale = surface.scale();
-    const formats::Font font;
+    const formats::Font& font = defaultFont();
     const int line = surface.lineHeight(font);
     Measures measures;
     measures.usual = {line + scale(RoundRow), scale(ColumnWidth)};
@@ -133,25 +166,28 @@ Crosstab::Measures Crosstab::usualMeasures(const Surface& surface) const {
 Crosstab::Measures Crosstab::widened(Measures measures, const Surface& surface, const CrosstabDrawing& drawing) const {
     const Layout& layout = drawing.layout();
     const int padding = 2 * surface.scale()(Padding);
-    const formats::Font plain, bold{.weight = formats::Font::Bold};
+    const CellTexts& texts = drawing.texts();
+    const auto extent = [&](const CellTexts::Text& text, int width = 0) {
+        return surface.extent(text.text, texts.looks()[static_cast<std::size_t>(text.look)].font, width);
+    };
     int& column = measures.usual[1];
     for (std::size_t row = 0; row < layout.rows.lines.size(); ++row)
         for (std::size_t i = 0; i < layout.columns.lines.size(); ++i)
-            column = std::max(column, surface.extent(drawing.cell(row, i), plain).width + padding);
+            column = std::max(column, extent(texts.cell(row, i)).width + padding);
 
     for (std::size_t i = 0; i < layout.columns.headings.size(); ++i) {
         const Heading& heading = layout.columns.headings[i];
         if (heading.level != 0) continue;  // outer ones have the room of their group
-        const std::string& label = drawing.label(layout.columns, i);
+        const CellTexts::Text& label = texts.heading(layout.columns, i);
         const int room = heading.across.size();
-        while (column < layout.room.width() / 3 && surface.extent(label, bold, column - padding).height > room)
+        while (column < layout.room.width() / 3 && extent(label, column - padding).height > room)
             column += surface.scale()(Padding);
     }
     for (std::size_t i = 0; i < layout.rows.headings.size(); ++i) {
         const Heading& heading = layout.rows.headings[i];
         int& level = measures.levels[0][static_cast<std::size_t>(heading.level)];
         if (toldExtent(views_[0].axis(), heading.level) > 0) continue;
-        const int missing = surface.extent(drawing.label(layout.rows, i), bold).width + padding - heading.across.size();
+        const int missing = extent(texts.heading(layout.rows, i)).width + padding - heading.across.size();
         if (missing > 0)
             level =
                 std::max(level, std::min(layout.rows.levels[static_cast<std::size_t>(heading.level)].size() + missing,
@@ -160,7 +196,15 @@ Crosstab::Measures Crosstab::widened(Measures measures, const Surface& surface, 
     return measures;
 }
 
-std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, Scale scale) const {
+std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, const Surface& surface) const {
+    const Scale scale = surface.scale();
+    // Rows are as high as the font of their own heading needs. All formats that rows have are met here, while there is
+    // something to measure with.
+    struct Heights {
+        const Surface* surface;
+        std::map<grid::FormatId, int> known;
+    };
+    const auto heights = std::make_shared<Heights>(Heights{&surface, {}});
     std::array<AxisSizes, 2> sizes;
     for (std::size_t side = 0; side < sizes.size(); ++side) {
         const grid::AxisView& view = views_[side];
@@ -174,16 +218,35 @@ std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, Scale scale
                 if (const Position index = view.index(each.position); index != NoPosition) special.push_back(index);
             return special;
         };
-        rule.pieces = [&view, usual, scale](Position index, std::vector<Piece>& pieces) {
-            const auto size = [&](int told) { return told >= 0 ? scale(told) : usual; };
+        rule.pieces = [this, &view, usual, scale, heights](Position index, std::vector<Piece>& pieces) {
+            const grid::Axis& axis = view.axis();
             const grid::Member& own = ownOf(view, index);
-            const bool isRow = view.axis().id() == AxisId::Rows;
-            pieces.assign(1, {.size = size(isRow ? own.rowExtent : own.columnExtent), .cells = index});
-            int blank = 0;
-            for (const grid::Blank& each : own.blanks) pieces.push_back({.size = size(each.extent), .blank = ++blank});
+            const bool isRow = axis.id() == AxisId::Rows;
+            int height = usual;
+            if (isRow && own.format != grid::NoFormat && looks() != nullptr) {
+                const auto [known, isNew] = heights->known.try_emplace(own.format, usual);
+                if (isNew && heights->surface != nullptr)
+                    known->second =
+                        heights->surface->lineHeight(headingLook({axis.id(), view.position(index), 0}).font) +
+                        scale(RoundRow);
+                height = known->second;
+            }
+            const int told = isRow ? own.rowExtent : own.columnExtent;
+            pieces.assign(1, {.size = told >= 0 ? scale(told) : height, .cells = index});
+            // Behind it the blanks of all headings that end here, from the innermost one outwards.
+            const int ends = std::min(view.ends(index), view.levels(index) - 1);
+            for (int level = 0; level <= ends && report().mode() == grid::Mode::Reporter; ++level) {
+                const grid::Axis::Home home = axis.home(view.position(index), level);
+                if (!home || view.joined(index, level)) continue;
+                int blank = 0;
+                for (const grid::Blank& each : axis.own(home).blanks)
+                    pieces.push_back(
+                        {.size = each.extent >= 0 ? scale(each.extent) : usual, .level = level, .blank = ++blank});
+            }
         };
         sizes[side] = {view.count(), std::move(rule)};
     }
+    heights->surface = nullptr;
     return sizes;
 }
 
@@ -197,7 +260,7 @@ Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& si
         wish.view = &views_[side];
         wish.sizes = &sizes[side];
         wish.levels = measures.levels[side];
-        wish.keepsTotal = keepsTotal(static_cast<AxisId>(side));
+        wish.keepsTotal = part.isWindow && keepsTotal(static_cast<AxisId>(side));
         wish.scrolled =
             sizes[side].begin(std::min(scrolled_[side].first, views_[side].count())) + scrolled_[side].offset;
     }
@@ -209,8 +272,8 @@ Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& si
 }
 
 // Of the window.
-void Crosstab::arrange(const Measures& measures, Scale scale, Rect room) {
-    sizes_ = sizesOf(measures, scale);
+void Crosstab::arrange(const Measures& measures, const Surface& surface, Rect room) {
+    sizes_ = sizesOf(measures, surface);
     layout_ = arranged(measures, sizes_, room, {});
     for (std::size_t side = 0; side < 2; ++side)
         if (std::optional<int>& place = remembered_[side].place) {  // the current member goes where it was
@@ -236,25 +299,46 @@ std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, con
     updateViews();
     const Scale scale = surface.scale();
     if (!part.isWindow) {
-        Measures measures = usualMeasures(surface);
-        std::array<AxisSizes, 2> sizes = sizesOf(measures, scale);
-        return std::make_unique<CrosstabDrawing>(*this, arranged(measures, sizes, room, part), scale, false);
+        std::array<AxisSizes, 2> sizes = sizesOf(onPaper_, surface);
+        return std::make_unique<CrosstabDrawing>(*this, arranged(onPaper_, sizes, room, part), scale, false);
     }
     const bool fits = mustFit_ || scale_ != scale;
     if (fits) measures_ = usualMeasures(surface);
     scale_ = scale;
-    arrange(measures_, scale, room);
+    arrange(measures_, surface, room);
     auto drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
     if (fits) {
         const Measures needed = widened(measures_, surface, *drawing);
         if (needed != measures_) {
             measures_ = needed;
-            arrange(measures_, scale, room);
+            arrange(measures_, surface, room);
             drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
         }
     }
     mustFit_ = mustShow_ = false;
     return drawing;
+}
+
+// Down through the rows first, then to the right.
+std::vector<PagePart> Crosstab::pages(const Surface& surface, Rect paper) {
+    updateViews();
+    std::array<std::vector<grid::Span>, 2> spans;
+    onPaper_ = usualMeasures(surface);
+    for (const bool isMeasured : {false, true}) {
+        const std::array<AxisSizes, 2> sizes = sizesOf(onPaper_, surface);
+        const auto depth = [&](std::size_t side) {
+            return std::accumulate(onPaper_.levels[side].begin(), onPaper_.levels[side].end(), 0);
+        };
+        spans = {cut(sizes[0], paper.height() - depth(1)), cut(sizes[1], paper.width() - depth(0))};
+        if (isMeasured) break;
+        const PagePart first{.isWindow = false, .rows = spans[0].front(), .columns = spans[1].front()};
+        const auto drawing = layOut(surface, paper, first);
+        onPaper_ = widened(onPaper_, surface, static_cast<const CrosstabDrawing&>(*drawing));
+    }
+    std::vector<PagePart> pages;
+    for (const grid::Span& columns : spans[1])
+        for (const grid::Span& rows : spans[0]) pages.push_back({.isWindow = false, .rows = rows, .columns = columns});
+    return pages;
 }
 
 // ---- Scrolling
@@ -301,6 +385,26 @@ void Crosstab::bringIntoSight() {
             scrolled_[i] = {std::min(index, first + (sizes_[i].begin(first) < beyond ? 1 : 0)), 0};
         }
     }
+}
+
+// ---- Files
+
+void Crosstab::write(pugi::xml_node element) const {
+    CrosstabSettings settings = settings_;
+    settings.firstRow = scrolled_[0].first;
+    settings.firstColumn = scrolled_[1].first;
+    settings.write(element);
+    // The other name of "FrameDrawborder".
+    if (!properties().drawsBorder) element.append_attribute("DrawBorder") = "false";
+    Frame::write(element);
+}
+
+void Crosstab::read(pugi::xml_node element) {
+    Frame::read(element);
+    settings_.read(element);
+    if (!element.attribute("DrawBorder").as_bool(true)) properties().drawsBorder = false;
+    scrolled_ = {Scrolled{settings_.firstRow, 0}, Scrolled{settings_.firstColumn, 0}};
+    mustFit_ = true;
 }
 
 // ---- Changes

@@ -27,8 +27,15 @@ class Crosstab final : public Frame {
 
     std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) override;
 
+    std::vector<PagePart> pages(const Surface& surface, Rect paper) override;
+
+    void write(pugi::xml_node element) const override;
+    void read(pugi::xml_node element) override;
+
     bool pointer(const Pointer& pointer) override;
     bool key(const Key& key) override;
+    bool editLabel(const std::string& typed) override;
+    std::string tip(const Hit& hit) const override;
     DropOffer drop(Point point, const Dragged& dragged) override;
     std::vector<DropOffer> offers(const Dragged& dragged) override;
     bool scrollNear(Point point, int close) override;
@@ -46,6 +53,15 @@ class Crosstab final : public Frame {
     const grid::Selection& selection() const;
     const grid::AxisView& view(grid::AxisId axis) const { return views_[static_cast<std::size_t>(axis)]; }
     Scale scale() const { return scale_; }  // of the window
+    // Whether the heading on a level is a total of an Explorer report, which stands out.
+    bool isTotal(const grid::AxisView& view, grid::Position index, int level) const;
+
+    // ---- How members look that nobody has formatted, and the others
+    formats::CellLooks* looks() const;  // null: nobody formats this report
+    const formats::Font& defaultFont() const;
+    const formats::Look& headingLook(grid::Place place) const;
+    const formats::Look& plainCell() const { return plainCell_; }
+
     // Whether any heading over a row or column is selected, or the blank that it is.
     bool isSelected(grid::AxisId axis, const Line& line) const;
 
@@ -58,9 +74,9 @@ class Crosstab final : public Frame {
     };
     Measures usualMeasures(const Surface& surface) const;
     Measures widened(Measures measures, const Surface& surface, const CrosstabDrawing& drawing) const;
-    void arrange(const Measures& measures, Scale scale, Rect room);
+    void arrange(const Measures& measures, const Surface& surface, Rect room);
     Layout arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room, const PagePart& part) const;
-    std::array<AxisSizes, 2> sizesOf(const Measures& measures, Scale scale) const;
+    std::array<AxisSizes, 2> sizesOf(const Measures& measures, const Surface& surface) const;
     bool keepsTotal(grid::AxisId axis) const;
     void updateViews();
 
@@ -114,6 +130,8 @@ class Crosstab final : public Frame {
     void stepAcross(grid::AxisId headings, int by);
 
     CrosstabSettings settings_;
+    formats::Look plainCell_{{}, {}, formats::Align::Right};
+    formats::Look plainHeadings_[2]{{{}, {}, formats::Align::Left}, {{}, {}, formats::Align::Center}};
     std::array<grid::AxisView, 2> views_;
 
     struct Scrolled {
@@ -125,6 +143,7 @@ class Crosstab final : public Frame {
     Layout layout_;  // of the window
     Measures measures_;
     Scale scale_ = Scale::screen();
+    Measures onPaper_;       // of all pages; as the first one needs
     bool mustFit_ = true;    // something changed since the sizes were chosen
     bool mustShow_ = false;  // the current place shall come into sight
 

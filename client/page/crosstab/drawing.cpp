@@ -3,13 +3,12 @@
 #include <algorithm>
 
 #include "client/grid/grid.h"
-#include "client/grid/gridstate.h"
-#include "client/grid/valuetext.h"
 #include "client/page/crosstab/crosstab.h"
-#include "client/page/surface.h"
 
 namespace page {
 
+using formats::Align;
+using formats::Look;
 using grid::AxisId;
 using grid::NoPosition;
 using grid::Position;
@@ -17,99 +16,35 @@ using grid::Position;
 namespace {
 
 // As stored: at 96 dots an inch.
-constexpr int Padding = 8;           // before and behind a text
-constexpr int MarkWidth = 2;         // of the frame round the current cell
-constexpr Position NearEnough = 64;  // labels of positions so close to each other are asked for together
+constexpr int Padding = 8;    // before and behind a text
+constexpr int MarkWidth = 2;  // of the frame round the current cell
 
 int lineWidth(const Surface& surface) {
     return std::max(1, surface.scale()(1));
 }
 
-// Where they lie on the axis.
-grid::Span positionsOf(const grid::AxisView& view, const Side& side, Part part) {
-    grid::Span span;
-    for (const Line& line : side.lines) {
-        if (line.part != part || line.cells == NoPosition) continue;
-        const Position position = view.position(line.cells);
-        if (span.count() == 0) span = {position, position};
-        span = {std::min(span.first, position), std::max(span.last, position)};
-    }
-    return span;
+// The lines of which the outermost heading is a total.
+std::vector<bool> totalsOf(const Crosstab& crosstab, const Side& side) {
+    const grid::AxisView& view = crosstab.view(side.axis);
+    std::vector<bool> totals;
+    for (const Line& line : side.lines)
+        totals.push_back(line.blank == 0 && crosstab.isTotal(view, line.index, view.levels(line.index) - 1));
+    return totals;
 }
 
 }  // namespace
 
-// ---- What it shows
-
 CrosstabDrawing::CrosstabDrawing(Crosstab& crosstab, Layout layout, Scale scale, bool isWindow)
-    : crosstab_(crosstab), layout_(std::move(layout)), scale_(scale), isWindow_(isWindow) {
-    fetch();
-    rowLabels_ = labelsOf(layout_.rows);
-    columnLabels_ = labelsOf(layout_.columns);
-    for (const Line& line : layout_.rows.lines) rowTotals_.push_back(isTotal(layout_.rows, line));
-    for (const Line& line : layout_.columns.lines) columnTotals_.push_back(isTotal(layout_.columns, line));
-}
-
-void CrosstabDrawing::fetch() {
-    grid::Grid& grid = crosstab_.report();
-    const grid::AxisView& rows = crosstab_.view(AxisId::Rows);
-    const grid::AxisView& columns = crosstab_.view(AxisId::Columns);
-    for (const Part down : cellParts)
-        for (const Part across : cellParts) {
-            const grid::Span inRows = positionsOf(rows, layout_.rows, down);
-            const grid::Span inColumns = positionsOf(columns, layout_.columns, across);
-            if (inRows.count() > 0 && inColumns.count() > 0) grid.cells().fetch(inRows, inColumns);
-        }
-    grid::CellFormats* formats = grid.state().formats;
-    cells_.reserve(layout_.rows.lines.size() * layout_.columns.lines.size());
-    for (const Line& row : layout_.rows.lines)
-        for (const Line& column : layout_.columns.lines) {
-            std::string& text = cells_.emplace_back();
-            if (row.cells == NoPosition || column.cells == NoPosition) continue;
-            const Position down = rows.position(row.cells), across = columns.position(column.cells);
-            const QmdsValue value = grid.cells().value(down, across);
-            text = formats != nullptr ? formats->text(down, across, value) : grid::valueText(value);
-        }
-}
-
-std::vector<std::string> CrosstabDrawing::labelsOf(const Side& side) const {
-    const grid::AxisView& view = crosstab_.view(side.axis);
-    std::vector<std::string> labels(side.headings.size());
-    for (int level = 0; level < static_cast<int>(side.levels.size()); ++level) {
-        std::vector<std::size_t> wanted;
-        const auto ask = [&] {
-            if (wanted.empty()) return;
-            const grid::Span span{view.position(side.headings[wanted.front()].index),
-                                  view.position(side.headings[wanted.back()].index)};
-            const std::vector<std::string> found = view.axis().labels(span, level);
-            for (const std::size_t i : wanted)
-                labels[i] = found[static_cast<std::size_t>(view.position(side.headings[i].index) - span.first)];
-            wanted.clear();
-        };
-        for (std::size_t i = 0; i < side.headings.size(); ++i) {
-            const Heading& heading = side.headings[i];
-            if (heading.level != level || heading.blank != 0) continue;
-            if (!wanted.empty() && heading.index - side.headings[wanted.back()].index > NearEnough) ask();
-            wanted.push_back(i);
-        }
-        ask();
-    }
-    return labels;
-}
-
-// Its outermost heading is a summary.
-bool CrosstabDrawing::isTotal(const Side& side, const Line& line) const {
-    const grid::AxisView& view = crosstab_.view(side.axis);
-    if (line.index == NoPosition || line.blank != 0) return false;
-    const grid::Axis::Home home = view.axis().home(view.position(line.index), view.levels(line.index) - 1);
-    return home && view.axis().isSummary(home);
-}
-
-// ---- Painting
+    : crosstab_(crosstab),
+      layout_(std::move(layout)),
+      scale_(scale),
+      isWindow_(isWindow),
+      texts_(crosstab, layout_),
+      rowTotals_(totalsOf(crosstab, layout_.rows)),
+      columnTotals_(totalsOf(crosstab, layout_.columns)) {}
 
 void CrosstabDrawing::draw(Surface& surface) const {
     const auto saved = surface.within(layout_.room);
-    surface.setFont({});
     for (const Part down : cellParts)
         for (const Part across : cellParts) drawCells(surface, across, down);
     for (const Part part : cellParts) {
@@ -120,61 +55,87 @@ void CrosstabDrawing::draw(Surface& surface) const {
     if (isWindow_) drawMark(surface);
 }
 
-// The line behind a row or column: strong where an outer group ends.
-Stroke CrosstabDrawing::behind(const Surface& surface, const Side& side, const Line& line) const {
-    const bool isLast = &line == &side.lines.back() && side.scrolled == side.most;
-    return {.ink = line.ends > 0 || isLast ? Tone::StrongLine : Tone::ThinLine, .width = lineWidth(surface)};
+// The line behind a row or column: strong where an outer group ends, thin between its members.
+std::optional<Stroke> CrosstabDrawing::behind(const Surface& surface, const Side& side, const Line& line) const {
+    const CrosstabSettings& settings = crosstab_.settings();
+    const bool showsDetail = side.axis == AxisId::Rows ? settings.rowDetailLines : settings.columnDetailLines;
+    const bool isEnd = line.ends > 0 || (&line == &side.lines.back() && side.scrolled == side.most);
+    if (!isEnd && !showsDetail && side.depth > 1) return std::nullopt;
+    return Stroke{.ink = isEnd ? Tone::StrongLine : Tone::ThinLine, .width = lineWidth(surface)};
 }
+
+// ---- Cells
 
 void CrosstabDrawing::drawCells(Surface& surface, Part across, Part down) const {
     const Rect section = layout_.section(across, down);
     if (section.isEmpty()) return;
     const auto saved = surface.within(section);
-    const auto& rows = layout_.rows.lines;
-    const auto& columns = layout_.columns.lines;
+    drawCellGrounds(surface, across, down);
+    if (isWindow_) drawSelection(surface, across, down);
+    if (crosstab_.settings().cellLines) drawCellLines(surface, across, down);
+    drawCellTexts(surface, across, down);
+}
 
+void CrosstabDrawing::drawCellGrounds(Surface& surface, Part across, Part down) const {
+    const Rect section = layout_.section(across, down);
+    const auto &rows = layout_.rows.lines, &columns = layout_.columns.lines;
     for (std::size_t i = 0; i < rows.size(); ++i)
         if (rows[i].part == down && rowTotals_[i])
             surface.fill({section.left, rows[i].along.begin, section.right, rows[i].along.end}, Tone::Heading);
     for (std::size_t i = 0; i < columns.size(); ++i)
         if (columns[i].part == across && columnTotals_[i])
             surface.fill({columns[i].along.begin, section.top, columns[i].along.end, section.bottom}, Tone::Heading);
-    if (isWindow_) drawSelection(surface, across, down);
-
-    if (crosstab_.settings().cellLines) {
-        const int width = lineWidth(surface);
-        for (const Line& line : columns)
-            if (line.part == across)
-                surface.line({line.along.end - width, section.top}, {line.along.end - width, section.bottom},
-                             behind(surface, layout_.columns, line));
-        for (const Line& line : rows)
-            if (line.part == down)
-                surface.line({section.left, line.along.end - width}, {section.right, line.along.end - width},
-                             behind(surface, layout_.rows, line));
-    }
-
-    const int padding = surface.scale()(Padding);
-    const int sign = surface.textWidth("#");
+    if (std::ranges::none_of(texts_.looks(), [](const Look& look) { return look.pattern.isVisible(); })) return;
     for (std::size_t row = 0; row < rows.size(); ++row)
-        for (std::size_t column = 0; column < columns.size(); ++column) {
-            if (rows[row].part != down || columns[column].part != across) continue;
-            const std::string& text = cell(row, column);
-            if (text.empty()) continue;
-            const Rect place = layout_.area(rows[row], columns[column]).inset(padding, 0);
-            // Half a number would be a wrong one.
-            if (surface.textWidth(text) > place.width())
-                surface.text(place, std::string(static_cast<std::size_t>(std::max(place.width(), 0) / sign), '#'),
-                             {.across = formats::Align::Right});
-            else
-                surface.text(place, text, {.across = formats::Align::Right});
+        for (std::size_t column = 0; column < columns.size(); ++column)
+            if (rows[row].part == down && columns[column].part == across)
+                surface.fill(layout_.area(rows[row], columns[column]),
+                             texts_.looks()[static_cast<std::size_t>(texts_.cell(row, column).look)].pattern);
+}
+
+void CrosstabDrawing::drawCellLines(Surface& surface, Part across, Part down) const {
+    const Rect section = layout_.section(across, down);
+    const int width = lineWidth(surface);
+    for (const Line& line : layout_.columns.lines)
+        if (const auto stroke = behind(surface, layout_.columns, line); stroke && line.part == across)
+            surface.line({line.along.end - width, section.top}, {line.along.end - width, section.bottom}, *stroke);
+    for (const Line& line : layout_.rows.lines)
+        if (const auto stroke = behind(surface, layout_.rows, line); stroke && line.part == down)
+            surface.line({section.left, line.along.end - width}, {section.right, line.along.end - width}, *stroke);
+}
+
+void CrosstabDrawing::drawCellTexts(Surface& surface, Part across, Part down) const {
+    const auto &rows = layout_.rows.lines, &columns = layout_.columns.lines;
+    const int padding = surface.scale()(Padding);
+    for (std::size_t look = 0; look < texts_.looks().size(); ++look) {  // texts of one look go out together
+        const Look& shown = texts_.looks()[look];
+        surface.setFont(shown.font);
+        surface.setPattern(shown.pattern);
+        const int sign = std::max(1, surface.textWidth("#"));
+        for (std::size_t row = 0; row < rows.size(); ++row) {
+            if (rows[row].part != down) continue;
+            for (std::size_t column = 0; column < columns.size(); ++column) {
+                const CellTexts::Text& cell = texts_.cell(row, column);
+                if (cell.look != static_cast<int>(look) || columns[column].part != across || cell.text.empty())
+                    continue;
+                const Rect place = layout_.area(rows[row], columns[column]).inset(padding, 0);
+                const bool fits = surface.textWidth(cell.text) <= place.width();
+                const auto signs = static_cast<std::size_t>(std::max(0, place.width()) / sign);
+                // Half a number would be a wrong one.
+                surface.text(place, fits ? cell.text : std::string(signs, '#'), {.across = shown.align});
+            }
         }
+    }
+    surface.setPattern({});
 }
 
 // Where rows and columns are selected, the cells that they have in common.
 void CrosstabDrawing::drawSelection(Surface& surface, Part across, Part down) const {
     const auto selected = [&](const Side& side, const Line& line) { return crosstab_.isSelected(side.axis, line); };
-    const bool anyRows = crosstab_.selection().count(AxisId::Rows) > 0;
-    const bool anyColumns = crosstab_.selection().count(AxisId::Columns) > 0;
+    const auto isAny = [&](AxisId axis) {
+        return crosstab_.selection().count(axis) > 0 || crosstab_.selection().blanks(axis) > 0;
+    };
+    const bool anyRows = isAny(AxisId::Rows), anyColumns = isAny(AxisId::Columns);
     if (!anyRows && !anyColumns) return;
     std::vector<bool> columns;
     for (const Line& line : layout_.columns.lines)
@@ -186,6 +147,8 @@ void CrosstabDrawing::drawSelection(Surface& surface, Part across, Part down) co
     }
 }
 
+// ---- Headings
+
 void CrosstabDrawing::drawHeadings(Surface& surface, const Side& side, Part part) const {
     const bool isRows = side.axis == AxisId::Rows;
     const Rect section = isRows ? layout_.section(Part::Headings, part) : layout_.section(part, Part::Headings);
@@ -194,59 +157,77 @@ void CrosstabDrawing::drawHeadings(Surface& surface, const Side& side, Part part
     surface.fill(section, Tone::Heading);
 
     const grid::AxisView& view = crosstab_.view(side.axis);
-    const AxisId other = grid::crossing(side.axis);
-    const bool showsSelected = isWindow_ && crosstab_.selection().count(other) == 0;
-    const int width = lineWidth(surface);
-    const Stroke thin{.ink = Tone::ThinLine, .width = width};
-    for (const Heading& heading : side.headings) {
-        if (heading.part != part) continue;
-        const grid::Place place{side.axis, view.position(heading.index), heading.level};
-        if (showsSelected && heading.blank == 0 && crosstab_.selection().has(place))
-            surface.fill(layout_.area(side, heading.along, heading.across), Tone::Selection);
-        if (!crosstab_.settings().headingLines) continue;
-        const Rect edge = layout_.area(side, heading.along, {heading.across.end - width, heading.across.end});
-        surface.line({edge.left, edge.top}, isRows ? Point{edge.left, edge.bottom} : Point{edge.right, edge.top}, thin);
-    }
-    if (crosstab_.settings().headingLines)
-        for (const Line& line : side.lines) {
-            if (line.part != part) continue;
-            // Only headings that end here have their end here.
-            const bool isOutermost = line.ends >= view.levels(line.index) - 1;
-            const std::size_t outer = isOutermost ? side.levels.size() - 1 : static_cast<std::size_t>(line.ends);
-            const Rect end = layout_.area(side, {line.along.end - width, line.along.end},
-                                          {side.levels[outer].begin, side.levels.front().end});
-            surface.line({end.left, end.top}, isRows ? Point{end.right, end.top} : Point{end.left, end.bottom},
-                         behind(surface, side, line));
-        }
-
+    const bool showsSelected = isWindow_ && crosstab_.selection().count(grid::crossing(side.axis)) == 0;
     for (std::size_t i = 0; i < side.headings.size(); ++i) {
         const Heading& heading = side.headings[i];
-        if (heading.part != part || heading.blank != 0) continue;
-        const grid::Axis::Home home = view.axis().home(view.position(heading.index), heading.level);
-        const bool isSummary = home && view.axis().isSummary(home);
-        surface.setFont({.weight = isSummary ? formats::Font::Bold : formats::Font::Normal});
-        surface.text(labelPlace(surface, side, heading), label(side, i),
-                     {.across = isRows ? formats::Align::Left : formats::Align::Center,
-                      .down = isRows ? Down::Top : Down::Middle,
-                      .wraps = true});
+        if (heading.part != part) continue;
+        const Rect area = layout_.area(side, heading.along, heading.across);
+        surface.fill(area, texts_.looks()[static_cast<std::size_t>(texts_.heading(side, i).look)].pattern);
+        const grid::Place place{side.axis, view.position(heading.index), heading.level};
+        if (showsSelected && heading.blank == 0 && crosstab_.selection().has(place))
+            surface.fill(area, Tone::Selection);
     }
+    if (crosstab_.settings().headingLines) drawHeadingLines(surface, side, part);
+    drawHeadingTexts(surface, side, part);
+}
+
+void CrosstabDrawing::drawHeadingLines(Surface& surface, const Side& side, Part part) const {
+    const int width = lineWidth(surface);
+    const auto draw = [&](Band along, Band across, const Stroke& stroke) {  // the thin side of what is given
+        const Rect line = layout_.area(side, along, across);
+        const bool isAcross = line.width() > line.height();
+        surface.line({line.left, line.top}, isAcross ? Point{line.right, line.top} : Point{line.left, line.bottom},
+                     stroke);
+    };
+    for (const Heading& heading : side.headings)
+        if (heading.part == part)
+            draw(heading.along, {heading.across.end - width, heading.across.end},
+                 {.ink = Tone::ThinLine, .width = width});
+    for (const Line& line : side.lines) {
+        const std::optional<Stroke> stroke = behind(surface, side, line);
+        if (line.part != part || !stroke) continue;
+        // Only headings that end here have their end here.
+        const std::size_t outermost = side.levels.size() - 1;
+        const bool isWhole = line.ends >= crosstab_.view(side.axis).levels(line.index) - 1;
+        const std::size_t outer = isWhole ? outermost : std::min(static_cast<std::size_t>(line.ends), outermost);
+        const Band end{line.along.end - width, line.along.end};
+        draw(end, {side.levels[outer].begin, side.levels.front().end}, *stroke);
+    }
+}
+
+void CrosstabDrawing::drawHeadingTexts(Surface& surface, const Side& side, Part part) const {
+    const bool isRows = side.axis == AxisId::Rows;
+    for (std::size_t i = 0; i < side.headings.size(); ++i) {
+        const Heading& heading = side.headings[i];
+        const CellTexts::Text& label = texts_.heading(side, i);
+        if (heading.part != part || heading.blank != 0) continue;
+        const Look& look = texts_.looks()[static_cast<std::size_t>(label.look)];
+        surface.setFont(look.font);
+        surface.setPattern(look.pattern);
+        surface.text(labelPlace(surface, side, heading, look.font), label.text,
+                     {.across = look.align, .down = isRows ? Down::Top : Down::Middle, .wraps = true});
+    }
+    surface.setPattern({});
 }
 
 // The text of an outer heading stays in sight as long as its group does: that of rows stands on their first line, that
 // of columns in the middle.
-Rect CrosstabDrawing::labelPlace(const Surface& surface, const Side& side, const Heading& heading) const {
+Rect CrosstabDrawing::labelPlace(const Surface& surface, const Side& side, const Heading& heading,
+                                 const formats::Font& font) const {
     const int padding = surface.scale()(Padding);
     const bool isOneLine = std::ranges::any_of(
         side.lines, [&](const Line& line) { return line.index == heading.index && line.along == heading.along; });
     const Band seen = isOneLine ? heading.along : heading.seen;
     const Rect place = layout_.area(side, seen, heading.across).inset(padding, 0);
     if (side.axis == AxisId::Columns) return place;
-    const int line = surface.lineHeight({});
+    const int line = surface.lineHeight(font);
     const Line* first = side.lineAt(seen.begin);
     const int above = std::max(0, ((first != nullptr ? first->along.size() : place.height()) - line) / 2);
     const int top = std::min(place.top + above, heading.along.end - above - line);
     return {place.left, top, place.right, std::max(place.bottom, top + line)};
 }
+
+// ---- What separates them, and the current cell
 
 void CrosstabDrawing::drawBorders(Surface& surface) const {
     const Rect corner = layout_.section(Part::Headings, Part::Headings);
@@ -254,14 +235,13 @@ void CrosstabDrawing::drawBorders(Surface& surface) const {
     const int width = lineWidth(surface);
     const Stroke strong{.ink = Tone::StrongLine, .width = width};
     surface.fill(corner, Tone::Heading);
-    surface.line({corner.left, corner.bottom - width}, {right, corner.bottom - width}, strong);
-    surface.line({corner.right - width, corner.top}, {corner.right - width, bottom}, strong);
+    const auto across = [&](int y) { surface.line({corner.left, y - width}, {right, y - width}, strong); };
+    const auto down = [&](int x) { surface.line({x - width, corner.top}, {x - width, bottom}, strong); };
+    across(corner.bottom);
+    down(corner.right);
     // What is scrolled goes below a total that stays.
-    const Band &rowTotal = layout_.rows.band(Part::Total), &columnTotal = layout_.columns.band(Part::Total);
-    if (rowTotal.size() > 0)
-        surface.line({corner.left, rowTotal.begin - width}, {right, rowTotal.begin - width}, strong);
-    if (columnTotal.size() > 0)
-        surface.line({columnTotal.begin - width, corner.top}, {columnTotal.begin - width, bottom}, strong);
+    if (layout_.rows.band(Part::Total).size() > 0) across(layout_.rows.band(Part::Total).begin);
+    if (layout_.columns.band(Part::Total).size() > 0) down(layout_.columns.band(Part::Total).begin);
 }
 
 void CrosstabDrawing::drawMark(Surface& surface) const {

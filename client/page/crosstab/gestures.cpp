@@ -256,14 +256,17 @@ void Crosstab::fit(const Hit& edge) {
     QImage nothing(1, 1, QImage::Format_RGB32);
     const Surface surface(nothing, Target::Screen, Theme(QPalette()), scale_);
     const CrosstabDrawing drawing(*this, layout_, scale_, true);
-    const formats::Font plain, bold{.weight = formats::Font::Bold};
+    const CellTexts& texts = drawing.texts();
+    const auto extent = [&](const CellTexts::Text& text) {
+        return surface.extent(text.text, texts.looks()[static_cast<std::size_t>(text.look)].font);
+    };
     const bool isRow = edge.place.axis == AxisId::Rows;
     const Side& side = layout_.side(edge.place.axis);
 
     Gesture sized{.kind = Gesture::Kind::Resizing, .from = edge};
-    grid::Change change(report(), grid::UndoText::DragSize);
+    grid::Change change(report(), {support::TextId::UndoAutoResize, support::TextId::RedoAutoResize});
     const auto labelSize = [&](std::size_t heading, bool isAcross) {
-        const Size size = surface.extent(drawing.label(side, heading), bold);
+        const Size size = extent(texts.heading(side, heading));
         return isAcross == isRow ? size.width + 2 * scale_(Padding) : size.height + scale_(RoundLabel);
     };
     if (edge.isLevelEdge) {
@@ -286,7 +289,7 @@ void Crosstab::fit(const Hit& edge) {
         for (std::size_t i = 0; i < side.lines.size() && !isRow; ++i)
             for (std::size_t row = 0; row < layout_.rows.lines.size(); ++row)
                 if (report().axis(side.axis).at(view(side.axis).position(side.lines[i].index), 0) == member.member)
-                    needed = std::max(needed, surface.extent(drawing.cell(row, i), plain).width + 2 * scale_(Padding));
+                    needed = std::max(needed, extent(texts.cell(row, i)).width + 2 * scale_(Padding));
         if (needed == 0) continue;  // out of sight
         sized.members = {member};
         size(sized, scale_.stored(needed));

@@ -61,12 +61,21 @@ Hit CrosstabDrawing::hit(Point point) const {
     return hit;
 }
 
+// All of a label, and how a figure came to be.
+std::string Crosstab::tip(const Hit& hit) const {
+    if (hit.what == Hit::What::Cell) return report().cells().explain(hit.row, hit.column);
+    if (hit.what != Hit::What::Heading || hit.blank != 0) return {};
+    const grid::Axis& axis = report().axis(hit.place.axis);
+    return axis.label(axis.at(hit.place.position, hit.place.level));
+}
+
 std::optional<Hit> CrosstabDrawing::edgeAt(const Side& side, int along, int level) const {
     const Line* line = side.lineAt(along);
     if (line == nullptr || line->along.end - along > scale_(EdgeWidth) || line->ends < level) return std::nullopt;
     const Position position = crosstab_.view(side.axis).position(line->index);
     Hit hit{.what = Hit::What::Edge, .place = {side.axis, position, line->level}, .blank = line->blank};
-    hit.area = layout_.area(side, line->along, {side.levels.back().begin, side.levels.front().end});
+    const Side& other = layout_.side(grid::crossing(side.axis));
+    hit.area = layout_.area(side, line->along, {side.levels.back().begin, other.band(Part::Total).end});
     hit.cursor = side.axis == AxisId::Rows ? Cursor::RowHeight : Cursor::ColumnWidth;
     return hit;
 }
@@ -76,7 +85,7 @@ std::optional<Hit> CrosstabDrawing::levelEdgeAt(const Side& side, int across) co
         const Band& band = side.levels[static_cast<std::size_t>(level)];
         if (!band.has(across) || band.end - across > scale_(EdgeWidth)) continue;
         Hit hit{.what = Hit::What::Edge, .place = {side.axis, NoPosition, level}, .isLevelEdge = true};
-        hit.area = layout_.area(side, {side.bands[1].begin, side.bands[2].end}, band);
+        hit.area = layout_.area(side, {side.bands[0].begin, side.bands[2].end}, band);
         hit.cursor = side.axis == AxisId::Rows ? Cursor::ColumnWidth : Cursor::RowHeight;
         return hit;
     }

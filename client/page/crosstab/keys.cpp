@@ -92,6 +92,26 @@ bool Crosstab::key(const Key& key) {
     return true;
 }
 
+bool Crosstab::editLabel(const std::string& typed) {
+    const Hit hit = current();
+    if (hit.what != Hit::What::Heading) return false;
+    const grid::Axis& axis = report().axis(hit.place.axis);
+    const grid::MemberRef member{axis.id(), axis.at(hit.place.position, hit.place.level)};
+    const Side& side = layout_.side(axis.id());
+    const Position index = view(axis.id()).index(hit.place.position);
+    for (const Heading& heading : side.headings) {
+        if (heading.blank != 0 || !heading.has(view(axis.id()), index, hit.place.level)) continue;
+        const auto rename = [this, member](const std::string& label) {
+            grid::Change change(report(), grid::UndoText::RenameLabel);
+            if (report().edit().rename(member, label) == grid::Outcome::Done) change.done();
+        };
+        page().host().editLabel(layout_.area(side, heading.seen, heading.across),
+                                typed.empty() ? axis.label(member.member) : typed, rename);
+        return true;
+    }
+    return false;  // out of sight
+}
+
 void Crosstab::step(AxisId axis, Position by) {
     const grid::AxisView &along = view(axis), &across = view(grid::crossing(axis));
     const Position count = along.count();

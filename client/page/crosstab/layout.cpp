@@ -22,6 +22,7 @@ class SideBuilder {
   public:
     SideBuilder(const SideWish& wish, AxisId axis, int across) : wish_(wish), view_(*wish.view), sizes_(*wish.sizes) {
         side_.axis = axis;
+        side_.depth = static_cast<int>(wish.levels.size());
         side_.levels.resize(wish.levels.size());
         for (std::size_t level = wish.levels.size(); level-- > 0;) {
             side_.levels[level] = {across, across + wish.levels[level]};
@@ -68,7 +69,7 @@ class SideBuilder {
         for (const Piece& piece : pieces) {
             const Band along{near(place), near(place + piece.size)};
             place += piece.size;
-            if (along.end <= band.begin || along.begin >= band.end || along.size() == 0) continue;
+            if ((along & band).size() <= 0) continue;
             side_.lines.push_back({along, index, piece.cells, piece.level, piece.blank, part, 0});
             if (piece.blank != 0) addBlank(side_.lines.back(), band);
         }

@@ -66,6 +66,7 @@ struct Side {
     std::vector<Band> levels;   // across it, the innermost first
     std::vector<Line> lines;    // those of the members, then the total's
     std::vector<Heading> headings;
+    int depth = 1;                        // levels of headings
     std::int64_t scrolled = 0, most = 0;  // how much lies before what is in sight
 
     const Band& band(Part part) const { return bands[static_cast<std::size_t>(part)]; }

@@ -4,7 +4,10 @@
 #include <cstdint>
 #include <string>
 
+#include <pugixml.hpp>
+
 #include "client/formats/font.h"
+#include "client/formats/pattern.h"
 #include "client/grid/terms.h"
 
 namespace page {
@@ -29,6 +32,10 @@ struct CrosstabSettings {
     int setsPattern = 7;
     bool wrapsRows = true, wrapsIndentedRows = false;
     formats::Font rowSummaryFont, columnSummaryFont;
+
+    // As attributes, which are left out where they are as usual. What is missing or can't be is as usual.
+    void write(pugi::xml_node element) const;
+    void read(pugi::xml_node element);
 
     bool operator==(const CrosstabSettings&) const = default;
 };

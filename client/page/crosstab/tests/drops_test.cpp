@@ -13,9 +13,7 @@ using grid::Outcome;
 
 class DropsTest : public PageTest {
   protected:
-    Dragged carrying(QmdsId category) {
-        return {report().unpack(report().pack(Ids{category}, {})), false};
-    }
+    Dragged carrying(QmdsId category) { return {report().unpack(report().pack(Ids{category}, {})), false}; }
     QmdsId categoryAt(Point point) {
         const Hit hit = page().hit(point);
         const grid::Axis& axis = report().axis(hit.place.axis);

@@ -1,0 +1,142 @@
+// Where everything stands, held against a plain walk over all positions.
+#include <random>
+
+#include "client/page/crosstab/crosstab.h"
+#include "client/page/tests/pagefixture.h"
+
+namespace page {
+namespace {
+
+using grid::AxisId;
+using grid::Insert;
+using grid::Position;
+
+class LayoutTest : public PageTest {
+  protected:
+    int below(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+
+    // Whatever a user may do to the axes of a report. Most of it is possible at most places.
+    void changeSomething() {
+        const QmdsId categories[] = {salescube::Drinks,   salescube::Bread,    salescube::Tea,  salescube::AllProducts,
+                                     salescube::Year2024, salescube::AllYears, salescube::Sales};
+        const auto axis = static_cast<AxisId>(below(2));
+        const Position count = report().axis(axis).count();
+        if (count == 0) return;
+        grid::Place place{axis, below(count), 0};
+        place.level = below(report().axis(axis).levels(place.position));
+        const grid::MemberRef member{axis, report().axis(axis).at(place.position, place.level)};
+        grid::Change change(report());
+        grid::Editor& edit = report().edit();
+        const std::vector<grid::MemberRef> members{member};
+        switch (below(8)) {
+            case 0:
+                edit.insertBlanks(members);
+                break;
+            case 1:
+                edit.setExtent(members, below(90));
+                break;
+            case 2:
+                edit.hide(members);
+                break;
+            case 3:
+                edit.unhide(axis);
+                break;
+            case 4:
+                edit.setLevelExtent(place, 20 + below(90));
+                break;
+            default:
+                const Insert how[] = {Insert::Before, Insert::After, Insert::InsideHere, Insert::OutsideAll,
+                                      Insert::Replace};
+                edit.insert(place, std::vector{categories[below(7)]}, how[below(5)]);
+        }
+        if (report().axis(axis).count() < 200) change.done();
+    }
+
+    void check(const Side& side, int usual) {
+        const grid::Axis& axis = report().axis(side.axis);
+        const auto sized = [&](int told) { return told < 0 ? usual : told; };
+        const Position count = axis.count();
+        std::vector<int> begins{0}, own;
+        std::vector<std::vector<int>> blanks;  // behind each position, by level
+        for (Position position = 0; position < count; ++position) {
+            own.push_back(sized(axis.extent(axis.at(position, 0))));
+            int size = own.back();
+            auto& behind = blanks.emplace_back(static_cast<std::size_t>(axis.levels(position)));
+            for (int level = 0; level < axis.levels(position) && axis.span(position, level).last == position; ++level) {
+                if (axis.joined(position, level)) continue;
+                for (const grid::Blank& blank : axis.blanks(axis.at(position, level)))
+                    behind[static_cast<std::size_t>(level)] += sized(blank.extent);
+                size += behind[static_cast<std::size_t>(level)];
+            }
+            begins.push_back(begins.back() + size);
+        }
+        const Band band = side.band(Part::Members);
+        const int origin = band.begin - static_cast<int>(side.scrolled);
+        const Position members = count - (side.band(Part::Total).size() > 0 ? 1 : 0);
+        for (Position position = 0; position < members; ++position) {
+            const auto i = static_cast<std::size_t>(position);
+            const Band expected{origin + begins[i], origin + begins[i] + own[i]};
+            const Line* line = side.find(position);
+            ASSERT_EQ(line != nullptr, (expected & band).size() > 0) << position;
+            if (line != nullptr) {
+                ASSERT_EQ(line->along, expected) << position;
+            }
+        }
+        for (const Heading& heading : side.headings) {
+            if (heading.part != Part::Members || heading.blank != 0) continue;
+            const grid::Span span = axis.span(heading.index, heading.level);
+            const auto last = static_cast<std::size_t>(span.last);
+            int end = origin + begins[last] + own[last];
+            for (int level = 0; level < heading.level; ++level) end += blanks[last][static_cast<std::size_t>(level)];
+            ASSERT_EQ(heading.along, (Band{origin + begins[static_cast<std::size_t>(span.first)], end}))
+                << heading.index << " " << heading.level;
+        }
+    }
+
+  private:
+    std::mt19937 random_{11};
+};
+
+TEST_F(LayoutTest, AgreesWithAPlainWalk) {
+    Crosstab crosstab(page());
+    const Surface surface = Surface::measuring({6, 15});
+    pugi::xml_document start;
+    report().writeUndo(start);
+    std::int64_t nested = 0, blank = 0;
+    for (int round = 0; round < 1500; ++round) {
+        SCOPED_TRACE(round);
+        if (round % 25 == 0) {
+            report().read(start);
+            grid::Change change(report());
+            if (round % 50 == 0) report().edit().setMode(grid::Mode::Reporter);
+            change.done();
+        }
+        changeSomething();
+        crosstab.hear(grid::Hint::Anything, {});
+        for (const Direction direction : {Direction::Across, Direction::Down}) {
+            if (below(2) == 0) crosstab.scrollBy(direction, below(400) - 150);
+            if (below(4) == 0) crosstab.scrollTo(direction, below(2000));
+        }
+        const auto drawing = crosstab.layOut(surface, {10, 20, 410, 200}, {});
+        const Layout& layout = static_cast<const CrosstabDrawing&>(*drawing).layout();
+        ASSERT_NO_FATAL_FAILURE(check(layout.rows, crosstab.scrolling(Direction::Down).step));
+        ASSERT_NO_FATAL_FAILURE(check(layout.columns, crosstab.scrolling(Direction::Across).step));
+        nested += layout.rows.depth > 1 && layout.rows.scrolled > 0 ? 1 : 0;
+        blank += std::ranges::count_if(layout.rows.lines, [](const Line& line) { return line.blank > 0; });
+        // What is hit covers the pointer, and is what stands there.
+        for (int i = 0; i < 20; ++i) {
+            const Point point{10 + below(400), 20 + below(180)};
+            const Hit hit = drawing->hit(point);
+            if (!hit) continue;
+            ASSERT_TRUE(hit.area.has(point)) << point.x << " " << point.y;
+            if (hit.what == Hit::What::Cell) {
+                ASSERT_EQ(hit.area, layout.area(*layout.rows.find(hit.row), *layout.columns.find(hit.column)));
+            }
+        }
+    }
+    EXPECT_GT(nested, 100);
+    EXPECT_GT(blank, 100);
+}
+
+}  // namespace
+}  // namespace page

@@ -1,0 +1,33 @@
+// The strip above the displays that names the layer in sight and leads to the others. It is there while the report has
+// layers, and looks as the current layer is formatted.
+#pragma once
+
+#include "client/grid/grid.h"
+#include "client/page/frame.h"
+
+namespace page {
+
+class LayerStrip final : public Frame {
+  public:
+    using Frame::Frame;
+
+    int height(const Surface& surface, int width) const override;
+    std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) override;
+
+    bool pointer(const Pointer& pointer) override;
+    DropOffer drop(Point point, const Dragged& dragged) override;
+    std::string tip(const Hit& hit) const override;
+
+    grid::Position layer() const;
+    grid::Position count() const;
+    void show(grid::Position layer);  // in a step of its own; round the ends
+
+  private:
+    void press(const Pointer& pointer);
+    bool drill();
+
+    grid::Position anchor_ = 0;  // of a range that Shift selects
+    bool mayDrag_ = false;
+};
+
+}  // namespace page

@@ -1,0 +1,178 @@
+// Frames on a page: how they share it, on paper, and in files.
+#include <random>
+
+#include <QImage>
+
+#include "client/page/crosstab/crosstab.h"
+#include "client/page/tests/pagefixture.h"
+
+namespace page {
+namespace {
+
+using grid::AxisId;
+using testing::ElementsAre;
+
+// A display of its own, as a later library would bring it.
+class Pie final : public Frame {
+  public:
+    using Frame::Frame;
+
+    class Slices final : public Drawing {
+      public:
+        explicit Slices(Rect room) : room_(room) {}
+        void draw(Surface& surface) const override { surface.fill(room_, formats::rgb(200, 0, 0)); }
+
+      private:
+        Rect room_;
+    };
+    std::unique_ptr<Drawing> layOut(const Surface&, Rect room, const PagePart&) override {
+        place = room;
+        return std::make_unique<Slices>(room);
+    }
+    void write(pugi::xml_node element) const override {
+        Frame::write(element);
+        element.append_attribute("Slices") = slices;
+    }
+    void read(pugi::xml_node element) override {
+        Frame::read(element);
+        slices = element.attribute("Slices").as_int();
+    }
+
+    Rect place;
+    int slices = 0;
+};
+
+class FramesTest : public PageTest {
+  protected:
+    std::string saved() {
+        pugi::xml_document document;
+        page().write(document.append_child("View"));
+        std::ostringstream out;
+        document.print(out, "", pugi::format_raw);
+        return out.str();
+    }
+    void open(const std::string& text) {
+        pugi::xml_document document;
+        ASSERT_TRUE(document.load_string(text.c_str()));
+        page().read(document.first_child());
+        settle();
+    }
+};
+
+TEST_F(FramesTest, AKindOfAnotherLibraryIsAFrameLikeAnyOther) {
+    kinds().add({.name = "Pie", .role = Role::Display, .make = [](Page& page) { return std::make_unique<Pie>(page); }});
+    auto& pie = static_cast<Pie&>(*page().add("Pie"));
+    pie.slices = 5;
+    page().tile(Tiling::Beside);
+    settle();
+    EXPECT_EQ(pie.place, (Rect{400, 0, 800, 600}));
+    EXPECT_EQ(page().active(), &pie);
+
+    for (const Target target : {Target::Screen, Target::Preview, Target::Printer, Target::Pdf, Target::Picture}) {
+        QImage image(800, 600, QImage::Format_RGB32);
+        image.fill(Qt::white);
+        {
+            Surface surface(image, target, Theme::paper(), target == Target::Screen ? Scale::screen() : Scale::paper());
+            page().layOut(surface, {0, 0, 800, 600});
+            page().draw(surface);
+        }
+        EXPECT_EQ(image.pixel(600, 300), 0xffc80000) << static_cast<int>(target);
+    }
+
+    const std::string text = saved();
+    open(text);
+    EXPECT_EQ(saved(), text);
+    EXPECT_EQ(static_cast<Pie&>(*page().active()).slices, 5);
+}
+
+TEST_F(FramesTest, WhatNobodyShowsIsKept) {
+    const std::string text =
+        R"(<View><ChartLayout TileStyle="2" AutoFitMode="2"><CompoundExtentList ExtentDim="col" square="true">)"
+        R"(<Info Key="4294967295" Value="330"/></CompoundExtentList><CustomColor Idx="3" Value="255"/>)"
+        R"(<Scatter Points="7"><Rect T="0" B="9" L="0" R="9"/><Axis Name="x"/></Scatter></ChartLayout></View>)";
+    open(text);
+    ASSERT_EQ(page().frames().size(), 1);
+    EXPECT_EQ(saved(), text);
+}
+
+TEST_F(FramesTest, DamagedPagesOpenWithWhatIsSound) {
+    auto& crosstab = static_cast<Crosstab&>(*page().active());
+    CrosstabSettings settings;
+    settings.showNestedSummaries = settings.cellLines = false;
+    settings.rowSummaryText = "Sum, \"all\" \u00fc";
+    settings.setsPattern = 3;
+    crosstab.set(settings);
+    const std::string text = saved();
+    open(text);
+    EXPECT_EQ(static_cast<Crosstab&>(*page().active()).settings(), settings);
+    EXPECT_EQ(saved(), text);
+
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        std::string damaged = text;
+        for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = "0189-\"<>xTL "[random() % 12];
+        pugi::xml_document document;
+        document.load_string(damaged.c_str());  // whatever of it can be read
+        page().read(document.first_child());
+        settle();
+        ASSERT_NE(page().active(), nullptr);
+        ASSERT_FALSE(page().frames().empty());
+    }
+}
+
+// Each cell is on one sheet, below its own headings.
+TEST_F(FramesTest, SheetsHoldEachCellOnce) {
+    {
+        grid::Change change(report());
+        const Ids measures{salescube::AllMeasures};
+        ASSERT_EQ(report().edit().insert({AxisId::Rows, 0, 0}, measures, grid::Insert::OutsideAll),
+                  grid::Outcome::Done);
+        change.done();
+    }
+    page().setPaper({.size = {480, 160}, .printable = {10, 10, 470, 150}});
+    const Surface surface = Surface::measuring({6, 12}, Scale::paper());
+    std::map<std::pair<grid::Position, grid::Position>, int> cells;
+    const std::vector<Page::Sheet> sheets = page().sheets(surface);
+    EXPECT_GT(sheets.size(), 3);
+    for (const Page::Sheet& sheet : sheets) {
+        const Page::Shown& shown = sheet.front();
+        const auto drawing = shown.frame->layOut(surface, shown.place, shown.part);
+        const Layout& layout = static_cast<const CrosstabDrawing&>(*drawing).layout();
+        for (const Line& row : layout.rows.lines)
+            for (const Line& column : layout.columns.lines) {
+                ++cells[{row.cells, column.cells}];
+                const Rect area = layout.area(row, column);
+                EXPECT_EQ(area & shown.place, area);
+            }
+        for (const Side* side : {&layout.rows, &layout.columns})
+            for (const Line& line : side->lines)
+                for (int level = 0; level < side->depth; ++level)
+                    EXPECT_TRUE(std::ranges::any_of(side->headings, [&](const Heading& heading) {
+                        return heading.level >= level && heading.seen.begin <= line.along.begin &&
+                               heading.seen.end >= line.along.end;
+                    }));
+    }
+    const auto all =
+        static_cast<std::size_t>(report().axis(AxisId::Rows).count() * report().axis(AxisId::Columns).count());
+    EXPECT_EQ(cells.size(), all);
+    EXPECT_TRUE(std::ranges::all_of(cells, [](const auto& cell) { return cell.second == 1; }));
+}
+
+TEST(Places, TilesFillTheirAreaAndDragsStayInside) {
+    EXPECT_THAT(tile({0, 0, 100, 50}, 3, Tiling::Beside, 1),
+                ElementsAre(Rect{0, 0, 32, 50}, Rect{33, 0, 66, 50}, Rect{67, 0, 100, 50}));
+    EXPECT_THAT(tile({0, 0, 101, 101}, 3, Tiling::Square, 1),
+                ElementsAre(Rect{0, 0, 50, 50}, Rect{51, 0, 101, 50}, Rect{0, 51, 101, 101}));
+
+    Rect place{0, 0, 20, 20};
+    EXPECT_TRUE(BoundRectToRect(place, {10, 10, 50, 50}));
+    EXPECT_EQ(place, (Rect{10, 10, 30, 30}));
+    EXPECT_FALSE(BoundRectSizeToRect(place, {10, 10, 50, 50}));
+    const Rect bound{0, 0, 200, 200};
+    EXPECT_EQ(dragged({10, 10, 50, 30}, {1, 1}, {40, 0}, bound, 0.5), (Rect{10, 10, 90, 50}));
+    EXPECT_EQ(dragged({10, 10, 50, 30}, {}, {900, -900}, bound), (Rect{160, 0, 200, 20}));
+    EXPECT_EQ(handleAt({10, 10, 50, 30}, {48, 29}, 5), (Handle{1, 1}));
+}
+
+}  // namespace
+}  // namespace page
