@@ -26,8 +26,14 @@ class AtomTable : public NumberedTable<Atom<Value>> {
     }
     void change(AtomReference reference, const Value& value) {
         if (const Atom<Value>* atom = find(reference))
-            Table::put(reference & ~AtomReference{Kind}, {value, atom->owner});
+            Table::put(reference & ~AtomReference{Kind}, Atom<Value>{value, atom->owner});
     }
+    // From then on it belongs to this owner.
+    void give(AtomReference reference, int owner) {
+        if (const Atom<Value>* atom = find(reference))
+            Table::put(reference & ~AtomReference{Kind}, Atom<Value>{atom->value, owner});
+    }
+    static Atom<Value> emptyAtom() { return {}; }
     void removeAllOf(int owner) {
         std::vector<std::uint32_t> theirs;
         for (const auto& [number, atom] : *this)

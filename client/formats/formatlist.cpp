@@ -23,8 +23,14 @@ StyleKind kindOfStyle(std::string_view name) {
     return StyleKind::Named;
 }
 
-FormatList::FormatList(const cube::Cube& cube, const Defaults& defaults) : cube_(cube), defaults_(defaults) {
-    calculationFont_ = add(defaults.font, OfDefaults);
+FormatList::FormatList(const cube::Cube& cube, const Defaults& defaults) : cube_(&cube), defaults_(defaults) {
+    addWhatAllHave();
+}
+
+void FormatList::addWhatAllHave() {
+    for (const auto& [number, atom] : fonts_)
+        if (atom.owner == OfDefaults) calculationFont_ = FontAtom | number;
+    if (calculationFont_ == NoAtom) calculationFont_ = add(defaults_.font, OfDefaults);
     constexpr Color red = rgb(255, 0, 0), green = rgb(0, 128, 0);
     const auto standingOut = [&](Color color) {
         Font font;
@@ -32,9 +38,11 @@ FormatList::FormatList(const cube::Cube& cube, const Defaults& defaults) : cube_
         font.color = color;
         return StyleDefinition{.font = font, .pattern = Pattern(), .alignment = Alignment()};
     };
-    setStyle(support::text(TextId::HighExceptionsStyle), standingOut(green));
-    setStyle(support::text(TextId::LowExceptionsStyle), standingOut(red));
-    setStyle(support::text(TextId::HiddenStyle), {});
+    const std::pair<TextId, StyleDefinition> always[] = {{TextId::HighExceptionsStyle, standingOut(green)},
+                                                         {TextId::LowExceptionsStyle, standingOut(red)},
+                                                         {TextId::HiddenStyle, {}}};
+    for (const auto& [name, definition] : always)
+        if (findStyle(support::text(name)) == 0) setStyle(support::text(name), definition);
 }
 
 // ---- Formats
@@ -76,7 +84,7 @@ void FormatList::slantCalculations(bool on) {
 
 NumberFormat FormatList::numberOf(QmdsId measure) const {
     if (const auto chosen = measures_.find(measure); chosen != measures_.end()) return chosen->second;
-    return parseCubeFormat(cube_.category(measure).text(cube::Text::Format)).value_or(defaults_.number);
+    return parseCubeFormat(cube_->category(measure).text(cube::Text::Format)).value_or(defaults_.number);
 }
 
 // ---- Styles

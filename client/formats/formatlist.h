@@ -14,10 +14,13 @@
 #include <string_view>
 #include <vector>
 
+#include <pugixml.hpp>
+
 #include "client/cube/cube.h"
 #include "client/formats/atomtable.h"
 #include "client/formats/exceptionrule.h"
 #include "client/formats/style.h"
+#include "client/grid/namepool.h"
 #include "client/grid/terms.h"
 
 namespace formats {
@@ -86,6 +89,13 @@ class FormatList {
     void applyRule(grid::AxisId axis, QmdsId measure, std::string_view name);
     void stopRule(std::string_view name);  // everywhere
 
+    // ---- The stored form, an element of `ReportSettings`. Files get what the rest of the report, which is written
+    // already, makes use of. Numbers stay as they are.
+    enum class Which : bool { InUse, All };
+    void write(pugi::xml_node settings, grid::NamePool& pool, Which which) const;
+    // Throws support::ReadError, and then leaves all as it was.
+    void read(pugi::xml_node settings, grid::NamePool& pool);
+
   private:
     template <class Table, class Value>
     static const Value& valueOf(const Table& table, AtomReference reference, const Value& otherwise) {
@@ -93,7 +103,29 @@ class FormatList {
         return found == nullptr ? otherwise : found->value;
     }
 
-    const cube::Cube& cube_;
+    struct Nothing {};
+    FormatList(const cube::Cube& cube, Nothing) : cube_(&cube) {}
+    void addWhatAllHave();  // of the styles, and the font of calculations
+
+    Format withoutRemoved(Format format) const;
+    void writeDefaults(pugi::xml_node list, grid::NamePool& pool) const;
+    void readDefaults(pugi::xml_node element, const grid::NamePool& pool);
+    void readAtoms(pugi::xml_node list);
+    void readStyles(pugi::xml_node list, const grid::NamePool& pool);
+    // By the names that files have for them.
+    template <class Visit>
+    void forEachTable(Visit&& visit) {
+        visit(patterns_, "pattern");
+        visit(fonts_, "font");
+        visit(alignments_, "alignment");
+        visit(numbers_, "numberformat");
+    }
+    template <class Visit>
+    void forEachTable(Visit&& visit) const {
+        const_cast<FormatList*>(this)->forEachTable([&](const auto& table, const char* name) { visit(table, name); });
+    }
+
+    const cube::Cube* cube_;
     Defaults defaults_;
     std::map<QmdsId, NumberFormat> measures_;  // that the user has chosen
     AtomReference calculationFont_ = NoAtom;

@@ -31,6 +31,7 @@ class LooksTest : public grid::GridTest {
         looks.emplace(report(), *formats, *support::Region::find("en-US"));
         report().use(*calculator);
         report().use(*looks);
+        looks->prepare();
     }
 
     template <class Edit>
