@@ -1,6 +1,7 @@
 // Paints a report on a cube as a window shows it, after what a user did there; into a .pdf as it is printed.
 //
 //   picture CUBE FILE.png [--rows NAME,NAME] [--columns NAME,NAME] [--layers NAME] [--reporter] [--displays 3]
+//   [--layout 1]
 //           [--click X,Y]... [--scroll ROWS] [--over X,Y] [--points 15] [--dark] [--size WIDTHxHEIGHT] [--density 2]
 #include <cstdio>
 #include <exception>
@@ -11,6 +12,7 @@
 #include <QPdfWriter>
 
 #include "client/formats/celllooks.h"
+#include "client/page/crosstab/crosstab.h"
 #include "client/page/page.h"
 #include "desktop/palette.h"
 
@@ -92,6 +94,10 @@ QImage use(Window& window, const QCommandLineParser& wishes) {
     const QPalette palette = wishes.isSet("dark") ? desktop::darkColours() : desktop::lightColours();
     const auto paint = [&] { return window.paint(palette, {size.value(0).toInt(), size.value(1).toInt()}, density); };
     paint();
+    auto& crosstab = static_cast<page::Crosstab&>(*window.page().active());
+    page::CrosstabSettings settings = crosstab.settings();
+    settings.layout = static_cast<page::CrosstabLayout>(wishes.value("layout").toInt());
+    crosstab.set(settings);
     for (int i = 1; i < wishes.value("displays").toInt(); ++i) window.page().add("Crosstab");
     Qt::KeyboardModifiers keys;
     for (const QString& click : wishes.values("click")) {
@@ -121,6 +127,7 @@ int main(int count, char** arguments) {
         parser.addOption({name, QString("The dimensions on the %1, the outermost first.").arg(name), "NAME,NAME"});
     parser.addOptions({{"reporter", "As a Reporter report."},
                        {"displays", "How many crosstabs share the window.", "number", "1"},
+                       {"layout", "0: a column for each level of rows; 1, 2: one for all.", "number", "0"},
                        {"click", "Where the pointer clicks; with Shift from the second click on.", "X,Y"},
                        {"scroll", "By how many rows.", "number"},
                        {"over", "Where the selected members are dragged to.", "X,Y"},

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <QPainterPath>
+
 #include "client/page/page.h"
 #include "client/page/surface.h"
 
@@ -14,7 +16,7 @@ using grid::Position;
 namespace {
 
 // As stored: at 96 dots an inch.
-constexpr int Padding = 8, ArrowWidth = 20;
+constexpr int Padding = 8, ArrowWidth = 24, ArrowSize = 4;
 constexpr grid::UndoText ChangeLayer{support::TextId::UndoChangeLayer, support::TextId::RedoChangeLayer};
 constexpr int HelpOfLayers = 1199;
 
@@ -53,8 +55,8 @@ class StripDrawing final : public Drawing {
         surface.setPattern(look_.pattern);
         surface.text(labelPlace_.inset(scale(Padding), 0), label_);
         surface.text(countPlace_.inset(scale(Padding), 0), count_, {.across = formats::Align::Right});
-        surface.text(back_, "\u2039", {.across = formats::Align::Center});
-        surface.text(forth_, "\u203A", {.across = formats::Align::Center});
+        drawArrow(surface, back_, -1);
+        drawArrow(surface, forth_, 1);
         const int line = std::max(1, scale(1));
         surface.line({room_.left, room_.bottom - line}, {room_.right, room_.bottom - line},
                      {.ink = Tone::StrongLine, .width = line});
@@ -76,6 +78,16 @@ class StripDrawing final : public Drawing {
     }
 
   private:
+    void drawArrow(Surface& surface, const Rect& place, int direction) const {
+        if (place.isEmpty()) return;
+        const double size = surface.scale()(ArrowSize), x = (place.left + place.right) / 2.0,
+                     y = (place.top + place.bottom) / 2.0;
+        QPainterPath arrow({x - direction * size / 2, y - size});
+        arrow.lineTo(x + direction * size / 2, y);
+        arrow.lineTo(x - direction * size / 2, y + size);
+        surface.shape(arrow, {}, {.ink = Tone::Text, .width = surface.scale()(1)});
+    }
+
     LayerStrip& strip_;
     const Page& page_;
     Rect room_, labelPlace_, countPlace_, back_, forth_;

@@ -53,7 +53,9 @@ void Page::remove(Frame& frame) {
     if (pressed_ == &frame) pressed_ = nullptr;
     if (layerStrip_ == &frame) layerStrip_ = nullptr;
     const bool wasActive = active_ == &frame;
-    std::erase_if(frames_, [&](const auto& each) { return each.get() == &frame; });
+    const auto place = std::ranges::find(frames_, &frame, [](const auto& each) { return each.get(); });
+    gone_.push_back(std::move(*place));
+    frames_.erase(place);
     if (wasActive) active_ = displays().empty() ? nullptr : displays().front();
     mustTile_ = mustTile_ || tiling_.has_value();
     layOutAgain();
@@ -142,6 +144,7 @@ void Page::layOut(const Surface& surface, Rect window) {
     for (const auto& [frame, place] : arrange(surface, window))
         standing.push_back({frame, place, frame->layOut(surface, place, {})});
     standing_ = std::move(standing);
+    gone_.clear();
     needsLayout_ = false;
 }
 

@@ -25,6 +25,7 @@
 #include "client/page/places.h"
 #include "client/page/surface.h"
 #include "client/page/tileextents.h"
+#include "client/report/reportpart.h"
 
 namespace page {
 
@@ -46,10 +47,11 @@ class PageHost {
     virtual void pointAgain() {}
 };
 
-class Page {
+// Added to its report, a page is in its file and in each step back, and hears what happens to it.
+class Page : public report::ReportPart {
   public:
     Page(grid::Grid& report, PageHost& host);
-    ~Page();
+    ~Page() override;
     Page(const Page&) = delete;
     Page& operator=(const Page&) = delete;
 
@@ -123,12 +125,12 @@ class Page {
     void draw(Surface& surface, const Sheet& sheet);
     void print(Surface& surface);
 
-    // ---- Files: below the element of the report's view
-    void write(pugi::xml_node view) const;
-    void read(pugi::xml_node view);
-
-    // What the grid tells its host.
-    void hear(grid::Hint hint, const grid::HintInfo& info = {});
+    // ---- Of a report
+    std::vector<std::string> elements() const override { return {"ChartLayout", "DisplayPattern"}; }
+    void write(pugi::xml_node report) const override;
+    // Frames that stay stay the same objects.
+    void read(pugi::xml_node report) override;
+    void hear(grid::Hint hint, const grid::HintInfo& info = {}) override;
 
     // ---- For frames
     void drawAgain() const { host_.repaint(); }
@@ -141,6 +143,10 @@ class Page {
         std::unique_ptr<Drawing> drawing;
     };
     Frame& adopt(std::unique_ptr<Frame> frame, const std::string& kind, Role role);
+    Frame& adoptAgain(std::unique_ptr<Frame>& frame) {
+        frames_.push_back(std::move(frame));
+        return *frames_.back();
+    }
     std::vector<Frame*> displays() const;
     std::vector<std::pair<Frame*, Rect>> arrange(const Surface& surface, Rect area);
     void updateLayerStrip();
@@ -153,6 +159,7 @@ class Page {
     grid::Selection selection_;
 
     std::vector<std::unique_ptr<Frame>> frames_;
+    std::vector<std::unique_ptr<Frame>> gone_;  // until the next layout: one of them may have asked for the change
     Frame* active_ = nullptr;
     Frame* layerStrip_ = nullptr;
     Frame* pressed_ = nullptr;  // gets the pointer until its button is released

@@ -21,7 +21,7 @@ constexpr std::string_view displayNames[] = {"Crosstab",  "Pie",         "Bar3D"
                                              "Clustered", "Stacked",     "SimpleLine", "MultiLine", "Correlation",
                                              "Scatter",   "LegendFrame", "OLE"};
 // What others have there; it stays as it was read.
-constexpr std::string_view keptNames[] = {"CustomColor", "PatternIDs", "PageLayout"};
+constexpr std::string_view keptNames[] = {"CustomColor", "PatternIDs"};
 
 template <class Names>
 bool isOneOf(const Names& names, std::string_view name) {
@@ -67,24 +67,24 @@ void TileExtents::read(pugi::xml_node layout) {
         }
 }
 
-void Page::write(pugi::xml_node view) const {
-    pugi::xml_node layout = view.child("ChartLayout");
-    if (!layout) layout = view.append_child("ChartLayout");
+void Page::write(pugi::xml_node report) const {
+    pugi::xml_node layout = report.child("ChartLayout");
+    if (!layout) layout = report.append_child("ChartLayout");
     layout.append_attribute("TileStyle") = tiling_ ? static_cast<int>(*tiling_) : 0;
     layout.append_attribute("AutoFitMode") = AutoFitMode;
     tileExtents_.write(layout);
-    for (const pugi::xml_node& kept : kept_.children())
-        if (!layout.child(kept.name())) layout.append_copy(kept);
+    for (const pugi::xml_node& kept : kept_.children()) layout.append_copy(kept);
     for (const auto& frame : frames_)
         if (frame->role() == Role::Display || frame->role() == Role::Floating)
             frame->write(layout.append_child(frame->kind().c_str()));
-    writePattern(view, ground_);
+    writePattern(report, ground_);
 }
 
-void Page::read(pugi::xml_node view) {
-    const pugi::xml_node layout = view.child("ChartLayout");
-    standing_.clear();
+void Page::read(pugi::xml_node report) {
+    const pugi::xml_node layout = report.child("ChartLayout");
+    std::vector<std::unique_ptr<Frame>> before = std::move(frames_);
     frames_.clear();
+    standing_.clear();
     active_ = pressed_ = layerStrip_ = nullptr;
     dragLeave();
     kept_.reset();
@@ -97,14 +97,19 @@ void Page::read(pugi::xml_node view) {
         if (isOneOf(keptNames, element.name())) kept_.append_copy(element);
         const Kind* kind = kinds().find(element.name());
         if (kind == nullptr && !isOneOf(displayNames, element.name())) continue;
-        Frame& frame = kind != nullptr ? adopt(kind->make(*this), kind->name, kind->role)
-                                       : adopt(std::make_unique<Placeholder>(*this), element.name(), Role::Display);
+        const auto same = std::ranges::find_if(
+            before, [&](const auto& each) { return each != nullptr && each->kind() == element.name(); });
+        Frame& frame = same != before.end() ? adoptAgain(*same)
+                       : kind != nullptr    ? adopt(kind->make(*this), kind->name, kind->role)
+                                         : adopt(std::make_unique<Placeholder>(*this), element.name(), Role::Display);
         frame.read(element);
         if (active == nullptr && frame.properties().isSelected) active = &frame;
     }
+    for (auto& frame : before)
+        if (frame != nullptr) gone_.push_back(std::move(frame));
     if (displays().empty()) add("Crosstab");
     active_ = active != nullptr ? active : displays().front();
-    readPattern(view, ground_);
+    readPattern(report, ground_);
     updateLayerStrip();
     layOutAgain();
 }

@@ -18,6 +18,7 @@ struct Piece {
     int level = 0;                            // of the heading that stands there, or which the blank is behind
     int blank = 0;                            // the blanks behind a member count from 1
     grid::Position cells = grid::NoPosition;  // whose cells stand there
+    bool isGap = false;                       // here the headings of the rows stand between two columns
 };
 
 class AxisSizes {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <map>
 #include <numeric>
 #include <utility>
 
@@ -12,17 +11,14 @@
 namespace page {
 
 using grid::AxisId;
-using grid::NoExtent;
 using grid::NoPosition;
 using grid::Position;
 
 namespace {
 
 // As stored: at 96 dots an inch.
-constexpr int ColumnWidth = 103, RowLevelWidth = 103;
-constexpr int RoundRow = 10;         // more than its font needs
-constexpr int RoundColumnLabel = 8;  // above and below two lines of it
-constexpr int Padding = 8;           // before and behind a text
+constexpr int Indent = 16;         // of a level below the one round it
+constexpr int SummaryIndent = 15;  // so much further left totals stand when the user wants that
 
 constexpr std::size_t indexOf(AxisId axis) {
     return static_cast<std::size_t>(axis);
@@ -32,37 +28,6 @@ int near(std::int64_t place) {
 }
 constexpr AxisId along(Direction direction) {
     return direction == Direction::Across ? AxisId::Columns : AxisId::Rows;
-}
-
-int levelsOf(const grid::Axis& axis) {
-    int most = 1;
-    for (const grid::Block& block : axis.content().blocks) {
-        int levels = 0;
-        for (const grid::Group& group : block) levels += group.levelCount();
-        most = std::max(most, levels);
-    }
-    return most;
-}
-
-// What somebody set for a level, in whichever block.
-int toldExtent(const grid::Axis& axis, int level) {
-    int told = NoExtent;
-    for (const grid::Block& block : axis.content().blocks) {
-        int first = 0;
-        for (const grid::Group& group : block) {
-            if (level >= first && level < first + group.levelCount())
-                told = std::max(told, group.levels[static_cast<std::size_t>(level - first)].extent);
-            first += group.levelCount();
-        }
-    }
-    return told;
-}
-
-// What the innermost member has of its own. Asking so gives it no number, which others than "Other" need for nothing.
-const grid::Member& ownOf(const grid::AxisView& view, Position index) {
-    const grid::Axis& axis = view.axis();
-    const grid::Axis::Home home = axis.home(view.position(index), 0);
-    return home ? axis.own(home) : axis.own(view.at(index, 0));
 }
 
 // What fits into one length after the other; at least one position each.
@@ -101,7 +66,7 @@ bool Crosstab::isSelected(AxisId id, const Line& line) const {
     const grid::AxisView& view = this->view(id);
     const Position position = view.position(line.index);
     if (line.blank != 0) return selection().has(grid::MemberRef{id, view.at(line.index, line.level), line.blank});
-    for (int level = 0; level < view.levels(line.index); ++level)
+    for (int level = line.level; level < view.levels(line.index); ++level)
         if (selection().has(grid::Place{id, position, level})) return true;
     return false;
 }
@@ -110,6 +75,14 @@ bool Crosstab::isTotal(const grid::AxisView& view, Position index, int level) co
     if (report().mode() != grid::Mode::Explorer || level < 0) return false;
     const grid::Axis::Home home = view.axis().home(view.position(index), level);
     return home && view.axis().isSummary(home);
+}
+
+int Crosstab::indentOf(const Heading& heading, Scale scale) const {
+    const grid::AxisView& rows = view(AxisId::Rows);
+    if (settings_.layout == CrosstabLayout::Standard || !settings_.indentsLabels || heading.blank != 0) return 0;
+    const int depth = rows.levels(heading.index) - 1 - heading.level;
+    const bool isBack = settings_.indent == 1 && isTotal(rows, heading.index, heading.level);
+    return scale(std::max(0, depth * Indent - (isBack ? SummaryIndent : 0)));
 }
 
 formats::CellLooks* Crosstab::looks() const {
@@ -127,127 +100,12 @@ void Crosstab::set(const CrosstabSettings& settings) {
     mustFit_ = true;
 }
 
-// ---- Sizes
-
 void Crosstab::updateViews() {
     const bool isExplorer = report().mode() == grid::Mode::Explorer;
     const bool shown[] = {settings_.showRowSummary, settings_.showColumnSummary};
     for (std::size_t side = 0; side < views_.size(); ++side)
         views_[side].setFilter({.withoutSummaries = isExplorer && !shown[side],
                                 .withoutNestedSummaries = isExplorer && !settings_.showNestedSummaries});
-}
-
-// The total of an axis with one level stays in sight while the others are scrolled.
-bool Crosstab::keepsTotal(AxisId id) const {
-    const grid::AxisView& view = this->view(id);
-    const bool isShown = id == AxisId::Rows ? settings_.showRowSummary : settings_.showColumnSummary;
-    return report().mode() == grid::Mode::Explorer && isShown && view.axis().endsInSummary() && view.count() > 1 &&
-           view.levels(0) == 1;
-}
-
-Crosstab::Measures Crosstab::usualMeasures(const Surface& surface) const {
-    const Scale scale = surface.scale();
-    const formats::Font& font = defaultFont();
-    const int line = surface.lineHeight(font);
-    Measures measures;
-    measures.usual = {line + scale(RoundRow), scale(ColumnWidth)};
-    const int levels[] = {scale(RowLevelWidth), 2 * (scale(-font.height) + scale(RoundColumnLabel))};
-    for (std::size_t side = 0; side < 2; ++side) {
-        const grid::Axis& axis = views_[side].axis();
-        for (int level = 0; level < levelsOf(axis); ++level) {
-            const int told = toldExtent(axis, level);
-            measures.levels[side].push_back(told > 0 ? scale(told) : levels[side]);
-        }
-    }
-    return measures;
-}
-
-// Nothing is cut at first sight: what nobody sized grows to what its texts need.
-Crosstab::Measures Crosstab::widened(Measures measures, const Surface& surface, const CrosstabDrawing& drawing) const {
-    const Layout& layout = drawing.layout();
-    const int padding = 2 * surface.scale()(Padding);
-    const CellTexts& texts = drawing.texts();
-    const auto extent = [&](const CellTexts::Text& text, int width = 0) {
-        return surface.extent(text.text, texts.looks()[static_cast<std::size_t>(text.look)].font, width);
-    };
-    int& column = measures.usual[1];
-    for (std::size_t row = 0; row < layout.rows.lines.size(); ++row)
-        for (std::size_t i = 0; i < layout.columns.lines.size(); ++i)
-            column = std::max(column, extent(texts.cell(row, i)).width + padding);
-
-    for (std::size_t i = 0; i < layout.columns.headings.size(); ++i) {
-        const Heading& heading = layout.columns.headings[i];
-        if (heading.level != 0) continue;  // outer ones have the room of their group
-        const CellTexts::Text& label = texts.heading(layout.columns, i);
-        const int room = heading.across.size();
-        while (column < layout.room.width() / 3 && extent(label, column - padding).height > room)
-            column += surface.scale()(Padding);
-    }
-    for (std::size_t i = 0; i < layout.rows.headings.size(); ++i) {
-        const Heading& heading = layout.rows.headings[i];
-        int& level = measures.levels[0][static_cast<std::size_t>(heading.level)];
-        if (toldExtent(views_[0].axis(), heading.level) > 0) continue;
-        const int missing = extent(texts.heading(layout.rows, i)).width + padding - heading.across.size();
-        if (missing > 0)
-            level =
-                std::max(level, std::min(layout.rows.levels[static_cast<std::size_t>(heading.level)].size() + missing,
-                                         layout.room.width() / 2));
-    }
-    return measures;
-}
-
-std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, const Surface& surface) const {
-    const Scale scale = surface.scale();
-    // Rows are as high as the font of their own heading needs. All formats that rows have are met here, while there is
-    // something to measure with.
-    struct Heights {
-        const Surface* surface;
-        std::map<grid::FormatId, int> known;
-    };
-    const auto heights = std::make_shared<Heights>(Heights{&surface, {}});
-    std::array<AxisSizes, 2> sizes;
-    for (std::size_t side = 0; side < sizes.size(); ++side) {
-        const grid::AxisView& view = views_[side];
-        const int usual = measures.usual[side];
-        AxisSizes::Rule rule;
-        rule.usual = usual;
-        rule.special = [&view](grid::Span indexes) {
-            std::vector<Position> special;
-            for (const grid::SpecialPosition& each :
-                 view.axis().special({view.position(indexes.first), view.position(indexes.last)}))
-                if (const Position index = view.index(each.position); index != NoPosition) special.push_back(index);
-            return special;
-        };
-        rule.pieces = [this, &view, usual, scale, heights](Position index, std::vector<Piece>& pieces) {
-            const grid::Axis& axis = view.axis();
-            const grid::Member& own = ownOf(view, index);
-            const bool isRow = axis.id() == AxisId::Rows;
-            int height = usual;
-            if (isRow && own.format != grid::NoFormat && looks() != nullptr) {
-                const auto [known, isNew] = heights->known.try_emplace(own.format, usual);
-                if (isNew && heights->surface != nullptr)
-                    known->second =
-                        heights->surface->lineHeight(headingLook({axis.id(), view.position(index), 0}).font) +
-                        scale(RoundRow);
-                height = known->second;
-            }
-            const int told = isRow ? own.rowExtent : own.columnExtent;
-            pieces.assign(1, {.size = told >= 0 ? scale(told) : height, .cells = index});
-            // Behind it the blanks of all headings that end here, from the innermost one outwards.
-            const int ends = std::min(view.ends(index), view.levels(index) - 1);
-            for (int level = 0; level <= ends && report().mode() == grid::Mode::Reporter; ++level) {
-                const grid::Axis::Home home = axis.home(view.position(index), level);
-                if (!home || view.joined(index, level)) continue;
-                int blank = 0;
-                for (const grid::Blank& each : axis.own(home).blanks)
-                    pieces.push_back(
-                        {.size = each.extent >= 0 ? scale(each.extent) : usual, .level = level, .blank = ++blank});
-            }
-        };
-        sizes[side] = {view.count(), std::move(rule)};
-    }
-    heights->surface = nullptr;
-    return sizes;
 }
 
 // ---- Layout
@@ -260,6 +118,9 @@ Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& si
         wish.view = &views_[side];
         wish.sizes = &sizes[side];
         wish.levels = measures.levels[side];
+        wish.depth = levelsOf(views_[side].axis());
+        wish.isIndented = side == 0 && settings_.layout != CrosstabLayout::Standard;
+        wish.hasGap = side == 1 && floatingColumn() != NoPosition;
         wish.keepsTotal = part.isWindow && keepsTotal(static_cast<AxisId>(side));
         wish.scrolled =
             sizes[side].begin(std::min(scrolled_[side].first, views_[side].count())) + scrolled_[side].offset;
@@ -412,6 +273,10 @@ void Crosstab::read(pugi::xml_node element) {
 void Crosstab::hear(grid::Hint hint, const grid::HintInfo&) {
     using grid::Hint;
     if (hint == Hint::PlaceMoves) keepInMind();
+    if (hint == Hint::FollowColumn || hint == Hint::FollowRow) {
+        mustShow_ = true;
+        page().layOutAgain();
+    }
     if (hint == Hint::PlaceMoved) {
         const auto isSame = [&](std::size_t side) {
             return remembered_[side].version == views_[side].axis().version();

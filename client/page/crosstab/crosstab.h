@@ -21,6 +21,8 @@ namespace page {
 
 std::unique_ptr<Frame> makeCrosstab(Page& page);
 
+int levelsOf(const grid::Axis& axis);  // the most that any block has
+
 class Crosstab final : public Frame {
   public:
     explicit Crosstab(Page& page);
@@ -62,6 +64,8 @@ class Crosstab final : public Frame {
     const formats::Look& headingLook(grid::Place place) const;
     const formats::Look& plainCell() const { return plainCell_; }
 
+    // How far the label of a row is moved to the right in an indented layout.
+    int indentOf(const Heading& heading, Scale scale) const;
     // Whether any heading over a row or column is selected, or the blank that it is.
     bool isSelected(grid::AxisId axis, const Line& line) const;
 
@@ -78,6 +82,7 @@ class Crosstab final : public Frame {
     Layout arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room, const PagePart& part) const;
     std::array<AxisSizes, 2> sizesOf(const Measures& measures, const Surface& surface) const;
     bool keepsTotal(grid::AxisId axis) const;
+    grid::Position floatingColumn() const;  // before which the headings of the rows stand; none: before all
     void updateViews();
 
     // ---- Where the window is scrolled to

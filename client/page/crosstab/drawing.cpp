@@ -218,8 +218,9 @@ Rect CrosstabDrawing::labelPlace(const Surface& surface, const Side& side, const
     const bool isOneLine = std::ranges::any_of(
         side.lines, [&](const Line& line) { return line.index == heading.index && line.along == heading.along; });
     const Band seen = isOneLine ? heading.along : heading.seen;
-    const Rect place = layout_.area(side, seen, heading.across).inset(padding, 0);
+    Rect place = layout_.area(side, seen, heading.across).inset(padding, 0);
     if (side.axis == AxisId::Columns) return place;
+    place.left += crosstab_.indentOf(heading, surface.scale());
     const int line = surface.lineHeight(font);
     const Line* first = side.lineAt(seen.begin);
     const int above = std::max(0, ((first != nullptr ? first->along.size() : place.height()) - line) / 2);
@@ -235,10 +236,11 @@ void CrosstabDrawing::drawBorders(Surface& surface) const {
     const int width = lineWidth(surface);
     const Stroke strong{.ink = Tone::StrongLine, .width = width};
     surface.fill(corner, Tone::Heading);
-    const auto across = [&](int y) { surface.line({corner.left, y - width}, {right, y - width}, strong); };
+    const int left = std::min(corner.left, layout_.columns.band(Part::Members).begin);
+    const auto across = [&](int y) { surface.line({left, y - width}, {right, y - width}, strong); };
     const auto down = [&](int x) { surface.line({x - width, corner.top}, {x - width, bottom}, strong); };
     across(corner.bottom);
-    down(corner.right);
+    if (corner.width() > 0) down(corner.right);
     // What is scrolled goes below a total that stays.
     if (layout_.rows.band(Part::Total).size() > 0) across(layout_.rows.band(Part::Total).begin);
     if (layout_.columns.band(Part::Total).size() > 0) down(layout_.columns.band(Part::Total).begin);

@@ -76,13 +76,14 @@ Rect markOf(const DropTarget& target, Insert how, int width) {
     const bool isRow = target.axis == grid::AxisId::Rows;
     const bool isOutside = how == Insert::OutsideHere || how == Insert::OutsideAll;
     const bool isInside = how == Insert::InsideHere || how == Insert::InsideAll;
-    if (how == Insert::Replace) return target.area;
-    // In Explorer reports a level always reaches over the whole axis.
-    const bool isLong = how == Insert::OutsideAll || how == Insert::InsideAll ||
-                        ((isOutside || isInside) && target.mode == grid::Mode::Explorer);
     Rect mark = target.area;
+    // In Explorer reports a level always reaches over the whole axis.
+    const bool isReplaced = how == Insert::Replace;
+    const bool isLong = how == Insert::OutsideAll || how == Insert::InsideAll ||
+                        ((isOutside || isInside || isReplaced) && target.mode == grid::Mode::Explorer);
     if (isLong && isRow) mark.top = target.level.top, mark.bottom = target.level.bottom;
     if (isLong && !isRow) mark.left = target.level.left, mark.right = target.level.right;
+    if (isReplaced) return mark;
     const bool isVertical = isRow == (isOutside || isInside);
     const bool isAtBegin = isOutside || how == Insert::Before;
     if (isVertical && isAtBegin) mark.right = mark.left + width;

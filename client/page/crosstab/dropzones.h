@@ -29,7 +29,7 @@ struct DropTarget {
 Rect zoneOf(const DropTarget& target, grid::Insert how);
 std::optional<grid::Insert> choose(const DropTarget& target, Point point);
 
-// A bar where the members would come to stand, `width` wide; for Replace all of the heading.
+// A bar where the members would come to stand, `width` wide; for Replace all that would go.
 Rect markOf(const DropTarget& target, grid::Insert how, int width);
 
 }  // namespace page

@@ -22,7 +22,7 @@ class SideBuilder {
   public:
     SideBuilder(const SideWish& wish, AxisId axis, int across) : wish_(wish), view_(*wish.view), sizes_(*wish.sizes) {
         side_.axis = axis;
-        side_.depth = static_cast<int>(wish.levels.size());
+        side_.depth = wish.depth;
         side_.levels.resize(wish.levels.size());
         for (std::size_t level = wish.levels.size(); level-- > 0;) {
             side_.levels[level] = {across, across + wish.levels[level]};
@@ -70,17 +70,19 @@ class SideBuilder {
             const Band along{near(place), near(place + piece.size)};
             place += piece.size;
             if ((along & band).size() <= 0) continue;
-            side_.lines.push_back({along, index, piece.cells, piece.level, piece.blank, part, 0});
-            if (piece.blank != 0) addBlank(side_.lines.back(), band);
+            side_.lines.push_back({along, index, piece.cells, piece.level, piece.blank, part, 0, piece.isGap});
+            if (piece.blank != 0 || (wish_.isIndented && !piece.isGap)) addOfLine(side_.lines.back(), band);
         }
         if (!side_.lines.empty() && side_.lines.back().index == index)
             side_.lines.back().ends = part == Part::Total ? 0 : view_.ends(index);
-        addHeadings(index, part, isFirst ? view_.levels(index) - 1 : view_.starts(index));
+        if (!wish_.isIndented) addHeadings(index, part, isFirst ? view_.levels(index) - 1 : view_.starts(index));
         return place < band.end;
     }
 
-    void addBlank(const Line& line, const Band& band) {
-        const Band across{side_.levels[static_cast<std::size_t>(line.level)].begin, side_.levels.front().end};
+    // That of a blank, or of any line in an indented layout.
+    void addOfLine(const Line& line, const Band& band) {
+        const std::size_t level = std::min(static_cast<std::size_t>(line.level), side_.levels.size() - 1);
+        const Band across{side_.levels[level].begin, side_.levels.front().end};
         side_.headings.push_back(
             {line.along, across, line.along & band, line.index, line.level, line.blank, line.part});
     }
@@ -92,7 +94,7 @@ class SideBuilder {
             int innermost = level;
             while (innermost > 0 && view_.joined(index, innermost - 1)) --innermost;
             const grid::Span span = part == Part::Total ? grid::Span{index, index} : view_.span(index, level);
-            const Band along{near(origin_ + sizes_.begin(span.first)), near(endOf(span.last, level))};
+            const Band along{near(beginOf(span.first)), near(endOf(span.last, level))};
             // Where others have more levels, the outermost heading reaches over them.
             const std::size_t outer = level == outermost ? side_.levels.size() - 1 : static_cast<std::size_t>(level);
             const Band across{side_.levels[outer].begin, side_.levels[static_cast<std::size_t>(innermost)].end};
@@ -101,10 +103,17 @@ class SideBuilder {
         }
     }
 
+    std::int64_t beginOf(Position first) const {
+        const std::int64_t begin = origin_ + sizes_.begin(first);
+        if (!wish_.hasGap) return begin;
+        const Piece piece = sizes_.pieces(first).front();
+        return begin + (piece.isGap ? piece.size : 0);
+    }
+
     // Of a heading that ends with a position: the blanks behind it, and behind those around it, are not its own.
     std::int64_t endOf(Position last, int level) const {
         std::int64_t end = origin_ + sizes_.begin(last);
-        for (const Piece& piece : sizes_.pieces(last))
+        for (const Piece& piece : sizes_.pieces(last))  // a gap before it counts, too
             if (piece.blank == 0 || piece.level < level) end += piece.size;
         return end;
     }
@@ -120,6 +129,20 @@ int depthOf(const SideWish& wish) {
     return std::accumulate(wish.levels.begin(), wish.levels.end(), 0);
 }
 
+// The headings of the rows stand where the columns leave them room.
+Layout layOutWithGap(Rect room, Band above, const SideWish& rows, const SideWish& columns) {
+    Layout layout;
+    layout.room = room;
+    layout.columns = SideBuilder(columns, AxisId::Columns, room.top).build({}, {room.left, room.right});
+    const auto gap = std::ranges::find_if(layout.columns.lines, &Line::isGap);
+    const Band outOfSight{room.left - depthOf(rows), room.left};
+    const Band before = gap == layout.columns.lines.end() ? outOfSight : gap->along;
+    Band& seen = layout.columns.bands[0] = before & layout.columns.band(Part::Members);
+    seen.end = std::max(seen.begin, seen.end);
+    layout.rows = SideBuilder(rows, AxisId::Rows, before.begin).build(above, {above.end, room.bottom});
+    return layout;
+}
+
 }  // namespace
 
 Layout layOut(Rect room, const SideWish& rows, const SideWish& columns) {
@@ -128,6 +151,7 @@ Layout layOut(Rect room, const SideWish& rows, const SideWish& columns) {
     // Headings of rows stand before the columns, and the other way round.
     const Band before{room.left, std::min(room.left + depthOf(rows), room.right)};
     const Band above{room.top, std::min(room.top + depthOf(columns), room.bottom)};
+    if (columns.hasGap) return layOutWithGap(room, above, rows, columns);
     layout.rows = SideBuilder(rows, AxisId::Rows, room.left).build(above, {above.end, room.bottom});
     layout.columns = SideBuilder(columns, AxisId::Columns, room.top).build(before, {before.end, room.right});
     return layout;
@@ -146,7 +170,7 @@ const Line* Side::lineAt(int along) const {
 
 const Line* Side::find(Position index) const {
     const auto found = std::ranges::find_if(
-        lines, [index](const Line& line) { return line.index == index && line.cells != NoPosition; });
+        lines, [index](const Line& line) { return line.cells == index && line.cells != NoPosition; });
     return found == lines.end() ? nullptr : &*found;
 }
 

@@ -6,6 +6,8 @@
 //     members    row headings cells              cells of the last column
 //     total      heading      cells              the corner of both totals
 //
+// The headings of the rows may also stand between two columns; they are then scrolled with these.
+//
 // Rows and columns are two Sides of one kind. "Along" a side is down for rows and to the right for columns; "across" it
 // stand its headings, one band for each level.
 #pragma once
@@ -42,6 +44,7 @@ struct Line {
     int blank = 0;
     Part part = Part::Members;
     int ends = 0;  // the outermost level that ends behind it
+    bool isGap = false;
 
     bool operator==(const Line&) const = default;
 };
@@ -91,6 +94,9 @@ struct SideWish {
     const grid::AxisView* view = nullptr;
     const AxisSizes* sizes = nullptr;
     std::vector<int> levels;  // how much room the headings of each level take, the innermost first
+    bool isIndented = false;  // all of them share the room of one, and have lines of their own
+    int depth = 1;
+    bool hasGap = false;      // one of its pieces is where the headings of the rows stand
     bool keepsTotal = false;  // the last position stays in sight
     std::int64_t scrolled = 0;
     std::optional<grid::Span> only;  // on paper: these positions

@@ -138,5 +138,65 @@ TEST_F(LayoutTest, AgreesWithAPlainWalk) {
     EXPECT_GT(blank, 100);
 }
 
+class ArrangementTest : public PageTest {
+  protected:
+    // Each row with the label on its line and its first figure.
+    std::vector<std::string> rows(const CrosstabSettings& settings) {
+        auto& crosstab = static_cast<Crosstab&>(*page().active());
+        crosstab.set(settings);
+        const Surface surface = Surface::measuring({6, 15});
+        drawing_ = crosstab.layOut(surface, {0, 0, 800, 600}, {});
+        const auto& drawing = static_cast<const CrosstabDrawing&>(*drawing_);
+        std::vector<std::string> rows;
+        for (std::size_t line = 0; line < drawing.layout().rows.lines.size(); ++line) {
+            std::string& row = rows.emplace_back();
+            for (std::size_t i = 0; i < drawing.layout().rows.headings.size(); ++i)
+                if (drawing.layout().rows.headings[i].along == drawing.layout().rows.lines[line].along)
+                    row += drawing.texts().heading(drawing.layout().rows, i).text;
+            row += " " + drawing.texts().cell(line, 0).text;
+        }
+        return rows;
+    }
+    const Layout& layout() { return static_cast<const CrosstabDrawing&>(*drawing_).layout(); }
+    void nest(AxisId axis) {
+        grid::Change change(report());
+        const Ids measures{salescube::AllMeasures};
+        ASSERT_EQ(report().edit().insert({axis, 0, 0}, measures, Insert::OutsideAll), grid::Outcome::Done);
+        change.done();
+    }
+
+  private:
+    std::unique_ptr<Drawing> drawing_;
+};
+
+// Each heading has a line of its own, and in an outline the total of a group stands there.
+TEST_F(ArrangementTest, HeadingsCanShareOneColumn) {
+    nest(AxisId::Rows);
+    CrosstabSettings settings;
+    settings.layout = CrosstabLayout::Indented;
+    EXPECT_THAT(rows(settings), testing::ElementsAre("Sales ", "Drinks 6", "Bread 6", "All products 12", "Costs ",
+                                                     "Drinks 3", "Bread 3", "All products 6"));
+    settings.layout = CrosstabLayout::Outline;
+    EXPECT_THAT(rows(settings),
+                testing::ElementsAre("Sales 12", "Drinks 6", "Bread 6", "Costs 6", "Drinks 3", "Bread 3"));
+    EXPECT_EQ(layout().rows.levels.size(), 1);
+}
+
+TEST_F(ArrangementTest, RowHeadingsCanStandBetweenTwoGroupsOfColumns) {
+    nest(AxisId::Columns);  // sales by year, costs by year
+    CrosstabSettings settings;
+    const std::vector<std::string> usual = rows(settings);
+    const int depth = layout().columns.band(Part::Headings).size();
+    settings.floatingRowBoundary = 1;
+    EXPECT_EQ(rows(settings), usual);
+    const Side& columns = layout().columns;
+    const Band headings = columns.band(Part::Headings);
+    EXPECT_EQ(headings.size(), depth);
+    EXPECT_EQ(columns.find(2)->along.end, headings.begin);  // behind the total of sales
+    EXPECT_EQ(columns.find(3)->along.begin, headings.end);
+    EXPECT_EQ(layout().rows.levels.front().end, headings.end);
+    for (const Heading& heading : columns.headings) EXPECT_EQ((heading.along & headings).size() > 0, false);
+}
+
 }  // namespace
 }  // namespace page
