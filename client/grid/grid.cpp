@@ -256,6 +256,7 @@ void Grid::finish(UndoText text) {
 
 void Grid::takeBack(bool isBrokenOff) {
     Parts& parts = *parts_;
+    if (parts.open.empty()) return;  // the change is done; its document failed afterwards
     const Backup backup = std::move(parts.open.back());
     parts.open.pop_back();
     if (parts.state.effects != backup.effects) {

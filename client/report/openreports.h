@@ -15,6 +15,7 @@ class OpenReports {
     std::size_t size() const { return reports_.size(); }
     // The report that lies at a path; null when none is open.
     Report* find(const std::string& path) const;
+    static bool isAt(const Report& report, const std::string& path);
 
   private:
     friend class Report;

@@ -13,6 +13,7 @@
 #include "client/support/locate.h"
 #include "client/support/xml.h"
 #include "platform/paths/paths.h"
+#include "platform/text/text.h"
 
 namespace report {
 
@@ -97,6 +98,10 @@ void Report::open(const std::string& source) {
     else
         openFile(source);
     history_.start(undoText());
+    if (kind != FileKind::Recovery) return;
+    if (file_.isReadOnly()) throw ReportError::notOpened(source, platform::Failure{EBUSY, "Its program still runs."});
+    recovery_.adopt(std::exchange(file_, {}));
+    isModified_ = true;
 }
 
 void Report::openCube(const std::string& source) {
@@ -104,7 +109,7 @@ void Report::openCube(const std::string& source) {
     std::error_code error;
     if (!source.empty() && !cube.isRemote() && !std::filesystem::exists(cube.path(), error))
         throw ReportError::notOpened(source, platform::Failure{ENOENT, {}});
-    number_ = program_.reports.newNumber();
+    untitled_ = support::text(TextId::UntitledReport, {std::to_string(program_.reports.newNumber())});
     connect(source, false);
     fill();
 }
@@ -115,6 +120,8 @@ void Report::openFile(const std::string& path) {
     file_ = ReportFile::open(found ? found->path : path);
     pugi::xml_document document;
     const pugi::xml_node report = parseReport(document, file_.read(), file_.path());
+    // So the report was called when it was left.
+    untitled_ = platform::splitPath(report.parent().child("HEAD").child("TITLE").text().get()).name;
     const pugi::xml_node connection = report.child("QMDSConnection"), content = report.child("ReportSpecification");
     connect(readSource(connection), true);
     versions_.read(report.attribute("Product_version").value());
@@ -214,9 +221,47 @@ void Report::changed(const grid::UndoText& change) {
     if (isReading_) return;
     isModified_ = true;
     std::string now = undoText();
-    if (!change) return history_.update(std::move(now));
-    if (history_.isFull() && program_.options.whenFull != WhenFull::DropOldest) history_.forget();
-    history_.add(change, std::move(now));
+    if (change) {
+        makeRoom();
+        history_.add(change, std::move(now));
+    } else {
+        history_.update(std::move(now));
+    }
+    keepCopy();
+}
+
+void Report::makeRoom() {
+    const WhenFull whenFull = program_.options.whenFull;
+    if (!history_.isFull() || program_.options.undoSteps == 0 || whenFull == WhenFull::DropOldest) return;
+    try {
+        if (whenFull == WhenFull::AskToSave && program_.user.confirm(Question(TextId::UndoLimitReached))) save();
+        history_.forget();
+    } catch (const ReportError& failure) {  // only the oldest step goes
+        program_.user.tell(failure.what());
+    }
+}
+
+bool Report::forgetSteps() {
+    Question question(TextId::ForgetSteps);
+    question.isYesNo = false;
+    if (!program_.user.confirm(question)) return false;
+    history_.forget();
+    return true;
+}
+
+// The first change and each sixth one after it, so that a crash costs five of them at most. A copy has always arrived
+// before the next change is done.
+void Report::keepCopy() {
+    constexpr int interval = 6;
+    if (!program_.options.recovers) return;
+    try {
+        recovery_.finish();
+        if (changes_++ % interval == 0)
+            recovery_.write(cube().source().key(), fileText(file_.empty() ? name() : file_.name()));
+    } catch (const std::exception& failure) {
+        changes_ = 0;  // the next change tries again
+        program_.user.tell(support::text(TextId::RecoveryNotWritten, {name(), failure.what()}));
+    }
 }
 
 // The grid's own content is as it was already.
@@ -235,16 +280,17 @@ void Report::go(UndoHistory::Way way) {
     for (const grid::Hint hint : {RowsChange, PlaceMoves, SelectionChanges}) tell(hint, {});
     try {
         show(there);
-        history_.go(way, std::move(there));
-        isModified_ = true;
     } catch (...) {
         restore();
         for (const grid::Hint hint : {RowsChanged, PlaceMoved, SelectionChanged, Anything}) tell(hint, {});
         throw;
     }
+    history_.go(way, std::move(there));
+    isModified_ = true;
     for (const grid::Hint hint :
          {ModeChanged, Filtered, MembersChanged, LayersChanged, RowsChanged, PlaceMoved, SelectionChanged, Anything})
         tell(hint, {});
+    keepCopy();
 }
 
 void Report::show(const std::string& undoText) {
@@ -264,6 +310,8 @@ void Report::save(const std::string& path) {
     const auto parts = platform::splitPath(path);
     file_.save(path, fileText(parts.name + parts.extension));
     isModified_ = false;
+    recovery_.discard();
+    changes_ = 0;
 }
 
 bool Report::save() {
@@ -274,9 +322,29 @@ bool Report::save() {
     return true;
 }
 
+bool Report::accepts(const std::string& path) const {
+    constexpr std::size_t longest = 175;
+    ReportUser& user = program_.user;
+    if (platform::characterCount(path) > longest) {
+        user.tell(std::string(support::text(TextId::NameTooLong)));
+        return false;
+    }
+    std::error_code error;
+    const bool isThere = std::filesystem::exists(path, error);
+    const bool isOwn = program_.reports.isAt(*this, path);
+    const bool isTaken = std::ranges::any_of(
+        program_.reports, [&](const Report* other) { return other != this && program_.reports.isAt(*other, path); });
+    if (isTaken && !(isOwn && isThere)) {
+        user.tell(support::text(TextId::NameOfOpenReport, {path}));
+        return false;
+    }
+    Question question(TextId::ReplaceFile, {path});
+    question.isDangerous = question.replacesFile = true;
+    return !isThere || user.confirm(question);
+}
+
 std::string Report::name() const {
-    return file_.empty() ? support::text(TextId::UntitledReport, {std::to_string(number_)})
-                         : platform::splitPath(file_.path()).name;
+    return file_.empty() ? untitled_ : platform::splitPath(file_.path()).name;
 }
 
 std::string Report::title() const {

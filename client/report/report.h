@@ -21,6 +21,7 @@
 #include "client/cube/cubehost.h"
 #include "client/grid/host.h"
 #include "client/report/openreports.h"
+#include "client/report/recoveryfiles.h"
 #include "client/report/reporterror.h"
 #include "client/report/reportfile.h"
 #include "client/report/reportoptions.h"
@@ -78,6 +79,8 @@ class Report : private grid::Host, private cube::CubeHost {
     // ---- Back and forth. Throws what the cube throws, and then the report is as it was.
     const UndoHistory& history() const { return history_; }
     void go(UndoHistory::Way way);
+    // Keeps the present state only, if the user agrees.
+    bool forgetSteps();
 
     // ---- The file. Saving throws ReportError, and then all files are as they were.
     const ReportFile& file() const { return file_; }
@@ -85,6 +88,8 @@ class Report : private grid::Host, private cube::CubeHost {
     void save(const std::string& path);
     // Under its own name. False: it has none that can be written, and the user gave none.
     bool save();
+    // Whether a name that the user has typed may be taken. He is told why not, and asked before a file is replaced.
+    bool accepts(const std::string& path) const;
 
     // "Budget", and "Budget of sales (Explorer)" for windows.
     std::string name() const;
@@ -116,6 +121,8 @@ class Report : private grid::Host, private cube::CubeHost {
     void connect(const std::string& source, bool findMissing);
     void fill();
     void tellMissing(std::vector<std::string> missing) const;
+    void makeRoom();
+    void keepCopy();
 
     enum class Use : std::uint8_t { File, Undo };
     std::string fileText(const std::string& title) const;
@@ -129,7 +136,9 @@ class Report : private grid::Host, private cube::CubeHost {
     UndoHistory history_;
     Versions versions_;
     std::unique_ptr<Content> content_;
-    int number_ = 0;  // while it has no name
+    std::string untitled_;  // its name while it has no file
+    RecoveryFile recovery_;
+    int changes_ = 0;  // since it was saved
     bool sharesLine_ = false;
     bool isModified_ = false;
     bool isReading_ = false;  // nothing is told or recorded

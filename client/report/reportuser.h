@@ -2,7 +2,9 @@
 // questions get the answer that goes on, but no file is replaced that the caller didn't name.
 #pragma once
 
+#include <initializer_list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "client/cube/cubehost.h"
@@ -11,10 +13,13 @@
 namespace report {
 
 struct Question {
+    explicit Question(support::TextId id, std::initializer_list<std::string_view> arguments = {})
+        : id(id), text(support::text(id, arguments)) {}
+
     support::TextId id;
     std::string text;
     bool isYesNo = true;       // else "OK" and "Cancel"
-    bool isDangerous = false;  // the safe answer is the one that Enter gives
+    bool isDangerous = false;  // Enter gives the safe answer
     bool replacesFile = false;
 };
 

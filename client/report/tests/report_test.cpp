@@ -77,6 +77,46 @@ TEST_F(ReportTest, IsOnlyReadWhereAnotherProgramHasItsFile) {
     EXPECT_FALSE(open(path)->file().isReadOnly());
 }
 
+TEST_F(ReportTest, TakesNamesThatAreFree) {
+    const std::string cube = build();
+    const auto first = open(cube), second = open(cube);
+    first->save(file("first.qmx"));
+    write("old.qmx", "");
+    const struct {
+        std::string path, message;
+        bool isAccepted;
+    } cases[] = {
+        {file("new.qmx"), "", true},
+        {"/" + std::string(174, 'x'), "", true},
+        {"/" + std::string(175, 'x'), "too long", false},
+        {file("first.qmx"), "same name as this open report", false},
+        {file("old.qmx"), "", false},  // nobody is there to say that it may go
+    };
+    for (const auto& [path, message, isAccepted] : cases) {
+        const std::size_t told = user.messages().size();
+        EXPECT_EQ(second->accepts(path), isAccepted) << path;
+        EXPECT_EQ(user.messages().size() - told, message.empty() ? 0 : 1) << path;
+        if (!message.empty()) {
+            EXPECT_THAT(user.messages().back(), HasSubstr(message));
+        }
+    }
+}
+
+TEST_F(ReportTest, KeepsAsManyStepsAsItsUserWants) {
+    const std::string cube = build();
+    const auto stepsBack = [&](ReportOptions options) {
+        const auto report = open(cube, options);
+        for (int i = 0; i < 5; ++i) rename(*report, {AxisId::Rows, 0, 0}, "Name " + std::to_string(i));
+        int steps = 0;
+        for (; report->history().can(Way::Undo); ++steps) report->go(Way::Undo);
+        return steps;
+    };
+    EXPECT_EQ(stepsBack({}), 5);
+    EXPECT_EQ(stepsBack({.undoSteps = 3}), 3);
+    EXPECT_EQ(stepsBack({.undoSteps = 0}), 0);
+    EXPECT_EQ(stepsBack({.undoSteps = 3, .whenFull = WhenFull::ForgetAll}), 2);
+}
+
 TEST_F(ReportTest, EndsWithAMessageForWhatItCannotRead) {
     auto report = open(build());
     report->save(file("good.qmx"));

@@ -1,0 +1,124 @@
+// What is left when a program is killed at any moment: a whole file, and a copy of what wasn't saved.
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "client/report/tests/reportfixture.h"
+
+namespace report {
+namespace {
+
+using grid::AxisId;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class CrashTest : public ReportTest {
+  protected:
+    // Runs a program that works until it is killed. Gives the last number that it told.
+    template <class Work>
+    static int killed(std::chrono::milliseconds after, Work&& work) {
+        int ends[2];
+        EXPECT_EQ(::pipe(ends), 0);
+        const pid_t child = ::fork();
+        if (child == 0) {
+            work([&](int number) { EXPECT_EQ(::write(ends[1], &number, sizeof number), sizeof number); });
+            ::_exit(0);
+        }
+        ::close(ends[1]);
+        int number = 0, next = 0;
+        // It has begun when it tells its first number.
+        EXPECT_EQ(::read(ends[0], &number, sizeof number), sizeof number);
+        std::this_thread::sleep_for(after);
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        while (::read(ends[0], &next, sizeof next) == sizeof next) number = next;
+        ::close(ends[0]);
+        return number;
+    }
+    static void name(Report& report, int step) { rename(report, {AxisId::Rows, 0, 0}, "Name" + std::to_string(step)); }
+    static int stepOf(const Report& report) {
+        return std::stoi(report.grid().axis(AxisId::Rows).fullLabel(0).substr(4));
+    }
+};
+
+TEST_F(CrashTest, LeavesTheOldOrTheNewFile) {
+    const std::string cube = build(), path = file("shop.qmx");
+    for (const int milliseconds : {3, 11, 17, 24}) {
+        const int last = killed(std::chrono::milliseconds(milliseconds), [&](auto&& tell) {
+            const auto report = open(cube);
+            for (int step = 1;; ++step) {
+                name(*report, step);
+                report->save(path);
+                tell(step);
+            }
+        });
+        const auto left = open(path);
+        EXPECT_FALSE(left->file().isReadOnly());
+        EXPECT_THAT(stepOf(*left), testing::AnyOf(last, last + 1));
+    }
+}
+
+TEST_F(CrashTest, LeavesACopyOfWhatWasNotSaved) {
+    const std::string cube = build();
+    const ReportOptions options{.recovers = true};
+    for (const int milliseconds : {5, 13, 22}) {
+        const int last = killed(std::chrono::milliseconds(milliseconds), [&](auto&& tell) {
+            const auto report = open(cube, options);
+            for (int step = 1;; ++step) {
+                name(*report, step);
+                if (step > 1) tell(step - 1);  // its copy may still be on its way
+            }
+        });
+        // Another copy that runs keeps its own.
+        const auto running = open(cube, options);
+        name(*running, 1);
+
+        const auto abandoned = abandonedReports();
+        ASSERT_THAT(abandoned, SizeIs(1));
+        auto report = open(abandoned[0], options);
+        EXPECT_GE(stepOf(*report), last - 5);
+        EXPECT_TRUE(report->isModified());
+        EXPECT_TRUE(report->file().empty());
+        EXPECT_THAT(abandonedReports(), IsEmpty());
+        EXPECT_TRUE(std::filesystem::exists(abandoned[0]));
+        report->save(file("saved.qmx"));
+        EXPECT_FALSE(std::filesystem::exists(abandoned[0]));
+    }
+    EXPECT_THAT(user.messages(), IsEmpty());
+}
+
+TEST_F(CrashTest, LeavesFilesAsTheyWereWhenSavingFails) {
+    const std::string cube = build(), path = file("shop.qmx"), locked = file("locked.qmx");
+    const auto report = open(cube);
+    report->save(path);
+    write("locked.qmx", "mine");
+    ::chmod(locked.c_str(), 0444);
+    const std::string before = *platform::readFile(path);
+    name(*report, 1);
+
+    rlimit usual{};
+    ::getrlimit(RLIMIT_FSIZE, &usual);
+    const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    const rlimit small{100, usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_THAT([&] { report->save(path); }, testing::ThrowsMessage<ReportError>(HasSubstr("drive is full")));
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    ::signal(SIGXFSZ, handler);
+    EXPECT_THAT([&] { report->save(locked); }, testing::ThrowsMessage<ReportError>(HasSubstr("Access was denied")));
+    EXPECT_THAT([&] { report->save(file("no/such.qmx")); },
+                testing::ThrowsMessage<ReportError>(HasSubstr("path is not valid")));
+
+    EXPECT_EQ(*platform::readFile(path), before);
+    EXPECT_EQ(*platform::readFile(locked), "mine");
+    EXPECT_TRUE(report->isModified());
+    EXPECT_TRUE(report->save());
+}
+
+}  // namespace
+}  // namespace report
