@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -123,6 +124,7 @@ class Axis {
     int headingExtent() const { return content_.headingExtent; }  // where all headings share one column
     int levelExtent(Position position, int level) const;
     std::vector<SpecialPosition> special(Span positions) const;
+    const std::set<QmdsId>& dimensions() const;
     bool holdsTime() const;
     bool holdsMeasures() const;
     bool endsInSummary() const;
@@ -230,6 +232,8 @@ class Axis {
         keys_;  // of nested positions: the outer key, the inner one
     std::vector<PoolNumber> remembered_;
     std::uint64_t version_ = 0;
+    mutable std::set<QmdsId> dimensions_;
+    mutable std::uint64_t dimensionsOf_ = ~std::uint64_t{0};  // the version for which they were worked out
 };
 
 }  // namespace grid

@@ -224,27 +224,30 @@ HideReasons Axis::hiddenFor(MemberId member) const {
     return reasons | everywhere;
 }
 
-namespace {
-
-template <class Question>
-bool anyDimension(const std::vector<Block>& blocks, const cube::Cube& cube, Question&& question) {
-    for (const Block& block : blocks)
-        for (const Group& group : block)
-            for (const QmdsId category : group.tree->categories())
-                if (category != 0) {
-                    if (question(cube.category(category).dimension())) return true;
-                    break;
-                }
-    return false;
+// Reporter groups may mix them.
+const std::set<QmdsId>& Axis::dimensions() const {
+    if (dimensionsOf_ == version_) return dimensions_;
+    dimensions_.clear();
+    for (const Block& block : content_.blocks)
+        for (const Group& group : block) {
+            if (group.owner != 0) {
+                dimensions_.insert(group.dimension);
+                continue;
+            }
+            for (const QmdsCategory& record : state_.cube.read(group.tree->categories(), {.records = true}).records)
+                if (record.dimension != 0) dimensions_.insert(record.dimension);
+        }
+    dimensionsOf_ = version_;
+    return dimensions_;
 }
-
-}  // namespace
 
 bool Axis::holdsTime() const {
-    return anyDimension(content_.blocks, state_.cube, [](const cube::Dimension& each) { return each.isTime(); });
+    return std::ranges::any_of(state_.cube.dimensions(), [this](const cube::Dimension& each) {
+        return each.isTime() && dimensions().contains(each.id());
+    });
 }
 bool Axis::holdsMeasures() const {
-    return anyDimension(content_.blocks, state_.cube, [](const cube::Dimension& each) { return each.isMeasures(); });
+    return dimensions().contains(state_.cube.measureDimension().id());
 }
 
 bool Axis::endsInSummary() const {

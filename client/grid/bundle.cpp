@@ -178,8 +178,12 @@ Outcome Editor::move(Members members, Place place, Insert how) {
         for (MemberTree::Node node = home.node; node != MemberTree::NoNode; node = tree.parent(node))
             if (tree.member(node) != 0 && going.contains(tree.member(node))) return Outcome::Refused;
     }
+    for (const Axis& axis : state_.axes)
+        if (!mayBreakSets(setsLeft(axis, going))) return Outcome::Refused;
     if (const Outcome outcome = insertMembers(place, outline, how); outcome != Outcome::Done) return outcome;
-    if (const Outcome outcome = remove(tops); outcome != Outcome::Done) return outcome;
+    for (const AxisId axis : allAxes)
+        if (std::ranges::any_of(tops, [axis](const MemberRef& each) { return each.axis == axis; }))
+            if (const Outcome outcome = takeOut(axis, going); outcome != Outcome::Done) return outcome;
     AxisContent content = target.content();
     for (Block& block : content.blocks)
         for (Group& group : block) {

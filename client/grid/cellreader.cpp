@@ -37,6 +37,7 @@ CellReader::Line CellReader::lineOf(const Axis& axis, Position position, const s
                           : kind == MemberKind::Forecast   ? Kind::Forecast
                           : kind == MemberKind::Calculated ? Kind::Calculated
                                                            : Kind::None;
+        if (here >= Kind::Rank && line.kind >= Kind::Rank) return {Kind::None};  // they have no value together
         if (here > line.kind) line = {here, member};
     }
     return line;
@@ -159,7 +160,9 @@ CellReader::Positions CellReader::historyOf(const Axis& axis, Position position,
     for (Position leaf = 0; leaf < tree.leaves(); ++leaf) {
         const Axis::Home each{home.block, home.group, tree.leaf(leaf)};
         const bool isLowest = tree.depthOf(each.node) == tree.depth();
-        if (isLowest && axis.category(each) != 0 && !axis.isSummary(each))
+        MemberTree::Node above = each.node;  // in Reporter reports members may stand below the forecast itself
+        while (above != MemberTree::NoNode && tree.category(above) != 0) above = tree.parent(above);
+        if (isLowest && above == MemberTree::NoNode && !axis.isSummary(each))
             history.push_back(actual + (leaf - here) * inner);
     }
     return history;

@@ -107,7 +107,8 @@ Outcome Editor::moveGroup(Place from, Place to) {
     AxisContent left = state_.axis(from.axis).content();
     AxisContent joined = from.axis == to.axis ? left : state_.axis(to.axis).content();
     Block& block = left.blocks[source.block];
-    const Group moving = block[source.group];
+    Group moving = block[source.group];
+    if (moving.owner != 0) fill(moving, state_, to.axis);  // which may show its total where the other one doesn't
     const bool wouldBeEmpty = block.size() == 1 && left.blocks.size() == 1 && from.axis != to.axis;
     if (state_.mode == Mode::Explorer &&
         ((wouldBeEmpty && from.axis != AxisId::Layers) || (!target && state_.axis(to.axis).count(List::Actual) > 0)))

@@ -2,6 +2,7 @@
 // as it was. Calls are made inside a Change.
 #pragma once
 
+#include <map>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -119,7 +120,10 @@ class Editor {
     Outcome drillUpInReporter(Place place, QmdsId target);
     Outcome removeInExplorer(AxisId axis, std::span<const MemberId> members);
     Outcome removeInReporter(AxisId axis, std::span<const MemberId> members);
-    bool mayLeaveSets(const Axis& axis, const std::unordered_set<MemberId>& going);
+    // The sets that members leave, and whether others stay in them.
+    std::map<int, bool> setsLeft(const Axis& axis, const std::unordered_set<MemberId>& going) const;
+    bool mayBreakSets(const std::map<int, bool>& left);
+    Outcome takeOut(AxisId axis, const std::unordered_set<MemberId>& going);
     Outcome putBehind(Place place, const std::vector<Member>& members, std::vector<MemberId>* added);
     Outcome putRank(Place decider, const Axis::Home& home, const Member& own, const std::vector<MemberId>& ranks,
                     MemberId* added);

@@ -75,7 +75,7 @@ Outcome Editor::insertInExplorer(Place place, QmdsId category, Insert how) {
 Outcome Editor::setOwner(const Axis& axis, const Axis::Home& home, QmdsId owner, Path path, Effects more) {
     AxisContent content = axis.content();
     Group& group = content.blocks[home.block][home.group];
-    group.owner = owner;
+    group.show(owner);
     group.path = path;
     fill(group, state_, axis.id());
     const Outcome outcome = put(axis.id(), std::move(content), more | Effect::Filter);
@@ -93,7 +93,7 @@ Outcome Editor::addLevel(Place place, Insert how) {
         group.levels.emplace(group.levels.begin());
     } else {
         group.levels.emplace_back();
-        group.owner = state_.cube.category(group.owner).parents().front().id();
+        group.show(state_.cube.category(group.owner).parents().front().id());
     }
     fill(group, state_, place.axis);
     const QmdsId owner = group.owner;
@@ -113,7 +113,7 @@ Outcome Editor::replaceGroup(Place place, QmdsId category) {
     Group& here = content.blocks[home.block][home.group];
     Group coming = standing ? state_.axis(standing->axis).content().blocks[standing->block][standing->group]
                             : explorerGroup(dimension, category);
-    coming.owner = category;
+    coming.show(category);
     const Group going = std::exchange(here, std::move(coming));
     fill(here, state_, place.axis);
     if (standing && standing->axis == place.axis) {
@@ -138,7 +138,7 @@ Outcome Editor::addGroup(Place place, QmdsId category, Insert how) {
     AxisContent content = axis.content();
     Group coming = standing ? state_.axis(standing->axis).content().blocks[standing->block][standing->group]
                             : explorerGroup(dimension, category);
-    coming.owner = category;
+    coming.show(category);
     fill(coming, state_, place.axis);
     Block& block = content.blocks[home.block];
     std::ptrdiff_t target = home.group + (how == Insert::OutsideAll ? 1 : 0);
@@ -168,7 +168,7 @@ Outcome Editor::replaceAxis(AxisId axis, QmdsId category) {
     const std::vector<Block> stoodHere = std::exchange(content.blocks, {});
     Group coming = standing ? state_.axis(standing->axis).content().blocks[standing->block][standing->group]
                             : explorerGroup(dimension, category);
-    coming.owner = category;
+    coming.show(category);
     fill(coming, state_, axis);
     content.blocks.push_back({std::move(coming)});
     if (countPositions(content.blocks) > MostPositions) return Outcome::TooLarge;
@@ -178,6 +178,7 @@ Outcome Editor::replaceAxis(AxisId axis, QmdsId category) {
         auto place = block.erase(block.begin() + standing->group);
         for (const Block& each : stoodHere) place = block.insert(place, each.begin(), each.end());
         if (block.empty() && standing->axis != AxisId::Layers) return Outcome::Refused;  // nothing would be left there
+        for (Group& group : block) fill(group, state_, standing->axis);
         if (block.empty()) there.blocks.clear();
         if (const Outcome outcome = put(standing->axis, std::move(there)); outcome != Outcome::Done) return outcome;
     }

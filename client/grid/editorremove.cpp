@@ -24,8 +24,8 @@ Outcome Editor::remove(Members members) {
     return Outcome::Done;
 }
 
-// A set of which all members go isn't broken, it goes with them. Calculations in it may always go.
-bool Editor::mayLeaveSets(const Axis& axis, const std::unordered_set<MemberId>& going) {
+// A set of which all members go isn't broken. Calculations in it may always go.
+std::map<int, bool> Editor::setsLeft(const Axis& axis, const std::unordered_set<MemberId>& going) const {
     std::map<int, std::pair<bool, bool>> sets;  // whether one goes, whether one stays
     axis.forEachMember([&](const Axis::Home& home) {
         const int set = axis.own(home).set;
@@ -33,22 +33,30 @@ bool Editor::mayLeaveSets(const Axis& axis, const std::unordered_set<MemberId>& 
         auto& [goes, stays] = sets[set];
         (going.contains(axis.group(home).tree->member(home.node)) ? goes : stays) = true;
     });
-    std::vector<int> broken;
+    std::map<int, bool> left;
     for (const auto& [set, state] : sets)
-        if (state.first && state.second) broken.push_back(set);
-    if (!CategorySets(state_).mayChange(broken)) return false;
-    for (CategorySet& set : state_.sets)
-        std::erase_if(set.calculations, [&](const auto& each) { return going.contains(each.member); });
-    std::erase_if(state_.sets, [&](const CategorySet& set) {
-        const auto found = sets.find(set.number);
-        return found != sets.end() && found->second.first && !found->second.second;
-    });
-    return true;
+        if (state.first) left[set] = state.second;
+    return left;
+}
+
+bool Editor::mayBreakSets(const std::map<int, bool>& left) {
+    std::vector<int> broken;
+    for (const auto& [set, isTorn] : left)
+        if (isTorn) broken.push_back(set);
+    return CategorySets(state_).mayChange(broken);
 }
 
 Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
     const std::unordered_set<MemberId> going(members.begin(), members.end());
-    if (!mayLeaveSets(state_.axis(id), going)) return Outcome::Refused;
+    const std::map<int, bool> left = setsLeft(state_.axis(id), going);
+    if (!mayBreakSets(left)) return Outcome::Refused;
+    for (CategorySet& set : state_.sets)
+        std::erase_if(set.calculations, [&](const auto& each) { return going.contains(each.member); });
+    std::erase_if(state_.sets, [&](const CategorySet& set) { return left.contains(set.number); });
+    return takeOut(id, going);
+}
+
+Outcome Editor::takeOut(AxisId id, const std::unordered_set<MemberId>& going) {
     AxisContent content = state_.axis(id).content();
     for (Block& block : content.blocks) {
         for (Group& group : block) {

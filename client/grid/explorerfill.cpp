@@ -1,6 +1,7 @@
 #include "client/grid/explorerfill.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace grid {
@@ -49,6 +50,8 @@ class Filler {
         const std::vector<Remembered> known = collect(group_, [](MemberId) { return true; });
         for (const Remembered& each : known)
             if (state_.members[each.member].removed) removed_.insert(each.category);
+        if (group_.order)
+            for (const QmdsId category : *group_.order) places_.emplace(category, places_.size());
         MemberTree::Outline outline;
         add(group_.owner, 1, outline);
         if (outline.empty()) outline.push_back({group_.owner, 0, 1});  // without children it stands alone
@@ -85,9 +88,15 @@ class Filler {
         return ids;
     }
 
+    std::size_t placeOf(QmdsId category) const {
+        const auto found = places_.find(category);
+        return found == places_.end() ? places_.size() : found->second;
+    }
+
     void add(QmdsId parent, std::uint32_t depth, MemberTree::Outline& outline) const {
         const int level = group_.levelCount() - static_cast<int>(depth);
-        const std::vector<QmdsId> children = childrenOf(parent, depth == 1 ? group_.path : Path::Main);
+        std::vector<QmdsId> children = childrenOf(parent, depth == 1 ? group_.path : Path::Main);
+        if (!places_.empty()) std::ranges::stable_sort(children, {}, [this](QmdsId id) { return placeOf(id); });
         if (children.empty()) return;
         outline.reserve(outline.size() + children.size() + 1);
         for (const QmdsId child : children) {
@@ -150,6 +159,7 @@ class Filler {
     AxisId axis_;
     bool holdsMeasures_;  // these have no total
     std::unordered_set<QmdsId> removed_;
+    std::unordered_map<QmdsId, std::size_t> places_;  // in the order that is kept
 };
 
 }  // namespace

@@ -385,6 +385,7 @@ void Grid::read(pugi::xml_node specification) {
             state.axis(id).setContent(std::move(content));
         }
         state.current = stored.current;
+        state.sortAsked = stored.sortAsked;
         state.sets = std::move(stored.sets);
     });
     for (Selection* selection : parts_->selections) selection->forget();
@@ -401,8 +402,10 @@ void Grid::readWhole(const std::function<void()>& read) {
         state.effects = anyMembers | Effect::Values;
         refresh();
         state.effects = {};
+        state.sortAsked = {};
     } catch (...) {
         before.restore(state);
+        state.sortAsked = {};
         throw;
     }
     parts.cells.forget();

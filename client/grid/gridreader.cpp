@@ -31,7 +31,7 @@ class Reader {
             content.sort = {
                 std::string_view(sort.attribute("SortBy").value()) == "values" ? SortBy::Value : SortBy::Label,
                 readOrder(sort, "SortOrder", SortOrder::Ascending), state_.pool.parse(sort.attribute("RefIds").value()),
-                sort.attribute("AutoSort").as_bool(), sort.attribute("Applied").as_bool(true)};
+                sort.attribute("AutoSort").as_bool()};
         return content;
     }
 
@@ -106,6 +106,8 @@ class Reader {
         group.owner = owner.id();
         group.dimension = owner.dimension().id();
         if (std::string_view(element.attribute("Path").value()) == "alternate") group.path = Path::Alternate;
+        if (const pugi::xml_attribute order = element.attribute("Order"); order.as_uint(~0u) < state_.orders.size())
+            group.order = state_.orders[order.as_uint()];
         std::vector<Remembered> remembered;
         for (const pugi::xml_node& category : element.children("Category")) readOwnThings(category, group, remembered);
         std::ranges::sort(remembered, {},
@@ -186,6 +188,8 @@ StoredGrid readGrid(pugi::xml_node specification, GridState& state) {
         const auto place = static_cast<std::size_t>(*id);
         if (!grid.axes[place].blocks.empty()) continue;  // the first one counts
         grid.axes[place] = reader.readAxis(element);
+        const pugi::xml_node sort = element.child("SortController");
+        grid.sortAsked[place] = sort && grid.mode == Mode::Explorer && sort.attribute("Applied").as_bool(true);
         constexpr std::int64_t most = MostPositions;
         grid.current[place].position =
             static_cast<Position>(support::readNumber(element, "CurPos", NoPosition, NoPosition, most));

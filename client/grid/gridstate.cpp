@@ -1,5 +1,6 @@
 #include "client/grid/gridstate.h"
 
+#include <algorithm>
 #include <random>
 
 #include "client/support/options.h"
@@ -32,6 +33,12 @@ void GridState::about(Effects coming) {
     if (!(coming & movingMembers) || (before & movingMembers)) return;
     host.tell(Hint::PlaceMoves);
     host.tell(Hint::SelectionChanges);
+}
+
+KeptOrder GridState::keep(std::vector<QmdsId> order) {
+    const auto known = std::ranges::find_if(orders, [&](const KeptOrder& each) { return *each == order; });
+    if (known != orders.end()) return *known;
+    return orders.emplace_back(std::make_shared<const std::vector<QmdsId>>(std::move(order)));
 }
 
 void GridState::goOn() const {

@@ -47,6 +47,9 @@ struct GridState {
     std::array<Axis, 3> axes;
     std::array<Place, 3> current;
     std::vector<CategorySet> sets;
+    // Orders that the user made once, for undo texts to name. Equal ones are kept once.
+    std::vector<KeptOrder> orders;
+    KeptOrder keep(std::vector<QmdsId> order);
 
     Axis& axis(AxisId id) { return axes[static_cast<std::size_t>(id)]; }
     const Axis& axis(AxisId id) const { return axes[static_cast<std::size_t>(id)]; }

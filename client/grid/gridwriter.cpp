@@ -29,7 +29,7 @@ class Writer {
         if (current.position != NoPosition) element.append_attribute("CurPos") = current.position;
         if (current.level != 0) element.append_attribute("CurLevel") = current.level;
         for (const Block& block : content.blocks) writeGroup(element, block, block.size());
-        writeSort(element, content.sort);
+        writeSort(element, content);
     }
 
   private:
@@ -40,13 +40,22 @@ class Writer {
         if (other.hidden) element.append_attribute("Hidden") = trueText;
     }
 
-    void writeSort(pugi::xml_node axis, const SortSettings& sort) {
+    // Files needn't keep an order that the same sort makes again.
+    static bool isOrdered(const AxisContent& content) {
+        return std::ranges::any_of(content.blocks, [](const Block& block) {
+            return std::ranges::any_of(block, [](const Group& group) { return group.order != nullptr; });
+        });
+    }
+
+    void writeSort(pugi::xml_node axis, const AxisContent& content) {
+        const SortSettings& sort = content.sort;
         if (sort.by == SortBy::Nothing) return;
         pugi::xml_node element = axis.append_child("SortController");
         element.append_attribute("SortBy") = sort.by == SortBy::Value ? "values" : "labels";
         element.append_attribute("SortOrder") = orderText(sort.order);
         if (sort.repeats) element.append_attribute("AutoSort") = trueText;
-        if (!sort.isApplied) element.append_attribute("Applied") = "false";
+        const bool mustSort = use_ != TextUse::Undo && isOrdered(content);
+        if (state_.mode == Mode::Explorer && !sort.repeats && !mustSort) element.append_attribute("Applied") = "false";
         if (sort.decider != 0) element.append_attribute("RefIds") = state_.pool.reference(sort.decider).c_str();
         axis.append_attribute("RankOrSort") = "Sort";
     }
@@ -58,6 +67,9 @@ class Writer {
         pugi::xml_node element = parent.append_child("NestGroup");
         if (group.owner != 0) element.append_attribute("RefId") = referenceOf(group.owner).c_str();
         if (group.path == Path::Alternate) element.append_attribute("Path") = "alternate";
+        if (group.order && use_ == TextUse::Undo)
+            element.append_attribute("Order") =
+                static_cast<unsigned>(std::ranges::find(state_.orders, group.order) - state_.orders.begin());
         for (const GroupLevel& level : group.levels) {
             pugi::xml_node stored = element.append_child("NestLevel");
             writeExtent(stored, "Extent", level.extent);

@@ -37,6 +37,9 @@ struct Remembered {
     bool isSummary = false;
 };
 
+// Categories in the order into which the user brought them once; those that came later stand behind them.
+using KeptOrder = std::shared_ptr<const std::vector<QmdsId>>;
+
 struct Group {
     std::shared_ptr<const MemberTree> tree = std::make_shared<MemberTree>();
     std::vector<GroupLevel> levels{1};  // the innermost first; never fewer than the tree is deep
@@ -46,8 +49,13 @@ struct Group {
     QmdsId owner = 0;
     Path path = Path::Main;  // by which the owner's children are taken
     std::vector<Follower> followers;
+    KeptOrder order;                                            // null: the cube's
     std::shared_ptr<const std::vector<Remembered>> remembered;  // by category; null: none
 
+    void show(QmdsId category) {
+        if (category != owner) order = nullptr;
+        owner = category;
+    }
     int levelCount() const { return static_cast<int>(levels.size()); }
 };
 

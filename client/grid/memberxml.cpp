@@ -62,7 +62,6 @@ void writeRank(pugi::xml_node category, const RankInfo& rank, NamePool& pool) {
     writeFlag(element, "BottomRank", !rank.top);
     if (rank.sortOrder != SortOrder::None) element.append_attribute("SortOrder") = orderText(rank.sortOrder);
     if (rank.count != -1) element.append_attribute("CatCount") = rank.count;
-    if (rank.countBeforeShares != -1) element.append_attribute("Pre8020Count") = rank.countBeforeShares;
     if (!rank.highestGetsOne) element.append_attribute("Sequence") = "LowestGetsOne";
     if (!rank.repeats) element.append_attribute("AutoReRank") = "false";
     writeFlag(element, "IsGoverning", rank.governs);
@@ -78,7 +77,7 @@ RankInfo readRank(pugi::xml_node element, const NamePool& pool) {
     rank.top = !element.attribute("BottomRank").as_bool();
     rank.sortOrder = readOrder(element, "SortOrder", SortOrder::None);
     rank.count = support::readNumber<int>(element, "CatCount", -1);
-    rank.countBeforeShares = support::readNumber<int>(element, "Pre8020Count", -1);
+    if (rank.count == -1) rank.count = support::readNumber<int>(element, "Pre8020Count", -1);
     rank.highestGetsOne = !element.attribute("Sequence");
     rank.repeats = element.attribute("AutoReRank").as_bool(true);
     rank.governs = element.attribute("IsGoverning").as_bool();

@@ -39,7 +39,10 @@ class Orderer {
     bool stays(Node node) const {
         const Axis::Home home{block_, group_, node};
         if (tree_.category(node) != 0) return axis_.isSummary(home);
-        return state_.mode == Mode::Reporter || axis_.kind(tree_.member(node)) == MemberKind::Forecast;
+        if (state_.mode == Mode::Reporter) return true;
+        const auto& followers = axis_.group(home).followers;
+        const auto follower = std::ranges::find(followers, tree_.member(node), &Follower::member);
+        return follower != followers.end() && follower->category == 0 && follower->calculation == 0;
     }
 
     // The siblings from one node up to another, with all below them.
@@ -110,6 +113,13 @@ std::vector<double> valueKeys(const GridState& state, const Axis& axis, Position
     return keys;
 }
 
+std::vector<QmdsId> orderOf(const MemberTree& tree) {
+    std::vector<QmdsId> categories;
+    for (Node node = 0; node < tree.size(); ++node)
+        if (tree.category(node) != 0) categories.push_back(tree.category(node));
+    return categories;
+}
+
 }  // namespace
 
 NodeOrder orderSiblings(const GridState& state, const Axis& axis, int block, int group,
@@ -139,7 +149,10 @@ void sortAxis(GridState& state, AxisId id) {
     // Explorer reports are always sorted from the cube's order, so that ties come out the same after an undo.
     if (state.mode == Mode::Explorer) {
         for (Block& block : content.blocks)
-            for (Group& group : block) fill(group, state, id);
+            for (Group& group : block) {
+                group.order = nullptr;
+                fill(group, state, id);
+            }
         axis.setContent(content);
     }
     bool changed = false;
@@ -162,7 +175,11 @@ void sortAxis(GridState& state, AxisId id) {
             });
             changed = reorder(group, order) || changed;
         }
-    if (changed) axis.setContent(std::move(content));
+    const bool isKept = state.mode == Mode::Explorer && sort.by != SortBy::Nothing && !sort.repeats;
+    for (Block& block : content.blocks)
+        for (Group& group : block)
+            if (isKept) group.order = state.keep(orderOf(*group.tree));
+    if (changed || isKept) axis.setContent(std::move(content));
 }
 
 }  // namespace grid

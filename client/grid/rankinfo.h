@@ -24,7 +24,6 @@ struct RankInfo {
     bool top = true;                             // else the bottom, where a count is set
     SortOrder sortOrder = SortOrder::Ascending;  // of the ordinals, on an axis of one level
     int count = -1;                              // how many ordinals are given; -1: all
-    int countBeforeShares = -1;
     bool highestGetsOne = true;
     bool repeats = true;   // whenever values change
     bool governs = false;  // the last ranking that was applied to its axis

@@ -184,9 +184,10 @@ void Ranking::govern(AxisId id, const RankInfo& info, std::vector<std::int32_t>&
 // So that the order never depends on what was ranked before.
 void Ranking::returnToCubeOrder(AxisId id) {
     Axis& axis = state_.axis(id);
-    if (state_.mode != Mode::Explorer || !hasOneLevel(axis) || axis.content().sort.by != SortBy::Nothing) return;
+    if (state_.mode != Mode::Explorer || axis.content().sort.by != SortBy::Nothing) return;
     AxisContent content = axis.content();
-    fill(content.blocks[0][0], state_, id);
+    for (Block& block : content.blocks)
+        for (Group& group : block) fill(group, state_, id);
     axis.setContent(std::move(content));
 }
 
@@ -196,14 +197,16 @@ void Ranking::refresh() {
         const Axis& axis = state_.axis(id);
         const AxisId other = crossing(id);
         const std::vector<Rank> ranks = ranksOn(axis);
-        if (!ranks.empty()) returnToCubeOrder(other);
+        if (results_->isOrdered[static_cast<std::size_t>(other)]) returnToCubeOrder(other);
         // The governing one first, as it orders the axis that the others number.
         std::vector<const Rank*> inOrder;
         for (const Rank& rank : ranks) inOrder.push_back(&rank);
         std::ranges::stable_partition(inOrder, [&](const Rank* rank) { return axis.own(rank->home).rank->governs; });
         bool isGoverned = false;
         for (const Rank* rank : inOrder) {
-            const RankInfo info = *axis.own(rank->home).rank;
+            RankInfo info = *axis.own(rank->home).rank;
+            // 80/20 already leaves out the lesser ones.
+            if (covers(state_.settings.shares, other)) info.count = -1;
             const Position decider = deciderOf(axis, *rank);
             if (decider == NoPosition) continue;
             std::vector<std::int32_t> ordinals;
@@ -213,13 +216,15 @@ void Ranking::refresh() {
                 ordinals = this->rank(state_.axis(other), decider, info);
                 if (!info.repeats)
                     state_.members.edit(axis.member(rank->home), [&](Member& own) {
-                        auto changed = std::make_shared<RankInfo>(info);
+                        auto changed = std::make_shared<RankInfo>(*own.rank);
                         changed->fixed = fix(state_.axis(other), ordinals);
                         own.rank = std::move(changed);
                     });
             }
-            if (info.governs && !std::exchange(isGoverned, true))
+            if (info.governs && !std::exchange(isGoverned, true)) {
                 govern(other, info, ordinals, results->hidden[static_cast<std::size_t>(other)]);
+                results->isOrdered[static_cast<std::size_t>(other)] = info.sortOrder != SortOrder::None;
+            }
             results->ordinals[axis.key(rank->position, List::Actual)] =
                 std::make_shared<std::vector<std::int32_t>>(std::move(ordinals));
         }

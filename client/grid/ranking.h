@@ -34,6 +34,7 @@ class Ranking {
     struct Results {
         std::unordered_map<std::uint32_t, Ordinals> ordinals;  // by the key of the rank's position
         std::array<std::vector<bool>, 2> hidden;
+        std::array<bool, 2> isOrdered{};  // the axis stands in the order of its ordinals
     };
     const std::shared_ptr<const Results>& results() const { return results_; }
     void setResults(std::shared_ptr<const Results> results) { results_ = std::move(results); }

@@ -27,13 +27,17 @@ void settleValueMode(GridState& state) {
     if (mode == ValueMode::ColumnSubtotal && levelsOf(state.axis(AxisId::Rows)) < 2) mode = ValueMode::ColumnTotal;
 }
 
+void settlePlace(GridState& state, AxisId axis) {
+    Position& position = state.currentOn(axis).position;
+    if (axis == AxisId::Layers) position = std::max(position, 0);  // one layer is always shown
+    position = std::min(position, state.axis(axis).count() - 1);
+}
+
 bool mustSort(const GridState& state, AxisId id, bool otherValues) {
     const SortSettings& sort = state.axis(id).content().sort;
     if (state.sortAsked[static_cast<std::size_t>(id)]) return true;
-    if (sort.by == SortBy::Nothing) return false;
-    // Explorer groups were filled anew, in the cube's order.
-    if (state.effects.has(membersOf(id))) return sort.repeats || (sort.isApplied && state.mode == Mode::Explorer);
-    if (!sort.repeats) return false;
+    if (sort.by == SortBy::Nothing || !sort.repeats) return false;
+    if (state.effects.has(membersOf(id))) return true;
     if (sort.by == SortBy::Label) return state.effects.has(Effect::Order);
     return otherValues || (state.effects & anyMembers);
 }
@@ -43,9 +47,6 @@ void sort(GridState& state, bool otherValues) {
         if (!mustSort(state, id, otherValues)) continue;
         state.goOn();
         sortAxis(state, id);
-        AxisContent content = state.axis(id).content();
-        content.sort.isApplied = content.sort.by != SortBy::Nothing;
-        state.axis(id).setContent(std::move(content));
     }
 }
 
@@ -74,9 +75,10 @@ bool refresh(GridState& state) {
     state.isDataAsked = false;
     const bool otherValues = static_cast<bool>(effects & (Effects(Effect::Filter) | Effect::Values | Effect::Layer));
     const ValueMode mode = state.settings.valueMode;
+    settlePlace(state, AxisId::Layers);  // the one whose cells decide about order and hiding
     settleValueMode(state);
     sort(state, otherValues);
-    if (otherValues || (effects & (anyMembers | Effect::Ranks | Effect::Order))) {
+    if (otherValues || (effects & (anyMembers | Effect::Ranks | Effect::Order | Effect::Conditions))) {
         state.goOn();
         state.ranking.refresh();
     }
@@ -86,11 +88,7 @@ bool refresh(GridState& state) {
         hide(state);
     }
     if (state.formats != nullptr) state.formats->prepare();
-    for (const AxisId axis : allAxes) {
-        Position& position = state.currentOn(axis).position;
-        if (axis == AxisId::Layers) position = std::max(position, 0);  // one layer is always shown
-        position = std::min(position, state.axis(axis).count() - 1);
-    }
+    for (const AxisId axis : allAxes) settlePlace(state, axis);
     // Members of Reporter reports may have got others over them, which are part of what their cells are.
     return mode != state.settings.valueMode || (state.mode == Mode::Reporter && (effects & anyMembers)) ||
            (effects & (Effects(Effect::Filter) | Effect::Values | Effect::Ranks | Effect::Mode));

@@ -10,7 +10,6 @@ struct SortSettings {
     SortOrder order = SortOrder::Ascending;
     PoolNumber decider = 0;  // the member of the other axis by whose values it is ordered
     bool repeats = false;    // whenever members or values change
-    bool isApplied = false;  // the members stand in this order now
 
     bool operator==(const SortSettings&) const = default;
 };

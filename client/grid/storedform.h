@@ -34,6 +34,7 @@ struct StoredGrid {
     Settings settings;
     std::array<AxisContent, 3> axes;
     std::array<Place, 3> current;
+    std::array<bool, 3> sortAsked{};  // the order isn't kept, but can be made again
     std::vector<CategorySet> sets;
 };
 

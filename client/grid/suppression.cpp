@@ -35,6 +35,15 @@ bool Suppression::hasConditions() const {
            !ranges_.empty();
 }
 
+// The server takes no question in which a cell has two measures.
+bool Suppression::measuresMeet() const {
+    const auto hold = [](const Axis& axis) { return axis.holdsMeasures(); };
+    const auto axes = std::ranges::count_if(state_.axes, hold);
+    if (axes != 1 || state_.mode == Mode::Explorer) return axes > 1;
+    const Axis& axis = *std::ranges::find_if(state_.axes, hold);
+    return axis.content().blocks.size() > 1 || !hasOneLevel(axis);
+}
+
 Suppression::Side Suppression::describe(AxisId id) const {
     const Axis& axis = state_.axis(id);
     const auto count = static_cast<std::size_t>(axis.count(List::Actual));
@@ -57,7 +66,7 @@ std::array<Suppression::Result, 2> Suppression::run() {
     if (rows.masks.empty() || columns.masks.empty()) return results;
     if (state_.settings.suppress != Directions::None || !ranges_.empty()) {
         const bool showsShares = state_.settings.valueMode != ValueMode::Values && !ranges_.empty();
-        const bool canAsk = !showsShares && layer_;
+        const bool canAsk = !showsShares && layer_ && !measuresMeet();
         if (canAsk) judgePlain(rows, columns);
         judgeHere(rows, columns, !canAsk);
         for (Side* side : {&rows, &columns}) {

@@ -38,6 +38,7 @@ class Suppression {
         std::vector<bool> isPlain;  // the data server can judge it
         std::vector<std::uint32_t> masks;
     };
+    bool measuresMeet() const;
     Side describe(AxisId axis) const;
     void judgePlain(Side& rows, Side& columns) const;
     void judgeHere(Side& rows, Side& columns, bool allOfThem) const;

@@ -29,7 +29,7 @@ class EditsTest : public GridTest {
         Editor& editor = grid.edit();
         const MemberRef member = anyMember(grid);
         const Place place = anyPlace(grid);
-        switch (below(18)) {
+        switch (below(26)) {
             case 0:
             case 1:
             case 2: {
@@ -65,8 +65,30 @@ class EditsTest : public GridTest {
                 return editor.setFormat({&member, 1}, FormatBit | static_cast<FormatId>(below(9)));
             case 16:
                 return editor.setExtent({&member, 1}, below(99));
-            default:
+            case 17:
                 return editor.insertBlanks({&member, 1});
+            case 18:
+                return editor.move({&member, 1}, place, Insert(1 << below(7)));
+            case 19:
+            case 20: {
+                const Axis& other = grid.axis(place.axis == AxisId::Rows ? AxisId::Columns : AxisId::Rows);
+                const PoolNumber decider = other.expression(other.at(below(other.count() + 1), 0));
+                return editor.sort(place.axis, {SortBy(below(3)), SortOrder(1 + below(2)), decider, below(2) == 0});
+            }
+            case 21:
+                return editor.rank(place, {.sortOrder = SortOrder(below(3)), .count = below(4) - 1});
+            case 22:
+                return editor.forecast(ForecastMethod::Trend, below(3));
+            case 23:
+                return editor.choose(categories[below(8)]);
+            default: {
+                Settings settings = grid.settings();
+                settings.suppress = Directions(below(4));
+                settings.shares = below(3) == 0 ? Directions(below(4)) : Directions::None;
+                settings.showSummary = static_cast<std::uint8_t>(below(8));
+                grid.set(settings);
+                return Outcome::Done;
+            }
         }
     }
 
@@ -85,6 +107,7 @@ class EditsTest : public GridTest {
                      {std::pair{&layers, grid.current(AxisId::Layers).position}, {&rows, row}, {&columns, column}})
                     for (int level = axis->outermost(position); level >= 0; --level)
                         ids.push_back(axis->category(axis->at(position, level)));
+                if (std::ranges::find(ids, 0u) != ids.end()) continue;  // a rank, a forecast or "Other"
                 cube::Cube::Lists lists;
                 for (const QmdsId& id : ids) lists.push_back({&id, 1});
                 ASSERT_EQ(valueText(*value), valueText(sales().values(lists)[0])) << row << " " << column;
@@ -103,7 +126,7 @@ TEST_F(EditsTest, AreRightAndCanBeUndone) {
     pugi::xml_document start;
     grid.writeUndo(start);
     int done = 0;
-    for (int round = 0; round < 2000; ++round) {
+    for (int round = 0; round < 3000; ++round) {
         SCOPED_TRACE(round);
         if (round % 20 == 0) grid.read(start);
         pugi::xml_document before;
