@@ -1,5 +1,7 @@
 // Values that a measure doesn't have at a category itself: below some level they are missing, those of a category
 // above, or its share of them.
+#include "dataserver/local/engine/allocations.h"
+
 #include <algorithm>
 
 #include "dataserver/local/context.h"
@@ -22,29 +24,28 @@ struct Dispatcher::Shares {
     std::vector<Share> all;
 };
 
-// The regular categories that a special one or a group stands for, each once and none below another.
-Result<std::vector<std::uint32_t>> Dispatcher::membersOf(const Coordinate& special) {
+Result<std::vector<std::uint32_t>> membersOf(CubeConnection& cube, const Coordinate& special) {
     std::vector<std::uint32_t> open{special.id()}, seen, found;
     while (!open.empty()) {
         const std::uint32_t id = open.back();
         open.pop_back();
         if (std::ranges::find(seen, id) != seen.end()) continue;
         seen.push_back(id);
-        auto one = coordinateOf(cube_, id);
+        auto one = coordinateOf(cube, id);
         if (!one) return failed(one);
         if (!one->isSpecial()) {
             found.push_back(id);
             continue;
         }
-        if (const RollupGroup* group = cube_.state<RollupGroups>().find(id)) {
+        if (const RollupGroup* group = cube.state<RollupGroups>().find(id)) {
             open.insert(open.end(), group->members.rbegin(), group->members.rend());
             continue;
         }
-        auto below = cube_.links.children(one->category, Link::Main);
+        auto below = cube.links.children(one->category, Link::Main);
         if (!below) return failed(below);
         open.insert(open.end(), below->rbegin(), below->rend());
     }
-    LOCAL_TRY(keepUpper(cube_, found));
+    LOCAL_TRY(keepUpper(cube, found));
     return found;
 }
 
@@ -54,7 +55,7 @@ Result<bool> Dispatcher::replaceByOnlyMembers(CellRequest& request) {
     bool replaced = false;
     for (Coordinate& one : request.coordinates) {
         if (!one.isSpecial() || one.isGroup) continue;
-        auto members = membersOf(one);
+        auto members = membersOf(cube_, one);
         if (!members) return failed(members);
         if (members->size() != 1) continue;
         auto only = coordinateOf(cube_, members->front());
@@ -65,9 +66,9 @@ Result<bool> Dispatcher::replaceByOnlyMembers(CellRequest& request) {
     return replaced;
 }
 
-Result<Dispatcher::Below> Dispatcher::valuesBelow(std::uint32_t measure, std::uint32_t category) {
-    if (cube_.main.storedAllocations == 0) return Below::Own;
-    auto allocation = cube_.rights.allocation(measure, category);
+Result<Below> valuesBelow(CubeConnection& cube, std::uint32_t measure, std::uint32_t category) {
+    if (cube.main.storedAllocations == 0) return Below::Own;
+    auto allocation = cube.rights.allocation(measure, category);
     if (!allocation && allocation.error().notFound()) return Below::Own;
     if (!allocation) return failed(allocation);
     if (allocation->source != 0) {
@@ -88,10 +89,9 @@ Result<bool> Dispatcher::hasAllocatedMembers(std::uint32_t measure, const std::v
     return false;
 }
 
-Result<Dispatcher::Parts> Dispatcher::memberByMember(const CellRequest& request, std::size_t special,
-                                                     const std::vector<std::uint32_t>& members) {
-    Parts total;
-    total.fill(Number::absent(State::Missing));
+Result<ValueParts> Dispatcher::memberByMember(const CellRequest& request, std::size_t special,
+                                              const std::vector<std::uint32_t>& members) {
+    ValueParts total = missingParts();
     for (const std::uint32_t member : members) {
         CellRequest cell = request;
         auto one = coordinateOf(cube_, member);
@@ -99,20 +99,20 @@ Result<Dispatcher::Parts> Dispatcher::memberByMember(const CellRequest& request,
         cell.coordinates[special] = *one;
         auto parts = allocated(cell);
         if (!parts) return parts;
-        addParts(measureOf(request), total, *parts);
+        measures_.add(measureOf(request), total, *parts);
     }
     return total;
 }
 
-Result<Dispatcher::Parts> Dispatcher::allocated(const CellRequest& request) {
-    if (cube_.main.storedAllocations == 0) return fromRows(request);
+Result<ValueParts> Dispatcher::allocated(const CellRequest& request) {
+    if (cube_.main.storedAllocations == 0) return measures_.read(request, *rows_);
     const MeasureEntry& measure = measureOf(request);
     CellRequest sources = request;
     Shares shares;
     for (std::size_t i = 0; i < request.coordinates.size(); ++i) {
         const Coordinate& own = request.coordinates[i];
         if (own.isSpecial()) {
-            auto members = membersOf(own);
+            auto members = membersOf(cube_, own);
             if (!members) return failed(members);
             auto allocated = hasAllocatedMembers(measure.id, *members);
             if (!allocated) return failed(allocated);
@@ -122,27 +122,23 @@ Result<Dispatcher::Parts> Dispatcher::allocated(const CellRequest& request) {
         auto allocation = cube_.rights.allocation(measure.id, own.id());
         if (!allocation && !allocation.error().notFound()) return failed(allocation);
         if (!allocation) continue;
-        if (allocation->kind == AlwaysMissing) {
-            Parts missing;
-            missing.fill(Number::absent(State::Missing));
-            return missing;
-        }
+        if (allocation->kind == AlwaysMissing) return missingParts();
         if (allocation->source == 0 || allocation->source == own.id()) continue;
         auto source = coordinateOf(cube_, allocation->source);
         if (!source) return failed(source);
         sources.coordinates[i] = *source;
         if (allocation->kind == SharedValue) shares.all.push_back({i, own, allocation->allocationMeasure});
     }
-    return shares.all.empty() ? fromRows(sources) : shared(sources, shares);
+    return shares.all.empty() ? measures_.read(sources, *rows_) : shared(sources, shares);
 }
 
 // The value at the sources, times what the cell has of each measure by which it is shared, through what the sources
 // have.
-Result<Dispatcher::Parts> Dispatcher::shared(const CellRequest& sources, const Shares& shares) {
-    auto parts = fromRows(sources);
+Result<ValueParts> Dispatcher::shared(const CellRequest& sources, const Shares& shares) {
+    auto parts = measures_.read(sources, *rows_);
     if (!parts) return parts;
     Number& value = (*parts)[0];
-    if (!value.present() && !wanted_) return parts;
+    if (!value.present() && value.state != NotRead) return parts;
 
     // A share of 0 makes the value 0, unless a later measure may tell that it is missing.
     const bool mayBeMissing = (measureOf(sources).flags & qmds::FlagMissing) != 0;
@@ -165,7 +161,6 @@ Result<Dispatcher::Parts> Dispatcher::shared(const CellRequest& sources, const S
     auto ratio = ratioOf(sources, shares, watched);
     path_.pop_back();
     if (!ratio) return failed(ratio);
-    if (wanted_) return parts;
     if (!ratio->present()) return settle(*ratio);
     if (ratio->real == 1) return parts;
     return settle(ratio->real == 0 || qmds::isZero(value) ? Number::ofInteger(0)
@@ -175,6 +170,7 @@ Result<Dispatcher::Parts> Dispatcher::shared(const CellRequest& sources, const S
 // Ends early with 0, or with the state of the first total that is no number. A total of 0 can't be shared.
 Result<Number> Dispatcher::ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched) {
     double ratio = 1;
+    bool isRead = true;
     std::vector<std::uint32_t> done;
     for (std::size_t i = 0; i < shares.all.size(); ++i) {
         const std::uint32_t measure = shares.all[i].measure;
@@ -189,14 +185,17 @@ Result<Number> Dispatcher::ratioOf(const CellRequest& sources, const Shares& sha
         if (!all) return failed(all);
         auto some = compute(part, true);
         if (!some) return failed(some);
-        if (wanted_) continue;
+        if (all->state == NotRead || some->state == NotRead) {
+            isRead = false;
+            continue;
+        }
         if (!all->present()) return Number::absent(all->state);
         if (qmds::isZero(*all)) return Number::absent(State::Missing);
         if (!some->present()) return Number::absent(some->state);
         ratio *= some->toDouble() / all->toDouble();
         if (ratio == 0 && i + 1 >= watched) break;
     }
-    return Number::ofReal(ratio);
+    return isRead ? Number::ofReal(ratio) : Number::absent(NotRead);
 }
 
 }  // namespace local

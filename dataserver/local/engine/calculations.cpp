@@ -28,7 +28,8 @@ std::vector<std::uint32_t> keyOf(std::uint32_t object, const CellRequest& reques
 
 // Calculations may need one another without limit, such as running totals over years of days, but the stack has one.
 // So a calculation that lies too deep is computed for itself first. Then the cell is begun anew and finds its value.
-Result<Number> Dispatcher::compute(const CellRequest& request) {
+Result<Number> Dispatcher::compute(const CellRequest& request, RowSource& rows) {
+    rows_ = &rows;
     calculated_.clear();
     for (std::vector<Postponed> first;;) {
         postponed_.reset();
@@ -81,7 +82,8 @@ Result<Number> Dispatcher::operand(const CellRequest& request, bool& zeroed) {
 
 Result<Number> Dispatcher::evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands,
                                     bool zeroed) {
-    if (wanted_) return Number::absent(State::Missing);
+    const auto isUnread = [](const QmdsValue& operand) { return operand.state == NotRead; };
+    if (std::ranges::any_of(operands, isUnread)) return Number::absent(NotRead);
     auto program = programOf(object, kind);
     if (!program) return failed(program);
     const qmds::Outcome outcome = evaluator_.run(**program, {{}, operands, nullptr, {}});

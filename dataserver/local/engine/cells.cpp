@@ -146,12 +146,13 @@ Result<QmdsValue> Cells::value(std::span<const std::uint32_t> ids, bool alone) {
         denied.flags |= NotInCube;
         return denied;
     }
-    if (alone && !dispatcher_.isPlain(asked->measure)) {
+    if (alone && !measures().isPlain(asked->measure)) {
         std::vector<RowQuery> wanted;
         auto found = dispatcher_.collect(*asked, wanted);
         if (found) LOCAL_TRY(prefetch(cube_, stored_, wanted, [] { return true; }));
     }
-    auto number = dispatcher_.compute(*asked);
+    ReadRows rows(cube_, stored_);
+    auto number = dispatcher_.compute(*asked, rows);
     if (!number) cube_.context.error = number.error();
     const bool reversed = std::ranges::any_of(
         asked->coordinates, [](const Coordinate& one) { return (one.category.flags & qmds::FlagDebit) != 0; });

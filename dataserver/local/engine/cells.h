@@ -5,9 +5,10 @@
 //     LOCAL_TRY(cells.begin());                  // once for each operation
 //     auto value = cells.value(categories);      // in the query context
 //
-// A cell's road, from here down: Dispatcher chooses how it is computed; StoredCells finds the partition and adds up the
-// rows that Selection leaves over from the Columns of the coordinates; Kernels run the loops. ManyCells is the broad
-// road beside it: one CellPass over the rows for a whole crosstab.
+// A cell's road, from here down: Dispatcher chooses how it is computed; MeasureRows knows which rows and columns its
+// measure needs; a RowSource reads them, or only notes them; StoredCells finds the partition and adds up the rows that
+// Selection leaves over from the columns of the coordinates; Kernels run the loops. ManyCells is the broad road beside
+// it: one CellPass over the rows for a whole crosstab.
 #pragma once
 
 #include <cstdint>
@@ -77,6 +78,7 @@ class Cells {
 
     StoredCells& stored() { return stored_; }
     Dispatcher& dispatcher() { return dispatcher_; }
+    MeasureRows& measures() { return dispatcher_.measures(); }
 
     void forget();
 

@@ -18,35 +18,29 @@
 //   a display currency      converts them at the period's rate, or at the mean of the rates below it
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
-#include "dataserver/local/build/measureplan.h"
-#include "dataserver/local/engine/cellrequest.h"
-#include "dataserver/local/engine/storedcells.h"
+#include "dataserver/local/engine/conversion.h"
+#include "dataserver/local/engine/measurerows.h"
+#include "dataserver/local/engine/periods.h"
+#include "dataserver/local/engine/rowsource.h"
 #include "dataserver/local/records/table.h"
 #include "dataserver/util/program.h"
 
 namespace local {
 
-struct CurrencyEntry;
-
-// What such a measure stores, or how it was made, can't be summed up: only single rows tell.
-bool needsDetails(const MeasureRecord& measure);
-Fold foldOf(const ValueColumn& column);
-
 class Dispatcher {
   public:
-    Dispatcher(CubeConnection& cube, StoredCells& stored) : cube_(cube), stored_(stored) {}
+    Dispatcher(CubeConnection& cube, StoredCells& stored)
+        : cube_(cube), measures_(cube, stored), periods_(cube, stored), conversion_(cube, periods_, measures_) {}
 
     // Failures of the cell itself (a division by zero, a calculation that needs itself) are states of the number.
-    Result<qmds::Number> compute(const CellRequest& request);
+    Result<qmds::Number> compute(const CellRequest& request, RowSource& rows);
 
     // Computes nothing, but finds out which totals the cells will need.
     Result<> collect(const CellRequest& request, std::vector<RowQuery>& wanted);
@@ -57,18 +51,10 @@ class Dispatcher {
     // The calculated coordinate that governs the cell; null when there is none.
     const Coordinate* governing(const CellRequest& request) const;
 
-    // The parts of fromRows(), for whoever has the totals already.
-    using Number = qmds::Number;
-    // What a value is made of: itself, or the totals of the measure's hidden columns.
-    using Parts = std::array<Number, 3>;
-    // Whether rows are all that the measure's cells need, at coordinates that aren't calculated.
-    bool isPlain(std::size_t measure) const;
-    const std::vector<ValueColumn>& columnsOf(std::size_t measure);
-    // Everything but the column. Nothing: no row lies at all of the coordinates.
-    std::optional<RowQuery> rowsOf(const CellRequest& request) const;
-    Number finish(const MeasureRecord& measure, const Parts& parts) const;
+    MeasureRows& measures() { return measures_; }
 
   private:
+    using Number = qmds::Number;
     Result<Number> compute(CellRequest request, bool alongTime);
     const MeasureEntry& measureOf(const CellRequest& request) const;
 
@@ -83,53 +69,26 @@ class Dispatcher {
     Result<Number> evaluate(std::uint32_t object, qmds::Kind kind, const std::vector<QmdsValue>& operands, bool zeroed);
 
     // Along time.
-    struct Periods {
-        std::vector<Coordinate> leaves;
-        std::vector<Coordinate> summaries;  // with others below them; each stands for the rows filed at itself
-    };
-    // Order: all that there are. For values and amounts it counts down to where the measure is known.
-    enum class Use : std::uint8_t { Order, Values, Amounts };
-    using SharedPeriods = std::shared_ptr<const Periods>;
-    Result<SharedPeriods> periodsOf(const CellRequest& request, std::size_t time, Use use);
-    Result<Periods> findPeriods(std::uint32_t measure, const std::vector<Coordinate>& asked, Use use);
-    Result<bool> isLeftOut(const CategoryRecord& period);
-    Result<bool> hasRows(const Coordinate& period);
+    Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
     Result<std::optional<Number>> averageOfRows(const CellRequest& request, std::size_t periods);
     Result<std::optional<std::vector<Number>>> valuesAt(const CellRequest& request, std::size_t time,
                                                         const std::vector<Coordinate>& periods);
-    Result<Number> overPeriods(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
-    Result<bool> replacePeriod(CellRequest& request, std::size_t time, qmds::RollupKind kind);
-    Result<std::uint32_t> periodOfGroup(const CellRequest& request, std::size_t time, qmds::RollupKind kind);
-    Result<Parts> converted(const CellRequest& request);
-    Result<> convertBelow(const CellRequest& request, std::size_t time, std::vector<std::uint32_t>& path, Parts& total);
-    Result<std::optional<double>> rateOf(std::uint32_t period, std::uint32_t currency, bool isLeaf);
-    Result<double> referenceRate(std::uint32_t period);
-    Result<double> meanRate(const Coordinate& summary, const CurrencyEntry& currency);
-    Result<Number> convert(const Number& amount, std::uint32_t period, std::uint32_t currency, double rate,
-                           const MeasureRecord& measure);
-    Result<Number> convertAtMean(const Number& amount, const Coordinate& period, std::uint32_t currency,
-                                 const MeasureRecord& measure);
 
     // Values that come from elsewhere.
-    enum class Below : std::uint8_t { Own, Missing, Same, Shared };  // what a measure has below a category
-    Result<Below> valuesBelow(std::uint32_t measure, std::uint32_t category);
-    Result<Parts> allocated(const CellRequest& request);
-    Result<bool> hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members);
-    Result<Parts> memberByMember(const CellRequest& request, std::size_t special,
-                                 const std::vector<std::uint32_t>& members);
-    Result<std::vector<std::uint32_t>> membersOf(const Coordinate& special);
-    Result<bool> replaceByOnlyMembers(CellRequest& request);
     struct Shares;
-    Result<Parts> shared(const CellRequest& sources, const Shares& shares);
+    Result<ValueParts> allocated(const CellRequest& request);
+    Result<bool> hasAllocatedMembers(std::uint32_t measure, const std::vector<std::uint32_t>& members);
+    Result<ValueParts> memberByMember(const CellRequest& request, std::size_t special,
+                                      const std::vector<std::uint32_t>& members);
+    Result<bool> replaceByOnlyMembers(CellRequest& request);
+    Result<ValueParts> shared(const CellRequest& sources, const Shares& shares);
     Result<Number> ratioOf(const CellRequest& sources, const Shares& shares, std::size_t watched);
 
-    // Stored rows.
-    Result<Parts> fromRows(const CellRequest& request);
-    void addParts(const MeasureRecord& measure, Parts& total, const Parts& more) const;
-
     CubeConnection& cube_;
-    StoredCells& stored_;
-    std::vector<RowQuery>* wanted_ = nullptr;
+    MeasureRows measures_;
+    Periods periods_;
+    Conversion conversion_;
+    RowSource* rows_ = nullptr;  // of the cell in hand
 
     std::vector<std::uint32_t> path_;  // calculations under way
     std::size_t pathBefore_ = 0;       // of these, those that wait for a postponed one
@@ -140,10 +99,6 @@ class Dispatcher {
     std::optional<Postponed> postponed_;
     std::map<std::vector<std::uint32_t>, Number> calculated_;
     std::unordered_map<std::uint32_t, qmds::Program> programs_;
-    std::unordered_map<std::size_t, std::vector<ValueColumn>> columns_;
-    std::map<std::vector<std::uint32_t>, SharedPeriods> periods_;  // by what they are for and the coordinates above
-    std::map<std::pair<std::uint32_t, std::uint32_t>, double> meanRates_;  // by period and currency
-    std::optional<std::vector<std::uint32_t>> periodsWithRows_;            // ascending
     qmds::Evaluator evaluator_;
 };
 

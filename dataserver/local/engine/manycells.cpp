@@ -50,7 +50,7 @@ const ManyCells::Known& ManyCells::lookUp(std::uint32_t id) {
 bool ManyCells::isPlain(std::size_t measure) {
     signed char& plain = plainMeasures_[measure];
     // Rows filed at the coordinates themselves are asked for by single queries.
-    if (plain < 0) plain = all_.dispatcher().isPlain(measure) && cube_.measures[measure].rollup != 0;
+    if (plain < 0) plain = all_.measures().isPlain(measure) && cube_.measures[measure].rollup != 0;
     return plain != 0;
 }
 
@@ -110,13 +110,11 @@ bool ManyCells::addPlain(std::size_t cell) {
 
 Result<> ManyCells::computePlain(std::span<QmdsValue> values) {
     CellPass pass(cube_, all_.stored(), goesOn_);
-    Dispatcher& dispatcher = all_.dispatcher();
+    MeasureRows& rows = all_.measures();
     for (Plain& plain : plain_) {
         const MeasureEntry& measure = cube_.measures[plain.measure];
-        const auto& columns = dispatcher.columnsOf(plain.measure);
-        Dispatcher::Parts missing;
-        missing.fill(Number::absent(State::Missing));
-        std::vector<Dispatcher::Parts> parts(plain.cells.size(), missing);
+        const auto& columns = rows.columnsOf(plain.measure);
+        std::vector<ValueParts> parts(plain.cells.size(), missingParts());
         for (std::size_t column = 0; column < columns.size(); ++column) {
             plain.group.column = columns[column].owner;
             plain.group.fold = foldOf(columns[column]);
@@ -126,7 +124,7 @@ Result<> ManyCells::computePlain(std::span<QmdsValue> values) {
         }
         const Cells::Look look = all_.lookOf(plain.measure);
         for (std::size_t i = 0; i < parts.size(); ++i)
-            values[plain.cells[i]] = all_.shown(look, plain.reversed[i], dispatcher.finish(measure, parts[i]));
+            values[plain.cells[i]] = all_.shown(look, plain.reversed[i], rows.finish(measure, parts[i]));
     }
     return {};
 }

@@ -190,7 +190,7 @@ Result<> ChildrenData::begin(std::span<const QmdsId> categories, std::span<const
 Result<> ChildrenData::addColumns() {
     bool calculated = false;
     const auto add = [&](std::size_t place) {
-        const auto& columns = cellsOf(cube_).dispatcher().columnsOf(place);
+        const auto& columns = cellsOf(cube_).measures().columnsOf(place);
         calculated |= columns.empty();
         for (const ValueColumn& column : columns) query_.columns.push_back({column, query_.columns.size()});
     };
@@ -332,11 +332,11 @@ Result<> ChildrenData::tellRows() {
 
 // What the row itself holds of a measure. Averages keep the value first, weighted ones only its product.
 QmdsValue ChildrenData::valueOf(std::size_t number, const std::vector<StoredValue>& columns) {
-    Dispatcher& dispatcher = cellsOf(cube_).dispatcher();
+    MeasureRows& measures = cellsOf(cube_).measures();
     const std::size_t place = cube_.measures.indexOf(measures_[number]);
-    const auto& stored = dispatcher.columnsOf(place);
+    const auto& stored = measures.columnsOf(place);
     if (stored.empty()) return QmdsValue::absent(State::Missing);
-    Dispatcher::Parts parts;
+    ValueParts parts;
     for (std::size_t i = 0; i < stored.size() && i < parts.size(); ++i) {
         const StoredValue& value = columns[firstColumn_[number] + i];
         const bool countsNothing = stored[i].stored == Stored::CountedCategory && value.present() &&
@@ -347,7 +347,7 @@ QmdsValue ChildrenData::valueOf(std::size_t number, const std::vector<StoredValu
                                    : Number::absent(value.state);
     }
     const bool weighted = stored.front().stored == Stored::Product;
-    return qmds::pack(weighted ? dispatcher.finish(cube_.measures[place], parts) : parts[0]);
+    return qmds::pack(weighted ? measures.finish(cube_.measures[place], parts) : parts[0]);
 }
 
 Result<> tellChildren(CubeConnection& cube, std::span<const QmdsId> categories, std::span<const QmdsId> rollupGroup,

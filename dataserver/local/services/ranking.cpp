@@ -293,7 +293,7 @@ Result<> Ranking::computeAll(const std::vector<Ids>& ends, const Number& whole) 
 Result<bool> Ranking::isBounded() {
     if (cube_.virtualCube && !cube_.virtualCube->categories.membersAgree()) return false;
     Cells& cells = cellsOf(cube_);
-    if (!cells.dispatcher().isPlain(cube_.measures.indexOf(measure_.id)) || meetsCalculated_ || meetsTwice_ ||
+    if (!cells.measures().isPlain(cube_.measures.indexOf(measure_.id)) || meetsCalculated_ || meetsTwice_ ||
         (measure_.flags & (qmds::FlagDebit | qmds::FlagCalculated)))
         return false;
     switch (static_cast<RollupKind>(measure_.rollup)) {

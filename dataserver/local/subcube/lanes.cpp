@@ -35,7 +35,7 @@ Result<Lanes> lanesOf(CubeConnection& source, const SubcubePlan& plan) {
     Lanes all;
     for (const SubcubePlan::Measure& kept : plan.measures()) {
         if (!kept.calculation.empty()) continue;
-        const auto columns = cellsOf(source).dispatcher().columnsOf(kept.place);
+        const auto columns = cellsOf(source).measures().columnsOf(kept.place);
         const std::size_t first = all.columns;
         all.columns += columns.size();
         if (columns.empty()) continue;

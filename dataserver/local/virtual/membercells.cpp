@@ -189,7 +189,7 @@ Result<> MemberCells::findFiledAbove(std::size_t number, CubeConnection& cube, s
 std::optional<MemberCells::ColumnPlace> MemberCells::columnOf(std::uint32_t owner) {
     if (columns_.empty())
         for (std::size_t measure = 0; measure < cube_.measures.size(); ++measure) {
-            const auto& columns = cellsOf(cube_).dispatcher().columnsOf(measure);
+            const auto& columns = cellsOf(cube_).measures().columnsOf(measure);
             for (std::size_t i = 0; i < columns.size(); ++i)
                 columns_.emplace(columns[i].owner, ColumnPlace{measure, i});
         }
@@ -238,7 +238,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
     auto opened = members_.open(number);
     if (!opened) return failed(opened);
     CubeConnection& cube = **opened;
-    Dispatcher& dispatcher = cellsOf(cube).dispatcher();
+    MeasureRows& measures = cellsOf(cube).measures();
 
     std::unordered_map<std::uint32_t, Coordinate> coordinates[2];
     for (const std::size_t i : located.asked) {
@@ -268,10 +268,10 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             request.coordinates.push_back(coordinate->second);
         }
         if (!anywhere) continue;
-        auto mine = dispatcher.rowsOf(request);
+        auto mine = measures.rowsOf(request);
         if (!mine) continue;
-        const auto& columns = dispatcher.columnsOf(request.measure);
-        const auto& expected = cellsOf(cube_).dispatcher().columnsOf(column->measure);
+        const auto& columns = measures.columnsOf(request.measure);
+        const auto& expected = cellsOf(cube_).measures().columnsOf(column->measure);
         if (columns.empty()) continue;
         const std::size_t place = std::min(column->column, columns.size() - 1);
         mine->column = columns[place].owner;
