@@ -1,0 +1,41 @@
+// What can be done to a report. Menus, keys, tests and other programs run the same actions:
+//
+//     const Action swap{SwapRowsAndColumns, swapRowsAndColumns, hasRowsAndColumns};
+//     if (swap.state(scene).isEnabled) swap.run(scene);
+//
+// An action is one step for Undo. It throws what the cube throws, and then the report is as it was.
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace page {
+class Page;
+}
+namespace report {
+class Report;
+}
+
+namespace actions {
+
+// A report with the page that shows it.
+struct Scene {
+    report::Report& report;
+    page::Page& page;
+};
+
+struct ActionState {
+    ActionState(bool isEnabled = true) : isEnabled(isEnabled) {}
+
+    bool isEnabled;
+    std::optional<bool> isChecked = {};
+    std::string caption = {};  // takes the place of the command's own
+};
+
+struct Action {
+    int id;  // the program's number of the command
+    void (*run)(const Scene&);
+    ActionState (*state)(const Scene&);  // only looks, never asks or changes
+};
+
+}  // namespace actions

@@ -1,0 +1,48 @@
+// The client's main window: a child window for each open report.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "client/cube/cube.h"
+#include "client/report/openreports.h"
+#include "client/windows/program/windowuser.h"
+#include "client/windows/registry.h"
+#include "desktop/commands/recentfiles.h"
+#include "desktop/frames/mainwindow.h"
+
+namespace windows {
+
+class ReportWindow;
+
+class ClientWindow : public desktop::MainWindow {
+    Q_OBJECT
+  public:
+    explicit ClientWindow(const Registry& registry);
+    ~ClientWindow() override;
+
+    // A report's file, or a cube, for which a new report is made. Failures are shown; then the answer is null.
+    ReportWindow* open(const std::string& source, grid::Mode mode = grid::Mode::Explorer);
+    // As on the command line: "/E=CUBE", "/R=CUBE" or a file.
+    ReportWindow* openArgument(std::string_view argument);
+    ReportWindow* active() const;
+
+    std::span<const desktop::Handler> handlers() override { return handlers_; }
+
+  protected:
+    bool mayClose() override;
+
+  private:
+    void addCommands();
+    void addHandlers();
+
+    const Registry& registry_;
+    cube::DataServer server_;
+    WindowUser user_;
+    report::OpenReports reports_;
+    desktop::RecentFiles recent_;
+    std::vector<desktop::Handler> handlers_;
+};
+
+}  // namespace windows

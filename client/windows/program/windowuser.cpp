@@ -1,0 +1,66 @@
+#include "client/windows/program/windowuser.h"
+
+#include "client/cube/cubeerror.h"
+#include "client/report/reporterror.h"
+#include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/filetypes.h"
+
+namespace windows {
+namespace {
+
+const desktop::FileTypes reportsAndCubes({{"Reports and cubes", {"qmx", "qmr", "mdc"}}, {"All files", {}}});
+const desktop::FileTypes cubes({{"Cubes", {"mdc"}}, {"All files", {}}});
+const desktop::FileTypes reports({{"XML report", {"qmx"}}});
+
+enum { FirstButton = 0 };
+
+}  // namespace
+
+bool WindowUser::confirm(const report::Question& question) {
+    const std::vector<std::string> buttons =
+        question.isYesNo ? std::vector<std::string>{"&Yes", "&No"} : std::vector<std::string>{"OK", "Cancel"};
+    return desktop::ask({.text = question.text,
+                         .buttons = buttons,
+                         .standard = question.isDangerous ? 1 : FirstButton,
+                         .mark = desktop::Mark::Question}) == FirstButton;
+}
+
+std::string WindowUser::nameReport(const std::string& title) {
+    return chooseToSave(title);
+}
+
+cube::CubeHost::Answer WindowUser::ask(const std::string& question) {
+    return desktop::ask({.text = question, .buttons = {"&Yes", "&No"}, .mark = desktop::Mark::Question}) == FirstButton
+               ? Answer::Yes
+               : Answer::No;
+}
+
+bool WindowUser::tell(const std::string& message) {
+    desktop::ask({.text = message});
+    return true;
+}
+
+std::optional<std::string> WindowUser::chooseCube(const cube::CubeChoice&) {
+    return cubes.open(nullptr, "Choose a Cube").value_or("");
+}
+
+std::string chooseToOpen() {
+    return reportsAndCubes.open(nullptr, "Open").value_or("");
+}
+
+std::string chooseToSave(const std::string& name) {
+    const auto chosen = reports.save(nullptr, "Save As", name);
+    return chosen ? chosen->path : std::string();
+}
+
+void showFailure(const std::exception_ptr& failure) {
+    try {
+        std::rethrow_exception(failure);
+    } catch (const report::ReportError& error) {
+        if (!error.isCancelled()) desktop::ask({.text = error.what(), .mark = desktop::Mark::Failure});
+    } catch (const cube::CubeError& error) {
+        desktop::ask({.text = error.what(), .mark = desktop::Mark::Failure});
+    }
+}
+
+}  // namespace windows

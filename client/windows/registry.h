@@ -1,0 +1,53 @@
+// What the client's windows consist of. A folder adds its own in one function, which parts.cpp calls:
+//
+//     void addDimensions(Registry& registry) {
+//         registry.add({"viewer", Side::Left, makeViewer});
+//         registry.add(subsetActions(), subsetCommands);
+//     }
+#pragma once
+
+#include <functional>
+#include <map>
+#include <span>
+#include <vector>
+
+#include "client/page/actions/action.h"
+#include "desktop/commands/command.h"
+
+class QWidget;
+
+namespace windows {
+
+enum class Side { Left, Above, Below };
+
+// Something beside the report in its window. It belongs to one report.
+struct Pane {
+    const char* name;
+    Side side;
+    std::function<QWidget*(const actions::Scene&)> make;
+};
+
+class Registry {
+  public:
+    // Each action needs a row with its number among the commands.
+    void add(std::span<const actions::Action> actions, std::span<const desktop::Command> commands);
+    // Entries at the end of a menu; 0 parts them.
+    void add(int menu, std::span<const int> entries);
+    void add(Pane pane) { panes_.push_back(std::move(pane)); }
+
+    const std::vector<actions::Action>& actions() const { return actions_; }
+    const std::vector<desktop::Command>& commands() const { return commands_; }
+    const std::map<int, std::vector<int>>& menus() const { return menus_; }
+    const std::vector<Pane>& panes() const { return panes_; }
+
+  private:
+    std::vector<actions::Action> actions_;
+    std::vector<desktop::Command> commands_;
+    std::map<int, std::vector<int>> menus_;
+    std::vector<Pane> panes_;
+};
+
+// Everything that the client has (parts.cpp).
+Registry allParts();
+
+}  // namespace windows

@@ -1,0 +1,74 @@
+// A report on the screen: shows its page, and hands on pointer, keys, wheel and drags.
+//
+// The page is laid out and drawn into a picture before the window is painted. So painting never waits for the cube, and
+// the last picture stays until the new one is whole.
+#pragma once
+
+#include <QAbstractScrollArea>
+#include <QImage>
+
+#include "client/page/page.h"
+#include "client/report/reportpart.h"
+
+namespace report {
+class Report;
+}
+
+namespace windows {
+
+// What a drag or the clipboard holds: a bundle of the grid.
+inline constexpr char BundleFormat[] = "Quellmark 6 Nested Categories";
+
+class ReportView : public QAbstractScrollArea, private page::PageHost, private report::ReportPart {
+    Q_OBJECT
+  public:
+    explicit ReportView(report::Report& report);
+    ~ReportView() override;
+
+    page::Page& page() { return page_; }
+
+  signals:
+    // Report, selection or current place are others now.
+    void changed();
+
+  protected:
+    bool viewportEvent(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
+
+  private:
+    // ---- PageHost
+    void repaint() override;
+    void startDrag(const std::string& bundle, const std::string& label) override;
+    void editLabel(page::Rect place, const std::string& label,
+                   std::function<void(const std::string&)> done) override;
+    void pointAgain() override;
+    // ---- ReportPart
+    void hear(grid::Hint hint, const grid::HintInfo& info) override;
+
+    void prepare();
+    void showScrollBars();
+    void send(page::Pointer::Act act, const QMouseEvent& event);
+    page::Point point(const QPointF& place) const;
+
+    report::Report& report_;
+    page::Page page_;
+    page::Dragged dragged_;
+    QPointF pointer_;  // where a drag was last
+    QImage picture_;
+    bool mustPrepare_ = false;
+};
+
+}  // namespace windows
