@@ -4,6 +4,9 @@
 //         registry.add({"viewer", Side::Left, makeViewer});
 //         registry.add(subsetActions(), subsetCommands);
 //     }
+//
+// Actions and commands are numbered for the whole program: those on reports from 1 on, those of the window from 1000,
+// of the dimension line from 2000, of the viewer from 3000, and so on.
 #pragma once
 
 #include <functional>

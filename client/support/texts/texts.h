@@ -12,9 +12,11 @@
 namespace support {
 
 enum class TextId : std::uint16_t {
+#ifndef Q_MOC_RUN  // moc knows no #include within an enum, and needs none of these
 #define TEXT(name, number, text) name = number,
 #include "client/support/texts/all.def"
 #undef TEXT
+#endif
 };
 
 // Empty for a number without a text.

@@ -1,5 +1,7 @@
 #include "client/windows/program/clientwindow.h"
 
+#include <QAction>
+#include <QMenu>
 #include <QStatusBar>
 
 #include "client/windows/report/reportcommands.h"
@@ -54,8 +56,8 @@ void ClientWindow::addCommands() {
     all.add(windowCommands);
     all.add(registry_.commands());
     std::map<int, std::vector<int>> menus = {
-        {FileMenu, {OpenReport, CloseReport, Separator, SaveReport, SaveReportAs, Separator, RecentReports, Separator,
-                    Quit}},
+        {FileMenu,
+         {OpenReport, CloseReport, Separator, SaveReport, SaveReportAs, Separator, RecentReports, Separator, Quit}},
         {EditMenu, {}},
         {ViewMenu, {ShowStatusLine, CustomizeToolbars}},
         {ExploreMenu, {}},
@@ -101,6 +103,8 @@ ReportWindow* ClientWindow::open(const std::string& source, grid::Mode mode) {
         return nullptr;
     }
     desktop::ChildWindow* window = area().open(shown, ReportKind, shown->title());
+    // Closing has its key as a command; Qt's own menu of the window would take it, too.
+    for (QAction* entry : window->systemMenu()->actions()) entry->setShortcuts(QList<QKeySequence>());
     if (area().windows().size() == 1) window->showMaximized();
     shown->setFocus();
     recent_.add(source);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "client/cube/cube.h"
+#include "client/grid/terms.h"
 #include "client/report/openreports.h"
 #include "client/windows/program/windowuser.h"
 #include "client/windows/registry.h"

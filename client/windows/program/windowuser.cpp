@@ -10,7 +10,7 @@ namespace {
 
 const desktop::FileTypes reportsAndCubes({{"Reports and cubes", {"qmx", "qmr", "mdc"}}, {"All files", {}}});
 const desktop::FileTypes cubes({{"Cubes", {"mdc"}}, {"All files", {}}});
-const desktop::FileTypes reports({{"XML report", {"qmx"}}});
+const desktop::FileTypes reports(std::vector<desktop::FileType>{{"XML report", {"qmx"}}});
 
 enum { FirstButton = 0 };
 

@@ -12,6 +12,7 @@
 #include <QToolTip>
 
 #include "client/report/report.h"
+#include "client/windows/drags.h"
 #include "desktop/dialogs/edits.h"
 #include "desktop/guard.h"
 #include "desktop/lists/drag.h"
@@ -26,15 +27,21 @@ constexpr int NotchDistance = 60;    // pixels
 
 Qt::CursorShape shape(page::Cursor cursor) {
     switch (cursor) {
-        case page::Cursor::ColumnWidth: return Qt::SplitHCursor;
-        case page::Cursor::RowHeight: return Qt::SplitVCursor;
-        case page::Cursor::Move: return Qt::SizeAllCursor;
-        case page::Cursor::Text: return Qt::IBeamCursor;
+        case page::Cursor::ColumnWidth:
+            return Qt::SplitHCursor;
+        case page::Cursor::RowHeight:
+            return Qt::SplitVCursor;
+        case page::Cursor::Move:
+            return Qt::SizeAllCursor;
+        case page::Cursor::Text:
+            return Qt::IBeamCursor;
         case page::Cursor::DrillDown:
         case page::Cursor::DrillUp:
         case page::Cursor::DrillDownOrThrough:
-        case page::Cursor::DrillThrough: return Qt::PointingHandCursor;
-        case page::Cursor::Arrow: break;
+        case page::Cursor::DrillThrough:
+            return Qt::PointingHandCursor;
+        case page::Cursor::Arrow:
+            break;
     }
     return Qt::ArrowCursor;
 }
@@ -119,7 +126,7 @@ void ReportView::resizeEvent(QResizeEvent* event) {
 
 void ReportView::changeEvent(QEvent* event) {
     QAbstractScrollArea::changeEvent(event);
-    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) repaint();
+    if (event->type() == QEvent::PaletteChange || event->type() == QEvent::FontChange) prepare();
 }
 
 // ---- Pointer and keys
@@ -182,8 +189,7 @@ void ReportView::wheelEvent(QWheelEvent* event) {
     event->accept();
 }
 
-void ReportView::editLabel(page::Rect place, const std::string& label,
-                           std::function<void(const std::string&)> done) {
+void ReportView::editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) {
     const double density = devicePixelRatioF();
     const QRectF scaled(place.left / density, place.top / density, place.width() / density, place.height() / density);
     auto* edit = new desktop::InPlaceEdit(label, scaled.toAlignedRect(), viewport());
@@ -194,14 +200,11 @@ void ReportView::editLabel(page::Rect place, const std::string& label,
 // ---- Drags
 
 void ReportView::startDrag(const std::string& bundle, const std::string& label) {
-    auto data = std::make_unique<QMimeData>();
-    data->setData(BundleFormat, QByteArray::fromStdString(bundle));
-    desktop::startDrag(*viewport(), std::move(data), label);
+    desktop::startDrag(*viewport(), packed(bundle), label);
 }
 
 void ReportView::dragEnterEvent(QDragEnterEvent* event) {
-    if (!event->mimeData()->hasFormat(BundleFormat)) return;
-    grid::Bundle bundle = report_.grid().unpack(event->mimeData()->data(BundleFormat).toStdString());
+    grid::Bundle bundle = unpacked(*event->mimeData(), report_.grid());
     if (!bundle) return;
     dragged_ = {.what = std::move(bundle)};
     event->accept();

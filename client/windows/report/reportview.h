@@ -16,9 +16,6 @@ class Report;
 
 namespace windows {
 
-// What a drag or the clipboard holds: a bundle of the grid.
-inline constexpr char BundleFormat[] = "Quellmark 6 Nested Categories";
-
 class ReportView : public QAbstractScrollArea, private page::PageHost, private report::ReportPart {
     Q_OBJECT
   public:
@@ -52,8 +49,7 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     // ---- PageHost
     void repaint() override;
     void startDrag(const std::string& bundle, const std::string& label) override;
-    void editLabel(page::Rect place, const std::string& label,
-                   std::function<void(const std::string&)> done) override;
+    void editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) override;
     void pointAgain() override;
     // ---- ReportPart
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
