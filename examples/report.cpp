@@ -40,10 +40,8 @@ class Steps {
             place(axis->second, find(report_.cube(), value).id());
         else if (option == "--filter")
             change(grid::UndoText::Filter, [&](auto& edit) { return edit.choose(find(report_.cube(), value).id()); });
-        else if (option == "--mode" && value == "reporter")
-            change(grid::UndoText::ToReporter, [](auto& edit) { return edit.setMode(grid::Mode::Reporter); });
-        else if (option == "--mode" && value == "explorer")
-            change(grid::UndoText::ToExplorer, [](auto& edit) { return edit.setMode(grid::Mode::Explorer); });
+        else if (option == "--mode" && (value == "reporter" || value == "explorer"))
+            check(report_.setMode(value == "explorer" ? grid::Mode::Explorer : grid::Mode::Reporter));
         else if (option == "--undo")
             for (int steps = std::stoi(value); steps > 0; --steps) report_.go(report::UndoHistory::Way::Undo);
         else if (option == "--save")
@@ -66,9 +64,11 @@ class Steps {
     template <class Edit>
     void change(grid::UndoText text, Edit&& edit) {
         grid::Change change(report_.grid(), text);
-        if (edit(report_.grid().edit()) != grid::Outcome::Done)
-            throw std::runtime_error("The report can't be changed like this.");
+        check(edit(report_.grid().edit()) == grid::Outcome::Done);
         change.done();
+    }
+    static void check(bool isDone) {
+        if (!isDone) throw std::runtime_error("The report can't be changed like this.");
     }
 
     report::Report& report_;

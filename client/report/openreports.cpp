@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
+#include "client/cube/cube.h"
+#include "client/grid/grid.h"
 #include "client/report/report.h"
 
 namespace report {
@@ -16,6 +19,26 @@ bool OpenReports::isAt(const Report& report, const std::string& path) {
 Report* OpenReports::find(const std::string& path) const {
     const auto found = std::ranges::find_if(reports_, [&](const Report* each) { return isAt(*each, path); });
     return found == reports_.end() ? nullptr : *found;
+}
+
+void OpenReports::shareLine(const Report& from) {
+    if (std::exchange(isSharing_, true)) return;  // the others follow, and tell nobody
+    const cube::DimensionLine& line = from.cube().line();
+    for (Report* each : std::vector(reports_)) {
+        const cube::Cube& cube = each->cube();
+        if (each == &from || !each->sharesLine() || cube.fingerprint() != from.cube().fingerprint()) continue;
+        try {
+            grid::Change change(each->grid(), grid::UndoText::Filter);
+            bool isOther = false;
+            for (std::size_t place = 0; place < std::min(line.size(), cube.line().size()); ++place)
+                if (const QmdsId shown = line.shown(place).id(); shown != cube.line().shown(place).id())
+                    isOther |= each->grid().edit().choose(shown) == grid::Outcome::Done;
+            if (isOther) change.done();
+        } catch (const std::exception& failure) {
+            each->program_.user.tell(failure.what());
+        }
+    }
+    isSharing_ = false;
 }
 
 }  // namespace report

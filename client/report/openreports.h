@@ -21,10 +21,13 @@ class OpenReports {
     friend class Report;
     void add(Report& report) { reports_.push_back(&report); }
     void remove(Report& report) { std::erase(reports_, &report); }
+    // What this report's dimension line shows goes to all that share theirs and show the same cube.
+    void shareLine(const Report& from);
     int newNumber() { return ++lastNumber_; }  // of a report without a name
 
     std::vector<Report*> reports_;
     int lastNumber_ = 0;
+    bool isSharing_ = false;
 };
 
 }  // namespace report

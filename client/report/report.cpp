@@ -10,6 +10,7 @@
 #include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
 #include "client/queries/queries.h"
+#include "client/report/currencychoices.h"
 #include "client/support/locate.h"
 #include "client/support/xml.h"
 #include "platform/paths/paths.h"
@@ -26,7 +27,8 @@ struct Report::Content {
           grid(cube, host, program.options.mode),
           calculations(grid),
           formats(cube, program.options.looks),
-          looks(grid, formats, program.options.region) {
+          looks(grid, formats, program.options.region),
+          currencies(cube) {
         grid.use(queries);
         grid.use(calculations);
         grid.use(looks);
@@ -38,6 +40,7 @@ struct Report::Content {
     formats::Calculator calculations;
     formats::FormatList formats;
     formats::CellLooks looks;
+    CurrencyChoices currencies;
 };
 
 // While it lives, changes are told to nobody and recorded nowhere.
@@ -55,14 +58,34 @@ class Report::Reading {
 
 Report::Report(const Program& program, const std::string& source)
     : program_(program), history_(program.options.undoSteps), sharesLine_(program.options.sharesDimensionLine) {
+    begin(source, [&] { open(source); });
+}
+
+Report::Report(const Program& program, const Report& original)
+    : program_(program), history_(program.options.undoSteps) {
+    begin(original.name(), [&] {
+        pugi::xml_document document;
+        const pugi::xml_node report = parseReport(document, original.fileText(original.name()), original.name());
+        untitled_ = support::text(TextId::UntitledReport, {std::to_string(program_.reports.newNumber())});
+        connect(original.cube().source().text(), false);
+        read(report);
+        isModified_ = true;
+    });
+}
+
+template <class Open>
+void Report::begin(const std::string& source, Open&& open) {
     try {
-        open(source);
+        const Reading reading(*this);
+        open();
+        history_.start(undoText());
     } catch (const cube::CubeError& failure) {
         throw ReportError::notOpened(failure);
     } catch (const support::ReadError& failure) {
         throw ReportError::notOpened(source, failure.what());
     }
     program_.reports.add(*this);
+    followLine();
 }
 
 Report::~Report() {
@@ -87,17 +110,16 @@ formats::CellLooks& Report::looks() const {
 formats::Calculator& Report::calculations() const {
     return content_->calculations;
 }
+CurrencyChoices& Report::currencies() const {
+    return content_->currencies;
+}
 
 // ---- Opening
 
 void Report::open(const std::string& source) {
-    const Reading reading(*this);
     const FileKind kind = kindOf(source);
-    if (source.empty() || kind == FileKind::CubeFile || kind == FileKind::Connection)
-        openCube(source);
-    else
-        openFile(source);
-    history_.start(undoText());
+    if (source.empty() || kind == FileKind::CubeFile || kind == FileKind::Connection) return openCube(source);
+    openFile(source);
     if (kind != FileKind::Recovery) return;
     if (file_.isReadOnly()) throw ReportError::notOpened(source, platform::Failure{EBUSY, "Its program still runs."});
     recovery_.adopt(std::exchange(file_, {}));
@@ -122,15 +144,20 @@ void Report::openFile(const std::string& path) {
     const pugi::xml_node report = parseReport(document, file_.read(), file_.path());
     // So the report was called when it was left.
     untitled_ = platform::splitPath(report.parent().child("HEAD").child("TITLE").text().get()).name;
+    connect(readSource(report.child("QMDSConnection")), true);
+    tellMissing(read(report));
+}
+
+// Gives what the cube lacks.
+std::vector<std::string> Report::read(pugi::xml_node report) {
     const pugi::xml_node connection = report.child("QMDSConnection"), content = report.child("ReportSpecification");
-    connect(readSource(connection), true);
     versions_.read(report.attribute("Product_version").value());
     std::vector<std::string> missing = grid().readCustomSubsets(content);
     grid().readNames(connection);
     std::ranges::copy(readBesideGrid(report, Use::File), std::back_inserter(missing));
     grid().read(content);
     std::ranges::copy(grid().missing(), std::back_inserter(missing));
-    tellMissing(std::move(missing));
+    return missing;
 }
 
 void Report::connect(const std::string& source, bool findMissing) {
@@ -179,35 +206,46 @@ void Report::add(ReportPart& part) {
 // ---- The report's text
 
 std::string Report::fileText(const std::string& title) const {
+    use_ = Use::File;
     pugi::xml_document document;
     pugi::xml_node report = beginReport(document, title, versions_);
     pugi::xml_node connection = report.append_child("QMDSConnection");
     writeSource(connection, cube().source());
     grid().write(report.append_child("ReportSpecification"));
     parts_.write(report);
+    pageLayout_.write(report);
     grid().writeNames(connection);
     return print(document);
 }
 
 std::string Report::undoText() const {
+    use_ = Use::Undo;
     pugi::xml_document document;
     pugi::xml_node report = document.append_child("QuellmarkReport");
     grid().writeUndo(report.append_child("ReportSpecification"));
     parts_.writeUndo(report);
+    pageLayout_.write(report);
     return printDensely(document);
 }
 
 void Report::writeSettings(pugi::xml_node settings) {
+    using Which = formats::FormatList::Which;
     settings.append_attribute("ShareDimensionLine") = sharesLine_;
     queries().write(settings, grid().pool());
+    formats().write(settings, grid().pool(), use_ == Use::Undo ? Which::All : Which::InUse);
+    currencies().write(settings, grid().pool());
 }
 
 // All but what the grid itself reads. Gives what the cube lacks.
 std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use) {
     const pugi::xml_node settings = report.child("ReportSpecification").child("ReportSettings");
     std::vector<std::string> missing = queries().read(settings, grid().pool(), use == Use::Undo);
+    formats().read(settings, grid().pool());
+    std::ranges::copy(currencies().read(settings, grid().pool()), std::back_inserter(missing));
     sharesLine_ = settings.attribute("ShareDimensionLine").as_bool();
+    pageLayout_.read(report);
     use == Use::Undo ? parts_.readUndo(report) : parts_.read(report);
+    looks().forget();
     return missing;
 }
 
@@ -228,6 +266,13 @@ void Report::changed(const grid::UndoText& change) {
         history_.update(std::move(now));
     }
     keepCopy();
+    followLine();
+}
+
+// Others follow what has changed on the dimension line.
+void Report::followLine() {
+    const std::uint32_t version = cube().line().version();
+    if (std::exchange(lineVersion_, version) != version && sharesLine_) program_.reports.shareLine(*this);
 }
 
 void Report::makeRoom() {
@@ -270,7 +315,11 @@ void Report::restore() {
     const Reading reading(*this);
     pugi::xml_document document;
     document.load_string(history_.present().c_str());
-    readBesideGrid(document.first_child(), Use::Undo);
+    try {
+        readBesideGrid(document.first_child(), Use::Undo);
+    } catch (const std::exception& failure) {  // a server that went away, for instance
+        program_.user.tell(failure.what());
+    }
 }
 
 void Report::go(UndoHistory::Way way) {
@@ -291,6 +340,7 @@ void Report::go(UndoHistory::Way way) {
          {ModeChanged, Filtered, MembersChanged, LayersChanged, RowsChanged, PlaceMoved, SelectionChanged, Anything})
         tell(hint, {});
     keepCopy();
+    followLine();
 }
 
 void Report::show(const std::string& undoText) {

@@ -21,6 +21,7 @@
 #include "client/cube/cubehost.h"
 #include "client/grid/host.h"
 #include "client/report/openreports.h"
+#include "client/report/pagelayout.h"
 #include "client/report/recoveryfiles.h"
 #include "client/report/reporterror.h"
 #include "client/report/reportfile.h"
@@ -47,6 +48,8 @@ class Queries;
 
 namespace report {
 
+class CurrencyChoices;
+
 // What a program gives to each of its reports; all of it outlives them.
 struct Program {
     const cube::DataServer& server;
@@ -69,7 +72,13 @@ class Report : private grid::Host, private cube::CubeHost {
     formats::FormatList& formats() const;
     formats::CellLooks& looks() const;
     formats::Calculator& calculations() const;
+    CurrencyChoices& currencies() const;
     const ReportOptions& options() const { return program_.options; }
+
+    // Paper and print choices are changed inside a grid::Change, like everything that can be undone.
+    PageLayout& pageLayout() { return pageLayout_; }
+    const PageLayout& pageLayout() const { return pageLayout_; }
+    PdfChoice& pdf() { return pdf_; }
 
     // What other libraries add, windows and panes that want to hear the grid's hints among them. A part outlives its
     // time here.
@@ -81,6 +90,18 @@ class Report : private grid::Host, private cube::CubeHost {
     void go(UndoHistory::Way way);
     // Keeps the present state only, if the user agrees.
     bool forgetSteps();
+
+    // ---- The report as a whole
+    // False: it can't be, or the user prefers to lose nothing. Reporter reports need rows and columns for it.
+    bool setMode(grid::Mode mode);
+    bool canSetMode(grid::Mode mode) const;
+    // Another report with the same content, in either mode, that was never saved.
+    std::unique_ptr<Report> duplicate(grid::Mode mode) const;
+    // The current place goes to a member wherever it has none.
+    void findCurrentPlaces();
+    // Whether other reports on the same cube follow its dimension line, and it follows theirs. Inside a grid::Change.
+    bool sharesLine() const { return sharesLine_; }
+    void setSharesLine(bool on) { sharesLine_ = on; }
 
     // ---- The file. Saving throws ReportError, and then all files are as they were.
     const ReportFile& file() const { return file_; }
@@ -96,6 +117,7 @@ class Report : private grid::Host, private cube::CubeHost {
     std::string title() const;
 
   private:
+    friend class OpenReports;
     struct Content;
     class Reading;
 
@@ -115,12 +137,17 @@ class Report : private grid::Host, private cube::CubeHost {
     bool cancelled() override { return program_.user.cancelled(); }
     void connectionLost(const std::string& message) override { program_.user.connectionLost(message); }
 
+    Report(const Program& program, const Report& original);
+    template <class Open>
+    void begin(const std::string& source, Open&& open);
     void open(const std::string& source);
     void openCube(const std::string& source);
     void openFile(const std::string& path);
     void connect(const std::string& source, bool findMissing);
+    std::vector<std::string> read(pugi::xml_node report);
     void fill();
     void tellMissing(std::vector<std::string> missing) const;
+    void followLine();
     void makeRoom();
     void keepCopy();
 
@@ -139,9 +166,13 @@ class Report : private grid::Host, private cube::CubeHost {
     std::string untitled_;  // its name while it has no file
     RecoveryFile recovery_;
     int changes_ = 0;  // since it was saved
+    PageLayout pageLayout_;
+    PdfChoice pdf_;
     bool sharesLine_ = false;
+    std::uint32_t lineVersion_ = 0;  // that others know
     bool isModified_ = false;
-    bool isReading_ = false;  // nothing is told or recorded
+    bool isReading_ = false;       // nothing is told or recorded
+    mutable Use use_ = Use::File;  // of the text that is being written
 };
 
 }  // namespace report

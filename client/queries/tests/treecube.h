@@ -31,6 +31,7 @@ struct TreeCube {
         std::string name;
         std::vector<std::string> levels;
         std::vector<Member> members;  // the root first, parents before children
+        std::uint32_t flags = 0;      // of the dimension
 
         const Member& member(const std::string& code) const { return *std::ranges::find(members, code, &Member::code); }
         using Codes = std::vector<std::string>;
@@ -91,7 +92,7 @@ struct TreeCube {
             putText(qmds::ObjectKind::Dimension, record.id, qmds::TextKind::Label, name);
         };
         for (const Tree& tree : trees) {
-            putDimension(tree.name, 0);
+            putDimension(tree.name, tree.flags);
             const QmdsId dimension = ids[tree.name];
             for (const std::string& name : tree.levels) {
                 const QmdsLevel level{ids[tree.name + ":" + name] = next++, dimension, 0};

@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -25,12 +26,13 @@ class ReportTest : public testing::Test {
     void write(const char* name, const std::string& text) const { std::ofstream(file(name), std::ios::binary) << text; }
 
     // Tea, Ale and Bread sell 1, 2 and 4 in Y1 and ten times as much in Y2.
-    std::string build(const std::vector<std::string>& without = {}) {
+    std::string build(const std::vector<std::string>& without = {}, const char* name = "shop.mdc") {
         queries::TreeCube shop{
             {{"Products", {}, {{.code = "All"}}},
              {"Years",
               {},
-              {{.code = "Ever"}, {.code = "Y1", .parents = {"Ever"}}, {.code = "Y2", .parents = {"Ever"}}}}}};
+              {{.code = "Ever"}, {.code = "Y1", .parents = {"Ever"}}, {.code = "Y2", .parents = {"Ever"}}},
+              qmds::FlagTimeDimension}}};
         double value = 1;
         for (const char* code : {"Tea", "Ale", "Bread"}) {
             if (std::ranges::find(without, code) == without.end()) {
@@ -40,9 +42,28 @@ class ReportTest : public testing::Test {
             }
             value *= 2;
         }
-        std::filesystem::remove(file("shop.mdc"));
-        shop.build(server.client(), file("shop.mdc"), firstId_ += 137);
-        return file("shop.mdc");
+        std::filesystem::remove(file(name));
+        shop.build(server.client(), file(name), firstId_ += 137);
+        ids_ = shop.ids;
+        return file(name);
+    }
+
+    // Each value in dollars is worth twice as many crowns.
+    void addCrowns() {
+        const auto done = [](QmdsStatus status) { ASSERT_EQ(status, qmds::StatusOk); };
+        const QmdsConnection cube = qmdsAlter(server.client(), file("shop.mdc").c_str(), nullptr, qmds::CreateSubcube,
+                                              nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        ASSERT_NE(cube, 0);
+        const QmdsId dollar = firstId_ + 100, crown = dollar + 1;
+        const QmdsCurrency currencies[] = {{"USA", dollar, 0, 0, 2, "Dollar"}, {"NOR", crown, 0, 0, 2, "Crown"}};
+        for (const QmdsCurrency& each : currencies) done(qmdsInsertCurrency(cube, &each));
+        done(qmdsSetDefaultCurrency(cube, dollar));
+        for (const char* year : {"Years/Y1", "Years/Y2"}) {
+            const QmdsExchangeRate rate{ids_.at(year), crown, 2};
+            done(qmdsInsertExchangeRate(cube, &rate));
+        }
+        done(qmdsCommit(cube));
+        done(qmdsClose(cube));
     }
 
     std::unique_ptr<Report> open(const std::string& source, ReportOptions options = {}) {
@@ -86,6 +107,7 @@ class ReportTest : public testing::Test {
 
   private:
     QmdsId firstId_ = 10;
+    std::map<std::string, QmdsId> ids_;
 };
 
 }  // namespace report
