@@ -77,6 +77,11 @@ Outcome Editor::setOwner(const Axis& axis, const Axis::Home& home, QmdsId owner,
     Group& group = content.blocks[home.block][home.group];
     group.show(owner);
     group.path = path;
+    // What was removed comes back.
+    std::vector<MemberId> removed;
+    for (const Remembered& each : rememberedOf(group, state_.members))
+        if (state_.members[each.member].removed) removed.push_back(each.member);
+    state_.members.edit(removed, [](Member& own) { own.removed = false; });
     fill(group, state_, axis.id());
     const Outcome outcome = put(axis.id(), std::move(content), more | Effect::Filter);
     if (outcome == Outcome::Done) follow(owner);

@@ -280,6 +280,7 @@ void Grid::tellViews() {
     const bool movedMembers = static_cast<bool>(effects & movingMembers);
     if (movedMembers)
         for (Selection* selection : parts_->selections) selection->dropMissing();
+    selectOther();
     const std::pair<bool, Hint> hints[] = {
         {effects.has(Effect::Mode), Hint::ModeChanged},
         {effects.has(Effect::Filter), Hint::Filtered},
@@ -292,6 +293,17 @@ void Grid::tellViews() {
     };
     for (const auto& [applies, hint] : hints)
         if (applies) state.host.tell(hint);
+}
+
+// Where "Other" was to be selected as soon as it appears.
+void Grid::selectOther() {
+    for (Axis& axis : parts_->state.axes) {
+        OtherSettings settings = axis.content().other;
+        if (!settings.select || !axis.gathered()) continue;
+        settings.select = false;
+        axis.setOther(settings);
+        for (Selection* selection : parts_->selections) selection->select({axis.id(), axis.otherMember()});
+    }
 }
 
 Change::Change(Grid& grid, UndoText text) : grid_(grid), text_(text) {

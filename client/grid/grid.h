@@ -139,6 +139,7 @@ class Grid {
     void refill();
     void refresh();
     void tellViews();
+    void selectOther();
 
     struct Parts;
     std::unique_ptr<Parts> parts_;

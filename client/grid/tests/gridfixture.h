@@ -16,10 +16,12 @@ class NotingHost : public Host {
     void tell(Hint hint, const HintInfo&) override { hints.push_back(static_cast<int>(hint)); }
     void changed(const UndoText& text) override { changes.push_back(text); }
     void restore() override { ++restored; }
+    bool cancelled() override { return escape; }
 
     std::vector<int> hints;
     std::vector<UndoText> changes;
     int restored = 0;
+    bool escape = false;
 };
 
 class GridTest : public cube::CubeTest {

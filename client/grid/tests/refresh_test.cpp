@@ -180,8 +180,21 @@ TEST_F(SuppressionTest, HidesWhatHasNoValuesAndNothingElse) {
     EXPECT_EQ(report().axis(AxisId::Rows).currentList(), ListKind::Actual);
 }
 
+TEST_F(SuppressionTest, LeavesThePictureToWhoPressesEscape) {
+    const std::string all = text();
+    host.escape = true;
+    EXPECT_THROW(set([](Settings& settings) { settings.suppress = Directions::Both; }), cube::CubeError);
+    host.escape = false;
+    EXPECT_EQ(text(), all);
+    EXPECT_EQ(report().settings().suppress, Directions::None);
+    EXPECT_EQ(host.restored, 1);
+}
+
 TEST_F(SuppressionTest, GathersWhatIsNotNeededForMostOfTheSum) {
+    Selection selection(report());
+    ASSERT_EQ(change([](Editor& edit) { return edit.setOther(AxisId::Rows, {.select = true}); }), Outcome::Done);
     set([](Settings& settings) { settings.shares = Directions::Rows; });
+    EXPECT_TRUE(selection.has(Place{AxisId::Rows, 2, 0}));
     // Drinks and bread make more than 80 percent.
     EXPECT_EQ(text(), " 2024 2025 All years|Drinks 6 60 66|Bread 6 60 66|Other 0 3 3|All products 12 123 135|");
     EXPECT_EQ(report().axis(AxisId::Rows).kind(report().axis(AxisId::Rows).at(2, 0)), MemberKind::Other);
