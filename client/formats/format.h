@@ -23,6 +23,10 @@ enum AtomKind : AtomReference {
     FontAtom = 0x40000000,
 };
 inline constexpr AtomReference NoAtom = 0xFFFFFFFE;
+constexpr AtomReference indexOf(AtomReference atom) {
+    return atom & ~AtomReference{PatternAtom | AlignmentAtom | NumberAtom | FontAtom};
+}
+inline constexpr std::uint32_t LargestNumber = 0xFFFFFF;  // of formats, atoms and styles in files
 
 // Who an atom belongs to. Numbers above 0 are those of styles, whose atoms change with them.
 enum Owner : int {

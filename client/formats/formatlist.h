@@ -11,6 +11,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -20,8 +21,10 @@
 #include "client/formats/atomtable.h"
 #include "client/formats/exceptionrule.h"
 #include "client/formats/style.h"
+#include "client/grid/grid.h"
 #include "client/grid/namepool.h"
 #include "client/grid/terms.h"
+#include "client/support/archive.h"
 
 namespace formats {
 
@@ -95,6 +98,9 @@ class FormatList {
     void write(pugi::xml_node settings, grid::NamePool& pool, Which which) const;
     // Throws support::ReadError, and then leaves all as it was.
     void read(pugi::xml_node settings, grid::NamePool& pool);
+    // The same as a record of an archive; reading may also throw support::BytesError.
+    void write(support::ArchiveWriter& archive, grid::Grid& report) const;
+    void read(support::ArchiveReader& archive, grid::NamePool& pool);
 
   private:
     template <class Table, class Value>
@@ -107,11 +113,20 @@ class FormatList {
     FormatList(const cube::Cube& cube, Nothing) : cube_(&cube) {}
     void addWhatAllHave();  // of the styles, and the font of calculations
 
+    struct Stored {
+        std::vector<std::pair<std::uint32_t, Format>> formats;
+        std::vector<int> styles;
+        std::set<AtomReference> atoms;
+    };
+    // What a report's text names and what that needs in turn; all for no text.
+    Stored toStore(pugi::xml_node report) const;
     Format withoutRemoved(Format format) const;
     void writeDefaults(pugi::xml_node list, grid::NamePool& pool) const;
     void readDefaults(pugi::xml_node element, const grid::NamePool& pool);
     void readAtoms(pugi::xml_node list);
     void readStyles(pugi::xml_node list, const grid::NamePool& pool);
+    void writeTables(support::ArchiveWriter& archive, const Stored& stored, grid::NamePool& pool) const;
+    void takeDefaults();
     // By the names that files have for them.
     template <class Visit>
     void forEachTable(Visit&& visit) {

@@ -13,8 +13,6 @@
 // Measures and driving categories are references to the report's pool of names; a measure of 0 stands for all.
 // Specifier: 1 for headings, 0 for figures, or a measure.
 #include <algorithm>
-#include <set>
-#include <unordered_set>
 
 #include "client/formats/atomxml.h"
 #include "client/formats/calculations/expressiontree.h"
@@ -29,17 +27,11 @@ namespace {
 using support::ReadError;
 using support::readNumber;
 
-constexpr std::int64_t LargestNumber = 0xFFFFFF;  // of formats, atoms and styles
-
 constexpr std::pair<AtomKind, const char*> references[] = {
     {FontAtom, "FontRef"}, {PatternAtom, "PatternRef"}, {AlignmentAtom, "AlignRef"}, {NumberAtom, "NumFormatRef"}};
 
 const char* referenceTo(AtomReference atom) {
     return std::ranges::find_if(references, [atom](const auto& each) { return (atom & each.first) != 0; })->second;
-}
-AtomReference indexOf(AtomReference atom) {
-    for (const auto& [kind, name] : references) atom &= ~AtomReference{kind};
-    return atom;
 }
 
 constexpr bool isOfLabels(std::size_t part) {
@@ -152,15 +144,6 @@ Format readReferences(pugi::xml_node element, const grid::NamePool& pool) {
     return format;
 }
 
-// The numbers of all formats that the rest of the report names.
-struct FormatsInUse : pugi::xml_tree_walker {
-    bool for_each(pugi::xml_node& node) override {
-        if (const pugi::xml_attribute format = node.attribute("Format")) numbers.insert(format.as_uint());
-        return true;
-    }
-    std::unordered_set<std::uint32_t> numbers;
-};
-
 }  // namespace
 
 // ---- Writing
@@ -183,48 +166,17 @@ void FormatList::writeDefaults(pugi::xml_node list, grid::NamePool& pool) const 
     if (!element.first_child()) list.remove_child(element);
 }
 
-// Another report text may give the numbers of removed atoms again.
-Format FormatList::withoutRemoved(Format format) const {
-    for (AtomReference& part : format.parts)
-        if (!has(part)) part = NoAtom;
-    std::erase_if(format.numbers, [this](const auto& each) { return !has(each.what); });
-    return format;
-}
-
 void FormatList::write(pugi::xml_node settings, grid::NamePool& pool, Which which) const {
-    const bool all = which == Which::All;
-    FormatsInUse inUse;
-    if (!all) settings.parent().traverse(inUse);
+    const Stored stored = toStore(which == Which::All ? pugi::xml_node() : settings.parent());
     pugi::xml_node list = settings.append_child("FormatList");
     writeDefaults(list, pool);
-
-    std::set<AtomReference> atoms{calculationFont_};
-    const auto note = [&](const Format& format) {
-        atoms.insert(format.parts.begin(), format.parts.end());
-        for (const auto& each : format.numbers) atoms.insert(each.what);
-    };
-    for (const auto& [number, format] : formats_) {
-        if (!all && !inUse.numbers.contains(number)) continue;
+    for (const auto& [number, format] : stored.formats) {
         pugi::xml_node element = list.append_child("Format");
         element.append_attribute("Id") = number;
-        const Format whole = withoutRemoved(format);
-        writeReferences(element, whole, pool);
-        note(whole);
+        writeReferences(element, format, pool);
     }
-    std::set<int> owners;
-    const auto noteOwners = [&](const auto& table) {
-        for (const AtomReference reference : atoms)
-            if (const auto* atom = table.find(reference)) owners.insert(atom->owner);
-    };
-    forEachTable([&](const auto& table, const char*) { noteOwners(table); });
-    const auto isUsed = [&](int number, const Style& style) {
-        return all || owners.contains(number) || kindOfStyle(style.name) != StyleKind::Named ||
-               std::ranges::any_of(rules_, [&](const ExceptionRule& rule) {
-                   return std::ranges::find(rule.ranges, style.name, &ExceptionRange::style) != rule.ranges.end();
-               });
-    };
-    for (const auto& [number, style] : styles_) {
-        if (!isUsed(number, style)) continue;
+    for (const int number : stored.styles) {
+        const Style& style = styles_.at(number);
         pugi::xml_node element = list.append_child("Style");
         element.append_attribute("Id") = number;
         element.append_attribute("Name") = style.name.c_str();
@@ -232,9 +184,8 @@ void FormatList::write(pugi::xml_node settings, grid::NamePool& pool, Which whic
             element.append_attribute("Type") = static_cast<int>(kind);
         if (style.isShared) element.append_attribute("Shared") = "true";
         writeReferences(element, style.format, pool);
-        note(style.format);
     }
-    for (const ExceptionRule& rule : rules_) writeRule(list.append_child("Exception"), rule, pool, all);
+    for (const ExceptionRule& rule : rules_) writeRule(list.append_child("Exception"), rule, pool, which == Which::All);
     for (const auto& [place, name] : wholeAxes_) {
         pugi::xml_node element = list.append_child("ActiveExcept");
         element.append_attribute("Name") = name.c_str();
@@ -242,7 +193,7 @@ void FormatList::write(pugi::xml_node settings, grid::NamePool& pool, Which whic
         writeMeasure(element, "RefId", place.second, pool);
     }
     forEachTable([&](const auto& table, const char* type) {
-        for (const AtomReference reference : atoms) {
+        for (const AtomReference reference : stored.atoms) {
             const auto* atom = table.find(reference);
             if (atom == nullptr) continue;
             pugi::xml_node element = list.append_child("FormatAtom");

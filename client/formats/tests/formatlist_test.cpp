@@ -100,6 +100,37 @@ TEST_F(FormatListTest, SurvivesAFile) {
     EXPECT_EQ(list.rules()[1], formats->rules()[1]);
 }
 
+TEST_F(FormatListTest, SurvivesAnArchive) {
+    dress();
+    const std::string before = seen(report(), *looks);
+    support::ArchiveWriter archive;
+    formats->write(archive, report());
+    const std::vector<std::uint8_t> bytes = archive.bytes();
+    const auto read = [&](std::span<const std::uint8_t> from) {
+        support::ArchiveReader reader(from);
+        formats->read(reader, report().pool());
+        return reader.left();
+    };
+    editor->setDefaults({});
+    EXPECT_EQ(read(bytes), 0u);
+    looks->prepare();
+    EXPECT_EQ(seen(report(), *looks), before);
+    // Cut and damaged ones are refused or read, and never change half of the list.
+    std::mt19937 random(5);
+    for (int i = 0; i < 300; ++i) {
+        std::vector<std::uint8_t> damaged = bytes;
+        damaged[random() % damaged.size()] = static_cast<std::uint8_t>(random());
+        if (i % 3 == 0) damaged.resize(random() % damaged.size());
+        try {
+            read(damaged);
+        } catch (const support::BytesError&) {
+            EXPECT_EQ(formats->findStyle("Hidden style"), 3);
+        }
+        looks->prepare();
+        seen(report(), *looks);
+    }
+}
+
 // Also what has become of members, styles and formats in between.
 TEST_F(FormatListTest, ComesBackWhenUndone) {
     std::vector<std::string> texts{save(FormatList::Which::All)}, looked{seen(report(), *looks)};
