@@ -1,7 +1,10 @@
 #include "client/formats/formateditor.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
+
+#include "client/formats/sharedlooks.h"
 
 namespace formats {
 
@@ -192,14 +195,22 @@ void FormatEditor::setNumber(std::span<const QmdsId> measures, const NumberForma
     });
 }
 
-bool FormatEditor::setStyle(std::string_view name, const StyleDefinition& definition, bool isShared) {
-    if (name.empty()) return false;
+platform::Result<void> FormatEditor::setStyle(std::string_view name, const StyleDefinition& definition, bool isShared) {
+    if (name.empty()) return platform::fail(platform::Failure{EINVAL, "A style needs a name."});
+    const auto& styles = formats_.styles();
+    const bool wasShared = std::ranges::any_of(
+        styles, [name](const auto& each) { return each.second.name == name && each.second.isShared; });
     change(ofStyle, [&] { formats_.setStyle(name, definition, isShared); });
-    return true;
+    if (isShared) return shareStyle(name, definition);
+    return wasShared ? stopSharingStyle(name) : platform::Result<void>();
 }
 
-void FormatEditor::removeStyle(int style) {
-    if (formats_.styles().contains(style)) change(ofStyle, [&] { formats_.removeStyle(style); });
+platform::Result<void> FormatEditor::removeStyle(int number) {
+    const auto found = formats_.styles().find(number);
+    if (found == formats_.styles().end()) return {};
+    const Style style = found->second;
+    change(ofStyle, [&] { formats_.removeStyle(number); });
+    return style.isShared ? stopSharingStyle(style.name) : platform::Result<void>();
 }
 
 // ---- Exceptions

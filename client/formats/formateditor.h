@@ -9,6 +9,7 @@
 
 #include "client/formats/formatlist.h"
 #include "client/grid/grid.h"
+#include "platform/result.h"
 
 namespace formats {
 
@@ -46,8 +47,9 @@ class FormatEditor {
     // ---- All of the report
     void setDefaults(const Defaults& defaults);
     void setNumber(std::span<const QmdsId> measures, const NumberFormat& number);
-    bool setStyle(std::string_view name, const StyleDefinition& definition, bool isShared = false);
-    void removeStyle(int style);
+    // Shared styles are kept for the user's other reports as well, which may fail; this report has them in any case.
+    platform::Result<void> setStyle(std::string_view name, const StyleDefinition& definition, bool isShared = false);
+    platform::Result<void> removeStyle(int style);
 
     // ---- Exceptions, for the current measure; selected measures each have their own
     // A rule for a selection takes `members`, others take what they are for. False: there is none of this name.
