@@ -10,7 +10,7 @@ using grid::Position;
 namespace {
 
 constexpr Position RunLength = 512;
-constexpr Position Stretch = 128 * RunLength;  // of which special positions are asked at once
+constexpr Position Stretch = 2048 * RunLength;  // of which special positions are asked at once
 
 int sizeOf(const std::vector<Piece>& pieces) {
     return std::accumulate(pieces.begin(), pieces.end(), 0,
@@ -42,19 +42,21 @@ std::int64_t AxisSizes::beginOfRun(int run) const {
     return std::int64_t{run} * RunLength * rule_.usual + more_[static_cast<std::size_t>(run)];
 }
 
-const std::vector<int>& AxisSizes::run(int run) const {
-    if (known_ == run) return begins_;
-    const Position first = run * RunLength, last = first + std::min(RunLength, count_ - first) - 1;
-    begins_.assign(static_cast<std::size_t>(last - first) + 2, rule_.usual);
-    begins_.front() = 0;
+const std::vector<int>& AxisSizes::run(int number) const {
+    for (const Run& each : known_)
+        if (each.number == number) return each.begins;
+    Run& run = known_[next_++ % known_.size()];
+    run.number = number;
+    const Position first = number * RunLength, last = first + std::min(RunLength, count_ - first) - 1;
+    run.begins.assign(static_cast<std::size_t>(last - first) + 2, rule_.usual);
+    run.begins.front() = 0;
     std::vector<Piece> pieces;
     for (const Position position : rule_.special({first, last})) {
         rule_.pieces(position, pieces);
-        begins_[static_cast<std::size_t>(position - first) + 1] = sizeOf(pieces);
+        run.begins[static_cast<std::size_t>(position - first) + 1] = sizeOf(pieces);
     }
-    std::partial_sum(begins_.begin(), begins_.end(), begins_.begin());
-    known_ = run;
-    return begins_;
+    std::partial_sum(run.begins.begin(), run.begins.end(), run.begins.begin());
+    return run.begins;
 }
 
 std::int64_t AxisSizes::begin(Position position) const {

@@ -4,6 +4,7 @@
 // for each 512 positions, and those of one such run are worked out when somebody asks.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -41,13 +42,18 @@ class AxisSizes {
 
   private:
     std::int64_t beginOfRun(int run) const;
-    const std::vector<int>& run(int run) const;  // where each position of it begins, and the last one ends
+    const std::vector<int>& run(int number) const;  // where each position of it begins, and the last one ends
 
     grid::Position count_ = 0;
     Rule rule_;
     std::vector<std::int64_t> more_;  // before each run, how much more than the usual; empty: nothing differs
-    mutable std::vector<int> begins_;
-    mutable int known_ = -1;  // the run that begins_ tells of
+    // Runs that were asked for last. A page needs that of its rows and those where its outer headings begin and end.
+    struct Run {
+        int number = -1;
+        std::vector<int> begins;
+    };
+    mutable std::array<Run, 8> known_;
+    mutable std::size_t next_ = 0;  // of them, the one that goes first
 };
 
 }  // namespace page

@@ -97,7 +97,7 @@ const formats::Look& Crosstab::headingLook(grid::Place place) const {
 
 void Crosstab::set(const CrosstabSettings& settings) {
     settings_ = settings;
-    mustFit_ = true;
+    mustFit_ = areSizesOld_ = true;
 }
 
 void Crosstab::updateViews() {
@@ -134,7 +134,8 @@ Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& si
 
 // Of the window.
 void Crosstab::arrange(const Measures& measures, const Surface& surface, Rect room) {
-    sizes_ = sizesOf(measures, surface);
+    if (areSizesOld_ || measures != sizedWith_) sizes_ = sizesOf(sizedWith_ = measures, surface);
+    areSizesOld_ = false;
     layout_ = arranged(measures, sizes_, room, {});
     for (std::size_t side = 0; side < 2; ++side)
         if (std::optional<int>& place = remembered_[side].place) {  // the current member goes where it was
@@ -164,6 +165,7 @@ std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, con
         return std::make_unique<CrosstabDrawing>(*this, arranged(onPaper_, sizes, room, part), scale, false);
     }
     const bool fits = mustFit_ || scale_ != scale;
+    areSizesOld_ = areSizesOld_ || fits;
     if (fits) measures_ = usualMeasures(surface);
     scale_ = scale;
     arrange(measures_, surface, room);

@@ -145,10 +145,11 @@ class Crosstab final : public Frame {
     };
     std::array<Scrolled, 2> scrolled_;
     std::array<AxisSizes, 2> sizes_;
-    Layout layout_;  // of the window
-    Measures measures_;
+    Layout layout_;                  // of the window
+    Measures measures_, sizedWith_;  // those in use, and those of sizes_
     Scale scale_ = Scale::screen();
-    Measures onPaper_;       // of all pages; as the first one needs
+    Measures onPaper_;  // of all pages; as the first one needs
+    bool areSizesOld_ = true;
     bool mustFit_ = true;    // something changed since the sizes were chosen
     bool mustShow_ = false;  // the current place shall come into sight
 

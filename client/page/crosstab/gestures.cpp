@@ -247,7 +247,7 @@ void Crosstab::size(Gesture& gesture, int stored) {
     } else {
         report().edit().setExtent(gesture.members, extent);
     }
-    gesture.isChanged = true;
+    gesture.isChanged = areSizesOld_ = true;
     page().layOutAgain();
 }
 

@@ -73,7 +73,8 @@ class SideBuilder {
             side_.lines.push_back({along, index, piece.cells, piece.level, piece.blank, part, 0, piece.isGap});
             if (piece.blank != 0 || (wish_.isIndented && !piece.isGap)) addOfLine(side_.lines.back(), band);
         }
-        if (!side_.lines.empty() && side_.lines.back().index == index)
+        // A total without a line of its own ends its group, too.
+        if (!side_.lines.empty() && (side_.lines.back().index == index || pieces.empty()))
             side_.lines.back().ends = part == Part::Total ? 0 : view_.ends(index);
         if (!wish_.isIndented) addHeadings(index, part, isFirst ? view_.levels(index) - 1 : view_.starts(index));
         return place < band.end;

@@ -3,7 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <utility>
 #include <variant>
+
+#include "client/formats/atomxml.h"
 
 namespace page {
 
@@ -52,8 +55,17 @@ int numberOf(pugi::xml_attribute attribute, const Setting& setting, int otherwis
 
 }  // namespace
 
+// Fonts that differ from the usual one stand below, that of the rows first.
+constexpr std::pair<const char*, formats::Font S::*> fonts[] = {{"RowFont", &S::rowSummaryFont},
+                                                                {"ColFont", &S::columnSummaryFont}};
+
 void CrosstabSettings::write(pugi::xml_node element) const {
     const CrosstabSettings usual;
+    for (const auto& [name, member] : fonts) {
+        if (this->*member == usual.*member) continue;
+        element.append_attribute(name) = "true";
+        formats::write(element.append_child("Font"), this->*member);
+    }
     for (const Setting& setting : settings)
         std::visit(
             [&](auto member) {
@@ -72,6 +84,12 @@ void CrosstabSettings::write(pugi::xml_node element) const {
 
 void CrosstabSettings::read(pugi::xml_node element) {
     *this = {};
+    pugi::xml_node font = element.child("Font");
+    for (const auto& [name, member] : fonts) {
+        if (!element.attribute(name).as_bool() || !font) continue;
+        formats::read(font, this->*member);
+        font = font.next_sibling("Font");
+    }
     for (const Setting& setting : settings)
         std::visit(
             [&](auto member) {
