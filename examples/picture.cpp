@@ -1,6 +1,7 @@
 // Paints a report on a cube as a window shows it, after what a user did there; into a .pdf as it is printed.
 //
-//   picture CUBE FILE.png [--rows NAME,NAME] [--columns NAME,NAME] [--layers NAME] [--reporter] [--displays 3]
+//   picture CUBE FILE.png [--rows NAME,NAME] [--columns NAME,NAME] [--layers NAME] [--reporter] [--empty] [--page]
+//   [--displays 3]
 //   [--layout 1]
 //           [--click X,Y]... [--scroll ROWS] [--over X,Y] [--points 15] [--dark] [--size WIDTHxHEIGHT] [--density 2]
 #include <cstdio>
@@ -54,6 +55,25 @@ class Window : public page::PageHost, public grid::Host {
 
     page::Page& page() { return page_; }
 
+    void empty() {
+        toReporter();
+        grid::Change change(report_, grid::UndoText::DeleteCategories);
+        grid::Selection all(report_);
+        all.selectAll(grid::AxisId::Rows);
+        all.selectAll(grid::AxisId::Columns);
+        if (report_.edit().remove(all.members()) == grid::Outcome::Done) change.done();
+    }
+
+    QImage paintPage(const QPalette& palette, double density) {
+        const page::Size paper = page_.paper().size;
+        QImage image(QSize(paper.width, paper.height) * density, QImage::Format_RGB32);
+        page::Surface surface(image, page::Target::Preview, page::Theme(palette),
+                              page::Scale::paper(1, density * 100 / image.logicalDpiX()));
+        surface.fill({0, 0, paper.width, paper.height}, page::Tone::Ground);
+        page_.layOut(surface, page_.paper().printable);
+        page_.draw(surface);
+        return image;
+    }
     QImage paint(const QPalette& palette, QSize size, double density) {
         QImage image(size * density, QImage::Format_RGB32);
         image.setDevicePixelRatio(density);
@@ -92,7 +112,10 @@ QImage use(Window& window, const QCommandLineParser& wishes) {
     const QStringList size = wishes.value("size").split('x');
     const double density = wishes.value("density").toDouble();
     const QPalette palette = wishes.isSet("dark") ? desktop::darkColours() : desktop::lightColours();
-    const auto paint = [&] { return window.paint(palette, {size.value(0).toInt(), size.value(1).toInt()}, density); };
+    const auto paint = [&] {
+        if (wishes.isSet("page")) return window.paintPage(palette, density);
+        return window.paint(palette, {size.value(0).toInt(), size.value(1).toInt()}, density);
+    };
     paint();
     auto& crosstab = static_cast<page::Crosstab&>(*window.page().active());
     page::CrosstabSettings settings = crosstab.settings();
@@ -126,6 +149,8 @@ int main(int count, char** arguments) {
     for (const auto& [name, axis] : axes)
         parser.addOption({name, QString("The dimensions on the %1, the outermost first.").arg(name), "NAME,NAME"});
     parser.addOptions({{"reporter", "As a Reporter report."},
+                       {"empty", "As a Reporter report without members."},
+                       {"page", "In the page view."},
                        {"displays", "How many crosstabs share the window.", "number", "1"},
                        {"layout", "0: a column for each level of rows; 1, 2: one for all.", "number", "0"},
                        {"click", "Where the pointer clicks; with Shift from the second click on.", "X,Y"},
@@ -146,6 +171,7 @@ int main(int count, char** arguments) {
         for (const auto& [name, axis] : axes)
             if (parser.isSet(name)) window.put(axis, parser.value(name).split(','));
         if (parser.isSet("reporter")) window.toReporter();
+        if (parser.isSet("empty")) window.empty();
         if (file.endsWith(".pdf")) return window.print(file), 0;
         if (use(window, parser).save(file)) return 0;
         std::fprintf(stderr, "%s can't be written.\n", qPrintable(file));

@@ -15,6 +15,7 @@ namespace {
 constexpr int DropWidth = 3;     // of the frame round what a drop would replace
 constexpr int FocusWidth = 2;    // round the active one of several displays
 constexpr int CloseToEdge = 20;  // so close to an edge a drag scrolls
+constexpr int HandleWidth = 6;   // of the page view's handles, in hundredths of an inch
 
 }  // namespace
 
@@ -88,10 +89,6 @@ void Page::updateLayerStrip() {
 
 // ---- How they stand
 
-void Page::setView(View view) {
-    view_ = view;
-    layOutAgain();
-}
 void Page::tile(std::optional<Tiling> tiling) {
     tiling_ = tiling;
     mustTile_ = tiling.has_value();
@@ -145,6 +142,7 @@ void Page::layOut(const Surface& surface, Rect window) {
         standing.push_back({frame, place, frame->layOut(surface, place, {})});
     standing_ = std::move(standing);
     gone_.clear();
+    isPageView_ = surface.isPaper();
     needsLayout_ = false;
 }
 
@@ -159,10 +157,11 @@ void Page::draw(Surface& surface) const {
         const FrameProperties& properties = each.frame->properties();
         if (properties.drawsGround) surface.fill(each.place, properties.hasOwnPattern ? properties.pattern : ground_);
         each.drawing->draw(surface);
+        if (each.frame == active_ && isPageView_) drawHandles(surface, each.place);
         if (!isShared || each.frame->role() != Role::Display) continue;
         const int line = std::max(1, surface.scale()(1));
         if (properties.drawsBorder) surface.frame(each.place.inset(-line), {.ink = Tone::StrongLine, .width = line});
-        if (each.frame == active_ && !surface.isPaper())
+        if (each.frame == active_ && !isPageView_)
             surface.frame(each.place, {.ink = Tone::Mark, .width = surface.scale()(FocusWidth)});
     }
     if (!offer_) return;
@@ -186,6 +185,8 @@ std::string Page::tip(Point point) const {
 // ---- Pointer and keys
 
 bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
+    if (act == Pointer::Act::Move) lastMove_ = [this, at, keys] { pointer(Pointer::Act::Move, at, keys); };
+    if (isPageView_ && moveFrame(act, at)) return true;
     const Pointer pointer{act, at, keys, hit(at)};
     Frame* const frame = pressed_ != nullptr ? pressed_ : pointer.hit.frame;
     if (act == Pointer::Act::Press) {
@@ -194,6 +195,44 @@ bool Page::pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys) {
     }
     if (act == Pointer::Act::Release) pressed_ = nullptr;
     return frame != nullptr && frame->pointer(pointer);
+}
+
+void Page::moveAgain() {
+    if (const auto move = lastMove_) move();
+}
+
+// In the page view. One drag is one step.
+bool Page::moveFrame(Pointer::Act act, Point at) {
+    if (act == Pointer::Act::Press) {
+        moving_.reset();
+        for (const Standing& each : standing_)
+            if (const auto handle = handleAt(each.place, at, HandleWidth); handle && each.frame->role() != Role::Strip)
+                moving_ = {each.frame, *handle, at, each.place};
+        if (moving_) setActive(*moving_->frame);
+        return moving_.has_value();
+    }
+    if (!moving_) return false;
+    Rect& place = moving_->frame->properties().in(View::Page);
+    if (act == Pointer::Act::Move) {
+        const Point by{at.x - moving_->from.x, at.y - moving_->from.y};
+        place = dragged(moving_->place, moving_->handle, by, paper_.printable);
+        layOutAgain();
+    } else if (act == Pointer::Act::Release) {
+        const bool isMoved = place != moving_->place;
+        moving_.reset();
+        if (!isMoved) return true;
+        grid::Change change(report_, grid::UndoText::DragSize);
+        change.done();
+    }
+    return true;
+}
+
+void Page::drawHandles(Surface& surface, const Rect& place) const {
+    for (const Point& each : handlesOf(place)) {
+        const Rect handle = Rect{each.x, each.y, each.x, each.y}.inset(-HandleWidth / 2);
+        surface.fill(handle, Tone::Ground);
+        surface.frame(handle, {.ink = Tone::Mark});
+    }
 }
 
 bool Page::key(const Key& key) {
@@ -221,6 +260,7 @@ void Page::scrollBy(Direction direction, int distance) {
 // ---- Drags
 
 bool Page::dragOver(Point at, const Dragged& dragged) {
+    lastMove_ = [this, at, dragged] { dragOver(at, dragged); };
     carried_.clear();
     const Rect before = offer_.mark;
     Frame* const frame = hit(at).frame;
@@ -231,6 +271,7 @@ bool Page::dragOver(Point at, const Dragged& dragged) {
 }
 
 void Page::dragLeave() {
+    lastMove_ = nullptr;
     carried_.clear();
     if (std::exchange(offer_, {})) drawAgain();
 }

@@ -74,9 +74,8 @@ class Page : public report::ReportPart {
     Frame* active() const { return active_; }
     void setActive(Frame& frame);
 
-    // ---- How they stand. In the normal view displays always fill the window.
-    View view() const { return view_; }
-    void setView(View view);
+    // ---- How they stand. On the screen displays fill the window; laid out for a preview, the page shows how it will
+    // be printed, and its frames can be moved and sized.
     std::optional<Tiling> tiling() const { return tiling_; }
     void tile(std::optional<Tiling> tiling);
     void setPaper(const Paper& paper);
@@ -97,6 +96,8 @@ class Page : public report::ReportPart {
     // These answer whether the page had a use for it. They change the report and may throw what the cube throws.
     bool pointer(Pointer::Act act, Point at, Qt::KeyboardModifiers keys = {});
     bool key(const Key& key);
+    // Sends the last move, or the last drag over the page, once more: what PageHost::pointAgain asks for.
+    void moveAgain();
     // Opens the field over the current heading, which begins with what was typed already.
     bool editLabel(const std::string& typed = {});
 
@@ -148,6 +149,8 @@ class Page : public report::ReportPart {
         return *frames_.back();
     }
     std::vector<Frame*> displays() const;
+    bool moveFrame(Pointer::Act act, Point at);
+    void drawHandles(Surface& surface, const Rect& place) const;
     std::vector<std::pair<Frame*, Rect>> arrange(const Surface& surface, Rect area);
     void updateLayerStrip();
     bool carryOn(const Key& key);
@@ -163,7 +166,6 @@ class Page : public report::ReportPart {
     Frame* active_ = nullptr;
     Frame* layerStrip_ = nullptr;
     Frame* pressed_ = nullptr;  // gets the pointer until its button is released
-    View view_ = View::Normal;
     std::optional<Tiling> tiling_ = Tiling::Square;
     bool mustTile_ = true;  // in the page view, where frames keep their places otherwise
     Paper paper_;
@@ -173,6 +175,17 @@ class Page : public report::ReportPart {
 
     std::vector<Standing> standing_;  // as the window was laid out last
     bool needsLayout_ = true;
+    bool isPageView_ = false;
+
+    // A frame of the page view on its way.
+    struct Moving {
+        Frame* frame;
+        Handle handle;
+        Point from;
+        Rect place;
+    };
+    std::optional<Moving> moving_;
+    std::function<void()> lastMove_;
 
     DropOffer offer_;
     std::vector<DropOffer> carried_;  // the possible places; empty: nothing is carried

@@ -65,13 +65,25 @@ bool BoundRectToRect(Rect& place, const Rect& bound) {
 }
 
 std::optional<Handle> handleAt(const Rect& place, Point point, int width) {
-    if (!place.inset(-width).has(point)) return std::nullopt;
+    if (!place.inset(-width).has(point) || place.inset(width).has(point)) return std::nullopt;
+    constexpr int None = 2;
     const auto side = [width](int at, int begin, int end) {
         if (at < begin + width) return -1;
-        return at >= end - width ? 1 : 0;
+        if (at >= end - width) return 1;
+        return std::abs(at - (begin + end) / 2) < width ? 0 : None;
     };
     const Handle handle{side(point.x, place.left, place.right), side(point.y, place.top, place.bottom)};
-    return handle.isMove() ? std::nullopt : std::optional(handle);
+    return handle.across == None || handle.down == None ? Handle() : handle;
+}
+
+std::vector<Point> handlesOf(const Rect& place) {
+    const int xs[] = {place.left, (place.left + place.right) / 2, place.right};
+    const int ys[] = {place.top, (place.top + place.bottom) / 2, place.bottom};
+    std::vector<Point> handles;
+    for (const int y : ys)
+        for (const int x : xs)
+            if (x != xs[1] || y != ys[1]) handles.push_back({x, y});
+    return handles;
 }
 
 Rect dragged(Rect place, Handle handle, Point by, const Rect& bound, std::optional<double> aspect) {

@@ -28,8 +28,10 @@ struct Handle {
     bool isMove() const { return across == 0 && down == 0; }
     bool operator==(const Handle&) const = default;
 };
-// The handle under a point: the border, `width` wide, both ways; nothing elsewhere.
+// The handle under a point. Corners and the middles of edges size a frame, the rest of its border, `width` wide to both
+// sides, moves it.
 std::optional<Handle> handleAt(const Rect& place, Point point, int width);
+std::vector<Point> handlesOf(const Rect& place);  // where they are seen
 // Where the frame is after a drag. With an aspect, height by width, its corners keep that.
 Rect dragged(Rect place, Handle handle, Point by, const Rect& bound, std::optional<double> aspect = std::nullopt);
 

@@ -5,6 +5,7 @@
 
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/tests/pagefixture.h"
+#include "client/page/tiles.h"
 
 namespace page {
 namespace {
@@ -156,6 +157,48 @@ TEST_F(FramesTest, SheetsHoldEachCellOnce) {
         static_cast<std::size_t>(report().axis(AxisId::Rows).count() * report().axis(AxisId::Columns).count());
     EXPECT_EQ(cells.size(), all);
     EXPECT_TRUE(std::ranges::all_of(cells, [](const auto& cell) { return cell.second == 1; }));
+}
+
+// On paper frames are moved by their borders; a drag is one step.
+TEST_F(FramesTest, FramesAreMovedInThePageView) {
+    QImage image(850, 1100, QImage::Format_RGB32);
+    Surface surface(image, Target::Preview, Theme::paper(), Scale::paper());
+    const auto layOut = [&] { page().layOut(surface, page().paper().printable); };
+    layOut();
+    const Rect whole = page().paper().printable;
+    page().pointer(Pointer::Act::Press, {whole.right, whole.bottom});
+    page().pointer(Pointer::Act::Move, {whole.right - 300, whole.bottom - 500});
+    layOut();
+    page().pointer(Pointer::Act::Release, {whole.right - 300, whole.bottom - 500});
+    const Rect smaller{whole.left, whole.top, whole.right - 300, whole.bottom - 500};
+    EXPECT_EQ(page().active()->properties().in(View::Page), smaller);
+    EXPECT_EQ(changes, 1);
+    page().pointer(Pointer::Act::Press, {smaller.left + 60, smaller.top});
+    page().pointer(Pointer::Act::Move, {smaller.left + 160, smaller.top + 2000});
+    page().pointer(Pointer::Act::Release, {smaller.left + 160, smaller.top + 2000});
+    EXPECT_EQ(page().active()->properties().in(View::Page), smaller.moved(100, 500));
+}
+
+TEST_F(FramesTest, TilesHoldWholeGroups) {
+    {
+        grid::Change change(report());
+        const Ids measures{salescube::AllMeasures};
+        ASSERT_EQ(report().edit().insert({AxisId::Rows, 0, 0}, measures, grid::Insert::OutsideAll),
+                  grid::Outcome::Done);
+        change.done();
+    }
+    const grid::AxisView rows(report().axis(AxisId::Rows)), columns(report().axis(AxisId::Columns));
+    EXPECT_EQ(tileAt(rows, 1), (Tile{0, 2}));
+    EXPECT_EQ(tileAt(rows, 3), (Tile{3, 5}));
+    EXPECT_EQ(tileAt(rows, 4, 4), (Tile{4, 5}));
+    EXPECT_EQ(tileAt(rows, 6), std::nullopt);
+    TileExtents::Extents extents;
+    EXPECT_EQ((HeaderTiles{extents}.size(rows, {0, 2})), 3 * 60 + 170);
+    EXPECT_EQ((HeaderTiles{extents, false, false}.size(columns, {0, 2})), 2 * 60 + 100);  // without the total
+    EXPECT_EQ((HeaderTiles{extents, true}.size(rows, {0, 2})), 330);
+    EXPECT_EQ((LegendTiles{extents, [](auto, int) { return 20; }}.size(rows, {0, 2})), 300);
+    extents[tileKey(rows, {0, 2})] = HeaderTiles{extents}.kept(rows, {0, 2}, 470);
+    EXPECT_EQ((HeaderTiles{extents}.size(rows, {0, 2})), 470);
 }
 
 TEST(Places, TilesFillTheirAreaAndDragsStayInside) {
