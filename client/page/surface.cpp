@@ -310,7 +310,8 @@ void Surface::line(Point from, Point to, const Stroke& stroke) {
     if (parts_->device == nullptr || !stroke.isVisible) return;
     const int width = std::max(stroke.width, 1);
     const bool isAcross = from.y == to.y;
-    if (!isPaper() && (isAcross || from.x == to.x)) {
+    // Hairlines are for the device to draw; all others lie as rectangles exactly where they were told to.
+    if ((!isPaper() || stroke.width > 0) && (isAcross || from.x == to.x)) {
         const Rect place =
             isAcross ? Rect{from.x, from.y, to.x, from.y + width} : Rect{from.x, from.y, from.x + width, to.y};
         if (!place.isEmpty()) parts_->draw().fillRect(rectOf(place), parts_->theme.color(stroke.ink));

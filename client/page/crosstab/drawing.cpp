@@ -237,6 +237,14 @@ void CrosstabDrawing::drawBorders(Surface& surface) const {
     const Stroke strong{.ink = Tone::StrongLine, .width = width};
     surface.fill(corner, Tone::Heading);
     const int left = std::min(corner.left, layout_.columns.band(Part::Members).begin);
+    // An axis without members shows where the first ones go.
+    for (const Side* side : {&layout_.rows, &layout_.columns}) {
+        if (crosstab_.view(side->axis).count() > 0 || !isWindow_) continue;
+        const Rect strip = layout_.behind(*side);
+        surface.fill(strip, Tone::Heading);
+        surface.line({strip.left, strip.bottom - width}, {strip.right, strip.bottom - width}, strong);
+        surface.line({strip.right - width, strip.top}, {strip.right - width, strip.bottom}, strong);
+    }
     const auto across = [&](int y) { surface.line({left, y - width}, {right, y - width}, strong); };
     const auto down = [&](int x) { surface.line({x - width, corner.top}, {x - width, bottom}, strong); };
     across(corner.bottom);

@@ -75,9 +75,7 @@ std::optional<Crosstab::Landing> Crosstab::targetAt(Point point, const Dragged& 
     const bool isBeside = point.x < layout_.room.left + sixth || point.x >= layout_.room.right - sixth;
     const Side& side = onRows || (!onColumns && !isBeside) ? layout_.rows : layout_.columns;
     if (const Heading* heading = layout_.headingAt(side, point)) return targetOf(side, *heading, dragged);
-    const Band behind{side.band(Part::Total).end, side.axis == AxisId::Rows ? layout_.room.bottom : layout_.room.right};
-    const Rect area = layout_.area(side, behind, {side.levels.back().begin, side.levels.front().end});
-    return targetOf(side, area, view(side.axis).axis().count(), dragged);
+    return targetOf(side, layout_.behind(side), view(side.axis).axis().count(), dragged);
 }
 
 DropOffer Crosstab::drop(Point point, const Dragged& dragged) {
@@ -120,8 +118,7 @@ std::vector<DropOffer> Crosstab::offers(const Dragged& dragged) {
     };
     for (const Side* side : {&layout_.columns, &layout_.rows}) {
         for (const Heading& heading : side->headings) add(targetOf(*side, heading, dragged));
-        if (view(side->axis).count() == 0)
-            add(targetOf(*side, layout_.area(*side, side->band(Part::Headings), side->levels.front()), 0, dragged));
+        if (view(side->axis).count() == 0) add(targetOf(*side, layout_.behind(*side), 0, dragged));
     }
     return offers;
 }

@@ -192,6 +192,11 @@ Rect Layout::area(const Side& side, Band along, Band across) const {
     return {along.begin, across.begin, along.end, across.end};
 }
 
+Rect Layout::behind(const Side& side) const {
+    const Band along{side.band(Part::Total).end, side.axis == AxisId::Rows ? room.bottom : room.right};
+    return area(side, along, {side.levels.back().begin, side.levels.front().end});
+}
+
 Rect Layout::area(const Line& row, const Line& column) const {
     return {column.along.begin, row.along.begin, column.along.end, row.along.end};
 }

@@ -86,6 +86,7 @@ struct Layout {
     // Null where there is none.
     const Heading* headingAt(const Side& side, Point point) const;
     Rect area(const Side& side, Band along, Band across) const;
+    Rect behind(const Side& side) const;  // what its headings leave free, up to the end of the room
     Rect area(const Line& row, const Line& column) const;
 };
 
