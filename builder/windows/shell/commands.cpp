@@ -139,6 +139,7 @@ const std::vector<Menu>& menus() {
           Separator, Preferences}},
         {ViewMenu,  // begins with all kinds of views
          {Separator, DefaultViews, SourceViewer, ShowScope, Separator, ToolbarList, ShowStatusLine, CustomizeToolbars}},
+        {DiagramMenu, {}},  // there while a diagram is the active view
         {RunMenu,
          {GenerateCategories, CreateCubes, UpdateCubes, TestBuild, Separator, CheckModel, CheckColumns, CheckLocalCubes,
           Separator, ServerMenu}},
@@ -158,7 +159,7 @@ const std::vector<Menu>& menus() {
 }
 
 std::vector<int> topMenus() {
-    return {FileMenu, EditMenu, ViewMenu, RunMenu, ToolsMenu, WindowMenu, HelpMenu};
+    return {FileMenu, EditMenu, ViewMenu, DiagramMenu, RunMenu, ToolsMenu, WindowMenu, HelpMenu};
 }
 
 std::vector<int> standardToolbar() {

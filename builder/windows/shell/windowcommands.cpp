@@ -1,4 +1,5 @@
 // The window's menus, toolbar and commands.
+#include <QMenuBar>
 #include <QStatusBar>
 
 #include "builder/windows/dialogs/modelfiles/modelfiles.h"
@@ -33,9 +34,23 @@ void BuilderWindow::addCommands() {
     for (const auto& [menu, ids] : entries) all.setMenu(menu, ids);
 
     all.setList(RecentModels, [this] { return recent_.entries([this](const std::string& path) { open(path); }); });
-    all.setList(ToolbarList, [this] { return toolbars().entries(); });
+    all.setList(ToolbarList, [this] {
+        std::vector<desktop::MenuEntry> entries = toolbars().entries();
+        entries.insert(entries.begin(), {"&All Toolbars", [this] { toolbars().showAll(!toolbars().allShown()); },
+                                         CommandState::ticked(toolbars().allShown())});
+        return entries;
+    });
     all.setList(WindowList, [this] { return area().entries(); });
-    showMenus(topMenus());
+    std::vector<int> top = topMenus();
+    if (entries[DiagramMenu].empty()) std::erase(top, DiagramMenu);
+    showMenus(top);
+    const auto followView = [this] {
+        for (QAction* menu : menuBar()->actions())
+            if (menu->text() == QLatin1String(commands().command(DiagramMenu)->caption))
+                menu->setVisible(area().active() && area().active()->kind() == CategoriesView);
+    };
+    followView();
+    connect(&area(), &QMdiArea::subWindowActivated, this, followView);
     addToolbar("Standard", standardToolbar());
 }
 

@@ -84,6 +84,39 @@ TEST(Recovery, AsksWhenASuspendedModelIsOpened) {
     EXPECT_FALSE(builder.document.hasSuspended());
 }
 
+// A build that is killed leaves the model of its last checkpoint, and no cube.
+TEST(Recovery, FollowsAKilledBuild) {
+    struct Host : LwHost {
+        Proceed progress(const Progress& progress) override {
+            if (!progress.records.empty()) ready(), pause();
+            return Proceed::GoOn;
+        }
+        std::function<void()> ready;
+    };
+    platform::SettingsFolder folder;
+    std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop"));
+    std::ofstream sales(folder.file("shop/sales.csv"));
+    sales << "Date,Product,Country,Store,Quantity,Revenue\n";
+    for (int i = 0; i < 200'000; ++i) sales << "2023-01-01,P" << i % 5'000 << ",Italy,Milan,1,2.5\n";
+    sales.close();
+    killDuring([&](const auto& ready) {
+        Host host;
+        host.ready = ready;
+        Document document(host);
+        editAndLeave(document, folder.file("shop/shop.mdl"));
+        document.createCubes();
+    });
+    LwHost host;
+    Document document(host);
+    const auto left = document.suspended(folder.file("shop/shop.mdl"));
+    ASSERT_TRUE(left);
+    document.resume(*left);
+    EXPECT_TRUE(document.model().measures().find("Turnover"));
+    EXPECT_FALSE(std::filesystem::exists(folder.file("shop/shop.mdc")));
+    document.createCubes();
+    EXPECT_TRUE(std::filesystem::exists(folder.file("shop/shop.mdc")));
+}
+
 // One work copy is damaged: only that one goes.
 TEST(Recovery, LosesNothingBesideADamagedCopy) {
     Builder builder;
