@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace recordstore {
@@ -25,12 +26,16 @@ struct Tag;
 enum class FieldKind : std::uint8_t { Signed, Unsigned, Float, Bits, Reference, Text, Tag };
 
 struct Field {
-    std::string_view name;
+    std::string_view name{};
     FieldKind kind = FieldKind::Unsigned;
     std::uint32_t offset = 0;
     std::uint32_t size = 0;   // of one element
     std::uint32_t count = 1;  // elements of an array
-    bool isPlace = false;     // in a list: other records' changes change it too
+    // What may stand there:
+    std::uint64_t highest = ~std::uint64_t{0};  // of a truth value, or of an enumeration with names
+    const TypeId* target = nullptr;             // the type that a reference is declared for
+    // In a list, by two references to the next and the previous member: other records' changes change it too.
+    bool isPlace = false;
 };
 
 struct RecordType {
@@ -64,48 +69,66 @@ constexpr unsigned depth() {
         return 1 + depth<typename T::Base>();
 }
 
+// Compilers write a value of an enumeration that has no name as a number.
+template <auto Value>
+constexpr bool hasName() {
+    constexpr std::string_view text = __PRETTY_FUNCTION__;
+    return text[text.find("Value = ") + 8] != '(';
+}
+template <class M>
+constexpr std::uint64_t highestOf() {
+    std::uint64_t highest = std::is_same_v<M, bool> ? 1 : ~std::uint64_t{0};
+    if constexpr (std::is_enum_v<M>) [&]<std::size_t... I>(std::index_sequence<I...>) {
+            ((hasName<static_cast<M>(I)>() ? void(highest = I) : void()), ...);
+        }
+    (std::make_index_sequence<128>());
+    return highest;
+}
+
 template <class M>
 struct FieldShape {
-    static constexpr FieldKind kind = std::is_floating_point_v<M>                  ? FieldKind::Float
-                                      : std::is_class_v<M>                         ? FieldKind::Bits
-                                      : std::is_enum_v<M> || std::is_unsigned_v<M> ? FieldKind::Unsigned
-                                                                                   : FieldKind::Signed;
-    static constexpr std::uint32_t size = sizeof(M), count = 1;
     static_assert(sizeof(M) <= 8 && std::is_trivially_copyable_v<M> && !std::is_pointer_v<M>);
+    static Field get() {
+        constexpr FieldKind kind = std::is_floating_point_v<M>                  ? FieldKind::Float
+                                   : std::is_class_v<M>                         ? FieldKind::Bits
+                                   : std::is_enum_v<M> || std::is_unsigned_v<M> ? FieldKind::Unsigned
+                                                                                : FieldKind::Signed;
+        return {.kind = kind, .size = sizeof(M), .highest = highestOf<M>()};
+    }
 };
 template <class T>
 struct FieldShape<Ref<T>> {
-    static constexpr FieldKind kind = FieldKind::Reference;
-    static constexpr std::uint32_t size = 4, count = 1;
+    static Field get() { return {.kind = FieldKind::Reference, .size = 4, .target = &typeId<T>}; }
 };
 template <class T>
 struct FieldShape<Links<T>> {
-    static constexpr FieldKind kind = FieldKind::Reference;
-    static constexpr std::uint32_t size = 4, count = 2;
-    static constexpr bool isPlace = true;
+    static Field get() {
+        return {.kind = FieldKind::Reference, .size = 4, .count = 2, .target = &typeId<T>, .isPlace = true};
+    }
 };
 template <>
 struct FieldShape<Text> {
-    static constexpr FieldKind kind = FieldKind::Text;
-    static constexpr std::uint32_t size = 4, count = 1;
+    static Field get() { return {.kind = FieldKind::Text, .size = 4}; }
 };
 template <>
 struct FieldShape<Tag> {
-    static constexpr FieldKind kind = FieldKind::Tag;
-    static constexpr std::uint32_t size = 4, count = 1;
+    static Field get() { return {.kind = FieldKind::Tag, .size = 4}; }
 };
 template <class M, std::size_t N>
 struct FieldShape<std::array<M, N>> {
-    static constexpr FieldKind kind = FieldShape<M>::kind;
-    static constexpr std::uint32_t size = FieldShape<M>::size, count = N;
+    static Field get() {
+        Field field = FieldShape<M>::get();
+        field.count = N;
+        return field;
+    }
 };
 
 template <class T, class Owner, class M>
 Field describe(const T& sample, std::string_view name, M Owner::*member) {
     const auto offset = reinterpret_cast<const char*>(&(sample.*member)) - reinterpret_cast<const char*>(&sample);
-    using Shape = FieldShape<M>;
-    Field field{name, Shape::kind, static_cast<std::uint32_t>(offset), Shape::size, Shape::count};
-    if constexpr (requires { Shape::isPlace; }) field.isPlace = true;
+    Field field = FieldShape<M>::get();
+    field.name = name;
+    field.offset = static_cast<std::uint32_t>(offset);
     return field;
 }
 

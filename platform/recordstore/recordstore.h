@@ -253,8 +253,10 @@ class Store {
     static std::unique_ptr<Store> inMemory();
     // A new store; the file must be missing or empty.
     static platform::Result<std::unique_ptr<Store>> create(const std::string& path);
-    // A store with all that was committed. Fails for a file of another kind and for a damaged one.
-    static platform::Result<std::unique_ptr<Store>> open(const std::string& path, platform::OpenMode mode);
+    // A store with all that was committed. Fails for a file of another kind and for a damaged one. `faultOf` may look
+    // through the records for more that can't be, before anything relies on them, and names it; it can't use indexes.
+    static platform::Result<std::unique_ptr<Store>> open(const std::string& path, platform::OpenMode mode,
+                                                         std::string (*faultOf)() = nullptr);
     ~Store();
     // Removes the file of a closed store with what belongs to it. To copy a store, copy the file alone between commits.
     static void remove(const std::string& path);

@@ -178,6 +178,9 @@ class StoreData {
 
 TypeId typeOf(const Page& page);
 
+// Names a record and the field in it that holds what it can't hold; "" when there is none.
+std::string faultOf(StoreData& store);
+
 // All Index objects of the process, by ordinal.
 std::vector<const detail::IndexBase*>& allIndexes();
 

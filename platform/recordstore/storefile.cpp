@@ -141,7 +141,7 @@ Result<void> StoreFile::readTypes() {
     }
 }
 
-Result<void> StoreFile::read(StoreData& store) {
+Result<void> StoreFile::read(StoreData& store, std::string (*faultOfOwner)()) {
     if (auto types = readTypes(); !types) return types;
     auto rows = database_.prepare("SELECT number, type, size, live, digest, records FROM page ORDER BY number");
     if (!rows) return fail(rows.error());
@@ -188,6 +188,9 @@ Result<void> StoreFile::read(StoreData& store) {
         for (unsigned slot = 0; text && slot < used; ++slot)
             if (reinterpret_cast<TextBody*>(page.record(slot))->length > recordSize - sizeof(TextBody)) return refuse();
     }
+    std::string fault = faultOf(store);
+    if (fault.empty() && faultOfOwner) fault = faultOfOwner();
+    if (!fault.empty()) return fail(damaged(database_.path(), fault));
     store.finishReading();
     return {};
 }
@@ -268,13 +271,13 @@ Result<std::unique_ptr<Store>> Store::create(const std::string& path) {
     return store;
 }
 
-Result<std::unique_ptr<Store>> Store::open(const std::string& path, platform::OpenMode mode) {
+Result<std::unique_ptr<Store>> Store::open(const std::string& path, platform::OpenMode mode, std::string (*faultOf)()) {
     auto file = StoreFile::open(path, mode);
     if (!file) return fail(file.error());
     auto store = inMemory();
     store->file_ = std::move(*file);
     try {
-        if (auto read = store->file_->read(*store->data_); !read) return fail(read.error());
+        if (auto read = store->file_->read(*store->data_, faultOf); !read) return fail(read.error());
     } catch (const EngineFailure& failure) {  // a record that refers to none, met while the indexes were filled
         return fail(damaged(path, failure.text));
     }

@@ -19,7 +19,7 @@ class StoreFile {
   public:
     static platform::Result<std::unique_ptr<StoreFile>> open(const std::string& path, platform::OpenMode mode);
 
-    platform::Result<void> read(StoreData& store);
+    platform::Result<void> read(StoreData& store, std::string (*faultOf)());
     // Writes the changed pages in one transaction.
     platform::Result<void> write(StoreData& store);
 

@@ -54,11 +54,12 @@ Outcome checkModel() {
 }
 
 void reportOutcome(const Build& build) {
+    const bool logged = GetBatchLogFilePtr() != nullptr;
     if (build.conversionErrors() != 0) {
-        Message_PutMessage({MessageId::InputConversionErrors, std::int64_t{build.conversionErrors()}});
+        Message_PutMessage({logged ? MessageId::InputConversionErrors : MessageId::InputConversionErrorsEnableLog,
+                            build.conversionErrors(), GetBatchLogFileName()});
     }
     if (build.incompleteCubes() == 0) return;
-    const bool logged = GetBatchLogFilePtr() != nullptr;
     Message_PutMessage({logged ? MessageId::CubesNotCompletedSeeLog : MessageId::CubesNotCompletedEnableLog,
                         build.incompleteCubes(), GetBatchLogFileName()});
 }

@@ -60,14 +60,18 @@ bool setLock(const std::string& path, bool lock) {
 // Takes the file when nobody else has it.
 bool reserve(Entry& entry, const std::string& path) {
     FileLock lock = FileLock::beside(path + ".lock");
-    if (!lock) return false;
+    if (!lock) {
+        // Another build has it, or nobody may write here.
+        if (errno != EWOULDBLOCK) fail(MessageId::CannotOpenFile, path, Message_errno_Text(errno));
+        return false;
+    }
     CubeReplacement::finishInterrupted(path);
     if (exists(path)) {
         // One that is replaced stays open to its readers until the new file takes its place: unlocking it only tests
         // whether it can be had. Nothing is written, so that no kill can leave a cube of several files half changed.
         const bool inPlace = isUpdatedInPlace(entry.cube) && !CubeReplacement::hasSeveralFiles(path);
         if (!setLock(path, inPlace)) {
-            if (!isInUse()) dataServerFailure(0, path);
+            if (!isInUse()) fail(dataServerFailure(0, path));
             return false;
         }
         entry.locked = inPlace;

@@ -134,6 +134,7 @@ Fate CategoryFinder::followPath(const FedPath& path, RowPlace place, Ref<Categor
         if (const Ref<Category> met = found_[index]) return settle(path, parent, fed, met, remember);
         const Value value = read(path, fed, place);
         Ref<Category> category;
+        if (value.unreadable) remember = false;  // each such row counts
         if (value.catchAll) {
             if (const Outcome error = findCatchAll(path, value, category); error != MessageId::None) return fail(error);
         } else if (const Fate outcome = match(path, parent, fed, value, category, remember); outcome != Fate::Found) {
@@ -179,6 +180,8 @@ CategoryFinder::Value CategoryFinder::read(const FedPath& path, const FedLevel& 
                          : calc::InvalidDate;
         value.catchAll = value.date == calc::EarlyDate || value.date >= calc::LateDate;
         value.isDate = true;
+        if ((value.unreadable = status == Status::Error))
+            findings_.odd.add(fed.source.column, MessageId::UnreadableDates, findings_.row, textIn(fed.source, place));
         value.text = std::to_string(value.catchAll ? value.date : path.calendar.period(function, value.date).code);
         return value;
     }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "builder/engine/build/categorynumbers.h"
+#include "builder/engine/build/oddvalues.h"
 #include "builder/engine/dimension/dategeneration.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/sources/datasource.h"
@@ -30,6 +31,7 @@ struct PassFindings {
     std::uint32_t unknownCodes = 0;
     std::uint32_t changedCodes = 0;  // were taken, so that the category got another one
     Ref<Dimension> changedCodesIn;
+    OddValues odd;
     bool lockedToLog = false;  // the user wants no more messages about locked levels
 };
 
@@ -77,7 +79,8 @@ class CategoryFinder {
         std::uint32_t date = 0;
         bool isDate = false;
         bool blank = false;
-        bool catchAll = false;  // a date without a place of its own
+        bool catchAll = false;    // a date without a place of its own
+        bool unreadable = false;  // a text that is no date
     };
 
     Text text(Ref<Level> level, AssociationRole role) const;

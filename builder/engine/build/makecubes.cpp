@@ -53,10 +53,22 @@ bool partitionsItself(Ref<CubeDefinition> cube) {
 
 constexpr const char* SourceLabel = "D1";  // in lines of the log: what all sources gave
 
+// A measure that should have come from a source, while none is read for cubes: none has a column for a measure.
+Ref<Measure> measureWithoutColumn(const CubePlan& plan) {
+    for (Ref<Query> query; (query = QueryNextQuery(query));)
+        if (useInBuild(query) == SourceUse::Cubes) return {};
+    for (const CubePlan::MeasurePlan& measure : plan.measures())
+        if (!measure.hidden && !MeasureIsCalculated(measure.measure)) return measure.measure;
+    return {};
+}
+
 // No source gave a row: a cube that is there stays as it is. Of a group not every category has rows.
-Outcome tellOfNoRows(Ref<CubeDefinition> cube) {
+Outcome tellOfNoRows(const CubePlan& plan) {
+    const Ref<CubeDefinition> cube = plan.cube();
     const Ref<Cube> member = as<Cube>(cube);
     logLine(MessageId::LogCubeDataEnd, CubeGetOutputName(cube), SourceLabel, std::int64_t{0});
+    if (const Ref<Measure> measure = measureWithoutColumn(plan))
+        return fail(MessageId::MeasureWithoutColumn, MeasureGetName(measure), CubyGetName(cube));
     if ((member && member->group) || std::filesystem::exists(CubeGetOutputName(cube))) return MessageId::None;
     Message_PutMessage({MessageId::CubeWithoutCategories, CubyGetName(cube)}, cube);
     return MessageId::None;
@@ -123,7 +135,7 @@ Outcome Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
 }
 
 Outcome Build::make(CubeWork& work) {
-    if (work.records->size() == 0) return tellOfNoRows(work.plan.cube());
+    if (work.records->size() == 0) return tellOfNoRows(work.plan);
     if (const Outcome error = includeSpecials(work.plan); error != MessageId::None) return error;
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);

@@ -10,7 +10,7 @@
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/calculation.h"
 #include "builder/engine/model/application.h"
-#include "builder/engine/model/association.h"
+#include "builder/engine/model/columnname.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/model/subset.h"
@@ -70,24 +70,30 @@ Outcome checkFunctions(Ref<Calculation> calculation, Ref<Object> owner) {
 Outcome checkColumns(Ref<Measure> measure) {
     for (Ref<Association> column; (column = MeasureNextAssociation(measure, column, {}, AssociationRole::Source));)
         if (column->kind != AssociationType::PackageItem && !hasColumn(column))
-            return Outcome(MessageId::MeasureColumnNotFound, MeasureGetName(measure));
+            return missingColumn(MessageId::MeasureColumnNotFound, MeasureGetName(measure), column);
     return MessageId::None;
 }
 Outcome checkColumns(Ref<Level> level) {
-    bool found = true;
-    for (Ref<Association> column; (column = LevelNextAssociation(level, column, {}, AssociationRole::Source));)
-        if ((found = column->kind == AssociationType::PackageItem || hasColumn(column))) break;
-    return found ? MessageId::None : Outcome(MessageId::LevelColumnNotFound, LevelGetEffectiveName(level));
+    Ref<Association> missing;
+    for (Ref<Association> column; (column = LevelNextAssociation(level, column, {}, AssociationRole::Source));) {
+        if (column->kind == AssociationType::PackageItem || hasColumn(column)) return MessageId::None;
+        missing = column;
+    }
+    if (!missing) return MessageId::None;
+    return missingColumn(MessageId::LevelColumnNotFound, LevelGetEffectiveName(level), missing);
 }
 
 // Text files without names are only known by the number of their fields.
+Ref<Column> columnBeyond(Ref<Query> query, std::size_t fields) {
+    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
+        if (!ColumnExpVal(column) && ColumnOffset(column) >= fields) return column;
+    return {};
+}
 bool readsBeyondFields(Ref<Query> query, const std::string& path) {
     std::vector<FieldDescription> fields;
     if (QuerySourceType(query) != SourceType::Delimited) return false;
     if (const Outcome error = describeSource(path, query, fields); error != MessageId::None) return fail(error), true;
-    for (Ref<Column> column; (column = QueryNextColumn(query, column));)
-        if (!ColumnExpVal(column) && ColumnOffset(column) >= fields.size()) return true;
-    return false;
+    return bool(columnBeyond(query, fields.size()));
 }
 
 bool isPrimaryPathCloaked(Ref<CubeDefinition> cube) {
@@ -118,12 +124,28 @@ std::vector<std::string> pathsOf(Ref<Query> query) {
     return paths;
 }
 
+// Names the first column for which the source has no field, and who uses it.
+Outcome refuseMissingField(Ref<Query> query) {
+    std::vector<FieldDescription> fields;
+    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    const std::vector<Ref<Column>> lost = columnsWithoutField(query, fields);
+    const bool hasNames = QuerySourceType(query) != SourceType::Delimited;
+    const Ref<Column> missing = !hasNames      ? columnBeyond(query, fields.size())
+                                : lost.empty() ? Ref<Column>()
+                                               : lost.front();
+    std::string user = QueryGetName(query);
+    if (missing && missing->boundTo)
+        if (const Ref<Association> association = associationsNaming.first(missing->boundTo))
+            user = ObjectGetNameEx(AssociationOwner(association));
+    return {MessageId::ColumnExpected, missing ? ColumnGetName(missing) : "-", QueryGetName(query), user};
+}
+
 // Why the columns of a query don't fit what it reads.
 Outcome checkColumns(Ref<Query> query, const std::string& path) {
     session().error = MessageId::None;
     if (!IsAnySourceColumnMismatched(query, path) && !readsBeyondFields(query, path)) return MessageId::None;
     if (session().error != MessageId::None) return session().error;
-    return path.empty() ? MessageId::ColumnExpected : columnsDiffer(query, path);
+    return path.empty() ? refuseMissingField(query) : columnsDiffer(query, path);
 }
 
 }  // namespace

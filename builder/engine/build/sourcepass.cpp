@@ -41,6 +41,8 @@ Outcome SourcePass::run() {
         error = report(readRows());
     }
     const Outcome closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
+    build_.conversionErrors += findings_.odd.count();
+    findings_.odd.log();
     if (opened) {
         logLine(test ? MessageId::LogTestEnd : MessageId::LogSourceEnd, std::int64_t{findings_.row}, name_);
         timer.log(test ? MessageId::TimingReadTest : MessageId::TimingRead);
@@ -93,6 +95,7 @@ void SourcePass::prepareMeasures() {
             if (!column && !(countsRows && !MeasureIsRegular(measure))) continue;
             MeasureFeed& feed = measures_.emplace_back();
             feed.measure = measure;
+            feed.column = column;
             feed.counts = rollup == Rollup::Count || rollup == Rollup::Any;
             feed.whole = hasWholeNumbers(measure);
             if (column && !countsRows) feed.reader.emplace(columnReader(column));
@@ -111,6 +114,7 @@ Outcome SourcePass::readBlock(std::size_t records) {
             readValues(measures_[piece - dimensions_.size()], rows);
     });
     if (const Outcome error = fileRows(rows); error != MessageId::None) return error;
+    if (openSource().block().openQuotes != 0) noteOpenQuotes();
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors();
     for (CubeWork* cube : cubes_) {
@@ -142,6 +146,7 @@ Outcome SourcePass::fileRows(std::size_t rows) {
 void SourcePass::readValues(MeasureFeed& feed, std::size_t rows) const {
     feed.values.resize(rows);
     feed.errors.clear();
+    feed.rounded.clear();
     if (!feed.reader) {
         std::ranges::fill(feed.values, 1.0);
         return;
@@ -150,7 +155,10 @@ void SourcePass::readValues(MeasureFeed& feed, std::size_t rows) const {
         Status status;
         double value = feed.reader->number(row / elements_, static_cast<unsigned>(row % elements_), status);
         if (status == Status::Ok && feed.whole && !feed.counts) {
-            value = std::round(value);
+            constexpr double Noise = 1e-6;  // of binary fractions
+            const double whole = std::round(value);
+            if (std::abs(whole - value) > Noise) feed.rounded.push_back(static_cast<std::uint32_t>(row));
+            value = whole;
             if (value < feed.lowest || value > feed.highest) status = Status::Error;
         }
         if (status == Status::Error) feed.errors.push_back(static_cast<std::uint32_t>(row));
@@ -159,17 +167,37 @@ void SourcePass::readValues(MeasureFeed& feed, std::size_t rows) const {
 }
 
 void SourcePass::reportErrors() {
+    const std::size_t before = findings_.row - discarded_.size();
+    const auto note = [&](const MeasureFeed& feed, MessageId kind, std::uint32_t row) {
+        Status status;
+        findings_.odd.add(feed.column, kind, static_cast<std::uint32_t>(before + row + 1),
+                          feed.reader->text(row / elements_, static_cast<unsigned>(row % elements_), status));
+    };
     std::vector<std::pair<std::uint32_t, const MeasureFeed*>> errors;
-    for (const MeasureFeed& feed : measures_)
+    for (const MeasureFeed& feed : measures_) {
         for (const std::uint32_t row : feed.errors)
             if (!discarded_[row]) errors.emplace_back(row, &feed);
+        for (const std::uint32_t row : feed.rounded)
+            if (!discarded_[row]) note(feed, MessageId::RoundedNumbers, row);
+    }
     std::ranges::stable_sort(errors, {}, &std::pair<std::uint32_t, const MeasureFeed*>::first);
-    const std::size_t before = findings_.row - discarded_.size();
     for (const auto& [row, feed] : errors) {
-        ++build_.conversionErrors;
+        note(*feed, MessageId::UnreadableNumbers, row);
         const Message message(MessageId::InputErrorInRecord, before + row + 1, MeasureGetName(feed->measure), name_);
         constexpr int LogLevel = 3;
         BatchLogFile_LogMessage(message.text, LogLevel);
+    }
+}
+
+void SourcePass::noteOpenQuotes() {
+    const RowBlock& block = openSource().block();
+    const std::size_t before = findings_.row - discarded_.size();
+    for (Ref<Column> column; (column = QueryNextColumn(query_, column));) {
+        if (ColumnExpVal(column)) continue;
+        for (std::size_t row = 0; row < block.rows(); ++row)
+            if (const Field& field = block.field(row, ColumnOffset(column)); field.openQuote)
+                findings_.odd.add(column, MessageId::OpenQuotes,
+                                  static_cast<std::uint32_t>(before + row * elements_ + 1), field.view());
     }
 }
 

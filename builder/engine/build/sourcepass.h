@@ -43,8 +43,9 @@ class SourcePass {
         bool counts = false;                 // whether there is a value, not which
         bool whole = false;
         double lowest = 0, highest = 0;
-        std::vector<double> values;  // of the block in hand
-        std::vector<std::uint32_t> errors;
+        Ref<Column> column{};
+        std::vector<double> values{};  // of the block in hand
+        std::vector<std::uint32_t> errors{}, rounded{};
     };
 
     Outcome readRows();
@@ -53,6 +54,7 @@ class SourcePass {
     Outcome fileRows(std::size_t rows);
     void readValues(MeasureFeed& feed, std::size_t rows) const;
     void reportErrors();
+    void noteOpenQuotes();
     void addRecords(CubeWork& cube, std::size_t rows);
     const std::vector<double>* valuesOf(Ref<Measure> measure) const;  // of the block; null without a column
     Outcome report(Outcome error);

@@ -6,6 +6,7 @@
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
+#include "builder/engine/model/measureedit.h"
 
 namespace engine {
 namespace {
@@ -180,7 +181,7 @@ void reportMissingColumns(Ref<Level> level) {
             default:
                 break;
         }
-        Message_PutMessage({message, LevelGetEffectiveName(level)}, level);
+        Message_PutMessage(missingColumn(message, LevelGetEffectiveName(level), column), level);
     }
 }
 

@@ -302,7 +302,8 @@ Outcome checkAssociations(Ref<Measure> measure, const MeasureSettings& settings)
     for (Ref<Association> a; (a = MeasureNextAssociation(measure, a, {}, AssociationRole::Source));) {
         const bool found = hasColumn(a) || (session().interactive && a->kind == AssociationType::PackageItem);
         if (!found && !session().batchSpecifications)
-            return Outcome(MessageId::MeasureColumnNotFound, measure->name ? measure->name.str() : settings.name);
+            return missingColumn(MessageId::MeasureColumnNotFound, measure->name ? measure->name.str() : settings.name,
+                                 a);
     }
     const Outcome error = checkSources(measure);
     return settings.relaxed && error == MessageId::MeasureSourcesDifferInLevels ? MessageId::None : error;

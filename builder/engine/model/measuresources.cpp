@@ -95,6 +95,14 @@ bool hasColumn(Ref<Association> association) {
     return false;
 }
 
+Outcome missingColumn(MessageId message, const std::string& owner, Ref<Association> association) {
+    constexpr std::size_t LongestShown = 200;
+    std::string names;
+    for (Ref<Query> query; names.size() < LongestShown && (query = QueryNextQuery(query));)
+        names += (names.empty() ? "" : ", ") + QueryGetName(query);
+    return {message, owner, AssociationGetObjectReferenceName(association), names.empty() ? "-" : names};
+}
+
 std::vector<Ref<Query>> queriesOf(Ref<Measure> measure) {
     std::vector<Ref<Query>> queries;
     for (Ref<Association> a; (a = MeasureNextAssociation(measure, a, {}, AssociationRole::Source));) {

@@ -13,6 +13,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/model/application.h"
 #include "builder/engine/model/changenotice.h"
+#include "builder/engine/model/modelfaults.h"
 #include "builder/engine/model/recordtypes.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/batchlog.h"
@@ -92,7 +93,7 @@ Outcome reserveWorkCopy() {
 
 // `shown`: the file that a failure names, since nobody knows the work copy.
 Outcome openWorkCopy(const std::string& shown) {
-    auto store = Store::open(session().workFile, platform::OpenMode::Write);
+    auto store = Store::open(session().workFile, platform::OpenMode::Write, faultOfRecords);
     if (!store) {
         platform::Failure failure = store.error();
         if (const auto at = failure.text.find(session().workFile); at != std::string::npos)
@@ -519,9 +520,9 @@ bool DeleteSuspendedModelFile(const std::string& workCopy) {
 
 std::string GetModelPathFromQYFile(const std::string& workCopy) {
     registerRecordTypes();
-    auto store = Store::open(workCopy, platform::OpenMode::Read);
+    auto store = Store::open(workCopy, platform::OpenMode::Read, faultOfRecords);
     // A process that died while it wrote left changes to take back first.
-    if (!store) store = Store::open(workCopy, platform::OpenMode::Write);
+    if (!store) store = Store::open(workCopy, platform::OpenMode::Write, faultOfRecords);
     if (!store) return {};
     const Ref<Application> root = ApplicationFind();
     return root ? root->clientPath.str() : std::string();

@@ -103,7 +103,7 @@ bool ProcessReader::waitsOn(std::chrono::milliseconds silence) {
 Outcome ProcessReader::brokenPipe(MessageId message) {
     if (cancelled_) return MessageId::Cancelled;
     const bool hasReason = pipe_ && !pipe_->failure().empty();
-    return {message, hasReason ? pipe_->failure() : Message_errno_Text(ECHILD)};
+    return {message, hasReason ? pipe_->failure() : language::LoadStringT(MessageId::SourceProcessEnded)};
 }
 
 Outcome ProcessReader::messageOf(std::int32_t status) const {

@@ -98,7 +98,7 @@ void readDefinition(Reader& reader) {
     reader.context.definition = definition->id;
     const auto apply = [&reader, definition, expression = text.expression] {
         const Ref<Calculation> calculation = makeCalculation(reader, expression);
-        CalculationCheck(calculation, ObjectType::Dimension);
+        checkCalculation(reader, calculation, ObjectType::Dimension, CalcDefGetName(definition));
         return CalcDefSetExpVal(definition, calculation);
     };
     if (isKnown(reader, text.expression))

@@ -391,7 +391,7 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
                         reader.context.dimension = category->dimension;
                         const Ref<CalculationDefinition> definition = as<CalculationDefinition>(found);
                         const Ref<Calculation> calculation = makeCalculation(reader, expression);
-                        CalculationCheck(calculation, ObjectType::Category);
+                        checkCalculation(reader, calculation, ObjectType::Category, CategoryGetCode(category));
                         reader.context = before;
                         const Ref<CalculationDefinition> owner = CategoryContainer(category);
                         const Outcome error = CategorySetExpVal(category, definition, calculation, false);

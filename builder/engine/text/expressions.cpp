@@ -4,6 +4,7 @@
 #include <charconv>
 #include <limits>
 
+#include "builder/engine/expr/walk.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/message.h"
 
@@ -169,6 +170,21 @@ Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expressio
     while (text.ends_with(' ')) text.pop_back();
     setText(edit(calculation).source, text);
     return calculation;
+}
+
+void checkCalculation(Reader& reader, Ref<Calculation> calculation, ObjectType context, const std::string& owner,
+                      ValueKind result) {
+    if (!calculation || CalculationCheck(calculation, context, result) != ValueKind::Null) return;
+    // The kind of a column's value may have changed since its calculation was made.
+    const std::uint32_t errors = context == ObjectType::Column ? SyntaxError : SyntaxError | KindError;
+    Ref<ExpressionToken> wrong;
+    for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) {
+        if (token->code == TokenCode::Item && !token->item) return;
+        if (!wrong && (token->expected & errors) != 0) wrong = token;
+    }
+    if (!wrong) return;
+    const std::string word = wrong->text ? wrong->text.str() : std::string(calc::textOf(wrong->code, true));
+    reader.refuse({MessageId::ImportWrongCalculation, owner, word});
 }
 
 // ---- Writing

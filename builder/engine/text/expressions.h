@@ -35,6 +35,10 @@ void fillCalculation(Reader& reader, Ref<Calculation> calculation, const Express
 // A new one, with the text that the editor shows. Null for an expression that wasn't told, or is empty.
 Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression);
 
+// Refuses one that nobody could work out, by the name of its owner. One that names what isn't there may come right.
+void checkCalculation(Reader& reader, Ref<Calculation> calculation, ObjectType context, const std::string& owner,
+                      ValueKind result = ValueKind::Number);
+
 template <class S>
 Property<S> calculation() {
     return {

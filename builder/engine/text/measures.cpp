@@ -187,7 +187,7 @@ void apply(Reader& reader, Ref<Measure> measure, const MeasureText& text) {
         reader.later([&reader, measure, settings, expression = text.expression]() mutable {
             if (expression.told) {
                 settings.calculation = makeCalculation(reader, expression);
-                CalculationCheck(settings.calculation, ObjectType::Measure);
+                checkCalculation(reader, settings.calculation, ObjectType::Measure, MeasureGetName(measure));
             }
             settings.parent = MeasureGetParentId(measure);
             return MeasureOk(measure, settings);

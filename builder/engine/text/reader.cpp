@@ -47,12 +47,19 @@ void Reader::expect(Keyword keyword) {
     if (!take(keyword)) syntaxError();
 }
 void Reader::syntaxError() {
-    scanner_.stop(MessageId::ImportSyntaxError, peek().line);
+    // Where the next statement begins already, the one before it lacks something.
+    const bool ended = begun_ && (peek().kind == TokenKind::End || nextStatement());
+    if (ended)
+        scanner_.stop(MessageId::ImportSyntaxError, statementLine_,
+                      Message(MessageId::ImportIncomplete, statement_).text);
+    const std::string word = peek().kind == TokenKind::Word ? std::string(spelling(token_.keyword)) : token_.text;
+    scanner_.stop(MessageId::ImportSyntaxError, token_.line, Message(MessageId::ImportUnexpected, word).text);
 }
 
 std::string Reader::text() {
     if (!atText()) syntaxError();
-    if (token_.hasLineEnd) scanner_.stop(MessageId::ImportStringHasLineEnd, token_.line);
+    if (token_.hasLineEnd)
+        scanner_.stop(MessageId::ImportStringHasLineEnd, token_.line, token_.text.substr(0, token_.text.find('\n')));
     take();
     return std::move(token_.text);
 }
@@ -128,14 +135,17 @@ std::vector<Reference> Reader::references() {
 void Reader::refuse(Outcome error) {
     session().lineNumber = statementLine_;
     const bool silent = error == MessageId::None || error == MessageId::SilentCancel;
-    const std::string reason = silent ? " " : error.text();
+    const std::string reason = silent ? Message(MessageId::ImportUnfitStatement, statement_).text : error.text();
     stopImport({MessageId::ImportModelError, scanner_.name(), statementLine_, reason});
+}
+void Reader::refuseMissing(const Reference& reference) {
+    refuse({MessageId::ImportNotInModel, reference.name.empty() ? std::to_string(reference.id) : reference.name});
 }
 
 Ref<Object> Reader::find(const Reference& reference, Target target) {
     bool wrongType = false;
     const Ref<Object> found = findReference(reference, target, context, wrongType);
-    if (wrongType) scanner_.stop(MessageId::ImportWrongObjectType, statementLine_);
+    if (wrongType) scanner_.stop(MessageId::ImportWrongObjectType, statementLine_, std::to_string(reference.id));
     return found;
 }
 
@@ -144,7 +154,7 @@ void Reader::bind(const Reference& reference, Target target, std::function<Outco
     if (found || !reference)
         check(use(found));
     else
-        waiting_.push_back({reference, target, context, statementLine_, std::move(use)});
+        waiting_.push_back({reference, target, context, statementLine_, statement_, std::move(use)});
 }
 
 void Reader::bindAll(const std::vector<Reference>& references, Target target,
@@ -184,12 +194,15 @@ void Reader::releaseIds() {
 
 void Reader::later(std::function<Outcome()> use) {
     waiting_.push_back(
-        {{}, Target::Dimension, context, statementLine_, [use = std::move(use)](Ref<Object>) { return use(); }});
+        {{}, Target::Dimension, context, statementLine_, statement_, [use = std::move(use)](Ref<Object>) {
+             return use();
+         }});
 }
 
 void Reader::bindWaiting() {
     const TextContext before = context;
     const std::uint32_t line = statementLine_;
+    const std::string statement = statement_;
     // What is bound can have more to do once all the others are.
     while (!waiting_.empty()) {
         const std::vector<Waiting> now = std::exchange(waiting_, {});
@@ -198,8 +211,9 @@ void Reader::bindWaiting() {
             try {
                 context = one.context;
                 statementLine_ = one.line;
+                statement_ = one.statement;
                 const Ref<Object> found = find(one.reference, one.target);
-                if (!found && one.reference) refuse();
+                if (!found && one.reference) refuseMissing(one.reference);
                 check(one.use(found));
             } catch (const recordstore::EngineFailure&) {
                 // The others don't suffer from it.
@@ -210,6 +224,7 @@ void Reader::bindWaiting() {
     }
     context = before;
     statementLine_ = line;
+    statement_ = statement;
 }
 
 void Reader::readDimension() {
@@ -238,6 +253,7 @@ void Reader::complete() {
 
 void Reader::readStatement(const Statement& statement) {
     statementLine_ = peek().line;
+    statement_ = spelling(statement.keyword);
     take();
     const std::size_t waiting = waiting_.size();
     const Outcome error = allOrNothing([&] {
@@ -252,6 +268,7 @@ void Reader::readStatement(const Statement& statement) {
 
 void Reader::runAction(const Statement& statement) {
     statementLine_ = peek().line;
+    statement_ = spelling(statement.keyword);
     take();
     const Switched dates(session().datesFollow, true);
     const Outcome error = guarded([&] {

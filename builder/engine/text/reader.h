@@ -85,6 +85,8 @@ class Reader {
 
     // Stops the import with a message of the engine, for the present statement.
     [[noreturn]] void refuse(Outcome error = MessageId::None);
+    // Because there is no such object.
+    [[noreturn]] void refuseMissing(const Reference& reference);
     void check(Outcome error) {
         if (error != MessageId::None) refuse(error);
     }
@@ -104,7 +106,7 @@ class Reader {
     template <class T>
     Ref<T> need(const Reference& reference, Target target) {
         const Ref<T> found = find<T>(reference, target);
-        if (!found) refuse();
+        if (!found) refuseMissing(reference);
         return found;
     }
     // Reads a place: null where 0 or "" names nothing, else an object that has to be there.
@@ -148,6 +150,7 @@ class Reader {
         Target target;
         TextContext context;
         std::uint32_t line;
+        std::string statement;
         std::function<Outcome(Ref<Object>)> use;
     };
 
@@ -164,6 +167,7 @@ class Reader {
     bool ahead_ = false;
     std::uint64_t lastEnd_ = 0;
     std::uint32_t statementLine_ = 1;
+    std::string statement_;  // its first word
     std::vector<Waiting> waiting_;
     std::vector<MessageId> warnings_;
     bool begun_ = false, idsTold_ = false;

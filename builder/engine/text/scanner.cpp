@@ -78,6 +78,11 @@ struct Scanner::Input {
     }
     Input(std::string title, std::FILE* stream, bool own) : name(std::move(title)), file(stream), owned(own) {}
 
+    void skipByteOrderMark() {
+        constexpr std::string_view Mark = "\xEF\xBB\xBF";
+        if (buffer.starts_with(Mark)) at = Mark.size();
+    }
+
     // Adds a block of the file, and gives its size; 0 at the end.
     std::size_t fill() {
         if (ended || !file) return 0;
@@ -88,6 +93,7 @@ struct Scanner::Input {
         buffer.resize(size + Block);
         const std::size_t read = std::fread(buffer.data() + size, 1, Block, file);
         buffer.resize(size + read);
+        if (before + size == 0) skipByteOrderMark();
         // The last block may be a full one.
         const int next = read < Block ? EOF : std::getc(file);
         if (next != EOF) {
@@ -107,6 +113,7 @@ Scanner::Scanner(std::FILE* file, std::string name) {
 Scanner::Scanner(std::string_view text, std::string name) {
     inputs_.push_back(std::make_unique<Input>(std::move(name), nullptr, false));
     inputs_.back()->buffer = text;
+    inputs_.back()->skipByteOrderMark();
 }
 Scanner::~Scanner() = default;
 
@@ -216,11 +223,13 @@ std::uint32_t Scanner::line() const {
     return inputs_.back()->line;
 }
 
-void Scanner::stop(MessageId message, std::uint32_t line) {
+void Scanner::stop(MessageId message, std::uint32_t line, std::string_view wrong) {
     session().lineNumber = line;
+    constexpr std::size_t LongestShown = 60;
     const bool unfit = message == MessageId::ImportKeywordInvalid || message == MessageId::ImportSyntaxError;
     // Whose first line makes no sense is no text model at all.
-    stopImport({unfit && line == 1 ? MessageId::ImportTypeOrSyntaxError : message, name(), line});
+    stopImport({unfit && line == 1 ? MessageId::ImportTypeOrSyntaxError : message, name(), line,
+                platform::cutAtCharacter(wrong, LongestShown)});
 }
 
 void Scanner::setCharacterSet(std::string_view name) {
@@ -258,7 +267,7 @@ void Scanner::skipBlanks() {
         } else if (c == '/' && look(1) == '*') {
             const std::uint32_t begin = line();
             for (advance(2); look() != '*' || look(1) != '/'; advance(1)) {
-                if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin);
+                if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin, "/*");
                 if (look() == '\n') ++inputs_.back()->line;
             }
             advance(2);
@@ -274,7 +283,7 @@ void Scanner::include() {
     TextToken name;
     skipBlanks();
     const std::uint32_t at = line();
-    if (look() != '"') stop(MessageId::ImportKeywordInvalid, at);
+    if (look() != '"') stop(MessageId::ImportKeywordInvalid, at, std::string(1, static_cast<char>(look())));
     readText(name);
     if (inputs_.size() > DeepestInclude) stop(MessageId::ImportNestedTooDeep, at);
     const std::string path = pathOf(name.text);
@@ -325,7 +334,7 @@ void Scanner::readText(TextToken& token) {
     const std::uint32_t begin = line();
     const std::size_t longest = inExpression_ ? LongestInExpression : LongestText;
     for (advance(1);;) {
-        if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin);
+        if (look() < 0) refuseText(token, begin, false);
         Input& input = *inputs_.back();
         const char* const start = input.buffer.data() + input.at;
         const std::size_t left = input.buffer.size() - input.at;
@@ -333,7 +342,7 @@ void Scanner::readText(TextToken& token) {
         const std::size_t size = quote ? static_cast<std::size_t>(quote - start) : left;
         token.text.append(start, size);
         input.at += size;
-        if (token.text.size() > 2 * longest) stop(MessageId::ImportStringTooLong, begin);
+        if (token.text.size() > 2 * longest) refuseText(token, begin, true);
         if (quote) break;
     }
     advance(1);
@@ -343,8 +352,15 @@ void Scanner::readText(TextToken& token) {
         // Lines end with LF whatever wrote the file.
         for (std::size_t at = 0; (at = token.text.find("\r\n", at)) != std::string::npos;) token.text.erase(at, 1);
     }
-    if (token.text.size() > longest) stop(MessageId::ImportStringTooLong, begin);
+    if (token.text.size() > longest) refuseText(token, begin, true);
     if (characterSet_) token.text = characterSet_->toUtf8(token.text);
+}
+
+// What runs over lines to a quote far away, or to none, wants one at the end of its first line.
+void Scanner::refuseText(const TextToken& token, std::uint32_t line, bool closed) {
+    const std::size_t end = token.text.find_first_of("\r\n");
+    const bool tooLong = closed && end == std::string::npos;
+    stop(tooLong ? MessageId::ImportStringTooLong : MessageId::ImportOpenQuote, line, token.text.substr(0, end));
 }
 
 // Digits, a point and digits, and an exponent; a comma belongs to no number.
@@ -433,7 +449,8 @@ void Scanner::readWord(TextToken& token) {
     token.keyword = findKeyword(word);
     if (token.keyword == Keyword::Unknown && token.function == calc::TokenCode::None) {
         const bool truth = platform::equalIgnoringCase(word, "True");
-        if (!truth && !platform::equalIgnoringCase(word, "False")) stop(MessageId::ImportKeywordInvalid, token.line);
+        if (!truth && !platform::equalIgnoringCase(word, "False"))
+            stop(MessageId::ImportKeywordInvalid, token.line, word);
         token.kind = TokenKind::Boolean;
         token.integer = truth;
     }
@@ -449,7 +466,7 @@ void Scanner::readSign(TextToken& token) {
     for (std::size_t i = 0; i < size; ++i) token.text.push_back(static_cast<char>(look(i)));
     const bool known = inExpression_ || c == '+' || c == '-';
     if (known) token.function = codeOfSign(token.text);
-    if (token.function == calc::TokenCode::None) stop(MessageId::ImportKeywordInvalid, token.line);
+    if (token.function == calc::TokenCode::None) stop(MessageId::ImportKeywordInvalid, token.line, token.text);
     advance(size);
 }
 
@@ -462,7 +479,7 @@ void Scanner::readVerbatim(TextToken& token) {
     while (!platform::equalIgnoringCase(
         std::string_view(token.text).substr(token.text.size() - std::min(token.text.size(), Mark.size())), Mark)) {
         const int c = look();
-        if (c < 0) stop(MessageId::ImportKeywordInvalid, token.line);
+        if (c < 0) stop(MessageId::ImportKeywordInvalid, token.line, "ExpMark");
         if (c == '\n') ++inputs_.back()->line;
         if (c != '\r' || look(1) != '\n') token.text.push_back(static_cast<char>(c));
         advance(1);

@@ -76,8 +76,8 @@ class Scanner {
     const std::string& name() const;
     std::uint32_t line() const;
 
-    // Ends the import with a message about a line of the present file.
-    [[noreturn]] void stop(MessageId message, std::uint32_t line);
+    // Ends the import with a message about a line of the present file, and about the word or text that is wrong there.
+    [[noreturn]] void stop(MessageId message, std::uint32_t line, std::string_view wrong = {});
 
   private:
     struct Input;
@@ -91,6 +91,7 @@ class Scanner {
     void readWord(TextToken& token);
     void readSign(TextToken& token);
     void readVerbatim(TextToken& token);
+    [[noreturn]] void refuseText(const TextToken& token, std::uint32_t line, bool closed);
     bool readDate(TextToken& token);
     std::size_t wordLength(bool withNumbers = false);  // behind a "-"
 

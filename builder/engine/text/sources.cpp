@@ -97,7 +97,7 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     reader.later([&reader, column, expression = text.expression] {
         reader.context.query = column->query;
         const Ref<Calculation> calculation = makeCalculation(reader, expression);
-        CalculationCheck(calculation, ObjectType::Column, resultKind(column));
+        checkCalculation(reader, calculation, ObjectType::Column, ColumnGetName(column), resultKind(column));
         return sameCalculation(calculation, column->calculation) ? (CalcRemove(calculation), MessageId::None)
                                                                  : ColumnSetExpVal(column, calculation);
     });

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "dataserver/cubestore/storageerror.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
 #include "dataserver/util/sourcetype.h"
@@ -89,6 +90,9 @@ Result<CubeConnection*> openToLock(DriverContext& context, const Login& login, c
     if (cube) return cube;
     const bool isThere = ::access(path.c_str(), F_OK) == 0;
     if (isLocalFile(login.source)) {
+        // Somebody has it, unless it is no cube or can't be read at all.
+        const Error number = cube.error().number;
+        if (isThere && number == Error::DriverFailed && cube.error().detail != cubestore::InUse) return cube;
         if (isThere) return fail(Error::CubeLocked, Location::General, 0, path);
         if (!lock) return fail(Error::NothingToUnlock, Location::General);
     } else if (!lock || cube.error().number != Error::NotFound || cube.error().location != Location::Header) {

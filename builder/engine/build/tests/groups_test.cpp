@@ -36,7 +36,8 @@ class Groups : public testing::Test {
     void make() {
         const Outcome error = ILActBuildCubes();
         ASSERT_EQ(error, MessageId::None) << error.text();
-        for (const TestHost::Shown& shown : build.model.host.shown) ADD_FAILURE() << shown.text;
+        for (const TestHost::Shown& shown : build.model.host.shown)
+            if (shown.id != MessageId::InputConversionErrorsEnableLog) ADD_FAILURE() << shown.text;
     }
     static std::string fileOf(Ref<CubeGroup> group, std::string_view category) {
         for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)

@@ -9,6 +9,7 @@
 #include "builder/engine/build/buildlist.h"
 #include "builder/engine/build/recordtrace.h"
 #include "builder/engine/build/tests/updates.h"
+#include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/sources/datasource.h"
 #include "builder/language/preferences.h"
@@ -161,12 +162,34 @@ TEST_F(Updates, BadNumbersAreMissingAndCounted) {
     build.write("Sales.csv", "Line,Product,Revenue\nTents,Dome,ten\nTents,Dome,4\nLamps,Gas,\n");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "4");
-    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr("1 data input conversion"));
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrorsEnableLog),
+                HasSubstr("1 data input conversion"));
+}
+
+// What a build takes otherwise than it stands in the source is counted by column, with its first case.
+TEST_F(Updates, ValuesThatAreNotTakenAsTheyStandAreTold) {
+    const std::string log = build.model.file("build.log");
+    SetBatchLogFilePtr(std::fopen(log.c_str(), "w"));
+    SetBatchLogFileName(log);
+    build.write("Sales.csv",
+                "Line,Product,Revenue\nTents,Dome,4.5\nTents,\"Tunnel,2\nLamps,Gas,ten\nLamps,Oil,1.2\nBags,,\n");
+    ASSERT_EQ(made(), "");
+    CloseBatchLogFile();
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr("4 data input conversion"));
+    EXPECT_THAT(build.model.host.textOf(MessageId::InputConversionErrors), HasSubstr(log));
+    const std::string told = *platform::readFile(log);
+    EXPECT_THAT(told, HasSubstr("2 numbers of column 'Revenue' of 'Sales' are rounded"));
+    EXPECT_THAT(told, HasSubstr("first one is '4.5' in record 1"));
+    EXPECT_THAT(told, HasSubstr("1 values of column 'Revenue' of 'Sales' are no numbers"));
+    EXPECT_THAT(told, HasSubstr("first one is 'ten' in record 3"));
+    EXPECT_THAT(told, HasSubstr("1 values of column 'Product' of 'Sales' begin with a quote"));
+    EXPECT_THAT(told, HasSubstr("first one is '\"Tunnel' in record 2"));
 }
 
 TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
     build.write("Sales.csv", "Line,Item,Revenue\nTents,Dome,10\n");
-    EXPECT_THAT(made(), HasSubstr("column was expected"));
+    EXPECT_THAT(made(),
+                HasSubstr("column was expected but not found: 'Product' in data source 'Sales', for 'Product'"));
     EXPECT_EQ(files(), std::vector<std::string>());
 }
 
@@ -179,10 +202,11 @@ TEST_F(Updates, ColumnsThatNoSourceHasStopTheBuild) {
     const Ref<Association> ofMeasure = MeasureNextAssociation(revenue, {}),
                            ofLevel = LevelNextAssociation(line, {}, {}, AssociationRole::Source);
     rename(ofMeasure, "Revenu");
-    EXPECT_THAT(made(), HasSubstr("specified for measure 'Revenue' can't be found"));
+    EXPECT_THAT(made(),
+                HasSubstr("measure 'Revenue' can't be found in the Data Sources list: 'Revenu' is in none of Sales"));
     rename(ofMeasure, "Revenue");
     rename(ofLevel, "Lines");
-    EXPECT_THAT(made(), HasSubstr("specified for level 'Line' isn't in"));
+    EXPECT_THAT(made(), HasSubstr("level 'Line' isn't in the Data Sources list: 'Lines' is in none of Sales"));
     rename(ofLevel, "Line");
     EXPECT_EQ(made(), "");
 }
@@ -191,6 +215,17 @@ TEST_F(Updates, ACubeThatGetsNoRowsIsTold) {
     ASSERT_EQ(MeasureDelete(MeasureFindByRpName("Revenue")), MessageId::None);
     ASSERT_EQ(made(), "");
     EXPECT_THAT(build.model.host.textOf(MessageId::CubeWithoutCategories), HasSubstr("Dimvault Sales has no"));
+}
+
+TEST_F(Updates, ACubeWhoseMeasuresHaveNoColumnHasFailed) {
+    ASSERT_EQ(made(), "");
+    const Ref<Measure> revenue = MeasureFindByRpName("Revenue");
+    ASSERT_EQ(AssociationDelete(MeasureNextAssociation(revenue, {}), true), MessageId::None);
+    ASSERT_EQ(made(), "");
+    EXPECT_THAT(build.model.host.textOf(MessageId::MeasureWithoutColumn),
+                HasSubstr("Sales wasn't built: no data source has a column for measure 'Revenue'"));
+    EXPECT_EQ(CubeStatusOf(cube), CubeStatus::Failed);
+    EXPECT_EQ(cell(), "15");
 }
 
 TEST_F(Updates, ASourceWithoutRowsLeavesTheCubeAndIsTold) {
@@ -300,6 +335,19 @@ TEST_F(Updates, AFileThatSomebodyElseBuildsIsLeftAlone) {
     EXPECT_THAT(build.model.host.textOf(MessageId::CubeUsesTemporaryName), HasSubstr("sales_2.mdc"));
     EXPECT_EQ(BuiltCube(build.model.file("sales_2.mdc")).cell("Revenue"), "15");
     EXPECT_EQ(*platform::readFile(build.model.file("sales_1.mdc")), "somebody's cube");
+}
+
+TEST_F(Updates, APlaceWhereNobodyCanWriteIsntInUse) {
+    build.write("folder", "a file");
+    CubeSettings settings = cubeSettings(cube);
+    settings.specifiedFileName = build.model.file("folder/sales.mdc");
+    ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    EXPECT_THAT(made(), HasSubstr("can't open the file"));
+    settings.specifiedFileName = build.cubePath();
+    ASSERT_EQ(CubeOk(cube, settings), MessageId::None);
+    build.write("sales.mdc", std::string(10000, 'x'));
+    EXPECT_THAT(made(), HasSubstr("is not a cube file"));
+    EXPECT_FALSE(build.model.host.saw(MessageId::CubeLockedRetry));
 }
 
 // It may replace what this cube left there, and nothing else.

@@ -62,7 +62,12 @@ const char* LineParser::quotedField(const char* at, const char* end, Field& fiel
     std::size_t doubled = 0;
     for (; (close = std::find(close, end, quote)) != end; close += 2, ++doubled)
         if (close + 1 == end || close[1] != quote) break;
-    if (close >= end) return plainField(at, at, end, field);  // never closed
+    if (close >= end) {  // never closed
+        const char* const next = plainField(at, at, end, field);
+        field.openQuote = quote == '"';
+        block.openQuotes += field.openQuote;
+        return next;
+    }
 
     const char* const next = std::find_if_not(close + 1, end, [this](char byte) { return isBlank(byte); });
     const bool runEnds = style_.runsSeparate && next > close + 1;

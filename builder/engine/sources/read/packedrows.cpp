@@ -13,8 +13,9 @@ struct Head {
     std::uint16_t fields = 0, descriptors = 0;
 };
 struct Descriptor {
-    std::uint16_t offset = 0, length = 0, trimmed = 0;
+    std::uint16_t offset = 0, length = 0, marks = 0;
 };
+constexpr std::uint16_t Trimmed = 1, OpenQuote = 2;
 constexpr std::size_t Alignment = 4, Limit = std::numeric_limits<std::uint16_t>::max();
 
 template <class T>
@@ -63,8 +64,9 @@ bool packRows(const RowBlock& block, std::vector<char>& bytes) {
             const std::size_t offset = bytes.size() - texts;
             if (offset > Limit || text.size() >= Limit) return false;
             put(bytes, start + sizeof(Head) + slot * sizeof(Descriptor),
-                Descriptor{static_cast<std::uint16_t>(offset), static_cast<std::uint16_t>(text.size() + 1),
-                           field.trimmed});
+                Descriptor{
+                    static_cast<std::uint16_t>(offset), static_cast<std::uint16_t>(text.size() + 1),
+                    static_cast<std::uint16_t>((field.trimmed ? Trimmed : 0) | (field.openQuote ? OpenQuote : 0))});
             bytes.insert(bytes.end(), text.begin(), text.end());
             bytes.push_back('\0');
         }
@@ -97,7 +99,9 @@ bool unpackRows(std::span<const char> bytes, std::span<const FieldKind> kinds, R
             if (texts + descriptor.offset + descriptor.length > row.size()) return false;
             const std::string_view text(row.data() + texts + descriptor.offset, descriptor.length - 1u);
             if (!fieldFrom(text, slot < kinds.size() ? kinds[slot] : FieldKind::Text, fields[slot])) return false;
-            fields[slot].trimmed = descriptor.trimmed != 0;
+            fields[slot].trimmed = descriptor.marks & Trimmed;
+            fields[slot].openQuote = descriptor.marks & OpenQuote;
+            block.openQuotes += fields[slot].openQuote;
         }
         block.endRow(head.fields);
         start += head.next;

@@ -4,8 +4,8 @@
 //               fields u16
 //               descriptors u16   at least as many
 //               descriptors       for each field: u16 offset from the start of the texts, u16 length with the zero at
-//               its
-//                                 end (0: the field is missing), u16 1 when blanks were cut from its end
+//                                 its end (0: the field is missing), u16 1 when blanks were cut from its end, and 2
+//                                 when it begins with a quote that nothing closes
 //               texts             each with a zero at its end
 //
 // Values of databases travel as texts; the list of columns tells what they are.

@@ -7,7 +7,7 @@ namespace engine {
 
 void RowBlock::clear() {
     starts_.resize(1);
-    piece_ = used_ = 0;
+    piece_ = used_ = openQuotes = 0;
 }
 
 void RowBlock::grow(std::size_t count, std::size_t kept) {

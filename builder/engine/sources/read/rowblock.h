@@ -33,7 +33,8 @@ struct Field {
     };
     std::uint32_t length = 0;  // of a text
     FieldKind kind = FieldKind::Missing;
-    bool trimmed = false;  // blanks were cut from its end
+    bool trimmed = false;    // blanks were cut from its end
+    bool openQuote = false;  // it begins with a double quote that nothing closes
 
     static Field of(std::string_view text, FieldKind kind = FieldKind::Text) {
         Field field;
@@ -66,6 +67,8 @@ class RowBlock {
         const std::size_t at = starts_[row] + slot;
         return at < starts_[row + 1] ? fields_[at] : NoField;
     }
+
+    std::size_t openQuotes = 0;  // how many fields begin with one
 
     // ---- For readers
 

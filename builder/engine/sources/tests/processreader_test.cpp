@@ -118,7 +118,7 @@ TEST(ProcessReader, TellsWhenItsProcessDies) {
     Outcome error = MessageId::None;
     for (int i = 0; i < 20 && error == MessageId::None; ++i) error = reader.next(block, {});
     EXPECT_EQ(error, MessageId::PipeReadFailed);
-    EXPECT_THAT(error.text(), testing::HasSubstr("No child processes"));
+    EXPECT_THAT(error.text(), testing::HasSubstr("The process that reads the data source has ended"));
     EXPECT_EQ(reader.next(block, {}), MessageId::None);
     EXPECT_EQ(block.rows(), 0u);
 }

@@ -593,10 +593,13 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
     good("MeasureAdd 901 \"Known\" DimMake \"Places\" DimMake \"Others\" ViewMake 903 \"Mine\"");
     const Refusal refusals[] = {
         {"CatMakex", MessageId::ImportTypeOrSyntaxError, "line 1"},
-        {"\nCatMakex", MessageId::ImportKeywordInvalid, "line 2"},
-        {"/* a\n*/ MeasureAdd \"open", MessageId::ImportKeywordInvalid, "line 2"},
-        {"\n\nMeasureAdd \"A\" Label 7", MessageId::ImportSyntaxError, "line 3"},
-        {"\nMeasure \"A\"", MessageId::ImportSyntaxError, "line 2"},
+        {"\xEF\xBB\xBF\nCatMakex", MessageId::ImportKeywordInvalid, "line 2: 'CatMakex'"},
+        {"/* a\n*/ MeasureAdd \"open", MessageId::ImportOpenQuote, "line 2 whose closing quote is missing: open"},
+        {"\n\nMeasureAdd \"A\" Label 7", MessageId::ImportSyntaxError, "line 3 in file (memory): '7' isn't"},
+        {"\nMeasure \"A\"", MessageId::ImportSyntaxError, "'Measure' isn't expected"},
+        {"DataSourceMake \"T\"\nColumnMake \"A\"\nColumnMake \"B\" Origin Source", MessageId::ImportSyntaxError,
+         "line 2 in file (memory): statement 'ColumnMake' isn't complete"},
+        {"\nMeasureAdd \"Z\" Calc \"Known\" + *", MessageId::ImportModelError, "calculation of 'Z' is wrong at '*'"},
         {"\nMeasureAdd \"A\nB\"", MessageId::ImportStringHasLineEnd, "line 2"},
         {tooLong.c_str(), MessageId::ImportStringTooLong, "line 2"},
         {itself.c_str(), MessageId::ImportNestedTooDeep, "line 2"},
@@ -612,7 +615,7 @@ TEST_F(StatementTest, EveryErrorTellsItsLine) {
         {"// use \"/dev/zero\"\nUse \"/dev/zero\"", MessageId::ImportTypeOrSyntaxError, "/dev/zero"},
         {"\nPopulateModel onserver", MessageId::ImportModelError, "build server failed"},
         {"\nUserClassMake \"U\" DimensionView \"Places\" 903", MessageId::ImportModelError, "line 2"},
-        {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "line 2"},
+        {"\nMeasureAdd \"A\" Parent \"nowhere\"", MessageId::ImportModelError, "'nowhere' isn't in the model"},
     };
     for (const Refusal& refusal : refusals) {
         const Outcome result = run(refusal.text);

@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
@@ -94,6 +95,9 @@ TEST(LockCube, LocksThatOutliveTheirProcess) {
     EXPECT_EQ(qmdsmvLockCube(driver, 1, (*path).c_str(), source.c_str(), "", "", "", reader, 1, &previous),
               qmds::StatusFailed);
     EXPECT_EQ(driver.errorNumber(), Error::NotOpenForUpdate);
+    qmdsmvClose(driver, reader);
+    std::ofstream(*path, std::ios::trunc) << std::string(10000, 'x');
+    EXPECT_EQ(lock(1, &previous), Error::DriverFailed);  // no cube
 }
 
 TEST(InsertData, RefusesWholeRows) {
