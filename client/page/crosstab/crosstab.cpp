@@ -290,11 +290,19 @@ void Crosstab::hear(grid::Hint hint, const grid::HintInfo&) {
     }
     if (hint == Hint::Anything || hint == Hint::Drilled) {
         mustFit_ = true;
+        followBoundary();
         follow(hint == Hint::Drilled);
     }
 }
 
 void Crosstab::keepInMind() {
+    behindBoundary_ = 0;
+    if (settings_.floatingRowBoundary > 0 || floatsNext_) {
+        const grid::AxisView& columns = view(AxisId::Columns);
+        const Position first = std::max(floatingColumn(), 0);
+        if (const grid::MemberId group = columns.at(first, columns.levels(first) - 1))
+            behindBoundary_ = columns.axis().expression(group);
+    }
     for (std::size_t i = 0; i < 2; ++i) {
         const grid::Axis& axis = views_[i].axis();
         const grid::Place place = report().current(axis.id());
@@ -305,6 +313,15 @@ void Crosstab::keepInMind() {
         if (const Line* line = side.find(views_[i].index(place.position)); line != nullptr && line->part != Part::Total)
             kept.place = line->along.begin;
     }
+}
+
+void Crosstab::followBoundary() {
+    const grid::AxisView& columns = view(AxisId::Columns);
+    const Position found = columns.index(columns.axis().find(std::exchange(behindBoundary_, 0)));
+    if (found == NoPosition) return;
+    int groups = 0;
+    for (Position index = 0; index < found; ++groups) index = columns.span(index, columns.levels(index) - 1).last + 1;
+    settings_.floatingRowBoundary = groups > 0 ? groups : -1;
 }
 
 // After drilling others stand there, of which the first are looked at first.

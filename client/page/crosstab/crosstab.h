@@ -89,6 +89,7 @@ class Crosstab final : public Frame {
     void bringIntoSight();
     void keepInMind();
     void follow(bool isDrilled);
+    void followBoundary();
 
     // ---- What the pointer does, from press to release
     struct Gesture {
@@ -127,6 +128,7 @@ class Crosstab final : public Frame {
     std::optional<Landing> targetAt(Point point, const Dragged& dragged) const;
     Landing targetOf(const Side& side, const Heading& heading, const Dragged& dragged) const;
     Landing targetOf(const Side& side, Rect area, grid::Position position, const Dragged& dragged) const;
+    DropOffer dropOnCorner(Point point, const Dragged& dragged);
     DropOffer offer(const Landing& target, grid::Insert how, const Dragged& dragged);
 
     // ---- Keys
@@ -161,6 +163,9 @@ class Crosstab final : public Frame {
         std::uint64_t version = 0;
     };
     std::array<Remembered, 2> remembered_;
+    // The group of columns behind the headings of the rows, so that these stay before it.
+    grid::PoolNumber behindBoundary_ = 0;
+    bool floatsNext_ = false;  // the next columns come to stand before the headings of the rows
 
     std::unique_ptr<Gesture> gesture_;
     Hit anchor_;  // where the selection began that Shift extends

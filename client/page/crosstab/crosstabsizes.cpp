@@ -153,9 +153,12 @@ Position Crosstab::floatingColumn() const {
     const grid::AxisView& columns = view(AxisId::Columns);
     if (groups <= 0 || columns.count() == 0) return NoPosition;
     Position index = 0;
-    for (; groups > 0 && index < columns.count(); --groups)
-        index = columns.span(index, columns.levels(index) - 1).last + 1;
-    return std::min(index, columns.count() - 1);
+    for (; groups > 0; --groups) {
+        const Position next = columns.span(index, columns.levels(index) - 1).last + 1;
+        if (next >= columns.count()) break;  // one group stays behind them
+        index = next;
+    }
+    return index > 0 ? index : NoPosition;
 }
 
 // The total of an axis with one level stays in sight while the others are scrolled.

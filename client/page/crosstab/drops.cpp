@@ -64,9 +64,9 @@ Crosstab::Landing Crosstab::targetOf(const Side& side, Rect area, Position posit
 
 std::optional<Crosstab::Landing> Crosstab::targetAt(Point point, const Dragged& dragged) const {
     if (!layout_.room.has(point)) return std::nullopt;
-    const Rect corner = layout_.section(Part::Headings, Part::Headings);
-    const bool onRows = point.x < corner.right && point.y >= corner.bottom;
-    const bool onColumns = point.y < corner.bottom && point.x >= corner.right;
+    const bool isBelowCorner = layout_.columns.band(Part::Headings).has(point.x);
+    const bool isBesideCorner = layout_.rows.band(Part::Headings).has(point.y);
+    const bool onRows = isBelowCorner && !isBesideCorner, onColumns = isBesideCorner && !isBelowCorner;
     const bool isEmpty = view(AxisId::Rows).count() == 0 && view(AxisId::Columns).count() == 0;
     if (!onRows && !onColumns && !isEmpty) return std::nullopt;
 
@@ -78,7 +78,33 @@ std::optional<Crosstab::Landing> Crosstab::targetAt(Point point, const Dragged& 
     return targetOf(side, layout_.behind(side), view(side.axis).axis().count(), dragged);
 }
 
+// In Reporter reports members are also put where rows and columns meet: above the first row, before the first column,
+// or at the left even before the headings of the rows.
+DropOffer Crosstab::dropOnCorner(Point point, const Dragged& dragged) {
+    const Rect corner = layout_.section(Part::Headings, Part::Headings);
+    const int sixth = corner.width() / 6;
+    const bool isLeft = point.x < corner.left + sixth, isRight = point.x >= corner.right - sixth;
+    const AxisId axis = isLeft || isRight ? AxisId::Columns : AxisId::Rows;
+    const grid::AxisView& view = this->view(axis);
+    const Position first = axis == AxisId::Columns ? std::max(floatingColumn(), 0) : 0;
+
+    Landing landing = targetOf(layout_.side(axis), corner, view.position(first), dragged);
+    landing.place.level = std::max(view.levels(first) - 1, 0);
+    DropOffer offer = this->offer(landing, view.count() > 0 ? Insert::Before : Insert::After, dragged);
+    offer.mark = markOf(landing.zones, isLeft ? Insert::Before : Insert::After, scale_(MarkWidth));
+    if (isLeft)
+        offer.drop = [this, drop = offer.drop] {
+            floatsNext_ = true;
+            const grid::Outcome outcome = drop();
+            floatsNext_ = false;
+            return outcome;
+        };
+    return offer;
+}
+
 DropOffer Crosstab::drop(Point point, const Dragged& dragged) {
+    const bool isReporter = report().mode() == grid::Mode::Reporter;
+    if (isReporter && layout_.section(Part::Headings, Part::Headings).has(point)) return dropOnCorner(point, dragged);
     const std::optional<Landing> target = targetAt(point, dragged);
     if (!target) return {};
     DropTarget zones = target->zones;

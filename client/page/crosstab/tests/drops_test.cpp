@@ -116,6 +116,30 @@ TEST_F(DropsTest, MarksShowWhereAMemberWillStand) {
     EXPECT_EQ(page().hit(heading(AxisId::Rows, "Bread")).area.top, bread.area.bottom);
 }
 
+// Columns dropped at the left of the corner stand before the headings of the rows, and stay there.
+TEST_F(DropsTest, ColumnsCanStandBeforeTheHeadingsOfTheRows) {
+    {
+        grid::Change change(report());
+        ASSERT_EQ(report().edit().setMode(grid::Mode::Reporter), Outcome::Done);
+        change.done();
+    }
+    settle();
+    ASSERT_TRUE(page().dragOver({3, 10}, carrying(salescube::Sales)));
+    EXPECT_EQ(page().drop(), Outcome::Done);
+    const Rect sales = page().hit(heading(AxisId::Columns, "Sales")).area;
+    const Rect drinks = page().hit(heading(AxisId::Rows, "Drinks")).area;
+    EXPECT_EQ(sales.left, 0);
+    EXPECT_EQ(sales.right, drinks.left);
+    EXPECT_EQ(page().hit(heading(AxisId::Columns, "2024")).area.left, drinks.right);
+    {
+        grid::Change change(report());
+        const Ids costs{salescube::Costs};
+        ASSERT_EQ(report().edit().insert({AxisId::Columns, 0, 0}, costs, Insert::Before), Outcome::Done);
+        change.done();
+    }
+    EXPECT_EQ(page().hit(heading(AxisId::Rows, "Drinks")).area.left, 2 * sales.width());
+}
+
 TEST_F(DropsTest, KeysCarryWhatIsSelectedFromPlaceToPlace) {
     click(heading(AxisId::Rows, "Drinks"));
     const std::string before = text();
