@@ -32,14 +32,8 @@ class Surface;
 
 // The part of a frame that one page shows. A long and wide crosstab is cut into one for each page.
 struct PagePart {
-    static constexpr int AllLevels = -1;
-
     bool isWindow = true;  // as it is scrolled; else these positions, as the frame counts them
     grid::Span rows, columns;
-    int outermostLevel = AllLevels;  // where headings are deeper than a page
-    bool rowHeadings = true, columnHeadings = true;
-    bool rowTotal = true, columnTotal = true;
-    bool patternsForColors = false;
 };
 
 enum class Cursor : std::uint8_t {

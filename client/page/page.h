@@ -21,6 +21,7 @@
 
 #include "client/formats/celllooks.h"
 #include "client/grid/grid.h"
+#include "client/page/crosstab/settings.h"
 #include "client/page/frame.h"
 #include "client/page/places.h"
 #include "client/page/surface.h"
@@ -83,6 +84,10 @@ class Page : public report::ReportPart {
     const formats::Pattern& ground() const { return ground_; }
     void setGround(const formats::Pattern& pattern);
     TileExtents& tileExtents() { return tileExtents_; }
+
+    // What new crosstabs begin with: the user's preferences.
+    const CrosstabSettings& newCrosstabs() const { return newCrosstabs_; }
+    void setNewCrosstabs(const CrosstabSettings& settings) { newCrosstabs_ = settings; }
 
     // ---- The window
     // To be called whenever the page needs it, before it is drawn: fetches the values in sight, and throws what the
@@ -171,6 +176,7 @@ class Page : public report::ReportPart {
     Paper paper_;
     formats::Pattern ground_;
     TileExtents tileExtents_;
+    CrosstabSettings newCrosstabs_;
     pugi::xml_document kept_;  // what files hold for others
 
     std::vector<Standing> standing_;  // as the window was laid out last

@@ -58,20 +58,26 @@ int CellTexts::number(const Look& look) {
     return known->second;
 }
 
+int CellTexts::numberOfCopy(const Look& look) {
+    const auto same = std::ranges::find_if(looks_, [&](const Look& each) {
+        return each.font == look.font && each.pattern == look.pattern && each.align == look.align;
+    });
+    if (same != looks_.end()) return static_cast<int>(same - looks_.begin());
+    looks_.push_back(look);
+    return static_cast<int>(looks_.size()) - 1;
+}
+
 // Totals of Explorer reports stand out: in the font that the user chose for them, else in bold.
 int CellTexts::summaryLook(const Look& look, AxisId axis) {
     const CrosstabSettings& settings = crosstab_->settings();
     Look summary = look;
+    const bool isIndented = axis == AxisId::Rows && settings.layout == CrosstabLayout::Indented;
+    if (isIndented && settings.indent == 2) summary.align = formats::Align::Right;
     if (axis == AxisId::Rows ? settings.ownRowSummary : settings.ownColumnSummary)
         summary.font = axis == AxisId::Rows ? settings.rowSummaryFont : settings.columnSummaryFont;
     else if (look.font == crosstab_->defaultFont())
         summary.font.weight = formats::Font::Bold;
-    const auto same = std::ranges::find_if(looks_, [&](const Look& each) {
-        return each.font == summary.font && each.pattern == summary.pattern && each.align == summary.align;
-    });
-    if (same != looks_.end()) return static_cast<int>(same - looks_.begin());
-    looks_.push_back(summary);
-    return static_cast<int>(looks_.size()) - 1;
+    return numberOfCopy(summary);
 }
 
 // ---- Headings
@@ -116,6 +122,11 @@ void CellTexts::addHeadings(const Side& side) {
         if (heading.blank == 0 && crosstab_->isTotal(view, heading.index, heading.level)) {
             text.look = summaryLook(look, side.axis);
             if (hasOwnText && !ownText.empty()) text.text = ownText;
+        } else if (const grid::Place place{side.axis, view.position(heading.index), heading.level};
+                   settings.showSets && crosstab_->report().sets().at(place) != nullptr) {
+            Look ofSet = look;
+            ofSet.pattern.style = settings.setsPattern;
+            text.look = numberOfCopy(ofSet);
         } else {
             text.look = number(look);
         }

@@ -36,6 +36,7 @@ class CellTexts {
     void addHeadings(const Side& side);
     void addCells(const Layout& layout);
     int number(const formats::Look& look);
+    int numberOfCopy(const formats::Look& look);
     int summaryLook(const formats::Look& look, grid::AxisId axis);
 
     Crosstab* crosstab_ = nullptr;

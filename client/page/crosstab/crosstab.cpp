@@ -53,6 +53,7 @@ std::unique_ptr<Frame> makeCrosstab(Page& page) {
 
 Crosstab::Crosstab(Page& page)
     : Frame(page),
+      settings_(page.newCrosstabs()),
       views_{grid::AxisView(page.report().axis(AxisId::Rows)), grid::AxisView(page.report().axis(AxisId::Columns))} {}
 
 grid::Grid& Crosstab::report() const {
@@ -75,6 +76,11 @@ bool Crosstab::isTotal(const grid::AxisView& view, Position index, int level) co
     if (report().mode() != grid::Mode::Explorer || level < 0) return false;
     const grid::Axis::Home home = view.axis().home(view.position(index), level);
     return home && view.axis().isSummary(home);
+}
+
+bool Crosstab::wraps(int level) const {
+    if (settings_.layout != CrosstabLayout::Standard) return settings_.wrapsIndentedRows;
+    return level > 0 || settings_.wrapsRows;
 }
 
 int Crosstab::indentOf(const Heading& heading, Scale scale) const {
@@ -164,18 +170,20 @@ std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, con
         std::array<AxisSizes, 2> sizes = sizesOf(onPaper_, surface);
         return std::make_unique<CrosstabDrawing>(*this, arranged(onPaper_, sizes, room, part), scale, false);
     }
+    const auto show = [&] {
+        arrange(limited(measures_, room), surface, room);
+        return std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
+    };
     const bool fits = mustFit_ || scale_ != scale;
     areSizesOld_ = areSizesOld_ || fits;
     if (fits) measures_ = usualMeasures(surface);
     scale_ = scale;
-    arrange(measures_, surface, room);
-    auto drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
+    std::unique_ptr<CrosstabDrawing> drawing = show();
     if (fits) {
-        const Measures needed = widened(measures_, surface, *drawing);
+        Measures needed = widened(measures_, surface, *drawing);
         if (needed != measures_) {
-            measures_ = needed;
-            arrange(measures_, surface, room);
-            drawing = std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
+            measures_ = std::move(needed);
+            drawing = show();
         }
     }
     mustFit_ = mustShow_ = false;
@@ -196,7 +204,7 @@ std::vector<PagePart> Crosstab::pages(const Surface& surface, Rect paper) {
         if (isMeasured) break;
         const PagePart first{.isWindow = false, .rows = spans[0].front(), .columns = spans[1].front()};
         const auto drawing = layOut(surface, paper, first);
-        onPaper_ = widened(onPaper_, surface, static_cast<const CrosstabDrawing&>(*drawing));
+        onPaper_ = limited(widened(onPaper_, surface, static_cast<const CrosstabDrawing&>(*drawing)), paper);
     }
     std::vector<PagePart> pages;
     for (const grid::Span& columns : spans[1])

@@ -64,6 +64,7 @@ class Crosstab final : public Frame {
     const formats::Look& headingLook(grid::Place place) const;
     const formats::Look& plainCell() const { return plainCell_; }
 
+    bool wraps(int level) const;  // labels of rows, into several lines
     // How far the label of a row is moved to the right in an indented layout.
     int indentOf(const Heading& heading, Scale scale) const;
     // Whether any heading over a row or column is selected, or the blank that it is.
@@ -78,6 +79,8 @@ class Crosstab final : public Frame {
     };
     Measures usualMeasures(const Surface& surface) const;
     Measures widened(Measures measures, const Surface& surface, const CrosstabDrawing& drawing) const;
+    // Headings leave the cells at least a third of the width.
+    static Measures limited(Measures measures, Rect room);
     void arrange(const Measures& measures, const Surface& surface, Rect room);
     Layout arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room, const PagePart& part) const;
     std::array<AxisSizes, 2> sizesOf(const Measures& measures, const Surface& surface) const;

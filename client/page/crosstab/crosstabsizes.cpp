@@ -222,6 +222,14 @@ Crosstab::Measures Crosstab::widened(Measures measures, const Surface& surface, 
     return measures;
 }
 
+Crosstab::Measures Crosstab::limited(Measures measures, Rect room) {
+    std::vector<int>& levels = measures.levels[0];
+    const int all = std::accumulate(levels.begin(), levels.end(), 0), most = room.width() / 3 * 2;
+    if (all > most && most > 0)
+        for (int& level : levels) level = static_cast<int>(std::int64_t{level} * most / all);
+    return measures;
+}
+
 std::array<AxisSizes, 2> Crosstab::sizesOf(const Measures& measures, const Surface& surface) const {
     std::array<AxisSizes, 2> sizes;
     for (std::size_t side = 0; side < sizes.size(); ++side) {

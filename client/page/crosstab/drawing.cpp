@@ -205,7 +205,9 @@ void CrosstabDrawing::drawHeadingTexts(Surface& surface, const Side& side, Part 
         surface.setFont(look.font);
         surface.setPattern(look.pattern);
         surface.text(labelPlace(surface, side, heading, look.font), label.text,
-                     {.across = look.align, .down = isRows ? Down::Top : Down::Middle, .wraps = true});
+                     {.across = look.align,
+                      .down = isRows ? Down::Top : Down::Middle,
+                      .wraps = !isRows || crosstab_.wraps(heading.level)});
     }
     surface.setPattern({});
 }
