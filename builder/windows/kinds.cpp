@@ -6,6 +6,7 @@ Registry allKinds() {
     Registry registry;
     addPlainKinds(registry);
     addPlainViews(registry);
+    addDimensionMap(registry);
     addRuns(registry);
     addRecovery(registry);
     addTools(registry);

@@ -8,6 +8,7 @@ namespace windows {
 
 void addPlainKinds(Registry& registry);
 void addPlainViews(Registry& registry);
+void addDimensionMap(Registry& registry);
 void addRuns(Registry& registry);
 void addRecovery(Registry& registry);
 void addTools(Registry& registry);

@@ -1,6 +1,7 @@
 #include "desktop/lists/drag.h"
 
 #include <QDrag>
+#include <QDropEvent>
 #include <QIcon>
 #include <QMimeData>
 #include <QPainter>
@@ -45,6 +46,11 @@ Qt::DropAction startDrag(QWidget& from, std::unique_ptr<QMimeData> data, const s
     drag->setPixmap(labelOf(from, qt(text), desktop::icon(icon)));
     drag->setHotSpot(BelowPointer);
     return drag->exec(actions, actions & Qt::MoveAction ? Qt::MoveAction : Qt::CopyAction);
+}
+
+// What a program carries out itself, without the desktop, has its source as its parent.
+bool isOwnDrag(const QDropEvent& event) {
+    return event.source() || event.mimeData()->parent();
 }
 
 }  // namespace desktop

@@ -80,7 +80,7 @@ void Tree::dragEnterEvent(QDragEnterEvent* event) {
     setState(DraggingState);
     follow(*event);
     // Places that take it may come later. What comes from elsewhere may also be meant for the window round this tree.
-    if (event->source()) event->accept();
+    if (isOwnDrag(*event)) event->accept();
 }
 
 void Tree::dragMoveEvent(QDragMoveEvent* event) {
@@ -104,7 +104,7 @@ void Tree::dropEvent(QDropEvent* event) {
     const auto landing = std::exchange(landing_, {});
     if (!landing) return;
     // Carried out when the drag has ended. Until then data of this program live on.
-    const QPointer<const QMimeData> own(event->source() ? event->mimeData() : nullptr);
+    const QPointer<const QMimeData> own(isOwnDrag(*event) ? event->mimeData() : nullptr);
     const auto foreign = own ? nullptr : copyOf(*event->mimeData());
     QMetaObject::invokeMethod(this, guard([this, own, foreign, landing] {
                                   if (const QMimeData* data = own ? own.data() : foreign.get())

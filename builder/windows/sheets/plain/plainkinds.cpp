@@ -1,6 +1,7 @@
 // Each kind of object with its name and icon alone. Its sheet has the name and the description.
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/views/map/levelcommands.h"
 
 namespace windows {
 namespace {
@@ -17,10 +18,15 @@ std::unique_ptr<EditedObject> freshSource(const LwModel& model) {
 
 class PlainKind : public ObjectKind {
   public:
-    constexpr PlainKind(ObjectType type, const char* name, const char* icon, Maker make = nullptr)
-        : type(type), name_(name), icon_(icon), make_(make) {}
+    using Commands = std::span<const ObjectHandler> (*)();
+    constexpr PlainKind(ObjectType type, const char* name, const char* icon, Maker make = nullptr,
+                        Commands commands = nullptr)
+        : type(type), name_(name), icon_(icon), make_(make), commands_(commands) {}
     std::string name(const LwObject&) const override { return name_; }
     const char* icon(const LwObject&) const override { return icon_; }
+    std::span<const ObjectHandler> commands() const override {
+        return commands_ ? commands_() : std::span<const ObjectHandler>();
+    }
     bool canInsert(const LwObject&) const override { return make_ != nullptr; }
     std::unique_ptr<EditedObject> insert(const LwObject&, BuilderWindow& window) const override {
         return make_(window.document().model());
@@ -32,16 +38,18 @@ class PlainKind : public ObjectKind {
     const char* const name_;
     const char* const icon_;
     const Maker make_;
+    const Commands commands_;
 };
 
 const PlainKind kinds[] = {
     {ObjectType::Model, "Model", "cube"},
-    {ObjectType::Dimension, "Dimension", "dimension", fresh<LwDimension, &LwModel::newDimension>},
-    {ObjectType::DateDimension, "Dimension", "current-period", fresh<LwDimension, &LwModel::newDimension>},
-    {ObjectType::DrillDown, "Drill-Down", "drill-path"},
-    {ObjectType::DateDrillDown, "Drill-Down", "drill-path"},
-    {ObjectType::Level, "Level", "level"},
-    {ObjectType::DateLevel, "Level", "level"},
+    {ObjectType::Dimension, "Dimension", "dimension", fresh<LwDimension, &LwModel::newDimension>, dimensionCommands},
+    {ObjectType::DateDimension, "Dimension", "current-period", fresh<LwDimension, &LwModel::newDimension>,
+     dimensionCommands},
+    {ObjectType::DrillDown, "Drill-Down", "drill-path", nullptr, drillDownCommands},
+    {ObjectType::DateDrillDown, "Drill-Down", "drill-path", nullptr, drillDownCommands},
+    {ObjectType::Level, "Level", "level", nullptr, levelCommands},
+    {ObjectType::DateLevel, "Level", "level", nullptr, levelCommands},
     {ObjectType::Category, "Category", "category"},
     {ObjectType::SpecialCategory, "Special Category", "category"},
     {ObjectType::RelativeTimeCategory, "Special Category", "category"},

@@ -1,4 +1,5 @@
 // Each view in its plain form: a tree of the objects that it is about.
+#include "builder/diagram/objectdrag.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/modelview.h"
@@ -43,6 +44,10 @@ class Rows : public desktop::RowSource {
             view_.document().model().checkpoint();
             objectOf(row).rename(text);
         });
+    }
+
+    std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override {
+        return std::make_unique<ObjectDrag>(objectOf(rows.front()));
     }
 
     LwObject objectOf(RowId row) const { return view_.document().model().find(static_cast<std::uint32_t>(row)); }

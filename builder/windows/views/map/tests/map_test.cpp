@@ -1,0 +1,80 @@
+// The dimension map, used as a person would use it.
+#include "builder/windows/views/map/dimensionmap.h"
+
+#include "builder/windows/tests/builderfixture.h"
+#include "desktop/lists/tree.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+struct MapFixture : Builder {
+    MapFixture() { EXPECT_TRUE(openShop()); }
+
+    DimensionMap& map() { return dynamic_cast<DimensionMap&>(*window.showView(DimensionMapView)->focusProxy()); }
+    Tree& sources() { return dynamic_cast<Tree&>(*window.showView(SourcesView)->focusProxy()); }
+
+    // A dimension, or with a second name one of its levels: "Products", "Line".
+    QRect place(const std::string& dimension, const std::string& level = {}) {
+        const LwDimension found = model().dimensions().find(dimension);
+        MapItem item{.dimension = found.id()};
+        if (!level.empty()) item.level = found.levels().find(level).id();
+        const QRect place = map().placeOf(item);
+        EXPECT_FALSE(place.isEmpty()) << dimension << "/" << level;
+        return place;
+    }
+    Qt::DropAction dragColumn(const std::string& name, QPoint to, std::function<void()> over = {}) {
+        Tree& tree = sources();
+        const LwColumn column = model().sources().find("Sales").columns().find(name);
+        tree.setOpen(column.source().id(), true);
+        EXPECT_TRUE(tree.select(column.id()));
+        test::settle();
+        const QPoint from = tree.visualRect(tree.currentIndex()).center();
+        return test::drag(*tree.viewport(), from, *map().viewport(), to, std::move(over));
+    }
+    // "Products: Line Product", "Stores: ..."
+    std::vector<std::string> shown() const {
+        std::vector<std::string> all;
+        for (const LwDimension& dimension : model().dimensions()) {
+            std::string text = dimension.name();
+            for (const LwDrillDown& path : dimension.drillDowns()) {
+                text += ":";
+                for (const LwLevel& level : path.levels()) text += " " + level.name();
+            }
+            all.push_back(text);
+        }
+        return all;
+    }
+};
+
+TEST(DimensionMap, GrowsByColumnsThatAreDraggedOntoIt) {
+    MapFixture shop;
+    const std::vector<std::string> before = shop.shown();
+    const QPoint behind(shop.place("Stores").right() + 60, shop.place("Stores").center().y());
+    EXPECT_NE(shop.dragColumn("Product", behind), Qt::IgnoreAction);
+    EXPECT_EQ(shop.shown().back(), "Product: Product");
+    test::choose(Undo);
+    EXPECT_EQ(shop.shown(), before);
+
+    // Into a column, then above and below its levels.
+    const QRect line = shop.place("Products", "Line");
+    shop.dragColumn("Quantity", {line.center().x(), shop.map().viewport()->height() - 40});
+    EXPECT_EQ(shop.shown()[1], "Products: Line Product Quantity");
+    shop.dragColumn("Revenue", {line.center().x(), line.top() + 3},
+                    [&] { test::picture(shop.window, "map drag edge"); });
+    EXPECT_EQ(shop.shown()[1], "Products: Revenue Line Product Quantity");
+    shop.dragColumn("Store", {line.center().x(), shop.place("Products", "Line").bottom() - 3});
+    EXPECT_EQ(shop.shown()[1], "Products: Revenue Line Store Product Quantity");
+    // In the middle of a level, and as a second dimension of one name, there is no place for it.
+    EXPECT_EQ(shop.dragColumn("Date", shop.place("Products", "Line").center()), Qt::IgnoreAction);
+    test::checkWindow(shop.window);
+
+    // Dates know their levels.
+    shop.dragColumn("Date", {shop.place("Dates").center()});
+    EXPECT_EQ(shop.shown()[0], "Date: Year Quarter Month");
+    EXPECT_EQ(shop.model().dimensions()[0].kind(), ObjectType::DateDimension);
+}
+
+}  // namespace
+}  // namespace windows
