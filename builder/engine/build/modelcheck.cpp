@@ -137,7 +137,12 @@ Outcome refuseMissingField(Ref<Query> query) {
     if (missing && missing->boundTo)
         if (const Ref<Association> association = associationsNaming.first(missing->boundTo))
             user = ObjectGetNameEx(AssociationOwner(association));
-    return {MessageId::ColumnExpected, missing ? ColumnGetName(missing) : "-", QueryGetName(query), user};
+    constexpr std::size_t LongestShown = 200;
+    std::string names;
+    for (const FieldDescription& field : fields)
+        if (names.size() < LongestShown) names += (names.empty() ? "" : ", ") + field.name;
+    return {MessageId::ColumnExpected, missing ? ColumnGetName(missing) : "-", QueryGetName(query), user,
+            hasNames ? names : std::to_string(fields.size())};
 }
 
 // Why the columns of a query don't fit what it reads.

@@ -228,8 +228,11 @@ Outcome DrillDelete(Ref<Category> drillPath) {
         const Ref<Category> root = CategoryParent(drillPath);
         const Ref<Dimension> dimension = drillPath->dimension;
         if (RootDrillCount(root) < 2) return MessageId::CannotDeleteOnlyDrillPath;
-        for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next)
+        // The levels that go with it.
+        for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next) {
             if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
+            if (const Outcome error = checkLevelOfGroups(level); error != MessageId::None) return error;
+        }
         DrillLabels labels(dimension);
         if (drillPart(drillPath)->primary) {
             Ref<Category> next = RootNextMapDrill(root, drillPath);

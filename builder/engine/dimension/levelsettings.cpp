@@ -281,8 +281,6 @@ Outcome LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
             settings.dateFunction != DateFunction::None && settings.dateFunction != level->dateFunction;
         if (newDates && level->categories)
             if (const Outcome error = LevelPurge(level, false); error != MessageId::None) return error;
-        if (level->unique && !settings.unique)
-            if (const Outcome error = checkNotUnique(level); error != MessageId::None) return error;
         if (level->unique != settings.unique)
             if (const Outcome error = LevelSetUnique(level, settings.unique); error != MessageId::None) return error;
 
@@ -321,6 +319,8 @@ Outcome LevelSetUnique(Ref<Level> level, bool unique) {
     if (!level) return MessageId::None;
     if (level->unique == unique) return MessageId::None;
     if (!unique && LevelJoiningLevel(level)) return fail(MessageId::ConvergenceLevelNotUnique);
+    if (!unique)
+        if (const Outcome error = checkNotUnique(level); error != MessageId::None) return fail(error);
     if (const Outcome error = makeUnique(level, unique); error != MessageId::None) return error;
     packageQueriesChanged(level->dimension);
     noteChanged(level);

@@ -295,6 +295,8 @@ Outcome ColumnDelete(Ref<Column> column, bool synchronizing) {
                 return Outcome(fromModel ? MessageId::ColumnNeededByCalculation : MessageId::ColumnUsedInCalculation,
                                each->name.view());
             }
+            for (Ref<Column> array : columnsOf.of(each->query))
+                if (array->timeColumn == each) return MessageId::TimeArrayNeedsDateColumn;
             if (ColumnIsReferenced(each) != MessageId::None &&
                 !userAgrees({MessageId::ColumnIsReferenced, each->name.view()}, each))
                 return MessageId::Cancelled;

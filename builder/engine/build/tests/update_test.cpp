@@ -188,8 +188,8 @@ TEST_F(Updates, ValuesThatAreNotTakenAsTheyStandAreTold) {
 
 TEST_F(Updates, AModelThatDoesNotFitItsSourceIsNotBuilt) {
     build.write("Sales.csv", "Line,Item,Revenue\nTents,Dome,10\n");
-    EXPECT_THAT(made(),
-                HasSubstr("column was expected but not found: 'Product' in data source 'Sales', for 'Product'"));
+    EXPECT_THAT(made(), HasSubstr("column was expected but not found: 'Product' in data source 'Sales', for 'Product'. "
+                                  "The source has: Line, Item, Revenue"));
     EXPECT_EQ(files(), std::vector<std::string>());
 }
 

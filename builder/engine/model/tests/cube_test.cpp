@@ -157,6 +157,8 @@ TEST_F(CubeTest, AGroupHasAMemberForEachCategory) {
     ASSERT_EQ(BorgMoveCube(group, east, LastPosition), MessageId::None);
     EXPECT_EQ(BorgCubeIndex(group, east), 2u);
     EXPECT_EQ(LevelDelete(level(places, "Region")), MessageId::LevelUsedByCube);
+    ASSERT_TRUE(DrillCreate(0, places->root));
+    EXPECT_EQ(DrillDelete(path), MessageId::LevelUsedByCube);  // with its levels
     ASSERT_EQ(BorgDelete(group), MessageId::None);
     EXPECT_FALSE(CubeNextCube({}));
     EXPECT_EQ(ApplicationCubyCount(), 0u);

@@ -72,6 +72,7 @@ TEST_F(CurrencyTest, RefusalsHaveTheirMessageAndChangeNothing) {
         {{.countryCode = "USA", .dateLevel = month}, MessageId::CurrencyLevelNotUnique},
     };
     for (const auto& c : Cases) EXPECT_EQ(CurrencyOk(yen, c.settings), c.error) << c.settings.countryCode;
+    EXPECT_EQ(LevelSetUnique(year, false), MessageId::CurrencyLevelNotUnique);
     EXPECT_EQ(CurrencySetLabel(franc, "Franc"), MessageId::None);
     EXPECT_EQ(CurrencySetLabel(yen, "Franc"), MessageId::CurrencyLabelTaken);
     EXPECT_EQ(CurrencyFindCurrencyByCntryCode("JPNese"), yen);

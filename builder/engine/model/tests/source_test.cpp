@@ -109,6 +109,7 @@ TEST_F(SourceTest, ATimeArrayHasItsMembersAndGoesWithThem) {
     EXPECT_FALSE(ColumnNextArrayMember(QueryFindColumnByName(query, "Dec")));
     EXPECT_FALSE(ColumnIsInArray(QueryFindColumnByName(query, "Remark")));
     EXPECT_EQ(QueryTimeArraySize(query), 12u);
+    EXPECT_EQ(ColumnDelete(QueryFindColumnByName(query, "Date")), MessageId::TimeArrayNeedsDateColumn);
     ASSERT_EQ(ColumnDelete(QueryFindColumnByName(query, "Mar")), MessageId::None);
     EXPECT_EQ(QueryColumnCount(query), 2u);
     EXPECT_EQ(QueryTimeArraySize(query), 1u);
