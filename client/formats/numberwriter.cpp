@@ -25,6 +25,20 @@ const support::NumberStyle& NumberWriter::styleFor(double number) const {
     return *style;
 }
 
+std::string textOf(NumberMask mask, const support::Region& region) {
+    const std::uint32_t flags = flagsOf(mask);
+    const bool hasWord = mask == NumberMask::Automatic || mask == NumberMask::General;
+    if (hasWord || (flags & support::Scientific) != 0) return std::string(textOf(mask));
+    support::NumberOverrides letters{.digits = 0};
+    letters.thousandsSymbol = support::text(support::TextId::ThousandsLetter);
+    letters.millionsSymbol = support::text(support::TextId::MillionsLetter);
+    constexpr double allDigits = 9990;
+    const bool isGrouped = (flags & support::GroupDigits) != 0;
+    std::string text = support::NumberStyle(region, letters, flags | support::Unscaled).text(isGrouped ? allDigits : 0);
+    std::ranges::replace(text, '9', '#');
+    return text;
+}
+
 std::string NumberWriter::text(const QmdsValue& value) const {
     const qmds::Number number = qmds::unpack(value);
     const auto isBlank = [this](NumberFormat::Blank when) { return (format_.blank & when) != 0; };

@@ -33,4 +33,7 @@ class NumberWriter {
     mutable std::array<std::unique_ptr<const support::NumberStyle>, NumberFormat::MostDecimals + 1> styles_;
 };
 
+// A mask as users of the region know it, for lists: "#.##0" in Germany.
+std::string textOf(NumberMask mask, const support::Region& region);
+
 }  // namespace formats

@@ -65,12 +65,14 @@ class Calculations {
   public:
     virtual ~Calculations() = default;
 
+    // Throws support::ReadError for an expression that is made of itself, as only a damaged file can tell it.
     virtual ExpressionFacts facts(PoolNumber expression) = 0;
     // Appends the program of the cell at these positions of the actual lists. A layer of -1 is none; a position may be
     // OtherPosition, which stands for all of Axis::gatheredCategories() together.
     virtual CellProgram program(Position row, Position column, Position layer, std::vector<std::uint8_t>& bytes) = 0;
     // Expressions and labels for a request; empty when it can't be met.
     virtual std::vector<NewCalculation> make(const CalculationRequest&) = 0;
+    // Positions as for program().
     virtual std::string explain(Position row, Position column, Position layer) = 0;
     // The report, the dimension line or the cube's values changed.
     virtual void forget() {}

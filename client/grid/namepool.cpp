@@ -224,6 +224,7 @@ std::vector<std::string> NamePool::read(pugi::xml_node parent, Calculations& cal
         bytes = calculations.read(element, [this](std::string_view reference) { return parse(reference); });
         expressionNumbers_.try_emplace(std::string(bytes.begin(), bytes.end()), number);
     }
+    for (const auto& [number, element] : stored) calculations.facts(number);  // finds those made of themselves
     readLine(pool);
     std::vector<std::string> lacking;
     for (const Name& name : missing_) lacking.push_back(this->name(name.dimension) + "/" + name.code);

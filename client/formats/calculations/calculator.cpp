@@ -6,13 +6,15 @@
 #include "client/formats/calculations/expressionxml.h"
 #include "client/grid/gridstate.h"
 #include "client/grid/valuemodes.h"
+#include "client/support/texts/texts.h"
+#include "client/support/xml.h"
 #include "dataserver/util/summary.h"
 
 namespace formats {
 
 namespace {
 
-constexpr int MostLevels = 100;  // of calculations that refer to others; a ring has more
+constexpr int MostLevels = 1000;  // of calculations that refer to others; only a damaged report has more
 
 }  // namespace
 
@@ -32,7 +34,16 @@ Calculator::Known& Calculator::known(PoolNumber expression) {
     known.bytes.assign(bytes.begin(), bytes.end());
     known.tree = bytes.empty() ? ExpressionTree() : readExpression(bytes);
     known.isFacing = true;
-    known.facts = grid::ExpressionFacts(factsOf(known.tree));
+    ++nesting_;
+    try {
+        if (nesting_ > MostLevels) throw support::ReadError(std::string(text(support::TextId::ReportNotLoaded)));
+        known.facts = grid::ExpressionFacts(factsOf(known.tree));
+    } catch (const support::ReadError&) {
+        --nesting_;
+        known_.erase(expression);
+        throw;
+    }
+    --nesting_;
     known.isFacing = false;
     return known;
 }

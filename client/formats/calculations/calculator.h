@@ -74,10 +74,12 @@ class Calculator : public grid::Calculations {
     const RunningTotal& totalsAlong(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,
                                     const ExpressionTree* except);
     Known& known(grid::PoolNumber expression);
+    std::string shownText(const CellPlace& place) const;
     std::uint32_t factsOf(const ExpressionTree& tree);
 
     grid::Grid& report_;
     std::unordered_map<grid::PoolNumber, Known> known_;
+    int nesting_ = 0;  // of the calculations whose facts are being worked out
     std::map<std::vector<std::uint64_t>, RunningTotal> runningTotals_;
 };
 

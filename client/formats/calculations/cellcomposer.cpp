@@ -86,6 +86,13 @@ void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
             composeRunningTotal(tree, index);
             break;
         case Token::Rank:
+            if (output_.tellsRanks() && !tree.operands.empty()) {
+                output_.begin(tree.token);
+                compose(tree.operands.front(), index);
+                output_.end(tree.token);
+                break;
+            }
+            [[fallthrough]];
         case Token::Forecast:
         case Token::Nothing:
             result_ = CellProgram::Error;
@@ -104,7 +111,7 @@ void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
 // Ranks and forecasts are the grid's.
 void CellComposer::composeReferred(grid::PoolNumber expression, std::size_t index) {
     const ExpressionTree& tree = calculator_.tree(expression);
-    if (tree.token == Token::Rank || tree.token == Token::Forecast)
+    if (tree.token == Token::Forecast || (tree.token == Token::Rank && !output_.tellsRanks()))
         output_.number(calculator_.gridValue(expression, terms_.calculations[index].axis, place_));
     else
         compose(tree, index);

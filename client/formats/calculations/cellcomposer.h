@@ -16,6 +16,8 @@ class CellOutput {
 
     virtual void cell(const std::vector<Coordinate>& coordinates) = 0;
     virtual void number(const QmdsValue& value) = 0;
+    // Whether a rank is told by what it ranks, not by its number.
+    virtual bool tellsRanks() const { return false; }
     // Round the operands of an operation, and behind each of them. Growth has three: the later value, the earlier one,
     // and that one again.
     virtual void begin(Token) {}

@@ -36,6 +36,7 @@ constexpr Written operations[] = {
     {Token::Minimum, TextId::MinimumOf, 6},  {Token::Percent, TextId::PercentOf, 2},
     {Token::Share, TextId::ShareOf, 2, ","}, {Token::PercentOfBase, TextId::PercentOf, 2},
     {Token::Growth, TextId::GrowthOf, 2},    {Token::CumulativePercent, TextId::PercentOf, 2},
+    {Token::Rank, TextId::RankOfValue, 6},
 };
 bool isInfix(Token operation) {
     return operation == Token::Add || operation == Token::Subtract || operation == Token::Multiply ||
@@ -65,6 +66,7 @@ class Explanation : public CellOutput {
         operands_.push_back({"[" + names + "] = " + Place, Strongest});
     }
     void number(const QmdsValue& value) override { operands_.push_back({grid::valueText(value), 5}); }
+    bool tellsRanks() const override { return true; }
     void begin(Token) override { begins_.push_back(operands_.size()); }
     void operand(Token operation, std::size_t index) override {
         // The base of a growth was named already.
@@ -127,9 +129,47 @@ class Explanation : public CellOutput {
 
 }  // namespace
 
+namespace {
+
+// As the menu calls it, without the mark of its key.
+std::string captionOf(grid::ValueMode mode) {
+    using enum grid::ValueMode;
+    constexpr std::pair<grid::ValueMode, TextId> captions[] = {
+        {RowTotal, TextId::PercentOfRowTotal},       {ColumnTotal, TextId::PercentOfColumnTotal},
+        {LayerTotal, TextId::PercentOfLayerTotal},   {GrandTotal, TextId::PercentOfGrandTotal},
+        {RowSubtotal, TextId::PercentOfRowSubtotal}, {ColumnSubtotal, TextId::PercentOfColumnSubtotal}};
+    for (const auto& [each, caption] : captions) {
+        if (each != mode) continue;
+        std::string plain(text(caption));
+        std::erase(plain, '&');
+        return plain;
+    }
+    return {};
+}
+
+}  // namespace
+
+// The value as the report shows it; as plain digits where the cell is hidden.
+std::string Calculator::shownText(const CellPlace& place) const {
+    const auto shown = [&](AxisId id) {
+        const grid::Axis& axis = report_.axis(id);
+        const bool isOther = place.on(id) == grid::OtherPosition;
+        return axis.toShown(isOther ? static_cast<grid::Position>(axis.gathered()->find(0)) : place.on(id));
+    };
+    const grid::Position row = shown(AxisId::Rows), column = shown(AxisId::Columns);
+    const bool isShown = row != grid::NoPosition && column != grid::NoPosition;
+    QmdsValue value;
+    if (!isShown) {
+        report_.cells().read({place.row, place.row}, {place.column, place.column}, {&value, 1}, grid::List::Actual);
+        return grid::valueText(value);
+    }
+    report_.cells().read({row, row}, {column, column}, {&value, 1});
+    grid::CellFormats* const formats = report_.state().formats;
+    return formats == nullptr ? grid::valueText(value) : formats->text(row, column, value);
+}
+
 std::string Calculator::explain(grid::Position row, grid::Position column, grid::Position layer) {
-    const CellPlace place{report_.axis(AxisId::Rows).toActual(row), report_.axis(AxisId::Columns).toActual(column),
-                          report_.axis(AxisId::Layers).toActual(layer)};
+    const CellPlace place{row, column, layer};
     const cube::Cube& cube = report_.cube();
     Explanation explanation(cube);
     if (CellComposer(*this, place, explanation).compose(termsAt(place)) != grid::CellProgram::Program)
@@ -138,10 +178,8 @@ std::string Calculator::explain(grid::Position row, grid::Position column, grid:
     for (std::size_t i = 0; i < cube.line().size(); ++i)
         if (!explanation.dimensions.contains(cube.line().dimension(i).id()))
             filter += (filter.empty() ? "" : " , ") + cube.line().shown(i).label();
-    QmdsValue value;
-    report_.cells().read({row, row}, {column, column}, {&value, 1}, grid::List::Current, layer);
-    grid::CellFormats* const formats = report_.state().formats;
-    const std::string shown = formats == nullptr ? grid::valueText(value) : formats->text(row, column, value);
+    std::string shown = shownText(place);
+    if (const std::string mode = captionOf(report_.settings().valueMode); !mode.empty()) shown += "  (" + mode + ")";
     std::string whole = text(TextId::CellExplanation, {filter, shown});
     if (explanation.isCalculation()) whole += text(TextId::CalculationExplanation, {explanation.whole()});
     return std::string(platform::cutAtCharacter(whole, MostText));

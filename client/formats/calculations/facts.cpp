@@ -1,5 +1,7 @@
 // Facts of a calculation, in the grid's word.
 #include "client/formats/calculations/calculator.h"
+#include "client/support/texts/texts.h"
+#include "client/support/xml.h"
 
 namespace formats {
 
@@ -36,12 +38,13 @@ Facts Calculator::facts(grid::PoolNumber expression) {
     return known(expression).facts;
 }
 
-// What a calculation refers to counts, too; in a ring it counts once.
+// What a calculation refers to counts, too.
 std::uint32_t Calculator::factsOf(const ExpressionTree& tree) {
     const TokenInfo& info = tree.info();
     if (tree.token == Token::Expression) {
         const Known& referred = known(tree.references.front());
-        return Facts::HasExpression | (referred.isFacing ? 0 : referred.facts.word());
+        if (referred.isFacing) throw support::ReadError(std::string(support::text(support::TextId::ReportNotLoaded)));
+        return Facts::HasExpression | referred.facts.word();
     }
     std::uint32_t word = info.fact | outermost(info);
     for (const ExpressionTree& operand : tree.operands) {

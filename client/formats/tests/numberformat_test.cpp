@@ -1,11 +1,14 @@
 #include "client/formats/numberformat.h"
 
+#include <cmath>
 #include <limits>
 
 #include <gtest/gtest.h>
 
 #include "client/formats/font.h"
 #include "client/formats/numberwriter.h"
+#include "client/formats/palette.h"
+#include "client/formats/typednumber.h"
 
 namespace formats {
 namespace {
@@ -58,6 +61,14 @@ TEST(NumberFormat, FollowsTheRegion) {
     EXPECT_EQ(textIn("en-US", {NumberMask::GroupedMoney, 2}, 1234.5), "$1,234.50");
 }
 
+TEST(NumberFormat, ShowsItsMasksInLists) {
+    const support::Region german = *support::Region::find("de-DE"), english = *support::Region::find("en-US");
+    EXPECT_EQ(textOf(NumberMask::Grouped, german) + " " + textOf(NumberMask::GroupedPercent, english), "#.##0 #,##0%");
+    EXPECT_EQ(textOf(NumberMask::GroupedMoney, english) + " " + textOf(static_cast<NumberMask>(39), english),
+              "$#,##0 M0");
+    EXPECT_EQ(textOf(NumberMask::General, german) + " " + textOf(NumberMask::Scientific, german), "General 0.0E+00");
+}
+
 TEST(NumberFormat, LeavesBlankWhatItIsTold) {
     const auto text = [](std::uint8_t blank, const QmdsValue& value) {
         return NumberWriter(support::Region::none(), {.blank = blank}).text(value);
@@ -69,6 +80,44 @@ TEST(NumberFormat, LeavesBlankWhatItIsTold) {
                   text(NumberFormat::WhenDividedByZero, divided),
               "");
     EXPECT_EQ(text(NumberFormat::WhenZero, divided), "/0");
+}
+
+TEST(TypedNumber, FollowsTheRegion) {
+    const struct {
+        const char *region, *text;
+        double value;
+        const char* meant = "";
+    } cases[] = {
+        {"en-US", "1,234.5", 1234.5},   {"en-US", "-12", -12},
+        {"en-US", "(12)", -12},         {"en-US", "007", 7},
+        {"en-US", "1,2,3", 123, "123"}, {"en-US", ".5", 0.5},
+        {"de-DE", "1.234,50", 1234.5},  {"de-DE", "1.5", 15, "15"},
+        {"fr-FR", "1 234,5", 1234.5},   {"en-IN", "12,34,567", 1234567},
+    };
+    for (const auto& [region, text, value, meant] : cases) {
+        const auto typed = parseNumber(text, *support::Region::find(region));
+        ASSERT_TRUE(typed) << text;
+        EXPECT_EQ(typed->value, value) << text;
+        EXPECT_EQ(typed->meant, meant) << text;
+    }
+    const support::Region english = *support::Region::find("en-US");
+    for (const char* text : {"", "nan", "inf", "0x10", "1e5", "1.2.3", "--1", "(12", "12)", "-", ".", "$5", "1-2"})
+        EXPECT_FALSE(parseNumber(text, english)) << text;
+    EXPECT_FALSE(parseNumber(std::string(400, '9'), english));
+    EXPECT_EQ(parseMoney("$12.34", english), 12.34);
+    EXPECT_EQ(parseMoney("-$1,200", english), -1200);
+    EXPECT_EQ(parseMoney("12,34 €", *support::Region::find("de-DE")), 12.34);
+}
+
+TEST(Palettes, TellNeighboursApart) {
+    for (int number = 1; number < PaletteCount; ++number)
+        for (std::size_t i = 1; i < palette(number).size(); ++i) {
+            const auto light = [&](std::size_t place) {
+                const Color color = palette(number)[place];
+                return 0.2126 * redOf(color) + 0.7152 * greenOf(color) + 0.0722 * blueOf(color);
+            };
+            EXPECT_GT(std::abs(light(i) - light(i - 1)), 12) << number << ' ' << i;
+        }
 }
 
 TEST(Font, HasPoints) {

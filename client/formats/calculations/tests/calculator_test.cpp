@@ -2,6 +2,7 @@
 
 #include "client/formats/calculations/expressionxml.h"
 #include "client/grid/tests/gridfixture.h"
+#include "client/support/xml.h"
 
 namespace formats {
 namespace {
@@ -212,6 +213,57 @@ TEST_F(CalculatorTest, StandsInReportFiles) {
     other.read(document.child("ReportSpecification"));
     EXPECT_EQ(text(other), text(report()));
     EXPECT_EQ(save(other), file);
+}
+
+// The grid's own values are operands like others, and a rank is explained by what it ranks.
+TEST_F(CalculatorTest, TakesRanksFromTheGrid) {
+    const auto edit = [this](auto&& change) {
+        grid::Change guard(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(change(report().edit()), grid::Outcome::Done);
+        guard.done();
+    };
+    edit([](grid::Editor& editor) { return editor.drillDown({AxisId::Rows, 0, 0}); });  // Tea 2, 20; Ale 4, 40
+    grid::MemberId rank = 0;
+    edit([&](grid::Editor& editor) { return editor.rank({AxisId::Columns, 0, 0}, {}, &rank); });
+    const grid::Position ranks = report().axis(AxisId::Columns).next(rank);
+    const double first = number(0, ranks);
+    CalculationRequest ten;
+    ten.second = 10.0;
+    const grid::Position tenfold = add(AxisId::Columns, Operation::Multiply, {static_cast<int>(ranks)}, ten);
+    EXPECT_EQ(number(0, tenfold), 10 * first);
+    EXPECT_EQ(calculator->explain(0, tenfold, -1), "Filter:\tSales\n\nValue:\t" +
+                                                       std::to_string(static_cast<int>(10 * first)) +
+                                                       "\n\nCalculation:\tRank([Ale, 2024] = 4) * 10");
+}
+
+TEST_F(CalculatorTest, RefusesFilesWhereCalculationsAreMadeOfThemselves) {
+    add(AxisId::Rows, Operation::Add, {0, 1});
+    pugi::xml_document document;
+    const pugi::xml_node pool = document.append_child("Connection").append_child("DataPool");
+    ASSERT_TRUE(pool);
+    const auto refer = [&](const char* id, const char* to) {
+        pugi::xml_node expression = pugi::xml_node(pool).append_child("CatExp");
+        expression.append_attribute("ExpId") = id;
+        pugi::xml_node operation = expression.append_child("Op");
+        operation.append_attribute("Code") = "+";
+        for (const char* each : {to, to}) operation.append_child("Ref").append_attribute("RefId") = each;
+    };
+    refer("T1", "T2");
+    refer("T2", "T3");
+    refer("T3", "T1");
+    grid::Grid other(sales(), host);
+    Calculator calculations(other);
+    other.use(calculations);
+    EXPECT_THROW(other.readNames(document.first_child()), support::ReadError);
+
+    // Nor may they be made of endlessly many others.
+    pugi::xml_node(pool).remove_children();
+    for (int i = 1; i < 50000; ++i)
+        refer(("T" + std::to_string(i)).c_str(), ("T" + std::to_string(i + 1)).c_str());
+    grid::Grid third(sales(), host);
+    Calculator more(third);
+    third.use(more);
+    EXPECT_THROW(third.readNames(document.first_child()), support::ReadError);
 }
 
 // Shares of the row: a calculated cell is divided by its own total; a percentage isn't.
