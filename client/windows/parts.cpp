@@ -1,3 +1,4 @@
+#include "client/windows/dialogs/reportdialogs.h"
 #include "client/windows/report/reportcommands.h"
 
 namespace windows {
@@ -5,6 +6,7 @@ namespace windows {
 Registry allParts() {
     Registry registry;
     addReportCommands(registry);
+    addReportDialogs(registry);
     return registry;
 }
 

@@ -1,4 +1,4 @@
-// What the menus Edit and Explore do to a report.
+// All that the menus do to a report, by the menu in which it stands. Numbers are those of the program's commands.
 #pragma once
 
 #include <span>
@@ -8,13 +8,73 @@
 namespace actions {
 
 enum ReportAction : int {
+    // ---- Edit
     Undo = 1,
     Redo,
+    DeleteMembers,
+    DeleteRank,
+    DeleteCalculation,
+    DeleteLevel,
+    DeleteCurrentLayer,
+    DeleteAllLayers,
+    InsertBlanks,
+    SelectRows,
+    SelectColumns,
+    SelectLayers,
+    SelectReport,
+    SelectNothing,
+    EditLabel,
+
+    // ---- Explore
+    DrillDown = 50,
+    DrillUp,
     SwapRowsAndColumns,
+    SwapRowsAndLayers,
+    SwapColumnsAndLayers,
+    SortAgain,
     HideSelected,
-    UnhideAll,
+    HideUnselected,
+    HideAboveLowest,
+    Unhide,
+    SuppressBoth,
+    SuppressRows,
+    SuppressColumns,
+    SharesOfBoth,
+    SharesOfRows,
+    SharesOfColumns,
+    SummaryOfRows,
+    SummaryOfColumns,
+    SummaryOfLayers,
+    SummariesAtLevel,
+    ShowValues,
+    ShowRowTotals,
+    ShowColumnTotals,
+    ShowLayerTotals,
+    ShowGrandTotals,
+    ShowRowSubtotals,
+    ShowColumnSubtotals,
+    PreviousLayer,
+    NextLayer,
+    CalculatedCategories,
+    OverridePrecedence,
+    ChangeMode,
+    GetDataNow,
+    GetDataAutomatically,
+
+    // ---- Display
+    AddCrosstab = 150,
+    DeleteDisplay,
+    TileBestFit,
+    TileBelow,
+    TileBeside,
+    StandardLayout,
+    OutlineLayout,
+    IndentedLayout,
+    HighlightSubsets,
 };
 
-std::span<const Action> reportActions();
+std::span<const Action> editActions();
+std::span<const Action> exploreActions();
+std::span<const Action> displayActions();
 
 }  // namespace actions

@@ -1,15 +1,27 @@
 #include "client/windows/program/clientwindow.h"
 
+#include <map>
+
 #include <QAction>
+#include <QDragEnterEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QStatusBar>
 
+#include "client/page/actions/reportactions.h"
+#include "client/report/explanations.h"
+#include "client/report/report.h"
+#include "client/windows/dialogs/finddialog.h"
+#include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
+#include "client/windows/report/reportview.h"
 #include "client/windows/report/reportwindow.h"
 #include "desktop/commands/toolbars.h"
+#include "desktop/dialogs/ask.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/guard.h"
+#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -19,31 +31,54 @@ using desktop::Separator;
 
 constexpr std::size_t RecentReportCount = 4;
 constexpr int ReportKind = 1;  // of child windows
+constexpr char Idle[] = "For Help, press F1.";
 
 constexpr Command windowCommands[] = {
     {FileMenu, "&File"},
     {EditMenu, "&Edit"},
     {ViewMenu, "&View"},
     {ExploreMenu, "E&xplore"},
+    {CalculateMenu, "&Calculate"},
+    {FormatMenu, "F&ormat"},
+    {DisplayMenu, "&Display"},
     {WindowMenu, "&Window"},
-    {OpenReport, "&Open...", "Opens a report or a cube.\nOpen", "Ctrl+O", "document-open"},
-    {CloseReport, "&Close", "Closes the report.\nClose", "Ctrl+W"},
-    {SaveReport, "&Save", "Saves the report.\nSave", "Ctrl+S", "document-save"},
-    {SaveReportAs, "Save &As...", "Saves the report under a new name.\nSave as", "Ctrl+Shift+S"},
+    {HelpMenu, "&Help"},
+    {NewReport, "&New...", "Creates a new report.\nNew", "Ctrl+N", "document-new"},
+    {OpenReport, "&Open...", "Opens an existing report.\nOpen", "Ctrl+O", "document-open"},
+    {CloseReport, "&Close", "Closes the active report.\nClose", "Ctrl+W"},
+    {CloseAll, "Close A&ll", "Closes all open reports.\nClose All"},
+    {SaveReport, "&Save", "Saves the active report.\nSave", "Ctrl+S", "document-save"},
+    {SaveReportAs, "Save &As...", "Saves the active report with a new name.\nSave As", "Ctrl+Shift+S"},
     {RecentReports, "Recent Files"},
-    {Quit, "E&xit", "Ends the program.\nExit", "Ctrl+Q"},
+    {Quit, "E&xit", "Quits the application.\nExit", "Ctrl+Q"},
+    {Cut, "Cu&t", "Cuts the selection and puts it on the clipboard.\nCut", "Ctrl+X", "edit-cut"},
+    {Copy, "&Copy", "Copies the selection and puts it on the clipboard.\nCopy", "Ctrl+C", "edit-copy"},
+    {Paste, "&Paste", "Inserts clipboard contents.\nPaste", "Ctrl+V", "edit-paste"},
+    {FindInReport, "&Find...", "Finds labels in the report.\nFind", "Ctrl+F", "edit-find"},
+    {FindNext, "Find &Next", "Goes to the next match.\nFind next", "F3"},
+    {FindPrevious, "Find Pre&vious", "Goes to the previous match.\nFind previous", "Shift+F3"},
     {ShowStatusLine, "&Status Bar", "Shows or hides the status bar.\nStatus bar"},
-    {CustomizeToolbars, "&Customize Toolbars...", "Chooses what stands on the toolbars.\nCustomize toolbars"},
+    {ToolbarMenu, "&Toolbars"},
+    {ToolbarList, "Toolbars"},
+    {CustomizeToolbars, "&Customize...", "Customizes menus and toolbars.\nCustomize Menu and Toolbars"},
+    {NextPane, "Next &Pane", "Goes to the next pane of the report.\nNext pane", "F6"},
+    {NewExplorerReport, "New &Explorer Report", "Creates an Explorer report of what the active report shows."},
+    {NewReporterReport, "New &Reporter Report", "Creates a Reporter report of what the active report shows."},
+    {Cascade, "&Cascade", "Arranges the windows one over another.\nCascade"},
+    {TileWindows, "&Tile", "Arranges the windows beside each other.\nTile"},
     {WindowList, "Windows"},
+    {DrillUpList, "Categories above"},
+    {DrillDownList, "Categories below"},
 };
 
 }  // namespace
 
 ClientWindow::ClientWindow(const Registry& registry)
     : MainWindow("Quellmark"), registry_(registry), recent_(RecentReportCount) {
+    setAcceptDrops(true);
     addHandlers();
     addCommands();
-    setStatus("For Help, press F1.");
+    setStatus(Idle);
 }
 
 ClientWindow::~ClientWindow() {
@@ -57,57 +92,94 @@ void ClientWindow::addCommands() {
     all.add(registry_.commands());
     std::map<int, std::vector<int>> menus = {
         {FileMenu,
-         {OpenReport, CloseReport, Separator, SaveReport, SaveReportAs, Separator, RecentReports, Separator, Quit}},
-        {EditMenu, {}},
-        {ViewMenu, {ShowStatusLine, CustomizeToolbars}},
-        {ExploreMenu, {}},
-        {WindowMenu, {WindowList}},
+         {NewReport, OpenReport, CloseReport, CloseAll, Separator, SaveReport, SaveReportAs, SendReport, Separator,
+          RecentReports, Separator, Quit}},
+        {ViewMenu, {NextPane, Separator, ToolbarMenu, ShowStatusLine, ShowExplanation}},
+        {ToolbarMenu, {ToolbarList, Separator, CustomizeToolbars}},
+        {WindowMenu, {NewExplorerReport, NewReporterReport, Separator, Cascade, TileWindows, Separator, WindowList}},
     };
     for (const auto& [menu, entries] : registry_.menus()) {
         std::vector<int>& known = menus[menu];
         known.insert(known.end(), entries.begin(), entries.end());
     }
     for (const auto& [menu, entries] : menus) all.setMenu(menu, entries);
+    addLists();
+    std::vector<int> shown;
+    for (int menu = FileMenu; menu <= HelpMenu; ++menu)
+        if (menus.contains(menu)) shown.push_back(menu);
+    showMenus(shown);
+    addToolbar("Standard", {NewReport, OpenReport, SaveReport, Separator, actions::Undo, actions::Redo, Copy, Separator,
+                            actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, Separator,
+                            actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
+}
+
+void ClientWindow::addLists() {
+    desktop::Commands& all = commands();
     all.setList(RecentReports, [this] { return recent_.entries([this](const std::string& path) { open(path); }); });
     all.setList(WindowList, [this] { return area().entries(); });
-    showMenus({FileMenu, EditMenu, ViewMenu, ExploreMenu, WindowMenu});
-    addToolbar("Standard", {OpenReport, SaveReport, Separator, registry_.actions()[0].id, registry_.actions()[1].id});
+    all.setList(ToolbarList, [this] { return toolbars().entries(); });
+    using Entries = std::vector<desktop::MenuEntry>;
+    all.setList(DrillUpList, [this] { return active() ? drillUpEntries(active()->scene()) : Entries(); });
+    all.setList(DrillDownList, [this] { return active() ? drillDownEntries(active()->scene()) : Entries(); });
 }
 
 void ClientWindow::addHandlers() {
     const auto isOpen = [this] { return active() != nullptr; };
     handlers_ = {
+        {NewReport,
+         [this] {
+             if (const std::string path = chooseCubeFile(); !path.empty()) open(path);
+         }},
         {OpenReport,
          [this] {
              if (const std::string path = chooseToOpen(); !path.empty()) open(path);
          }},
         {CloseReport, [this] { area().active()->close(); }, isOpen},
-        {SaveReport, [this] { active()->save(); }, isOpen},
-        {SaveReportAs, [this] { active()->saveAs(); }, isOpen},
+        {CloseAll, [this] { closeAll(); }, isOpen},
         {Quit, [this] { close(); }},
         {ShowStatusLine, [this] { statusBar()->setVisible(statusBar()->isHidden()); },
          [this] { return desktop::CommandState::ticked(!statusBar()->isHidden()); }},
         {CustomizeToolbars, [this] { toolbars().customize(this); }},
+        {NewExplorerReport, [this] { duplicate(grid::Mode::Explorer); },
+         [this] { return active() && active()->report().canSetMode(grid::Mode::Explorer); }},
+        {NewReporterReport, [this] { duplicate(grid::Mode::Reporter); }, isOpen},
+        {FindInReport, [this] { find(); }, isOpen},
+        {Cascade, [this] { area().cascadeSubWindows(); }, isOpen},
+        {TileWindows, [this] { area().tileSubWindows(); }, isOpen},
     };
 }
 
+// ---- Reports
+
 ReportWindow* ClientWindow::open(const std::string& source, grid::Mode mode) {
+    for (ReportWindow* window : reports())
+        if (report::OpenReports::isAt(window->report(), source)) {
+            area().show(static_cast<desktop::ChildWindow&>(*window->parentWidget()));
+            return window;
+        }
     ReportWindow* shown = nullptr;
     const bool isOpen = desktop::guarded([&] {
         report::ReportOptions options;
         options.mode = mode;
-        shown = new ReportWindow({server_, user_, reports_, options}, source, registry_);
+        shown = add(std::make_unique<report::Report>(report::Program{server_, user_, reports_, options}, source));
     });
-    if (!isOpen) {
+    if (isOpen)
+        recent_.add(source);
+    else
         recent_.remove(source);
-        return nullptr;
-    }
+    return shown;
+}
+
+ReportWindow* ClientWindow::add(std::unique_ptr<report::Report> report) {
+    auto* shown = new ReportWindow(std::move(report), registry_);
+    const desktop::ChildWindow* before = area().active();
+    const bool isLarge = !before || before->isMaximized();
     desktop::ChildWindow* window = area().open(shown, ReportKind, shown->title());
     // Closing has its key as a command; Qt's own menu of the window would take it, too.
     for (QAction* entry : window->systemMenu()->actions()) entry->setShortcuts(QList<QKeySequence>());
-    if (area().windows().size() == 1) window->showMaximized();
+    if (isLarge) window->showMaximized();
     shown->setFocus();
-    recent_.add(source);
+    connect(&shown->view(), &ReportView::changed, this, [this] { showStatus(); });
     return shown;
 }
 
@@ -117,15 +189,59 @@ ReportWindow* ClientWindow::openArgument(std::string_view argument) {
     return open(std::string(argument));
 }
 
+void ClientWindow::duplicate(grid::Mode mode) {
+    if (std::unique_ptr<report::Report> copy = active()->report().duplicate(mode)) add(std::move(copy));
+}
+
 ReportWindow* ClientWindow::active() const {
     desktop::ChildWindow* window = const_cast<ClientWindow*>(this)->area().active();
     return window ? dynamic_cast<ReportWindow*>(window->widget()) : nullptr;
 }
 
-bool ClientWindow::mayClose() {
+std::vector<ReportWindow*> ClientWindow::reports() const {
+    std::vector<ReportWindow*> reports;
+    for (desktop::ChildWindow* window : const_cast<ClientWindow*>(this)->area().windows())
+        if (auto* report = dynamic_cast<ReportWindow*>(window->widget())) reports.push_back(report);
+    return reports;
+}
+
+void ClientWindow::find() {
+    if (auto* open = findChild<FindDialog*>()) return open->activateWindow();
+    auto* dialog = new FindDialog(
+        [this](const actions::FindSettings& settings) {
+            if (active()) active()->find(settings);
+        },
+        this);
+    dialog->show();
+}
+
+// What is current, with its value.
+void ClientWindow::showStatus() {
+    const std::string text = active() ? report::currentPlaceText(active()->report()) : std::string();
+    setStatus(text.empty() ? Idle : text);
+}
+
+// ---- Closing, and files dropped on the window
+
+bool ClientWindow::closeAll() {
     for (desktop::ChildWindow* window : area().windows())
-        if (auto* report = dynamic_cast<ReportWindow*>(window->widget()); report && !report->mayClose()) return false;
+        if (!window->close()) return false;
     return true;
+}
+
+bool ClientWindow::mayClose() {
+    for (ReportWindow* report : reports())
+        if (!report->mayClose()) return false;
+    return true;
+}
+
+void ClientWindow::dragEnterEvent(QDragEnterEvent* event) {
+    event->setAccepted(event->mimeData()->hasUrls());
+}
+
+void ClientWindow::dropEvent(QDropEvent* event) {
+    for (const QUrl& url : event->mimeData()->urls())
+        if (url.isLocalFile()) open(desktop::utf8(url.toLocalFile()));
 }
 
 }  // namespace windows

@@ -1,6 +1,7 @@
 // The client's main window: a child window for each open report.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -13,6 +14,10 @@
 #include "desktop/commands/recentfiles.h"
 #include "desktop/frames/mainwindow.h"
 
+namespace report {
+class Report;
+}
+
 namespace windows {
 
 class ReportWindow;
@@ -23,20 +28,30 @@ class ClientWindow : public desktop::MainWindow {
     explicit ClientWindow(const Registry& registry);
     ~ClientWindow() override;
 
-    // A report's file, or a cube, for which a new report is made. Failures are shown; then the answer is null.
+    // A report's file, or a cube, for which a new report is made. What is open already comes to the front. Failures
+    // are shown; then the answer is null.
     ReportWindow* open(const std::string& source, grid::Mode mode = grid::Mode::Explorer);
     // As on the command line: "/E=CUBE", "/R=CUBE" or a file.
     ReportWindow* openArgument(std::string_view argument);
     ReportWindow* active() const;
+    std::vector<ReportWindow*> reports() const;
 
     std::span<const desktop::Handler> handlers() override { return handlers_; }
 
   protected:
     bool mayClose() override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
   private:
     void addCommands();
+    void addLists();
     void addHandlers();
+    ReportWindow* add(std::unique_ptr<report::Report> report);
+    void duplicate(grid::Mode mode);
+    bool closeAll();
+    void find();
+    void showStatus();
 
     const Registry& registry_;
     cube::DataServer server_;

@@ -41,6 +41,10 @@ bool WindowUser::tell(const std::string& message) {
 }
 
 std::optional<std::string> WindowUser::chooseCube(const cube::CubeChoice&) {
+    return chooseCubeFile();
+}
+
+std::string chooseCubeFile() {
     return cubes.open(nullptr, "Choose a Cube").value_or("");
 }
 

@@ -16,7 +16,8 @@ class WindowUser : public report::ReportUser {
     std::optional<std::string> chooseCube(const cube::CubeChoice& choice) override;
 };
 
-// A cube, and a report with the name that is proposed. Empty: the user gave up.
+// A cube; a report or cube; the name for a report, of which one is proposed. Empty: the user gave up.
+std::string chooseCubeFile();
 std::string chooseToOpen();
 std::string chooseToSave(const std::string& name);
 

@@ -5,23 +5,76 @@
 
 namespace windows {
 
-// Numbers of menus and of what the window itself does; those of actions lie below.
+// Numbers of menus, of lists in them, and of what the window itself does; those of actions lie below.
 enum WindowCommand : int {
+    // ---- The menu bar. One without entries isn't shown.
     FileMenu = 1000,
     EditMenu,
     ViewMenu,
     ExploreMenu,
+    CalculateMenu,
+    FormatMenu,
+    DisplayMenu,
     WindowMenu,
+    HelpMenu,
 
+    // ---- Menus in these
+    DeleteMenu = 1020,
+    SelectMenu,
+    SwapMenu,
+    HideMenu,
+    SuppressMenu,
+    SharesMenu,
+    SummariesMenu,
+    ValuesMenu,
+    LayersMenu,
+    DataMenu,
+    TileMenu,
+    CrosstabMenu,
+    DrillUpMenu,
+    DrillDownMenu,
+    DrillUpList,
+    DrillDownList,
+    ToolbarMenu,
+    ToolbarList,
+
+    // ---- File
+    NewReport = 1100,
     OpenReport,
     CloseReport,
+    CloseAll,
     SaveReport,
     SaveReportAs,
+    SendReport,
     RecentReports,
     Quit,
+
+    // ---- Window and view
+    NewExplorerReport = 1150,
+    NewReporterReport,
     ShowStatusLine,
     CustomizeToolbars,
+    NextPane,
+    Cascade,
+    TileWindows,
     WindowList,
+    AboutProgram,
+
+    // ---- Reports, with dialogs or the clipboard
+    Cut = 1200,
+    Copy,
+    Paste,
+    RenameLabel,
+    FindInReport,
+    FindNext,
+    FindPrevious,
+    SortReport,
+    SortBySelection,
+    GoToLayer,
+    ShowForecast,
+    ShowExplanation,
+    ShowPreferences,
+    DeleteHidden,
 };
 
 void addReportCommands(Registry& registry);

@@ -59,18 +59,19 @@ ReportView::ReportView(report::Report& report) : report_(report), page_(report.g
     viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     setAcceptDrops(true);
     page_.use(report.looks(), report.formats());
-    page_.add("Crosstab");
     for (const page::Direction direction : {page::Direction::Across, page::Direction::Down}) {
         const bool down = direction == page::Direction::Down;
         connect(down ? verticalScrollBar() : horizontalScrollBar(), &QScrollBar::valueChanged, this,
                 desktop::guard([this, direction](int place) { page_.scrollTo(direction, place); }));
     }
+    report_.add(page_);
     report_.add(*this);
     repaint();
 }
 
 ReportView::~ReportView() {
     report_.remove(*this);
+    report_.remove(page_);
 }
 
 // ---- The picture
@@ -172,8 +173,13 @@ bool ReportView::viewportEvent(QEvent* event) {
     return QAbstractScrollArea::viewportEvent(event);
 }
 
+// What is typed over a heading becomes its label.
 void ReportView::keyPressEvent(QKeyEvent* event) {
-    if (page_.key({.key = event->key(), .keys = event->modifiers(), .text = desktop::utf8(event->text())}))
+    const std::string text = desktop::utf8(event->text());
+    const bool isTyped = !event->text().isEmpty() && event->text().front().isPrint() &&
+                         !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
+    if (page_.key({.key = event->key(), .keys = event->modifiers(), .text = text}) ||
+        (isTyped && page_.editLabel(text)))
         emit changed();
     else
         QAbstractScrollArea::keyPressEvent(event);
@@ -187,6 +193,11 @@ void ReportView::wheelEvent(QWheelEvent* event) {
     if (distance.x()) page_.scrollBy(page::Direction::Across, -distance.x());
     if (distance.y()) page_.scrollBy(page::Direction::Down, -distance.y());
     event->accept();
+}
+
+void ReportView::openMenu(const page::Hit& hit, page::Point where) {
+    const double density = devicePixelRatioF();
+    emit menuWanted(hit, viewport()->mapToGlobal(QPointF(where.x / density, where.y / density).toPoint()));
 }
 
 void ReportView::editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) {
@@ -229,8 +240,7 @@ void ReportView::dropEvent(QDropEvent* event) {
     emit changed();
 }
 
-void ReportView::hear(grid::Hint hint, const grid::HintInfo& info) {
-    page_.hear(hint, info);
+void ReportView::hear(grid::Hint, const grid::HintInfo&) {
     emit changed();
 }
 

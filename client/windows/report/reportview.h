@@ -23,10 +23,13 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     ~ReportView() override;
 
     page::Page& page() { return page_; }
+    const QImage& picture() const { return picture_; }  // as it is shown
 
   signals:
     // Report, selection or current place are others now.
     void changed();
+    void menuWanted(const page::Hit& hit, const QPoint& where);
+    void layerWanted();  // the dialog that leads to another one
 
   protected:
     bool viewportEvent(QEvent* event) override;
@@ -49,6 +52,8 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     // ---- PageHost
     void repaint() override;
     void startDrag(const std::string& bundle, const std::string& label) override;
+    void openMenu(const page::Hit& hit, page::Point where) override;
+    void goToLayer() override { emit layerWanted(); }
     void editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) override;
     void pointAgain() override;
     // ---- ReportPart

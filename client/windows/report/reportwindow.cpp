@@ -1,13 +1,20 @@
 #include "client/windows/report/reportwindow.h"
 
+#include <QApplication>
 #include <QCloseEvent>
 #include <QSplitter>
 #include <QVBoxLayout>
 
+#include "client/page/page.h"
+#include "client/windows/dialogs/findhistory.h"
 #include "client/windows/program/windowuser.h"
+#include "client/windows/report/clipboard.h"
+#include "client/windows/report/contextmenu.h"
+#include "client/windows/report/reportcommands.h"
 #include "client/windows/report/reportview.h"
 #include "desktop/commands/commands.h"
 #include "desktop/dialogs/ask.h"
+#include "desktop/guard.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -22,34 +29,43 @@ desktop::CommandState commandState(const actions::ActionState& state) {
 
 }  // namespace
 
-ReportWindow::ReportWindow(const report::Program& program, const std::string& source, const Registry& registry)
-    : report_(program, source), view_(new ReportView(report_)) {
-    const actions::Scene scene{report_, view_->page()};
-    for (const actions::Action& action : registry.actions())
-        handlers_.push_back({action.id, [scene, run = action.run] { run(scene); },
-                             [scene, state = action.state] { return commandState(state(scene)); }});
+ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry)
+    : report_(std::move(report)),
+      content_(std::make_unique<QWidget>(this)),
+      view_(new ReportView(*report_)),
+      scene_(new actions::Scene{*report_, view_->page()}),
+      finder_(new actions::Finder(*scene_)) {
     addPanes(registry);
+    addHandlers(registry);
     setFocusProxy(view_);
     connect(view_, &ReportView::changed, this, [this] {
         showTitle();
         if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->changed();
     });
+    connect(view_, &ReportView::menuWanted, this, [this](const page::Hit& hit, const QPoint& where) {
+        if (desktop::Commands* commands = desktop::Commands::of(*this))
+            commands->popUp(contextMenu(hit, *commands), where);
+    });
+    connect(view_, &ReportView::layerWanted, this, [this] {
+        if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->run(GoToLayer);
+    });
 }
 
-ReportWindow::~ReportWindow() {
-    qDeleteAll(findChildren<QWidget*>(Qt::FindDirectChildrenOnly));
-}
+ReportWindow::~ReportWindow() = default;
 
 void ReportWindow::addPanes(const Registry& registry) {
-    auto* across = new QSplitter(Qt::Horizontal, this);
-    auto* all = new QVBoxLayout(this);
+    auto* whole = new QVBoxLayout(this);
+    whole->setContentsMargins(0, 0, 0, 0);
+    whole->addWidget(content_.get());
+    auto* across = new QSplitter(Qt::Horizontal, content_.get());
+    auto* all = new QVBoxLayout(content_.get());
     all->setContentsMargins(0, 0, 0, 0);
     all->setSpacing(0);
     all->addWidget(across, 1);
-    const actions::Scene scene{report_, view_->page()};
     for (const Pane& pane : registry.panes()) {
-        QWidget* made = pane.make(scene);
+        QWidget* made = pane.make(*scene_);
         made->setObjectName(pane.name);
+        panes_.push_back(made);
         if (pane.side == Side::Left)
             across->addWidget(made);
         else
@@ -57,30 +73,74 @@ void ReportWindow::addPanes(const Registry& registry) {
     }
     across->addWidget(view_);
     across->setStretchFactor(across->count() - 1, 1);
+    panes_.push_back(view_);
+}
+
+void ReportWindow::addHandlers(const Registry& registry) {
+    for (const actions::Action& action : registry.actions())
+        handlers_.push_back({action.id, [this, run = action.run] { run(*scene_); },
+                             [this, state = action.state] { return commandState(state(*scene_)); }});
+    const auto hasSelection = [this] { return !scene_->page.selection().isEmpty(); };
+    const std::vector<desktop::Handler> own = {
+        {Copy, [this] { copy(*scene_, view_->picture()); }, hasSelection},
+        {Cut, [this] { cut(*scene_, view_->picture()); }, [this] { return commandState(canCut(*scene_)); }},
+        {Paste, [this] { paste(*scene_); }, [this] { return commandState(canPaste(*scene_)); }},
+        {SaveReport, [this] { save(); }},
+        {SaveReportAs, [this] { saveAs(); }},
+        {NextPane, [this] { goToNextPane(); }},
+        {FindNext, [this] { findAgain(actions::FindSettings::Way::Down); }},
+        {FindPrevious, [this] { findAgain(actions::FindSettings::Way::Up); }},
+    };
+    handlers_.insert(handlers_.end(), own.begin(), own.end());
+}
+
+void ReportWindow::find(const actions::FindSettings& settings) {
+    using Result = actions::Finder::Result;
+    const Result result = finder_->step(settings);
+    if (result == Result::Found) return;
+    const auto text = result == Result::NotFound ? support::TextId::NoCategoryFound : support::TextId::FindFinished;
+    desktop::ask({.text = std::string(support::text(text)), .mark = desktop::Mark::Information});
+}
+
+void ReportWindow::findAgain(actions::FindSettings::Way way) {
+    actions::FindSettings settings = FindHistory::read().settings;
+    settings.way = way;
+    find(settings);
+}
+
+void ReportWindow::goToNextPane() {
+    const QWidget* focus = QApplication::focusWidget();
+    std::size_t at = 0;
+    while (at < panes_.size() && panes_[at] != focus && !panes_[at]->isAncestorOf(focus)) ++at;
+    for (std::size_t i = 1; i <= panes_.size(); ++i)
+        if (QWidget* next = panes_[(at + i) % panes_.size()]; next->isVisible()) return next->setFocus();
 }
 
 void ReportWindow::showTitle() {
     if (QWidget* window = parentWidget()) window->setWindowTitle(desktop::qt(title()));
 }
 
+// ---- Saving and closing
+
 bool ReportWindow::save() {
-    const bool isSaved = report_.save();
+    const bool isSaved = report_->save();
     showTitle();
     return isSaved;
 }
 
 bool ReportWindow::saveAs() {
-    const std::string path = chooseToSave(report_.file().empty() ? report_.name() + ".qmx" : report_.file().path());
+    const report::ReportFile& file = report_->file();
+    const std::string path = chooseToSave(file.empty() ? report_->name() + ".qmx" : file.path());
     if (path.empty()) return false;
-    report_.save(path);
+    report_->save(path);
     showTitle();
     return true;
 }
 
 bool ReportWindow::mayClose() {
-    if (!report_.isModified()) return true;
+    if (!report_->isModified()) return true;
     enum { Save, Discard, Cancel };
-    const int answer = desktop::ask({.text = "Save the changes to " + report_.name() + "?",
+    const int answer = desktop::ask({.text = "Save the changes to \"" + report_->name() + "\"?",
                                      .help = "They are lost otherwise.",
                                      .buttons = {"&Save", "&Discard", "Cancel"},
                                      .mark = desktop::Mark::Question},
@@ -89,7 +149,9 @@ bool ReportWindow::mayClose() {
 }
 
 void ReportWindow::closeEvent(QCloseEvent* event) {
-    event->setAccepted(mayClose());
+    bool closes = false;
+    desktop::guarded([&] { closes = mayClose(); });
+    event->setAccepted(closes);
 }
 
 }  // namespace windows

@@ -1,10 +1,12 @@
 // The window of one report: its view, with panes round it. It owns the report, and answers the commands on it.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include <QWidget>
 
+#include "client/page/actions/finder.h"
 #include "client/report/report.h"
 #include "client/windows/registry.h"
 
@@ -15,16 +17,19 @@ class ReportView;
 class ReportWindow : public QWidget, public desktop::CommandTarget {
     Q_OBJECT
   public:
-    // Throws what opening the report throws.
-    ReportWindow(const report::Program& program, const std::string& source, const Registry& registry);
+    ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry);
     ~ReportWindow() override;
 
-    report::Report& report() { return report_; }
+    report::Report& report() { return *report_; }
     ReportView& view() { return *view_; }
-    std::string title() const { return report_.title(); }
+    const actions::Scene& scene() const { return *scene_; }
+    std::string title() const { return report_->title(); }
 
+    // These two answer whether it was saved. They throw ReportError.
     bool save();
     bool saveAs();
+    // Goes to the next match, and says so when there is none or it is the first one again.
+    void find(const actions::FindSettings& settings);
     // Asks about unsaved changes. False: the report stays open.
     bool mayClose();
 
@@ -35,10 +40,17 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
 
   private:
     void addPanes(const Registry& registry);
+    void addHandlers(const Registry& registry);
     void showTitle();
+    void goToNextPane();
+    void findAgain(actions::FindSettings::Way way);
 
-    report::Report report_;
-    ReportView* view_;  // goes before the report, as do all panes
+    std::unique_ptr<report::Report> report_;
+    std::unique_ptr<QWidget> content_;  // view and panes go before their report
+    ReportView* view_;
+    std::unique_ptr<const actions::Scene> scene_;
+    std::unique_ptr<actions::Finder> finder_;
+    std::vector<QWidget*> panes_;  // the view among them, in the order in which F6 reaches them
     std::vector<desktop::Handler> handlers_;
 };
 

@@ -1,0 +1,28 @@
+// Chooses a row or column by its label.
+//
+//     PlaceDialog dialog(grid.axis(AxisId::Columns), column, canSortBy);
+//     if (dialog.run()) column = dialog.position();
+#pragma once
+
+#include "client/windows/dialogs/placelist.h"
+#include "desktop/dialogs/dialog.h"
+
+namespace windows {
+
+class PlaceDialog : public desktop::Dialog {
+  public:
+    PlaceDialog(const grid::Axis& axis, grid::Position position, std::function<bool(grid::Position)> canChoose = {},
+                QWidget* parent = nullptr);
+
+    grid::Position position() const { return position_; }
+
+  protected:
+    bool agreed() override;
+
+  private:
+    PlaceList places_;
+    desktop::Tree* list_;
+    grid::Position position_;
+};
+
+}  // namespace windows

@@ -1,0 +1,24 @@
+#include "client/windows/dialogs/placelist.h"
+
+#include <numeric>
+
+namespace windows {
+
+std::vector<desktop::RowId> PlaceList::children(desktop::RowId parent) {
+    if (parent != desktop::Root) return {};
+    std::vector<desktop::RowId> rows(axis_.count());
+    std::iota(rows.begin(), rows.end(), row(0));
+    return rows;
+}
+
+desktop::Look PlaceList::look(desktop::RowId row, int) {
+    const grid::Position place = position(row);
+    if (!canChoose(place)) return {.text = "category is not sortable", .quiet = true};
+    return {.text = axis_.fullLabel(place)};
+}
+
+bool PlaceList::canChoose(grid::Position position) const {
+    return position >= 0 && position < axis_.count() && (!canChoose_ || canChoose_(position));
+}
+
+}  // namespace windows

@@ -1,0 +1,175 @@
+#include "client/windows/dialogs/reportdialogs.h"
+
+#include <QApplication>
+
+#include "client/page/actions/edits.h"
+#include "client/page/layerstrip.h"
+#include "client/page/page.h"
+#include "client/report/explanations.h"
+#include "client/windows/dialogs/explainwindow.h"
+#include "client/windows/dialogs/forecastdialog.h"
+#include "client/windows/dialogs/layerdialog.h"
+#include "client/windows/dialogs/renamedialog.h"
+#include "client/windows/dialogs/sortdialog.h"
+#include "client/windows/report/reportcommands.h"
+
+namespace windows {
+namespace {
+
+using actions::ActionState;
+using actions::axis;
+using actions::Scene;
+using grid::AxisId;
+
+// ---- Sorting
+
+void sort(const Scene& scene, const SortDialog::Settings& settings) {
+    actions::change(scene, grid::UndoText::Sort, [&](grid::Editor& edit) {
+        bool isChanged = false;
+        for (const AxisId id : grid::allAxes) {
+            const grid::SortSettings& wanted = settings[static_cast<std::size_t>(id)];
+            const grid::SortSettings& now = axis(scene, id).content().sort;
+            const bool isSame = wanted.by == now.by && wanted.order == now.order && wanted.repeats == now.repeats &&
+                                (wanted.by != grid::SortBy::Value || wanted.decider == now.decider);
+            if (isSame || (wanted.by == grid::SortBy::Nothing && now.by == grid::SortBy::Nothing)) continue;
+            if (const grid::Outcome outcome = edit.sort(id, wanted); outcome != grid::Outcome::Done) return outcome;
+            isChanged = true;
+        }
+        return isChanged ? grid::Outcome::Done : grid::Outcome::NoTarget;
+    });
+}
+
+void askToSort(const Scene& scene) {
+    SortDialog dialog(scene.report.grid(), scene.page.selection(), QApplication::activeWindow());
+    if (dialog.run()) sort(scene, dialog.settings());
+}
+ActionState canSort(const Scene& scene) {
+    return axis(scene, AxisId::Rows).count() > 1 || axis(scene, AxisId::Columns).count() > 1 ||
+           axis(scene, AxisId::Layers).count() > 1;
+}
+
+// The selected column orders the rows, the selected row the columns. Where that isn't clear, the dialog asks.
+void sortBySelection(const Scene& scene) {
+    const grid::Selection& selection = scene.page.selection();
+    SortDialog::Settings settings;
+    bool isClear = selection.count(AxisId::Layers) == 0 && selection.count() > 0;
+    const bool isCell = selection.count(AxisId::Rows) == 1 && selection.count(AxisId::Columns) == 1;
+    for (const AxisId id : grid::allAxes) {
+        grid::SortSettings& sort = settings[static_cast<std::size_t>(id)] = axis(scene, id).content().sort;
+        if (id == AxisId::Layers) continue;
+        const grid::Axis& other = axis(scene, grid::crossing(id));
+        const std::vector<grid::MemberRef> deciders = selection.members(other.id());
+        if (deciders.empty()) continue;
+        isClear = isClear && deciders.size() == 1 && deciders[0].blank == 0 && other.canSortBy(deciders[0].member) &&
+                  (!isCell || axis(scene, id).levels(0) <= 1);
+        sort = {.by = grid::SortBy::Value, .decider = other.expression(deciders[0].member), .repeats = true};
+    }
+    isClear ? sort(scene, settings) : askToSort(scene);
+}
+
+// ---- Labels
+
+// The current layer when it is selected; else the current heading.
+std::optional<grid::MemberRef> memberToRename(const Scene& scene) {
+    const grid::Grid& grid = scene.report.grid();
+    const grid::Place layer = grid.current(AxisId::Layers);
+    grid::Place place{};
+    if (scene.page.selection().has(layer)) place = layer;
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns})
+        if (place.position == grid::NoPosition) place = grid.current(id);
+    const grid::MemberId member = grid.axis(place.axis).at(place.position, place.level);
+    if (member == 0 || grid.axis(place.axis).kind(member) == grid::MemberKind::Other) return {};
+    return grid::MemberRef{place.axis, member};
+}
+
+void rename(const Scene& scene) {
+    const auto member = memberToRename(scene);
+    if (!member) return;
+    const grid::Axis& on = axis(scene, member->axis);
+    const std::string before = on.label(member->member), original = on.label(member->member, grid::LabelKind::Cube);
+    std::string label = before;
+    RenameDialog dialog(label, original, QApplication::activeWindow());
+    if (!dialog.run() || label == before) return;
+    actions::change(scene, grid::UndoText::RenameLabel, [&](grid::Editor& edit) {
+        return label == original ? edit.resetLabel(*member) : edit.rename(*member, label);
+    });
+}
+ActionState canRename(const Scene& scene) {
+    return memberToRename(scene).has_value();
+}
+
+// ---- Layers
+
+void goToLayer(const Scene& scene) {
+    const grid::Position layer = scene.report.grid().current(AxisId::Layers).position;
+    LayerDialog dialog(axis(scene, AxisId::Layers), layer, QApplication::activeWindow());
+    if (dialog.run() && dialog.layer() != layer) page::LayerStrip(scene.page).show(dialog.layer());
+}
+ActionState hasLayers(const Scene& scene) {
+    return axis(scene, AxisId::Layers).count() > 0;
+}
+
+// ---- Forecasts
+
+// How many forecast periods there are.
+int forecastPeriods(const Scene& scene) {
+    int periods = 0;
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns})
+        axis(scene, id).walk(grid::Walk::Leaves, [&](grid::MemberRef member) {
+            periods += axis(scene, id).kind(member.member) == grid::MemberKind::Forecast;
+            return true;
+        });
+    return periods;
+}
+
+void forecast(const Scene& scene) {
+    const int periods = forecastPeriods(scene);
+    ForecastDialog dialog(periods > 0 ? std::optional(grid::ForecastMethod::Growth) : std::nullopt, periods,
+                          QApplication::activeWindow());
+    if (!dialog.run()) return;
+    actions::change(scene, grid::UndoText::AddCategory,
+                    [&](grid::Editor& edit) { return edit.forecast(dialog.method(), dialog.periods()); });
+}
+ActionState canForecast(const Scene& scene) {
+    return actions::isExplorer(scene) &&
+           (axis(scene, AxisId::Rows).holdsTime() || axis(scene, AxisId::Columns).holdsTime());
+}
+
+// ---- Explanations
+
+void toggleExplanation(const Scene& scene) {
+    if (isExplaining()) return closeExplanation();
+    if (const auto explanation = report::explainCurrent(scene.report))
+        explain(explanation->title, explanation->text, QApplication::activeWindow());
+}
+ActionState explains(const Scene& scene) {
+    const grid::Grid& grid = scene.report.grid();
+    return actions::ticked(isExplaining(), isExplaining() || grid.current(AxisId::Rows).position != grid::NoPosition ||
+                                               grid.current(AxisId::Columns).position != grid::NoPosition);
+}
+
+constexpr actions::Action dialogActions[] = {
+    {SortReport, askToSort, canSort},      {SortBySelection, sortBySelection, canSort},
+    {RenameLabel, rename, canRename},      {GoToLayer, goToLayer, hasLayers},
+    {ShowForecast, forecast, canForecast}, {ShowExplanation, toggleExplanation, explains},
+};
+
+constexpr desktop::Command dialogCommands[] = {
+    {SortReport, "&Sort...", "Sorts rows, columns and layers.\nSort"},
+    {SortBySelection, "Sort by Se&lection", "Sorts the report by the selected row or column.\nSort by selection", "",
+     "view-sort"},
+    {RenameLabel, "R&ename Label...", "Renames a category label.\nRename Label", "F2"},
+    {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
+    {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
+    {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "help-about"},
+};
+
+}  // namespace
+
+void addReportDialogs(Registry& registry) {
+    constexpr int calculate[] = {ShowForecast};
+    registry.add(dialogActions, dialogCommands);
+    registry.add(CalculateMenu, calculate);
+}
+
+}  // namespace windows

@@ -1,0 +1,111 @@
+#include "client/windows/dialogs/sortdialog.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+#include "client/windows/dialogs/placedialog.h"
+#include "desktop/sheets/form.h"
+#include "desktop/text.h"
+
+namespace windows {
+
+using grid::AxisId;
+using grid::SortBy;
+using grid::SortOrder;
+
+struct SortDialog::Texts {
+    const char *title, *sorting, *decider, *order, *repeats;
+};
+
+namespace {
+
+std::size_t index(AxisId axis) {
+    return static_cast<std::size_t>(axis);
+}
+bool isNested(const grid::Axis& axis) {
+    return axis.levels(0, grid::List::Actual) > 1;
+}
+
+}  // namespace
+
+SortDialog::SortDialog(const grid::Grid& grid, const grid::Selection& selection, QWidget* parent)
+    : Dialog("Sort", parent), grid_(grid) {
+    constexpr Texts texts[] = {{"Row(s)", "&Sorting:", "Colu&mn:", "&Row sort order:", "Au&tomatically re-sort"},
+                               {"Column(s)", "S&orting:", "Ro&w:", "&Column sort order:", "Automat&ically re-sort"},
+                               {"Layer(s)", "Sortin&g:", "", "La&yer sort order:", "Automatically r&e-sort"}};
+    for (const AxisId axis : grid::allAxes) settings_[index(axis)] = grid.axis(axis).content().sort;
+    if (settings_[index(AxisId::Layers)].by == SortBy::Value) settings_[index(AxisId::Layers)].by = SortBy::Nothing;
+    propose(selection);
+    desktop::Form form(body());
+    for (const AxisId axis : grid::allAxes) addAxis(form, axis, texts[index(axis)]);
+    addOkCancel();
+}
+
+// The one row or column that is selected orders the other axis, unless another one does already.
+void SortDialog::propose(const grid::Selection& selection) {
+    for (const AxisId axis : {AxisId::Rows, AxisId::Columns}) {
+        grid::SortSettings& sort = settings_[index(axis)];
+        const grid::Axis& other = grid_.axis(grid::crossing(axis));
+        if (sort.by == SortBy::Value && sort.decider != 0) continue;
+        const std::vector<grid::MemberRef> selected = selection.members(other.id());
+        const grid::MemberId decider = selected.size() == 1 ? selected[0].member : other.at(0, 0);
+        sort.decider = decider != 0 && other.canSortBy(decider) ? other.expression(decider) : 0;
+    }
+}
+
+void SortDialog::addAxis(desktop::Form& form, AxisId id, const Texts& texts) {
+    const grid::Axis& axis = grid_.axis(id);
+    grid::SortSettings& sort = settings_[index(id)];
+    form.group(texts.title);
+    std::vector<desktop::Option> ways = {{"None", static_cast<int>(SortBy::Nothing)},
+                                         {"By label", static_cast<int>(SortBy::Label)}};
+    const bool byValue = id != AxisId::Layers && !isNested(axis) && grid_.axis(grid::crossing(id)).count() > 0;
+    if (byValue) ways.push_back({"By value", static_cast<int>(SortBy::Value)});
+    bind(form.list(texts.sorting, ways), sort.by).usable([&axis] { return axis.count() > 0; });
+    if (id != AxisId::Layers) {
+        QLineEdit* decider = deciders_[index(id)] = form.edit(texts.decider);
+        decider->setReadOnly(true);
+        QPushButton* choose = form.button("...");
+        choose->setObjectName(QStringLiteral("choose %1").arg(decider->objectName()));
+        choose->setAccessibleName(choose->objectName());
+        connect(choose, &QPushButton::clicked, this, [this, id] { chooseDecider(id); });
+        const auto follow = [&sort, decider, choose] {
+            decider->setEnabled(sort.by == SortBy::Value);
+            choose->setEnabled(sort.by == SortBy::Value);
+        };
+        bind.onChange(follow);
+        follow();
+        showDecider(id);
+    }
+    const auto isSorted = [&sort] { return sort.by != SortBy::Nothing; };
+    if (sort.order == SortOrder::None) sort.order = SortOrder::Ascending;
+    bind(form.list(texts.order, {{"Ascending", static_cast<int>(SortOrder::Ascending)},
+                                 {"Descending", static_cast<int>(SortOrder::Descending)}}),
+         sort.order)
+        .usable(isSorted);
+    bind(form.check(texts.repeats), sort.repeats).usable(isSorted);
+}
+
+grid::Position SortDialog::deciderPlace(AxisId axis) const {
+    const grid::PoolNumber decider = settings_[index(axis)].decider;
+    return decider == 0 ? grid::NoPosition : grid_.axis(grid::crossing(axis)).find(decider);
+}
+
+void SortDialog::showDecider(AxisId axis) {
+    const grid::Position place = deciderPlace(axis);
+    const grid::Axis& other = grid_.axis(grid::crossing(axis));
+    deciders_[index(axis)]->setText(place == grid::NoPosition ? QString()
+                                                              : desktop::qt(other.label(other.at(place, 0))));
+}
+
+void SortDialog::chooseDecider(AxisId axis) {
+    const grid::Axis& other = grid_.axis(grid::crossing(axis));
+    PlaceDialog dialog(
+        other, deciderPlace(axis), [&](grid::Position place) { return other.canSortBy(other.at(place, 0)); }, this);
+    if (!dialog.run()) return;
+    settings_[index(axis)].decider = other.expression(other.at(dialog.position(), 0));
+    showDecider(axis);
+}
+
+}  // namespace windows
