@@ -9,7 +9,6 @@
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
 #include "builder/modelaccess/editing.h"
-#include "builder/modelaccess/model.h"
 #include "builder/modelaccess/ownedlists.h"
 
 namespace modelaccess {
@@ -45,7 +44,17 @@ Edit<LwAssociation> newAssociation(const LwObject& owner) {
 }
 
 std::vector<AssociationRole> associationRoles(const LwObject& owner) {
-    const std::uint32_t mask = engine::AssociationGetRole(Record::of(owner)->type);
+    Record::of(owner);
+    return associationRoles(owner.kind());
+}
+
+std::vector<AssociationRole> associationRoles(ObjectType owner) {
+    const engine::ObjectType type = LwLevel::holds(owner)           ? engine::ObjectType::Level
+                                    : LwDimension::holds(owner)     ? engine::ObjectType::Dimension
+                                    : LwMeasure::holds(owner)       ? engine::ObjectType::Measure
+                                    : LwCurrencyTable::holds(owner) ? engine::ObjectType::CurrencyTable
+                                                                    : engine::ObjectType::None;
+    const std::uint32_t mask = engine::AssociationGetRole(type);
     std::vector<AssociationRole> roles;
     for (unsigned bit = 0; bit < static_cast<unsigned>(AssociationRole::DrillThrough); ++bit)
         if (mask >> bit & 1) roles.push_back(static_cast<AssociationRole>(bit + 1));
@@ -68,8 +77,11 @@ LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source,
 }
 
 std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present) {
-    const LwModel model(Record::handle(engine::Ref<engine::Object>(engine::ApplicationId())));
     Record::of(owner);
+    return associationColumns(LwModel(Record::handle(engine::Ref<engine::Object>(engine::ApplicationId()))), present);
+}
+
+std::vector<LwColumn> associationColumns(const LwModel& model, const std::vector<Association>& present) {
     const auto isNamed = [&](const LwColumn& column) {
         return std::ranges::any_of(present, [&](const Association& one) {
             return column.name() == (one.reference.empty() ? one.label : one.reference);

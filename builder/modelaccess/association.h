@@ -2,12 +2,14 @@
 #pragma once
 
 #include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/model.h"
 
 namespace modelaccess {
 
 // Of a dimension, level, measure or currency table.
 Edit<LwAssociation> newAssociation(const LwObject& owner);
 std::vector<AssociationRole> associationRoles(const LwObject& owner);  // those that it can have
+std::vector<AssociationRole> associationRoles(ObjectType owner);       // of one that isn't in the model yet
 
 // The one that binds its owner to a column of this source; empty when none does.
 LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source, AssociationRole role);
@@ -15,5 +17,6 @@ LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source,
 // The columns to choose from for another association: those of the sources that the given ones name, each name once;
 // without any, of all sources but packages.
 std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present);
+std::vector<LwColumn> associationColumns(const LwModel& model, const std::vector<Association>& present);
 
 }  // namespace modelaccess

@@ -11,6 +11,7 @@ Registry allKinds() {
     addRecovery(registry);
     addTools(registry);
     addHelp(registry);
+    addDimensionSheets(registry);
     return registry;
 }
 

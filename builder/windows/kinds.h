@@ -13,5 +13,6 @@ void addRuns(Registry& registry);
 void addRecovery(Registry& registry);
 void addTools(Registry& registry);
 void addHelp(Registry& registry);
+void addDimensionSheets(Registry& registry);
 
 }  // namespace windows

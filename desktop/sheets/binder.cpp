@@ -63,6 +63,10 @@ Binding& Binding::changed(std::function<void()> follow) {
     return *this;
 }
 
+void Binding::enable(bool usable) {
+    control_.setEnabled(usable);
+}
+
 std::string Binding::name() const {
     if (!name_.empty()) return name_;
     for (const QLabel* label : control_.parentWidget()->findChildren<QLabel*>())
@@ -172,6 +176,18 @@ class Binder::Kinds {
       private:
         std::function<void()> show_, take_;
     };
+
+    class GroupBinding : public ChoiceBinding {
+      public:
+        GroupBinding(QButtonGroup& buttons, std::function<void()> show, std::function<void()> take)
+            : ChoiceBinding(*buttons.buttons().front(), std::move(show), std::move(take)), buttons_(buttons) {}
+        void enable(bool usable) override {
+            for (QAbstractButton* button : buttons_.buttons()) button->setEnabled(usable);
+        }
+
+      private:
+        QButtonGroup& buttons_;
+    };
 };
 
 Binder::Binder() = default;
@@ -259,7 +275,7 @@ Binding& Binder::choice(QButtonGroup* buttons, Access access) {
     const auto take = [buttons, set = access.set] {
         if (buttons->checkedId() != -1) set(buttons->checkedId());
     };
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(*buttons->buttons().front(), show, take));
+    Binding& binding = add(std::make_unique<Kinds::GroupBinding>(*buttons, show, take));
     QObject::connect(buttons, &QButtonGroup::idClicked, buttons, guard([&] { touched(binding); }));
     return binding;
 }
@@ -280,9 +296,10 @@ void Binder::touched(Binding& binding) {
 }
 
 void Binder::show() {
+    for (const auto& follow : shown_) follow();
     for (const auto& binding : bindings_) {
         if (!binding->pending_) binding->show();
-        if (binding->usable_) binding->control_.setEnabled(binding->usable_());
+        if (binding->usable_) binding->enable(binding->usable_());
     }
 }
 

@@ -56,6 +56,7 @@ class Binding {
     friend class Binder;
     explicit Binding(QWidget& control) : control_(control) {}
     virtual void show() = 0;  // the control from the value
+    virtual void enable(bool usable);
     virtual std::optional<Refusal> take() = 0;
     std::string name() const;
 
@@ -104,6 +105,8 @@ class Binder {
     std::optional<Refusal> take();
     // These are called, in their order, after each change by the user and the binding's own `changed`.
     void onChange(std::function<void()> follow) { changed_.push_back(std::move(follow)); }
+    // For labels and buttons, which no value is bound to: called whenever controls follow their values, before these.
+    void onShow(std::function<void()> follow) { shown_.push_back(std::move(follow)); }
 
   private:
     struct Access {
@@ -130,7 +133,7 @@ class Binder {
     class Kinds;
 
     std::vector<std::unique_ptr<Binding>> bindings_;
-    std::vector<std::function<void()>> changed_;
+    std::vector<std::function<void()>> changed_, shown_;
 };
 
 }  // namespace desktop

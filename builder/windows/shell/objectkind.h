@@ -123,6 +123,9 @@ struct ViewerPageMaker {
     std::function<ViewerPage*()> make;
 };
 
+// What preferences can add to the title of a sheet, by their flags.
+enum class TitleText : unsigned { Code = 0x08, ShortName = 0x10, Source = 0x20 };
+
 class ObjectKind {
   public:
     virtual ~ObjectKind() = default;
@@ -133,6 +136,14 @@ class ObjectKind {
 
     // ---- Its sheet, which ends with a page for the description in any case
 
+    virtual std::string nameLabel(const LwObject& object) const { return name(object) + " &name:"; }
+    // Stands in the name row while the object has none: "<<Source Value>>". It is never stored; whoever types it means
+    // the empty name.
+    virtual std::string emptyName(const LwObject&) const { return {}; }
+    // The name in the sheet's title while there is none.
+    virtual std::string unnamed(const LwObject& object) const { return emptyName(object); }
+    // Further texts for that title, which the user's preferences ask for.
+    virtual std::string titleText(const LwObject&, TitleText) const { return {}; }
     virtual std::vector<PageMaker> pages(const LwObject& /*object; empty for a new one*/) const { return {}; }
     virtual std::unique_ptr<EditedObject> edit(const LwObject& object) const;
     // False: the user has cancelled.
