@@ -1,5 +1,6 @@
 #include "builder/engine/model/modelfaults.h"
 
+#include <algorithm>
 #include <array>
 #include <functional>
 
@@ -17,17 +18,24 @@
 namespace engine {
 namespace {
 
-// One number for each record.
-template <class Value>
+// A value for each record of type T.
+template <class T, class Value>
 class Notes {
   public:
-    Notes() : values_(std::size_t{recordstore::detail::pages.count} << recordstore::detail::SlotBits) {}
-    template <class T>
-    Value& operator[](Ref<T> record) {
-        return values_[record.number];
+    Notes() {
+        const auto& pages = recordstore::detail::pages;
+        recordstore::Number end = 0;
+        for (recordstore::Number index = pages.count; index-- > 1;) {
+            if (pages.first[index].lineage[recordstore::detail::depth<T>()] != recordstore::detail::typeId<T>) continue;
+            end = std::max(end, index + 1);
+            firstPage_ = index;
+        }
+        values_.resize(std::size_t{end - firstPage_} << recordstore::detail::SlotBits);
     }
+    Value& operator[](Ref<T> record) { return values_[record.number - (firstPage_ << recordstore::detail::SlotBits)]; }
 
   private:
+    recordstore::Number firstPage_ = 0;
     std::vector<Value> values_;
 };
 
@@ -42,7 +50,7 @@ std::string nameOf(Ref<T> record) {
 // comes back to where it began.
 template <class Head, class Member>
 std::string faultOf(const List<Head, Member>& list, std::type_identity_t<Ref<Head> (*)(Ref<Member>)> ownerOf = {}) {
-    Notes<char> met;
+    Notes<Member, char> met;
     std::string fault;
     recordstore::forEach<Head>([&](Ref<Head> owner) {
         for (Ref<Member> member : list.of(owner)) {
@@ -62,11 +70,12 @@ std::string faultOf(const List<Head, Member>& list, std::type_identity_t<Ref<Hea
 // Members are asked for by what they name: the one behind the first that names it would come again and again.
 template <class Head, class Member, class Named>
 std::string repetitionIn(const List<Head, Member>& list, Ref<Named> Member::*named) {
-    Notes<recordstore::Number> namedBy;
+    Notes<Named, recordstore::Number> namedBy;
     std::string fault;
     recordstore::forEach<Head>([&](Ref<Head> owner) {
         for (Ref<Member> member : list.of(owner)) {
             if (!fault.empty()) return;
+            if (!((*member).*named)) continue;
             recordstore::Number& by = namedBy[(*member).*named];
             if (by == owner.number) fault = nameOf(member);
             by = owner.number;
@@ -78,9 +87,13 @@ std::string repetitionIn(const List<Head, Member>& list, Ref<Named> Member::*nam
 // Who goes from record to record comes to an end. `next(record, to)` calls to(other) for each that follows.
 template <class T, class Next>
 std::string circleOf(Next next) {
-    Notes<std::uint32_t> before;  // how many are before a record and were not passed yet
+    Notes<T, std::uint32_t> before;  // how many are before a record and were not passed yet
     std::vector<Ref<T>> free;
-    recordstore::forEach<T>([&](Ref<T> record) { next(record, [&](Ref<T> other) { before[other] += bool(other); }); });
+    recordstore::forEach<T>([&](Ref<T> record) {
+        next(record, [&](Ref<T> other) {
+            if (other) ++before[other];
+        });
+    });
     std::size_t left = 0;
     recordstore::forEach<T>([&](Ref<T> record) {
         ++left;
