@@ -35,8 +35,12 @@ CubeHost& withoutUser() {
 }  // namespace
 
 Cube::Cube(const DataServer& server, const OpenRequest& request) {
+    open(server, request);
+}
+
+void Cube::open(const DataServer& server, const OpenRequest& request) {
     CubeHost& host = request.host != nullptr ? *request.host : withoutUser();
-    state_ = std::make_unique<State>(open(server, request, host));
+    state_ = std::make_shared<State>(cube::open(server, request, host));
     State& state = *state_;
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
@@ -54,6 +58,21 @@ Cube::Cube(const DataServer& server, const OpenRequest& request) {
 }
 
 Cube::~Cube() = default;
+
+Cube::Earlier Cube::reopen(const DataServer& server, const OpenRequest& request) {
+    std::shared_ptr<State> earlier = state_;
+    try {
+        open(server, request);
+    } catch (...) {
+        state_ = std::move(earlier);
+        throw;
+    }
+    return earlier;
+}
+
+void Cube::goBack(const Earlier& earlier) {
+    state_ = std::static_pointer_cast<State>(earlier);
+}
 
 const std::string& Cube::title() const {
     return state_->title;

@@ -135,6 +135,12 @@ class Cube {
     Cube(const Cube&) = delete;
     Cube& operator=(const Cube&) = delete;
 
+    // Opens a source in place of this one: the same cube, after its server went away or when it was built anew. Ids and
+    // the dimension line are new then. When it fails, all is as it was; and so it is after goBack() with what this gave.
+    using Earlier = std::shared_ptr<void>;
+    Earlier reopen(const DataServer& server, const OpenRequest& request);
+    void goBack(const Earlier& earlier);
+
     const std::string& title() const;
     const Source& source() const;
     const Abilities& abilities() const;
@@ -228,8 +234,10 @@ class Cube {
 
     void setAdded(QmdsId& id, QmdsId dimension, const AddedCategory& category);
 
+    void open(const DataServer& server, const OpenRequest& request);
+
     struct State;
-    std::unique_ptr<State> state_;
+    std::shared_ptr<State> state_;
 };
 
 }  // namespace cube

@@ -155,4 +155,8 @@ class FormatList {
     std::map<std::pair<grid::AxisId, QmdsId>, std::string> wholeAxes_;
 };
 
+// A font of its own in an archive.
+void write(support::ArchiveWriter& archive, const Font& font);
+Font readFont(support::ArchiveReader& archive);
+
 }  // namespace formats

@@ -374,8 +374,22 @@ void FormatList::takeDefaults() {
         if (atom != nullptr) (each.measure == 0 ? defaults_.number : measures_[each.measure]) = atom->value;
     }
     defaults_ = {told.font, told.pattern, told.alignment, defaults_.number};
-    forEachTable([](auto& table, const char*) { table.removeAllOf(OfArchive); });
+    forEachTable([](auto& table, const char*) {
+        table.removeAllOf(OfArchive);
+        table.freeLastNumbers();
+    });
     styles_.erase(found);
+}
+
+void write(ArchiveWriter& archive, const Font& font) {
+    put(archive, font, OfAll);
+}
+
+Font readFont(ArchiveReader& archive) {
+    getHeader(archive, FontSchema);
+    Font font;
+    get(archive, font);
+    return font;
 }
 
 }  // namespace formats

@@ -38,6 +38,9 @@ class NumberedTable {
         values_.erase(found);
     }
 
+    // Numbers behind the last value are free again: for a table that was just read, as nobody has seen them.
+    void freeLastNumbers() { next_ = values_.empty() ? 0 : values_.rbegin()->first + 1; }
+
     // Pairs of number and value.
     auto begin() const { return values_.begin(); }
     auto end() const { return values_.end(); }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <exception>
-#include <sstream>
 #include <tuple>
 #include <utility>
 
@@ -423,36 +422,21 @@ void Grid::readWhole(const std::function<void()>& read) {
     parts.cells.forget();
 }
 
-void Grid::write(support::ArchiveWriter& archive, Record record) {
-    constexpr std::int32_t schema = 1;
-    GridState& state = parts_->state;
-    if (record == Record::Sets) return writeSetRecord(archive, state);
-    if (record == Record::Suppression) return writeSuppressionRecord(archive, state);
-    pugi::xml_document document;
-    pugi::xml_node root = document.append_child("Grid");
-    pugi::xml_node specification = root.append_child("ReportSpecification");
-    writeGrid(specification, state, TextUse::Archive);
+void Grid::writeArchived(pugi::xml_node specification) {
+    writeGrid(specification, parts_->state, TextUse::Archive);
     writeCustomSubsets(specification);
-    writeNames(root);
-    std::ostringstream out;
-    document.print(out, "", pugi::format_raw);
-    const std::string text = std::move(out).str();
-    archive.putSchema(schema);
-    archive.put<std::uint32_t>(static_cast<std::uint32_t>(text.size()));
-    archive.putBytes({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+}
+
+void Grid::write(support::ArchiveWriter& archive, Record record) {
+    if (record == Record::Sets) return writeSetRecord(archive, parts_->state);
+    writeSuppressionRecord(archive, parts_->state);
 }
 
 void Grid::read(support::ArchiveReader& archive, Record record) {
     GridState& state = parts_->state;
-    if (record == Record::Sets) return readWhole([&] { readSetRecord(archive, state); });
-    if (record == Record::Suppression) return readWhole([&] { readSuppressionRecord(archive, state); });
-    if (archive.getSchema() != 1) archive.fail("The report was written by another version");
-    const auto text = archive.getBytes(archive.get<std::uint32_t>());
-    pugi::xml_document document;
-    if (!document.load_buffer(text.data(), text.size())) archive.fail("The report's axes can't be read");
-    readCustomSubsets(document.first_child().child("ReportSpecification"));
-    readNames(document.first_child());
-    read(document.first_child().child("ReportSpecification"));
+    readWhole([&] {
+        record == Record::Sets ? readSetRecord(archive, state) : readSuppressionRecord(archive, state);
+    });
 }
 
 }  // namespace grid

@@ -69,9 +69,11 @@ class Grid {
     void readNames(pugi::xml_node connection);
     void read(pugi::xml_node specification);
     void writeUndo(pugi::xml_node specification);
-    // The same in an archive, where others have their records between these. The first one names all that was referred
-    // to since pool().beginWriting(), so let what follows it be written once before, for nothing.
-    enum class Record : std::uint8_t { Content, Sets, Suppression };
+    // In an archive sets and suppression have records of their own; the text there leaves out the sets. writeNames() puts
+    // in all that was referred to since pool().beginWriting(), so let what follows the text be written once before, for
+    // nothing.
+    void writeArchived(pugi::xml_node specification);
+    enum class Record : std::uint8_t { Sets, Suppression };
     void write(support::ArchiveWriter& archive, Record record);
     void read(support::ArchiveReader& archive, Record record);  // may also throw support::BytesError
     // What the report refers to and the cube lacks, as "dimension/code".

@@ -134,7 +134,10 @@ void putSet(ArchiveWriter& archive, const CategorySet& set, GridState& state) {
     std::ranges::copy_if(members, std::back_inserter(others),
                          [&](MemberId member) { return state.members[member] != common; });
     archive.put<std::uint32_t>(static_cast<std::uint32_t>(others.size()));
-    for (const MemberId member : others) putEntry(archive, state.members[member], axis.expression(member));
+    for (const MemberId member : others) {
+        putEntry(archive, state.members[member], axis.expression(member));
+        archive.putText(state.members[member].label);
+    }
     const auto calculations = static_cast<std::uint32_t>(set.calculations.size());
     archive.put<std::uint32_t>(calculations);
     if (calculations == 0) return;
@@ -152,6 +155,7 @@ CategorySet getSet(ArchiveReader& archive, int number, GridState& state) {
     for (auto entries = archive.get<std::uint32_t>(); entries > 0; --entries) {
         Member own;
         const PoolNumber category = getEntry(archive, own);
+        own.label = archive.getText();
         own.set = number;
         set.kept.push_back({category, state.members.add(own)});
     }

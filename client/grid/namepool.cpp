@@ -69,7 +69,7 @@ queries::References::Name NamePool::find(PoolNumber number) const {
     const Entry entry = entries_[number];
     if (entry.kind == Kind::Missing) return missing_[entry.value];
     if (entry.kind != Kind::Object) return {};
-    const cube::Category object = cube_.category(entry.value);
+    const cube::Category object = cube_->category(entry.value);
     const std::string dimension = object.dimension().code();
     const auto known = std::find(dimensions_.begin(), dimensions_.end(), dimension);
     return {known == dimensions_.end() ? -1 : static_cast<int>(known - dimensions_.begin()), object.code()};
@@ -105,6 +105,11 @@ PoolNumber NamePool::parse(std::string_view reference) const {
 
 // ---- Writing
 
+void NamePool::useAll() {
+    for (PoolNumber number = 1; number < next_; ++number)
+        if (entries_[number].kind != Kind::None) use(number);
+}
+
 void NamePool::beginWriting() {
     for (PoolNumber number = 1; number < next_; ++number)
         if (entries_[number].isUsed) entries_.edit(number).isUsed = false;
@@ -134,7 +139,7 @@ void NamePool::write(pugi::xml_node parent, Calculations& calculations, bool wit
 }
 
 void NamePool::writeLine(pugi::xml_node parent) {
-    const cube::DimensionLine& line = cube_.line();
+    const cube::DimensionLine& line = cube_->line();
     for (std::size_t place = 0; place < line.size(); ++place) {
         pugi::xml_node filter = parent.append_child("Filter");
         filter.append_attribute("Dimension") = dimension(line.dimension(place).code());
@@ -148,18 +153,18 @@ void NamePool::writeNames(pugi::xml_node pool) {
     for (PoolNumber number = 1; number < next_; ++number)
         if (const Entry entry = entries_[number]; entry.isUsed && entry.kind == Kind::Object)
             ids.push_back(entry.value);
-    const cube::CategoryRows rows = cube_.read(ids, {.texts = {cube::Text::Code}, .records = true});
+    const cube::CategoryRows rows = cube_->read(ids, {.texts = {cube::Text::Code}, .records = true});
     // The place of each dimension, once.
     std::map<QmdsId, int> places;
-    for (const cube::Dimension& each : cube_.dimensions()) places[each.id()] = dimension(each.code());
+    for (const cube::Dimension& each : cube_->dimensions()) places[each.id()] = dimension(each.code());
     std::map<QmdsId, QmdsId> levels;  // with their dimensions
-    for (const cube::Level& each : cube_.levels()) levels[each.id()] = each.dimension().id();
+    for (const cube::Level& each : cube_->levels()) levels[each.id()] = each.dimension().id();
 
     for (std::size_t place = 0; place < dimensions_.size(); ++place) {
         pugi::xml_node element = pool.append_child("Dimension");
         element.append_attribute("Index") = static_cast<int>(place);
         element.append_attribute("Code") = dimensions_[place].c_str();
-        const cube::Dimension known = cube_.dimension(dimensions_[place]);
+        const cube::Dimension known = cube_->dimension(dimensions_[place]);
         if (!known) continue;
         const bool showsShort = known.shownNames() == cube::Text::ShortName;
         element.append_attribute("LabelType") =
@@ -233,7 +238,7 @@ std::vector<std::string> NamePool::read(pugi::xml_node parent, Calculations& cal
 
 NamePool::Numbers NamePool::adopt(pugi::xml_node parent, Calculations& calculations) {
     const pugi::xml_node pool = parent.child("DataPool");
-    NamePool theirs(cube_);
+    NamePool theirs(*cube_);
     theirs.readNames(pool, theirs.readDimensions(pool));
     Numbers numbers;
     std::map<std::string, pugi::xml_node, std::less<>> unread;
@@ -272,17 +277,17 @@ std::vector<QmdsId> NamePool::readDimensions(pugi::xml_node pool) {
         if (place >= dimensions_.size()) dimensions_.resize(place + 1);
         dimensions_[place] = element.attribute("Code").value();
         ids.resize(dimensions_.size());
-        ids[place] = cube_.dimension(dimensions_[place]).id();
+        ids[place] = cube_->dimension(dimensions_[place]).id();
     }
     return ids;
 }
 
 void NamePool::readLabelTypes(pugi::xml_node pool) const {
     for (const pugi::xml_node& element : pool.children("Dimension")) {
-        const cube::Dimension known = cube_.dimension(element.attribute("Code").value());
+        const cube::Dimension known = cube_->dimension(element.attribute("Code").value());
         const auto kind = static_cast<qmds::TextKind>(element.attribute("LabelType").as_int());
         if (known && element.attribute("LabelType"))
-            cube_.showNames(known, kind == qmds::TextKind::Tag ? cube::Text::ShortName : cube::Text::LongName);
+            cube_->showNames(known, kind == qmds::TextKind::Tag ? cube::Text::ShortName : cube::Text::LongName);
     }
 }
 
@@ -304,19 +309,19 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
     }
     std::vector<QmdsId> ids;
     for (const StoredName& name : stored) ids.push_back(name.isLevel ? 0 : name.id);
-    const cube::CategoryRows rows = cube_.read(ids, {.texts = {cube::Text::Code}, .records = true});
+    const cube::CategoryRows rows = cube_->read(ids, {.texts = {cube::Text::Code}, .records = true});
     cube::Names names{.dimensions = dimensions_, .codes = {}};
     for (std::size_t i = 0; i < stored.size(); ++i) {
         StoredName& name = stored[i];
         if (name.isLevel) {
-            name.id = cube_.level(cube_.dimension(dimensions_[name.dimension]), name.code).id();
+            name.id = cube_->level(cube_->dimension(dimensions_[name.dimension]), name.code).id();
         } else if (name.id == 0 || rows.texts.front()[i] != name.code ||
                    rows.records[i].dimension != dimensions[name.dimension]) {
             name.id = 0;
             names.codes.push_back({static_cast<std::uint32_t>(name.dimension), name.code});
         }
     }
-    const cube::Resolved found = names.codes.empty() ? cube::Resolved() : cube_.resolve(names);
+    const cube::Resolved found = names.codes.empty() ? cube::Resolved() : cube_->resolve(names);
     std::size_t asked = 0;
     for (StoredName& name : stored) {
         if (name.id == 0 && !name.isLevel) name.id = found.codes[asked++];
@@ -333,14 +338,14 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
 
 // The measures' dimension may stand there more than once.
 void NamePool::readLine(pugi::xml_node parent) const {
-    cube::DimensionLine& line = cube_.line();
+    cube::DimensionLine& line = cube_->line();
     std::vector<pugi::xml_node> measures;
     for (const pugi::xml_node& filter : parent.children("Filter")) {
-        const cube::Dimension dimension = cube_.dimension(name(filter.attribute("Dimension").as_int(-1)));
+        const cube::Dimension dimension = cube_->dimension(name(filter.attribute("Dimension").as_int(-1)));
         if (!dimension) continue;
         if (dimension.isMeasures()) measures.push_back(filter);
         const QmdsId shown = id(parse(filter.attribute("RefId").value()));
-        if (!dimension.isMeasures() && shown != 0) line.choose(line.find(dimension), cube_.category(shown));
+        if (!dimension.isMeasures() && shown != 0) line.choose(line.find(dimension), cube_->category(shown));
     }
     if (measures.empty()) return;
     constexpr std::size_t mostPlaces = 256;
@@ -348,7 +353,7 @@ void NamePool::readLine(pugi::xml_node parent) const {
     for (std::size_t i = 0; i < line.measurePlaces(); ++i) {
         const std::size_t place = line.firstMeasurePlace() + i;
         if (const QmdsId shown = id(parse(measures[i].attribute("RefId").value())); shown != 0)
-            line.choose(place, cube_.category(shown));
+            line.choose(place, cube_->category(shown));
         if (measures[i].attribute("Active").as_bool() || i == 0) line.activateMeasure(place);
     }
 }

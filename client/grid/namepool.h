@@ -34,7 +34,7 @@ class Calculations;
 
 class NamePool : public queries::References {
   public:
-    explicit NamePool(cube::Cube& cube) : cube_(cube) {}
+    explicit NamePool(cube::Cube& cube) : cube_(&cube) {}
 
     PoolNumber number(QmdsId object) override;
     PoolNumber missing(int dimension, std::string_view code) override;
@@ -55,6 +55,8 @@ class NamePool : public queries::References {
 
     // Before a report is written: forgets what was referred to.
     void beginWriting();
+    // Refers to all that has a number, for a text that shall hold them all.
+    void useAll();
     // The element `DataPool` with everything that was referred to since then, and what that refers to in turn.
     void write(pugi::xml_node parent, Calculations& calculations, bool withLine = true);
     // Into an empty pool, which takes over the numbers. Returns what the cube lacks, as "dimension/code"; throws
@@ -83,7 +85,7 @@ class NamePool : public queries::References {
     void readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensions);
     void readLabelTypes(pugi::xml_node pool) const;
 
-    cube::Cube& cube_;
+    cube::Cube* cube_;
     SparseArray<Entry> entries_;       // by number
     SparseArray<PoolNumber> numbers_;  // by id
     PoolNumber next_ = 1;

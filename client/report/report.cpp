@@ -43,19 +43,6 @@ struct Report::Content {
     CurrencyChoices currencies;
 };
 
-// While it lives, changes are told to nobody and recorded nowhere.
-class Report::Reading {
-  public:
-    explicit Reading(Report& report) : report_(report), before_(std::exchange(report.isReading_, true)) {}
-    ~Reading() { report_.isReading_ = before_; }
-    Reading(const Reading&) = delete;
-    Reading& operator=(const Reading&) = delete;
-
-  private:
-    Report& report_;
-    bool before_;
-};
-
 Report::Report(const Program& program, const std::string& source)
     : program_(program), history_(program.options.undoSteps), sharesLine_(program.options.sharesDimensionLine) {
     begin(source, [&] { open(source); });
@@ -68,7 +55,8 @@ Report::Report(const Program& program, const Report& original)
         const pugi::xml_node report = parseReport(document, original.fileText(original.name()), original.name());
         untitled_ = support::text(TextId::UntitledReport, {std::to_string(program_.reports.newNumber())});
         connect(original.cube().source().text(), false);
-        read(report);
+        read(report, Use::File);
+        parts_.keepLike(original.parts_);
         isModified_ = true;
     });
 }
@@ -82,6 +70,8 @@ void Report::begin(const std::string& source, Open&& open) {
     } catch (const cube::CubeError& failure) {
         throw ReportError::notOpened(failure);
     } catch (const support::ReadError& failure) {
+        throw ReportError::notOpened(source, failure.what());
+    } catch (const support::BytesError& failure) {
         throw ReportError::notOpened(source, failure.what());
     }
     program_.reports.add(*this);
@@ -140,27 +130,29 @@ void Report::openFile(const std::string& path) {
     const auto found = support::locate(path, {program_.options.reportFolders, false,
                                               [&](const auto& missing) { return program_.user.findReport(missing); }});
     file_ = ReportFile::open(found ? found->path : path);
+    std::string bytes = file_.read();
+    if (kindOf(path) == FileKind::Archive) return bytes.empty() ? openCube("") : tellMissing(readArchive(bytes));
     pugi::xml_document document;
-    const pugi::xml_node report = parseReport(document, file_.read(), file_.path());
+    const pugi::xml_node report = parseReport(document, std::move(bytes), file_.path());
     // So the report was called when it was left.
     untitled_ = platform::splitPath(report.parent().child("HEAD").child("TITLE").text().get()).name;
     connect(readSource(report.child("QMDSConnection")), true);
-    tellMissing(read(report));
+    tellMissing(read(report, Use::File));
 }
 
 // Gives what the cube lacks.
-std::vector<std::string> Report::read(pugi::xml_node report) {
+std::vector<std::string> Report::read(pugi::xml_node report, Use use) {
     const pugi::xml_node connection = report.child("QMDSConnection"), content = report.child("ReportSpecification");
-    versions_.read(report.attribute("Product_version").value());
+    if (use == Use::File) versions_.read(report.attribute("Product_version").value());
     std::vector<std::string> missing = grid().readCustomSubsets(content);
     grid().readNames(connection);
-    std::ranges::copy(readBesideGrid(report, Use::File), std::back_inserter(missing));
+    std::ranges::copy(readBesideGrid(report, use), std::back_inserter(missing));
     grid().read(content);
     std::ranges::copy(grid().missing(), std::back_inserter(missing));
     return missing;
 }
 
-void Report::connect(const std::string& source, bool findMissing) {
+cube::OpenRequest Report::requestFor(const std::string& source, bool findMissing) {
     cube::OpenRequest request{.source = source, .host = this, .findMissing = findMissing};
     std::error_code error;
     if (const cube::Source cube(source); !source.empty() && !cube.isRemote())
@@ -168,7 +160,56 @@ void Report::connect(const std::string& source, bool findMissing) {
     // A report and its cube are often moved together.
     if (!file_.empty()) request.folders.push_back(platform::splitPath(file_.path()).folder);
     std::ranges::copy(program_.options.cubeFolders, std::back_inserter(request.folders));
-    content_.reset(new Content(program_, request, *this));
+    return request;
+}
+
+void Report::connect(const std::string& source, bool findMissing) {
+    content_.reset(new Content(program_, requestFor(source, findMissing), *this));
+}
+
+// Everything in it is found again by its name. Where the server went away these can't be asked for, but then the cube
+// is the same, and so are its ids.
+void Report::refreshFromCube() {
+    std::string whole;
+    try {
+        whole = fileText(name(), Names::All);
+    } catch (const cube::CubeError&) {
+    }
+    const std::string fingerprint = cube().fingerprint();
+    const cube::Cube::Earlier earlier =
+        cube().reopen(program_.server, requestFor(cube().source().text(), !cube().source().isRemote()));
+    const bool isSame = whole.empty() && cube().fingerprint() == fingerprint && grid().customSubsets().empty();
+    tellBefore();
+    grid::NamePool names(cube());
+    std::vector<cube::CustomSubset> subsets;
+    std::vector<std::string> missing;
+    try {
+        const Reading reading(*this);
+        if (whole.empty() && !isSame)
+            throw ReportError::notOpened(name(), std::string(text(TextId::CubeChangedMeanwhile)));
+        currencies().refresh();
+        if (isSame) {
+            show(history_.present());
+        } else {
+            std::swap(grid().pool(), names);
+            std::swap(grid().customSubsets(), subsets);
+            pugi::xml_document document;
+            missing = read(parseReport(document, std::move(whole), name()), Use::File);
+        }
+        history_.update(undoText());
+    } catch (...) {
+        cube().goBack(earlier);
+        if (!isSame) {
+            std::swap(grid().pool(), names);
+            std::swap(grid().customSubsets(), subsets);
+        }
+        show(history_.present());
+        tellAfter();
+        throw;
+    }
+    isModified_ = true;
+    tellAfter();
+    tellMissing(std::move(missing));
 }
 
 // A new report. An Explorer report begins with the cube's first two dimensions, and with its default categories.
@@ -205,7 +246,7 @@ void Report::add(ReportPart& part) {
 
 // ---- The report's text
 
-std::string Report::fileText(const std::string& title) const {
+std::string Report::fileText(const std::string& title, Names names) const {
     use_ = Use::File;
     pugi::xml_document document;
     pugi::xml_node report = beginReport(document, title, versions_);
@@ -214,6 +255,8 @@ std::string Report::fileText(const std::string& title) const {
     grid().write(report.append_child("ReportSpecification"));
     parts_.write(report);
     pageLayout_.write(report);
+    if (!newsItem_.empty()) report.append_child("Plazeum").append_attribute("NewsItemId") = newsItem_.c_str();
+    if (names == Names::All) grid().pool().useAll();
     grid().writeNames(connection);
     return print(document);
 }
@@ -231,21 +274,24 @@ std::string Report::undoText() const {
 void Report::writeSettings(pugi::xml_node settings) {
     using Which = formats::FormatList::Which;
     settings.append_attribute("ShareDimensionLine") = sharesLine_;
+    currencies().write(settings, grid().pool());
+    if (use_ == Use::Archive) return;  // which has records for the others
     queries().write(settings, grid().pool());
     formats().write(settings, grid().pool(), use_ == Use::Undo ? Which::All : Which::InUse);
-    currencies().write(settings, grid().pool());
 }
 
 // All but what the grid itself reads. Gives what the cube lacks.
 std::vector<std::string> Report::readBesideGrid(pugi::xml_node report, Use use) {
     const pugi::xml_node settings = report.child("ReportSpecification").child("ReportSettings");
-    std::vector<std::string> missing = queries().read(settings, grid().pool(), use == Use::Undo);
-    formats().read(settings, grid().pool());
-    std::ranges::copy(currencies().read(settings, grid().pool()), std::back_inserter(missing));
+    std::vector<std::string> missing = currencies().read(settings, grid().pool());
     sharesLine_ = settings.attribute("ShareDimensionLine").as_bool();
-    pageLayout_.read(report);
-    use == Use::Undo ? parts_.readUndo(report) : parts_.read(report);
+    if (use == Use::Archive) return missing;
+    std::ranges::copy(queries().read(settings, grid().pool(), use == Use::Undo), std::back_inserter(missing));
+    formats().read(settings, grid().pool());
     looks().forget();
+    pageLayout_.read(report);
+    if (use == Use::File) newsItem_ = report.child("Plazeum").attribute("NewsItemId").value();
+    use == Use::Undo ? parts_.readUndo(report) : parts_.read(report);
     return missing;
 }
 
@@ -322,23 +368,32 @@ void Report::restore() {
     }
 }
 
+void Report::tellBefore() {
+    using enum grid::Hint;
+    for (const grid::Hint hint : {RowsChange, PlaceMoves, SelectionChanges}) tell(hint, {});
+}
+
+void Report::tellAfter() {
+    using enum grid::Hint;
+    for (const grid::Hint hint :
+         {ModeChanged, Filtered, MembersChanged, LayersChanged, RowsChanged, PlaceMoved, SelectionChanged, Anything})
+        tell(hint, {});
+}
+
 void Report::go(UndoHistory::Way way) {
     if (!history_.can(way)) return;
     std::string there = history_.text(way);
-    using enum grid::Hint;
-    for (const grid::Hint hint : {RowsChange, PlaceMoves, SelectionChanges}) tell(hint, {});
+    tellBefore();
     try {
         show(there);
     } catch (...) {
         restore();
-        for (const grid::Hint hint : {RowsChanged, PlaceMoved, SelectionChanged, Anything}) tell(hint, {});
+        tellAfter();
         throw;
     }
     history_.go(way, std::move(there));
     isModified_ = true;
-    for (const grid::Hint hint :
-         {ModeChanged, Filtered, MembersChanged, LayersChanged, RowsChanged, PlaceMoved, SelectionChanged, Anything})
-        tell(hint, {});
+    tellAfter();
     keepCopy();
     followLine();
 }
@@ -349,48 +404,6 @@ void Report::show(const std::string& undoText) {
     document.load_string(undoText.c_str());
     readBesideGrid(document.first_child(), Use::Undo);
     grid().read(document.first_child().child("ReportSpecification"));
-}
-
-// ---- Saving
-
-void Report::save(const std::string& path) {
-    if (kindOf(path) != FileKind::Xml)
-        throw ReportError(TextId::ReportNotSaved,
-                          support::text(TextId::ReportNotSaved, {path, "Its name must end with \".qmx\"."}));
-    const auto parts = platform::splitPath(path);
-    file_.save(path, fileText(parts.name + parts.extension));
-    isModified_ = false;
-    recovery_.discard();
-    changes_ = 0;
-}
-
-bool Report::save() {
-    const bool needsName = file_.empty() || file_.isReadOnly();
-    const std::string path = needsName ? program_.user.nameReport(name()) : file_.path();
-    if (path.empty()) return false;
-    save(path);
-    return true;
-}
-
-bool Report::accepts(const std::string& path) const {
-    constexpr std::size_t longest = 175;
-    ReportUser& user = program_.user;
-    if (platform::characterCount(path) > longest) {
-        user.tell(std::string(support::text(TextId::NameTooLong)));
-        return false;
-    }
-    std::error_code error;
-    const bool isThere = std::filesystem::exists(path, error);
-    const bool isOwn = program_.reports.isAt(*this, path);
-    const bool isTaken = std::ranges::any_of(
-        program_.reports, [&](const Report* other) { return other != this && program_.reports.isAt(*other, path); });
-    if (isTaken && !(isOwn && isThere)) {
-        user.tell(support::text(TextId::NameOfOpenReport, {path}));
-        return false;
-    }
-    Question question(TextId::ReplaceFile, {path});
-    question.isDangerous = question.replacesFile = true;
-    return !isThere || user.confirm(question);
 }
 
 std::string Report::name() const {

@@ -15,11 +15,16 @@
 // All that it hands out is good as long as the report is. One thread uses it.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
-#include "client/cube/cubehost.h"
+#include "client/cube/cube.h"
+#include "client/grid/grid.h"
 #include "client/grid/host.h"
+#include "client/report/exporter.h"
 #include "client/report/openreports.h"
 #include "client/report/pagelayout.h"
 #include "client/report/recoveryfiles.h"
@@ -31,17 +36,10 @@
 #include "client/report/reportuser.h"
 #include "client/report/undohistory.h"
 
-namespace cube {
-class Cube;
-class DataServer;
-}  // namespace cube
 namespace formats {
 class Calculator;
 class CellLooks;
 }  // namespace formats
-namespace grid {
-class Grid;
-}
 namespace queries {
 class Queries;
 }
@@ -56,6 +54,7 @@ struct Program {
     ReportUser& user;
     OpenReports& reports;
     ReportOptions options = {};
+    std::vector<Exporter> exporters = {};
 };
 
 class Report : private grid::Host, private cube::CubeHost {
@@ -97,20 +96,28 @@ class Report : private grid::Host, private cube::CubeHost {
     bool canSetMode(grid::Mode mode) const;
     // Another report with the same content, in either mode, that was never saved.
     std::unique_ptr<Report> duplicate(grid::Mode mode) const;
+    // Opens the cube anew, which may have been built again or have lost its server, and shows the same on it.
+    void refreshFromCube();
     // The current place goes to a member wherever it has none.
     void findCurrentPlaces();
     // Whether other reports on the same cube follow its dimension line, and it follows theirs. Inside a grid::Change.
     bool sharesLine() const { return sharesLine_; }
     void setSharesLine(bool on) { sharesLine_ = on; }
 
-    // ---- The file. Saving throws ReportError, and then all files are as they were.
+    // ---- The file
     const ReportFile& file() const { return file_; }
     bool isModified() const { return isModified_; }
+    // Its ending tells the form: a report, a cube, a text, or what an exporter writes. Throws ReportError, and then all
+    // files are as they were.
     void save(const std::string& path);
     // Under its own name. False: it has none that can be written, and the user gave none.
     bool save();
+    std::vector<SaveForm> forms() const;
     // Whether a name that the user has typed may be taken. He is told why not, and asked before a file is replaced.
     bool accepts(const std::string& path) const;
+    // The news item of the portal that shows this report.
+    const std::string& newsItem() const { return newsItem_; }
+    void setNewsItem(std::string id) { newsItem_ = std::move(id); }
 
     // "Budget", and "Budget of sales (Explorer)" for windows.
     std::string name() const;
@@ -119,7 +126,20 @@ class Report : private grid::Host, private cube::CubeHost {
   private:
     friend class OpenReports;
     struct Content;
-    class Reading;
+    enum class Use : std::uint8_t { File, Undo, Archive };
+
+    // While it lives, changes are told to nobody and recorded nowhere.
+    class Reading {
+      public:
+        explicit Reading(Report& report) : report_(report), before_(std::exchange(report.isReading_, true)) {}
+        ~Reading() { report_.isReading_ = before_; }
+        Reading(const Reading&) = delete;
+        Reading& operator=(const Reading&) = delete;
+
+      private:
+        Report& report_;
+        bool before_;
+    };
 
     // ---- What the grid tells and asks
     void tell(grid::Hint hint, const grid::HintInfo& info) override;
@@ -143,19 +163,34 @@ class Report : private grid::Host, private cube::CubeHost {
     void open(const std::string& source);
     void openCube(const std::string& source);
     void openFile(const std::string& path);
+    cube::OpenRequest requestFor(const std::string& source, bool findMissing);
     void connect(const std::string& source, bool findMissing);
-    std::vector<std::string> read(pugi::xml_node report);
+    std::vector<std::string> read(pugi::xml_node report, Use use);
     void fill();
     void tellMissing(std::vector<std::string> missing) const;
     void followLine();
     void makeRoom();
     void keepCopy();
 
-    enum class Use : std::uint8_t { File, Undo };
-    std::string fileText(const std::string& title) const;
+    enum class Names : bool { InUse, All };
+    std::string fileText(const std::string& title, Names names = Names::InUse) const;
     std::string undoText() const;
     std::vector<std::string> readBesideGrid(pugi::xml_node report, Use use);
     void show(const std::string& undoText);
+    void tellBefore();
+    void tellAfter();
+
+    // ---- Saving (saving.cpp), archives (archivereport.cpp)
+    static std::string savedName(const std::string& path);
+    void saveCube(const std::string& path) const;
+    void saveDelimited(const std::string& path);
+    void writeLayers(std::ostream& out, const grid::TextSeparators& separators);
+    std::string archive() const;
+    std::string archivedText() const;
+    void writeBehindText(support::ArchiveWriter& archive) const;
+    std::vector<std::string> readArchive(const std::string& file);
+    void readBehindText(support::ArchiveReader& archive, std::vector<std::string>& missing);
+    ReportError foreign() const;
 
     Program program_;
     ReportFile file_;
@@ -168,6 +203,16 @@ class Report : private grid::Host, private cube::CubeHost {
     int changes_ = 0;  // since it was saved
     PageLayout pageLayout_;
     PdfChoice pdf_;
+    std::string newsItem_;
+    // What archives hold and nothing here needs.
+    struct {
+        std::array<std::int32_t, 3> window = {0, -1, -1};
+        std::int32_t options = 7;
+        std::array<std::int32_t, 16> colors = {}, patterns = {};
+        std::uint8_t patternChoice = 0;
+        std::string text = {};
+        std::array<std::int32_t, 2> words = {};
+    } others_;
     bool sharesLine_ = false;
     std::uint32_t lineVersion_ = 0;  // that others know
     bool isModified_ = false;

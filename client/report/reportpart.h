@@ -17,6 +17,7 @@
 #include <pugixml.hpp>
 
 #include "client/grid/host.h"
+#include "client/support/archive.h"
 
 namespace report {
 
@@ -31,6 +32,19 @@ class ReportPart {
     virtual void write(pugi::xml_node /*report*/) const {}
     // Elements that aren't there mean what they mean in a new report. Throws support::ReadError.
     virtual void read(pugi::xml_node /*report*/) {}
+
+    // Its item of archives (`.qmr`). Without a form of its own it holds the text of the elements.
+    enum class Item : std::uint8_t {
+        None = 0,
+        DimensionLine = 13,
+        Texts = 16,
+        View = 17,
+        Titles = 18,
+        Deployment = 28
+    };
+    virtual Item item() const { return Item::None; }
+    virtual void writeItem(support::ArchiveWriter& archive) const;
+    virtual void readItem(support::ArchiveReader& archive);  // may also throw support::BytesError
 
     virtual void hear(grid::Hint, const grid::HintInfo&) {}
 };

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <string_view>
 
+#include "client/report/reporttext.h"
+
 namespace report {
 
 namespace {
@@ -57,18 +59,40 @@ void removeElements(pugi::xml_node report, const std::string& path) {
 
 }  // namespace
 
+// ---- Parts without a record of their own in archives
+
+void ReportPart::writeItem(support::ArchiveWriter& archive) const {
+    pugi::xml_document document;
+    write(document.append_child("QuellmarkReport"));
+    archive.putText(printDensely(document));
+}
+
+void ReportPart::readItem(support::ArchiveReader& archive) {
+    pugi::xml_document document;
+    if (!document.load_string(archive.getText().c_str())) archive.fail("A part of the report can't be read");
+    read(document.first_child());
+}
+
+// ---- The list
+
 void ReportParts::add(ReportPart& part) {
-    pugi::xml_document own;
-    pugi::xml_node report = own.append_child("QuellmarkReport");
     const std::vector<std::string> elements = part.elements();
-    for (const std::string& path : elements) copyElements(kept_.first_child(), report, path);
-    if (!elements.empty()) part.read(report);
-    for (const std::string& path : elements) removeElements(kept_.first_child(), path);
+    if (const auto item = keptItems_.find(part.item()); item != keptItems_.end()) {
+        support::ArchiveReader archive(item->second);
+        part.readItem(archive);
+        keptItems_.erase(item);
+    } else if (!elements.empty()) {
+        pugi::xml_document own;
+        pugi::xml_node report = own.append_child("QuellmarkReport");
+        for (const std::string& path : elements) copyElements(kept_.first_child(), report, path);
+        part.read(report);
+        for (const std::string& path : elements) removeElements(kept_.first_child(), path);
+    }
     parts_.push_back(&part);
 }
 
 void ReportParts::remove(ReportPart& part) {
-    if (std::erase(parts_, &part) == 0) return;
+    if (std::erase(parts_, &part) == 0 || part.elements().empty()) return;
     pugi::xml_document own;
     pugi::xml_node report = own.append_child("QuellmarkReport");
     make(report, Settings);
@@ -76,12 +100,40 @@ void ReportParts::remove(ReportPart& part) {
     for (const std::string& path : part.elements()) copyElements(report, kept_.first_child(), path);
 }
 
-bool ReportParts::keepsUnread() const {
+bool ReportParts::fitsArchive() const {
     const auto has = [this](const char* folder) {
         return std::ranges::any_of(at(kept_.first_child(), folder).children(),
                                    [](const pugi::xml_node& element) { return !isOwn(element.name()); });
     };
-    return has("") || has(Settings);
+    return !has("") && !has(Settings) && std::ranges::none_of(parts_, [](const ReportPart* part) {
+        return part->item() == ReportPart::Item::None && !part->elements().empty();
+    });
+}
+
+void ReportParts::write(support::ArchiveWriter& archive, ReportPart::Item item) const {
+    std::vector<std::uint8_t> record;
+    if (const auto part = std::ranges::find(parts_, item, &ReportPart::item); part != parts_.end()) {
+        support::ArchiveWriter own;
+        (*part)->writeItem(own);
+        record = std::move(own).bytes();
+    } else if (const auto kept = keptItems_.find(item); kept != keptItems_.end()) {
+        record = kept->second;
+    }
+    archive.put<std::uint32_t>(static_cast<std::uint32_t>(record.size()));
+    archive.putBytes(record);
+}
+
+void ReportParts::read(support::ArchiveReader& archive, ReportPart::Item item) {
+    const auto record = archive.getBytes(archive.get<std::uint32_t>());
+    keptItems_.erase(item);
+    if (record.empty()) return;
+    const auto part = std::ranges::find(parts_, item, &ReportPart::item);
+    if (part == parts_.end()) {
+        keptItems_[item].assign(record.begin(), record.end());
+        return;
+    }
+    support::ArchiveReader own(record);
+    (*part)->readItem(own);
 }
 
 bool ReportParts::isClaimed(const std::string& path) const {

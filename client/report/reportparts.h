@@ -2,6 +2,7 @@
 // read, and written back.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include <pugixml.hpp>
@@ -17,10 +18,18 @@ class ReportParts {
     // The part reads what was kept for it. One that goes leaves what it had.
     void add(ReportPart& part);
     void remove(ReportPart& part);
-    bool keepsUnread() const;
 
     void write(pugi::xml_node report) const;
     void read(pugi::xml_node report);
+    // Behind its length, 0 for none, so that who lacks the part can keep it.
+    void write(support::ArchiveWriter& archive, ReportPart::Item item) const;
+    void read(support::ArchiveReader& archive, ReportPart::Item item);
+    // What nobody has read can't change its form, and not every part has a place in archives.
+    bool fitsText() const { return keptItems_.empty(); }
+    bool fitsArchive() const;
+    // What texts don't hold of another report.
+    void keepLike(const ReportParts& other) { keptItems_ = other.keptItems_; }
+
     // Undo texts hold only what can change.
     void writeUndo(pugi::xml_node report) const;
     void readUndo(pugi::xml_node report);
@@ -33,6 +42,7 @@ class ReportParts {
 
     std::vector<ReportPart*> parts_;
     pugi::xml_document kept_;
+    std::map<ReportPart::Item, std::vector<std::uint8_t>> keptItems_;
 };
 
 }  // namespace report

@@ -123,13 +123,17 @@ pugi::xml_node parseReport(pugi::xml_document& document, std::string text, const
     const auto parsed = document.load_buffer(text.data(), text.size());
     if (!parsed)
         throw ReportError(TextId::NotAReport, support::text(TextId::NotAReport, {path}), AutomationError::Damaged);
-    if (isTooDeep(document)) throw ReportError::notOpened(path, std::string(support::text(TextId::NestedTooDeeply)));
     const pugi::xml_node report = require(require(document, "Document", path), "QuellmarkReport", path);
-    // Others name what a report refers to in a way of their own.
-    for (const pugi::xml_node& name : report.child("QMDSConnection").child("DataPool").children())
-        if (name.name() == std::string_view("Category") && !name.attribute("Code"))
-            throw ReportError::notOpened(path, std::string(support::text(TextId::MadeByAnotherProgram)));
+    checkReport(report, path);
     return report;
+}
+
+void checkReport(pugi::xml_node report, const std::string& path) {
+    if (isTooDeep(report.root())) throw ReportError::notOpened(path, std::string(text(TextId::NestedTooDeeply)));
+    // Others name what a report refers to in a way of their own.
+    for (const pugi::xml_node& name : report.child("QMDSConnection").child("DataPool").children("Category"))
+        if (!name.attribute("Code"))
+            throw ReportError::notOpened(path, std::string(text(TextId::MadeByAnotherProgram)));
 }
 
 std::string print(const pugi::xml_document& document) {

@@ -24,6 +24,7 @@ class Versions {
     Versions() { add(current()); }
     static std::string current();
 
+    const std::vector<std::string>& all() const { return versions_; }
     std::string text() const;
     void read(const std::string& text);
 
@@ -36,6 +37,8 @@ class Versions {
 pugi::xml_node beginReport(pugi::xml_document& document, const std::string& title, const Versions& versions);
 // That of a file. Throws ReportError: damaged, foreign, too deep. Any encoding that the text declares is read.
 pugi::xml_node parseReport(pugi::xml_document& document, std::string text, const std::string& path);
+// What both forms of a report's file must have. Throws ReportError.
+void checkReport(pugi::xml_node report, const std::string& path);
 
 std::string print(const pugi::xml_document& document);         // as files have it: in lines, with a declaration
 std::string printDensely(const pugi::xml_document& document);  // for texts that nobody reads

@@ -110,16 +110,17 @@ TEST_F(SetsTest, ComeBackWithWhatTheirMembersHad) {
     // From an archive, where the sets have a record of their own.
     support::ArchiveWriter writer;
     grid->pool().beginWriting();
-    for (const Grid::Record record : {Grid::Record::Sets, Grid::Record::Content, Grid::Record::Sets}) {
-        if (record == Grid::Record::Content) writer = {};
-        grid->write(writer, record);
-    }
+    grid->write(writer, Grid::Record::Sets);
+    pugi::xml_document text;
+    grid->writeArchived(text.append_child("Specification"));
+    grid->writeNames(text.append_child("Connection"));
     Grid unpacked(sales(), host);
     Sums more(unpacked);
     unpacked.use(*queries);
     unpacked.use(more);
+    unpacked.readNames(text.child("Connection"));
+    unpacked.read(text.child("Specification"));
     support::ArchiveReader reader(writer.bytes());
-    unpacked.read(reader, Grid::Record::Content);
     unpacked.read(reader, Grid::Record::Sets);
     EXPECT_EQ(reader.left(), 0);
     EXPECT_EQ(stored(unpacked), stored(*grid));

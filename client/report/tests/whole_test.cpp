@@ -1,0 +1,227 @@
+// A report with everything that a report can hold, in both kinds of files and on cubes that were built anew.
+#include <random>
+
+#include "client/formats/celllooks.h"
+#include "client/formats/formateditor.h"
+#include "client/grid/gridstate.h"
+#include "client/queries/queries.h"
+#include "client/report/compoundfile.h"
+#include "client/report/currencychoices.h"
+#include "client/report/tests/reportfixture.h"
+
+namespace report {
+namespace {
+
+using grid::AxisId;
+using grid::Insert;
+using grid::MemberRef;
+using testing::HasSubstr;
+using Way = UndoHistory::Way;
+
+class WholeReportTest : public ReportTest {
+  protected:
+    std::string buildShop(const std::vector<std::string>& without = {}) {
+        build(without);
+        addCrowns();
+        return file("shop.mdc");
+    }
+
+    // Rows: what a saved query finds below All, with their sum, a renamed Ale in red where it sells much, and years
+    // nested inside. Columns: the measure, and its rank. In crowns, for one year.
+    std::unique_ptr<Report> makeReport() {
+        auto report = open(buildShop(), {.mode = grid::Mode::Reporter});
+        grid::Grid& grid = report->grid();
+        const auto edit = [&](auto&& work) { EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, work)); };
+        const auto member = [&](AxisId axis, const char* label) {
+            const grid::Position at = grid.axis(axis).find(label);
+            return MemberRef{axis, grid.axis(axis).at(at, grid.axis(axis).outermost(at))};
+        };
+        const cube::Category all = report->cube().dimension("Products").root();
+        const int query = *report->queries().add(queries::ParentageQuery{all.id(), queries::Reach::Lowest});
+        edit([&](grid::Editor&) { return grid.sets().insert({AxisId::Rows, -1, 0}, query, Insert::After); });
+        const QmdsId revenue = report->cube().measures()[0].id();
+        edit([&](grid::Editor& editor) {
+            return editor.insert({AxisId::Columns, -1, 0}, {&revenue, 1}, Insert::After);
+        });
+        edit([&](grid::Editor& editor) { return editor.rename(member(AxisId::Rows, "Ale"), "Pale \"ale\", 5 %1"); });
+        edit([&](grid::Editor&) { return grid.sets().addCalculation(*grid.sets().of(query)[0], {}); });
+        edit([&](grid::Editor& editor) { return editor.rank({AxisId::Columns, 0, 0}, {}); });
+        const QmdsId year = report->cube().find(report->cube().dimension("Years"), "Y2").id();
+        edit([&](grid::Editor& editor) { return editor.choose(year); });
+
+        formats::FormatEditor looks(grid, report->formats());
+        looks.setStyle("Much", {.font = formats::Font{.color = Red}});
+        looks.setException({.name = "Sells well", .ranges = {{"Much", false, 40, formats::ExceptionRange::Open}}});
+        looks.applyException("Sells well");
+        looks.toggleBold({member(AxisId::Rows, "Tea")});
+        edit([&](grid::Editor&) {
+            EXPECT_TRUE(report->currencies().choose(revenue, "NOR"));
+            grid.touch(grid::Grid::Touched::Values);
+            return grid::Outcome::Done;
+        });
+        return report;
+    }
+
+    // Each cell's text, with a mark for its look.
+    static std::string looks(const Report& report) {
+        const grid::Grid& grid = report.grid();
+        std::string all;
+        for (grid::Position row = 0; row < grid.axis(AxisId::Rows).count(); ++row) {
+            all += grid.axis(AxisId::Rows).fullLabel(row);
+            for (grid::Position column = 0; column < grid.axis(AxisId::Columns).count(); ++column) {
+                QmdsValue value;
+                grid.cells().read({row, row}, {column, column}, {&value, 1});
+                const formats::CellLook& look = report.looks().cell(row, column, value);
+                all += ' ' + look.text(value) + (look.font.isBold() ? "b" : "") + (look.font.color == Red ? "r" : "");
+            }
+            all += '|';
+        }
+        return all;
+    }
+    static constexpr formats::Color Red = formats::rgb(255, 0, 0);
+};
+
+TEST_F(WholeReportTest, IsTheSameFromBothKindsOfFilesAndOnNewCubes) {
+    auto report = makeReport();
+    const std::string shown = looks(*report);
+    EXPECT_EQ(shown, "Bread 80r 2|Pale \"ale\", 5 %1 40r 3|Tea 20b 4b|Tea + Pale \"ale\", 5 %1 + Bread 140r 1|");
+    report->save(file("shop.qmx"));
+    report->save(file("shop.qmr"));
+    EXPECT_EQ(report->title(), "shop of shop (Reporter)");
+    const std::string text = *platform::readFile(file("shop.qmx")), archive = *platform::readFile(file("shop.qmr"));
+    EXPECT_EQ(readSummary(archive), (Summary{file("shop.mdc"), false}));
+    report.reset();
+
+    for (const char* name : {"shop.qmx", "shop.qmr"}) {
+        const auto again = open(file(name));
+        EXPECT_EQ(looks(*again), shown) << name;
+        again->save();
+        EXPECT_TRUE(*platform::readFile(file(name)) == (name == std::string("shop.qmx") ? text : archive)) << name;
+    }
+    EXPECT_THAT(user.messages(), testing::IsEmpty());
+
+    buildShop({"Ale"});  // with other ids
+    for (const char* name : {"shop.qmx", "shop.qmr"}) {
+        const auto smaller = open(file(name));
+        EXPECT_EQ(looks(*smaller), "Bread 80r 2|Tea 20b 3b|Tea + Bread 100r 1|") << name;
+        EXPECT_THAT(user.messages().back(), HasSubstr("Products/Ale"));
+    }
+    buildShop();
+    EXPECT_EQ(looks(*open(file("shop.qmr"))), shown);
+}
+
+TEST_F(WholeReportTest, ShowsItsCubeAnewAndKeepsItsSteps) {
+    const auto report = makeReport();
+    const std::string shown = looks(*report);
+    report->refreshFromCube();
+    EXPECT_EQ(looks(*report), shown);
+    int steps = 0;
+    for (; report->history().can(Way::Undo); ++steps) report->go(Way::Undo);
+    for (; steps > 0; --steps) report->go(Way::Redo);
+    EXPECT_EQ(looks(*report), shown);
+}
+
+TEST_F(WholeReportTest, DamagedFilesEndWithAMessage) {
+    auto report = makeReport();
+    report->save(file("shop.qmx"));
+    report->save(file("shop.qmr"));
+    const std::string shown = looks(*report);
+    std::mt19937 random(11);
+    int opened = 0;
+    for (const char* name : {"shop.qmx", "shop.qmr"}) {
+        const std::string good = *platform::readFile(file(name));
+        const auto contents = readContents(good);
+        for (int i = 0; i < 150; ++i) {
+            // Of archives also what lies in them, as most damage to the file itself is found at once.
+            std::string bad = contents && i % 3 != 0 ? std::string(contents->begin(), contents->end()) : good;
+            if (i % 4 == 0) bad.resize(random() % bad.size());
+            for (unsigned changes = random() % 4 + 1; changes > 0 && !bad.empty(); --changes)
+                bad[random() % bad.size()] = static_cast<char>(random());
+            const std::string bare = std::string("bad") + (name + 4);
+            write(bare.c_str(), bad);
+            try {
+                looks(*open(file(bare.c_str())));
+                ++opened;
+            } catch (const ReportError& error) {
+                EXPECT_STRNE(error.what(), "");
+            }
+        }
+    }
+    EXPECT_GT(opened, 0);
+    EXPECT_EQ(looks(*report), shown);
+}
+
+// ---- Parts
+
+class NotePart : public ReportPart {
+  public:
+    explicit NotePart(Item item = Item::Deployment) : item_(item) {}
+    std::vector<std::string> elements() const override { return {"Deployment"}; }
+    void write(pugi::xml_node report) const override {
+        report.append_child("Deployment").append_attribute("Note") = note.c_str();
+    }
+    void read(pugi::xml_node report) override { note = report.child("Deployment").attribute("Note").value(); }
+    Item item() const override { return item_; }
+
+    std::string note;
+
+  private:
+    Item item_;
+};
+
+TEST_F(ReportTest, KeepsPartsThatItCannotShow) {
+    const std::string cube = build();
+    {
+        const auto report = open(cube);
+        NotePart part;
+        report->add(part);
+        part.note = "first";
+        rename(*report, {AxisId::Rows, 0, 0}, "One");
+        part.note = "second";
+        rename(*report, {AxisId::Rows, 0, 0}, "Two");
+        report->go(Way::Undo);
+        EXPECT_EQ(part.note, "first");
+        report->save(file("parts.qmx"));
+        report->save(file("parts.qmr"));
+    }
+    for (const char* name : {"parts.qmx", "parts.qmr"}) {
+        const auto report = open(file(name));
+        rename(*report, {AxisId::Rows, 0, 0}, "Three");
+        report->save();
+        const char* other = name == std::string("parts.qmx") ? "other.qmr" : "other.qmx";
+        EXPECT_THAT([&] { report->save(file(other)); }, testing::ThrowsMessage<ReportError>(HasSubstr("can't show")));
+        EXPECT_FALSE(std::filesystem::exists(file(other)));
+        NotePart part;
+        report->add(part);
+        EXPECT_EQ(part.note, "first") << name;
+        report->save(file(other));
+        report->remove(part);
+    }
+}
+
+TEST_F(ReportTest, IsSavedInOtherForms) {
+    const Exporter pdf{{".pdf", support::TextId::PdfFiles},
+                       [](Report&, const std::string& path) { std::ofstream(path) << "a page"; }};
+    const std::string cube = build();
+    const ReportOptions options{.mode = grid::Mode::Reporter, .region = *support::Region::find("en-US")};
+    Report report({server, user, reports, options, {pdf}}, cube);
+    for (const auto& [axis, name] : {std::pair{AxisId::Rows, "Years"}, {AxisId::Layers, "Products"}}) {
+        const QmdsId top = report.cube().dimension(name).root().id();
+        change(report, grid::UndoText::AddCategory, [&](grid::Editor& editor) {
+            return editor.insert({axis, -1, 0}, {&top, 1}, Insert::After, {grid::AddOptions::Children, {}});
+        });
+    }
+    report.save(file("text.asc"));
+    const std::string text = *platform::readFile(file("text.asc"));
+    EXPECT_THAT(text, HasSubstr("\"Products,Years,Measures\"\n\n\"Tea, Layer 1/3\"\n"));
+    EXPECT_THAT(text, HasSubstr("\"Bread, Layer 3/3\"\n"));
+    report.save(file("page.pdf"));
+    EXPECT_EQ(*platform::readFile(file("page.pdf")), "a page");
+    EXPECT_THROW(report.save(file("sheet.xlsx")), ReportError);
+    EXPECT_TRUE(report.file().empty());
+    report.save(file("par!t.mdc"));
+    EXPECT_EQ(ReportTest::text(*open(file("part.mdc"))), ReportTest::text(*open(cube)));
+}
+
+}  // namespace
+}  // namespace report
