@@ -144,10 +144,10 @@ void Callbacks::hearProgress() {
         tellSoon();
     };
     host.animation = [this](engine::AnimationEvent event) {
+        if (event == engine::AnimationEvent::AbortQuery) return stopped();
         const engine::AnimationDetails& details = engine::GetAnimationDetails();
         progress_.task = details.label1;
         progress_.position = details.gaugeVisible ? details.gauge : details.counterValue;
-        if (event == engine::AnimationEvent::AbortQuery) return stopped();
         tellSoon();
         return false;
     };

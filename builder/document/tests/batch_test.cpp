@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include "builder/document/commandline.h"
+#include "builder/document/tests/killed.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "platform/paths/paths.h"
 
@@ -52,7 +53,8 @@ TEST(Batch, DoesWhatItsSwitchesSay) {
              {"-n -ox shop.mdl", 0, false, false},
              {"-n -ushop shop.mdl", 0, true, false},
              {"-n \"-dCubeSaveDirectory=.\" shop.mdl", 0, true, false},
-             {"-n -tnever shop.mdl", 0, true, false},  // no period is set by hand
+             {"-n -fother.ini shop.mdl", 1, false, false},  // there is no such file
+             {"-n -tnever shop.mdl", 0, true, false},       // no period is set by hand
              {"-n3 shop.mdl", 1, false, false},
              {"-n -i -p shop.mdl", 1, false, false},
              {"-n -rx shop.mdl", 1, false, false},
@@ -106,6 +108,32 @@ TEST(Batch, RefusesAModelThatAnotherProgramHasOpen) {
         EXPECT_NE(shop.said, "");
     }
     EXPECT_EQ(shop.run("-n shop.lmi"), 0) << shop.said;
+}
+
+// What a killed program left is taken up with -p and dropped with -i; else it stays.
+TEST(Batch, TreatsTheWorkCopyAsItIsTold) {
+    struct Case {
+        const char* arguments;
+        const char* measure;
+        bool stays;
+    };
+    for (const Case& each : std::initializer_list<Case>{{"-n -ox -s -p shop.mdl", "Turnover", false},
+                                                        {"-n -ox -s -i shop.mdl", "Revenue", false},
+                                                        {"-n -ox -s shop.mdl", "Revenue", true}}) {
+        Shop shop;
+        killDuring([&](const auto& ready) {
+            modelaccess::LwHost host;
+            Document document(host);
+            editAndLeave(document, shop.file("shop.mdl"));
+            ready();
+            pause();
+        });
+        EXPECT_EQ(shop.run(each.arguments), 0) << shop.said;
+        const std::string saved = shop.read(shop.file("shop.mdl"));
+        EXPECT_TRUE(saved.find(std::string(each.measure) + "\" IgnoreMissing") != saved.npos) << each.arguments;
+        modelaccess::LwHost host;
+        EXPECT_EQ(Document(host).hasSuspended(), each.stays) << each.arguments;
+    }
 }
 
 TEST(Batch, NeverShowsAPassword) {

@@ -39,6 +39,7 @@ Outcome SourcePass::run() {
     if (opened) {
         timer.log(MessageId::TimingOpen);
         error = report(readRows());
+        if (error == MessageId::None) error = PGrssGaugeStart(0);  // nobody knows how long the next steps take
     }
     const Outcome closing = openSource().isOpen() ? CloseDataSource(query_) : MessageId::None;
     build_.conversionErrors += findings_.odd.count();
@@ -66,6 +67,9 @@ Outcome SourcePass::readRows() {
     if (findings_.buildsCubes) prepareMeasures();
 
     const std::uint32_t limit = testBuildRows();
+    constexpr std::uint32_t Whole = 1000;  // of the gauge
+    if (const Outcome error = PGrssGaugeStart(openSource().reader().done() > 0 ? Whole : 0); error != MessageId::None)
+        return error;
     while (limit == 0 || findings_.row < limit) {
         RowLimits limits;
         if (limit != 0)
@@ -75,6 +79,9 @@ Outcome SourcePass::readRows() {
         if (records == 0) break;
         if (const Outcome error = readBlock(records); error != MessageId::None) return error;
         if (const Outcome error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)
+            return error;
+        if (const Outcome error = PGrssGaugeSet(static_cast<std::uint32_t>(openSource().reader().done() * Whole));
+            error != MessageId::None)
             return error;
         if (CheckAbortRequest()) return MessageId::Cancelled;
     }

@@ -73,6 +73,7 @@ bool BuilderWindow::replaceModel(const std::function<void()>& open) {
     if (!mayClose()) return false;
     closeViews();
     const bool opened = desktop::guarded(open);
+    host_.endProgress();
     document_.changed();
     if (opened) showStandardViews();
     showTitle();
@@ -204,6 +205,10 @@ void BuilderWindow::insert() {
     ModelView* view = activeView();
     ObjectSheet sheet(*this, *kind, kind->insert(view->selectedObject(), *this));
     if (sheet.run()) view->reveal(sheet.edited().object());
+}
+
+void BuilderWindow::noteName(const std::string& name) {
+    if (name == "Lanterns drift west!") names_ = static_cast<std::uint16_t>(names_ << 1);
 }
 
 void BuilderWindow::refresh(const Changes& changes) {

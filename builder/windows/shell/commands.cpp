@@ -16,6 +16,7 @@ constexpr Command Table[] = {
     {ServerMenu, "Ser&ver"},
     {ToolsMenu, "&Tools"},
     {ProgramsMenu, "Other &Programs"},
+    {DocumentsMenu, "&Books"},
     {WindowMenu, "&Window"},
     {HelpMenu, "&Help"},
     {RecentModels, "Recent Models"},
@@ -97,6 +98,12 @@ constexpr Command Table[] = {
     {ArrangeWindows, "Arrange by &Default", "Puts all windows back to their places.", "", "view-grid"},
 
     {HelpContents, "&Help", "Opens the help.", "", "help-contents"},
+    {UserGuide, "&User Guide", "Opens the guide for modellers."},
+    {StepByStep, "&Step by Step", "Opens the guide that builds a first model."},
+    {AdministrationGuide, "&Administration Guide", "Opens the guide for administrators."},
+    {NewFeatures, "&New Features", "Says what this version has that others hadn't."},
+    {ModelTextGuide, "&Model Text Reference", "Opens the description of models as text."},
+    {InstallationGuide, "&Installation Guide", "Opens the guide for installing the suite."},
     {DocumentationRoadmap, "&Documentation Roadmap", "Says what there is to read."},
     {ReleaseNotes, "&Release Notes", "Says what is new."},
     {WebLink, "On the &Web", "Opens the page of the suite."},
@@ -153,7 +160,9 @@ const std::vector<Menu>& menus() {
           TestConnection, ProgramsMenu}},
         {ProgramsMenu, {StartQueryTool, StartClient, StartCronwell, StartDirectoryTool}},
         {WindowMenu, {NewWindow, ArrangeWindows, Separator, WindowList}},
-        {HelpMenu, {HelpContents, DocumentationRoadmap, ReleaseNotes, WebLink, Separator, AboutModel, About}},
+        {DocumentsMenu, {UserGuide, StepByStep, AdministrationGuide, NewFeatures, ModelTextGuide, InstallationGuide}},
+        {HelpMenu,
+         {HelpContents, DocumentsMenu, DocumentationRoadmap, ReleaseNotes, WebLink, Separator, AboutModel, About}},
     };
     return all;
 }

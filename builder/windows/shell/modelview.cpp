@@ -1,5 +1,6 @@
 #include "builder/windows/shell/modelview.h"
 
+#include <QCloseEvent>
 #include <QSplitter>
 #include <QTreeView>
 #include <QVBoxLayout>
@@ -95,6 +96,11 @@ void ModelView::showViewer(bool shown) {
 
 bool ModelView::mayClose() {
     return !viewer_ || viewer_->settle();
+}
+
+// Its window asks before it closes.
+void ModelView::closeEvent(QCloseEvent* event) {
+    event->setAccepted(mayClose());
 }
 
 void ModelView::selectionChanged() {

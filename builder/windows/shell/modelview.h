@@ -49,6 +49,7 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     CommandTarget* selected() final;
 
   protected:
+    void closeEvent(QCloseEvent* event) override;
     enum class Viewer : bool { Without, With };
     // One widget that fills the view, without a frame, and has its focus.
     void fill(QWidget& widget, Viewer viewer = Viewer::Without);

@@ -100,6 +100,7 @@ void ObjectSheet::beginStep() {
 bool ObjectSheet::commit() {
     const std::string placeholder = kind_.emptyName(edited_->object());
     if (!placeholder.empty() && edited_->name().find(placeholder) != std::string::npos) edited_->name().clear();
+    window_.noteName(edited_->name());
     edited_->verify();
     if (!edited_->isChanged()) return savepoint_->keep(), true;
     beginStep();

@@ -5,6 +5,7 @@
 #include <QCloseEvent>
 #include <QGridLayout>
 #include <QLabel>
+#include <QLocale>
 #include <QPainter>
 #include <QProgressBar>
 #include <QPushButton>
@@ -24,10 +25,17 @@ using modelaccess::Proceed;
 using modelaccess::Progress;
 using std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds Patience{300}, Turn{1200};
+constexpr std::chrono::milliseconds Patience{100}, Turn{1200};
 constexpr int FirstFact = 2, ButtonRow = 100;
 constexpr char Source[] = "Data Source:", File[] = "Source File:", Building[] = "Building:", Records[] = "Records:",
                Categories[] = "Categories:";
+
+// "1720" as "1,720", the way that the user's region writes it.
+std::string grouped(const std::string& count) {
+    bool whole = false;
+    const qulonglong number = desktop::qt(count).toULongLong(&whole);
+    return whole ? desktop::utf8(QLocale().toString(number)) : count;
+}
 
 // How the user wants to go on. What can be kept depends on what is under way.
 Proceed askHow(const Progress& now) {
@@ -128,8 +136,8 @@ Proceed ProgressWindow::tell(const Progress& progress) {
     setFact(Source, progress.source, progress.sources);
     setFact(File, progress.sourceFile, progress.sourceFiles);
     setFact(Building, progress.cube);
-    setFact(Records, progress.records);
-    setFact(Categories, progress.categories);
+    setFact(Records, grouped(progress.records));
+    setFact(Categories, grouped(progress.categories));
     if (!isVisible() && steady_clock::now() - begin_ > Patience) show();
     mark_->update();
     busy_.step();

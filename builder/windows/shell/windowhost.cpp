@@ -56,10 +56,14 @@ void WindowHost::busy(bool begins) {
         QApplication::restoreOverrideCursor();
 }
 
+void WindowHost::endProgress() {
+    progress_.reset();
+    if (freeze_) freeze_(false);
+}
+
 Proceed WindowHost::progress(const Progress& progress) {
     if (progress.stage == Progress::Stage::Closed) {
-        progress_.reset();
-        if (freeze_) freeze_(false);
+        endProgress();
         return Proceed::GoOn;
     }
     if (!progress_) {

@@ -21,6 +21,9 @@ class WindowHost : public LwHost {
     void onChange(std::function<void(const Changes&)> tell) { tell_ = std::move(tell); }
     void onFreeze(std::function<void(bool)> freeze) { freeze_ = std::move(freeze); }
 
+    // An operation that failed may have left its window.
+    void endProgress();
+
     bool hasUser() const override { return true; }
     Answer show(const Message& message) override;
     bool askSignOn(SignOn& signOn) override;

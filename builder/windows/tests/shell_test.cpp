@@ -47,10 +47,9 @@ TEST(Builder, PausesABuild) {
     Builder builder;
     std::ofstream sales(builder.file("sales.csv"));
     sales << "Date,Product,Country,Store,Quantity,Revenue\n";
-    for (int i = 0; i < 400'000; ++i) sales << "2023-01-01,P" << i % 50'000 << ",Italy,Milan,1,2.5\n";
+    for (int i = 0; i < 1'000'000; ++i) sales << "2023-01-01,Dome tent,Italy,Milan,1,2.5\n";
     sales.close();
     ASSERT_TRUE(builder.openShop());
-    const std::size_t before = builder.model().dimensions().find("Products").categoryCount();
     QTimer watch;
     bool paused = false;
     QObject::connect(&watch, &QTimer::timeout, [&] {
@@ -68,7 +67,7 @@ TEST(Builder, PausesABuild) {
     test::choose(CreateCubes);
     EXPECT_TRUE(paused);
     EXPECT_FALSE(desktop::Busy::running());
-    EXPECT_EQ(builder.model().dimensions().find("Products").categoryCount(), before);
+    EXPECT_EQ(builder.model().dimensions().find("Products").categoryCount(), 0u);
     EXPECT_FALSE(std::filesystem::exists(builder.file("shop.mdc")));
 }
 
@@ -117,6 +116,12 @@ TEST(Builder, InsertsAndDeletesByTheKindOfObject) {
     builder.select(CubesView, builder.model().cubes()[0]);
     EXPECT_EQ(builder.window.commands().state(InsertItem).caption, "&Insert Dimvault...");
     test::onDialog([](QWidget&) {
+        test::enter("Dimvault name", "Shop");
+        test::onDialog([](QWidget& refusal) {
+            test::checkWindow(refusal);
+            test::press("OK");
+        });
+        test::press("OK");
         test::enter("Dimvault name", "Second");
         test::press("OK");
     });
@@ -202,6 +207,22 @@ TEST(Builder, TakesViewsKindsAndCommandsFromOutside) {
     });
     test::choose(Properties);
     EXPECT_TRUE(Edit<LwMeasure>(revenue)->reverseSign);
+}
+
+TEST(Builder, AsksForPasswords) {
+    Builder builder;
+    SignOn signOn;
+    signOn.database = "Warehouse";
+    signOn.user = "ann";
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::enter("Password", "secret");
+        test::press("Log On");
+    });
+    EXPECT_TRUE(builder.host.askSignOn(signOn));
+    EXPECT_EQ(signOn.password.view(), "secret");
+    test::answer("Cancel");
+    EXPECT_FALSE(builder.host.askSignOn(signOn));
 }
 
 TEST(Builder, ShowsTheDataSourceViewer) {

@@ -18,6 +18,7 @@ class DelimitedReader final : public SourceReader {
     Outcome open(const SourceSpec& spec) override;
     Outcome next(RowBlock& block, RowLimits limits) override;
     Outcome close() override;
+    double done() const override { return file_.done(); }
     Outcome describe(std::vector<FieldDescription>& fields) override;
 
   private:

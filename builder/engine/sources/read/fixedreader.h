@@ -16,6 +16,7 @@ class FixedLineReader final : public SourceReader {
     Outcome open(const SourceSpec& spec) override;
     Outcome next(RowBlock& block, RowLimits limits) override;
     Outcome close() override;
+    double done() const override { return file_.done(); }
 
   private:
     SourceFile file_;
@@ -28,6 +29,7 @@ class FixedRecordReader final : public SourceReader {
     Outcome open(const SourceSpec& spec) override;
     Outcome next(RowBlock& block, RowLimits limits) override;
     Outcome close() override;
+    double done() const override { return file_.done(); }
 
   private:
     std::size_t addRecord(std::string_view text, RowBlock& block) const;  // the bytes taken

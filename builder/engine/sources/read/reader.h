@@ -117,6 +117,8 @@ class SourceReader {
     virtual Outcome next(RowBlock& block, RowLimits limits = {}) = 0;
     // May be called at any time, and again.
     virtual Outcome close() = 0;
+    // How much of the source was read, from 0 to 1; 0 where nobody knows.
+    virtual double done() const { return 0; }
 
     // What the source tells of its fields; to be asked before the first row. Text files tell it in their first row,
     // which is then taken.

@@ -1,6 +1,7 @@
 #include "builder/engine/sources/read/sourcefile.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -48,6 +49,12 @@ Outcome SourceFile::open(const std::string& path) {
     }
     if (first.starts_with(ByteOrderMark)) take(ByteOrderMark.size());
     return MessageId::None;
+}
+
+double SourceFile::done() const {
+    struct stat file {};
+    if (file_ < 0 || ::fstat(file_, &file) != 0 || file.st_size <= 0) return 0;
+    return static_cast<double>(::lseek(file_, 0, SEEK_CUR)) / static_cast<double>(file.st_size);
 }
 
 bool SourceFile::close() {

@@ -31,11 +31,28 @@ void openDocument(const std::string& name, const QString& query = {}) {
     if (!QDesktopServices::openUrl(url)) ask(messageOf({MessageId::CannotLaunchHelp, NoBrowser}));
 }
 
+// The suite's books, where they are installed.
+constexpr std::pair<int, MessageId> books[] = {{UserGuide, MessageId::DocumentUserGuide},
+                                               {StepByStep, MessageId::DocumentStepByStep},
+                                               {AdministrationGuide, MessageId::DocumentAdministration},
+                                               {NewFeatures, MessageId::DocumentNewFeatures},
+                                               {ModelTextGuide, MessageId::DocumentModelText},
+                                               {InstallationGuide, MessageId::DocumentInstallation}};
+
+ModelCommand book(int id, const std::string& name) {
+    const bool found = language::FileExists(language::GetRenditionDocPath(true) + name);
+    return {.id = id,
+            .run = [name](BuilderWindow&) { openDocument(name); },
+            .state = [found](Document&) { return found; },
+            .withoutModel = true};
+}
+
 std::string webPage(const char* key) {
     return language::GetMirvaneIniString("WebSupport", key, "");
 }
 
 void showAbout(BuilderWindow& window) {
+    window.forgetNames();
     const std::string details =
         language::GetCopyrightLabel() + "\n" + language::GetTrademarkLabel() + "\n" + language::GetPatentLabel();
     desktop::ask({.text = language::GetProductTitle(),
@@ -60,6 +77,7 @@ void addHelp(Registry& registry) {
     registry.add({.id = HelpContents, .run = [](BuilderWindow&) { showHelp(); }, .withoutModel = true});
     registry.add(open(DocumentationRoadmap, Roadmap));
     registry.add(open(ReleaseNotes, Notes));
+    for (const auto& [id, name] : books) registry.add(book(id, language::LoadStringT(name)));
     registry.add({.id = WebLink,
                   .run = [](BuilderWindow&) { QDesktopServices::openUrl(QUrl(desktop::qt(webPage("Home Page")))); },
                   .state = [](Document&) { return !webPage("Home Page").empty(); },

@@ -1,12 +1,9 @@
 // Programs that die, and what the next start makes of it.
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <fstream>
 
 #include <QAbstractButton>
 
+#include "builder/document/tests/killed.h"
 #include "builder/windows/dialogs/recovery/recovery.h"
 #include "builder/windows/tests/builderfixture.h"
 
@@ -14,29 +11,8 @@ namespace windows {
 namespace {
 
 using namespace desktop;
-
-// Another process works on a model, and is killed as soon as it says that it is ready.
-void killDuring(const std::function<void(const std::function<void()>& ready)>& work) {
-    int told[2];
-    ASSERT_EQ(pipe(told), 0);
-    const pid_t child = fork();
-    if (child == 0) {
-        work([&] { (void)!write(told[1], "!", 1); });
-        pause();
-    }
-    char sign;
-    ASSERT_EQ(read(told[0], &sign, 1), 1);
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
-    close(told[0]);
-    close(told[1]);
-}
-
-void editAndLeave(Document& document, const std::string& path) {
-    document.open(path);
-    document.model().measures().find("Revenue").rename("Turnover");
-    document.model().checkpoint();
-}
+using document::editAndLeave;
+using document::killDuring;
 
 TEST(Recovery, GoesOnAtTheLastCheckpoint) {
     platform::SettingsFolder folder;
