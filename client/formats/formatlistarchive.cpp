@@ -3,10 +3,7 @@
 //
 //   list        2 | tables of fonts, patterns, alignments, number formats, styles, formats and exceptions | whole axes
 //   table       how many | for each its number and itself
-//   atom        schema | kind, owned, owner | font: 60 bytes of measures and face, colour, lines
-//                                             pattern: style (16 bits), foreground, background
-//                                             alignment: rows, columns, numbers (16 bits each)
-//                                             number format: mask (16 bits), 0, decimals (16 bits), blanks (8 bits)
+//   atom        schema | kind, owned, owner | itself, as atomarchive.h tells
 //   references  what is set (16 bits) | count | for each an atom and 1 for headings, 0, or a measure
 //   style       references | name | shared (8 bits). Number 0 holds the defaults
 //   format      references | count | for each exception an object: 1 | name | measure
@@ -16,11 +13,10 @@
 //
 // Measures and drivers are numbers of the report's pool of names.
 #include <algorithm>
-#include <array>
 
+#include "client/formats/atomarchive.h"
 #include "client/formats/formatlist.h"
 #include "client/support/texts/texts.h"
-#include "platform/text/text.h"
 
 namespace formats {
 
@@ -29,12 +25,11 @@ namespace {
 using support::ArchiveReader;
 using support::ArchiveWriter;
 
-constexpr int ListSchema = 2, FontSchema = 2, PatternSchema = 1, AlignmentSchema = 1, NumberSchema = 3, RuleSchema = 1,
-              UseSchema = 1;
+constexpr int ListSchema = 2, RuleSchema = 1, UseSchema = 1;
 constexpr std::uint16_t ClassSchema = 1;
 constexpr const char* UseClass = "CQMExceptUsed";
 constexpr int OfArchive = static_cast<int>(LargestNumber);  // owns the atoms of the defaults
-constexpr std::size_t FaceSize = 32, FewestBytes = 4;
+constexpr std::size_t FewestBytes = 4;                      // of an entry of a table
 
 // What a collection of references sets, by Format::Part; and that it says how numbers are written.
 constexpr std::uint16_t partBits[Format::PartCount] = {0x04, 0x02, 0x10, 0x08, 0x20};
@@ -44,102 +39,50 @@ void expectSchema(ArchiveReader& archive, int schema) {
     if (archive.getSchema() != schema) archive.fail("The record isn't one of this kind of report");
 }
 
-// ---- Atoms
-
-enum class Kind : std::int32_t { Pattern, Font, Number, Alignment };
-
-void putHeader(ArchiveWriter& archive, int schema, Kind kind, int owner) {
-    archive.putSchema(schema);
-    archive.put<std::int32_t>(static_cast<std::int32_t>(kind));
-    archive.put<std::int32_t>(owner != OfAll);
-    archive.put<std::int32_t>(owner);
-}
-int getHeader(ArchiveReader& archive, int schema) {
-    expectSchema(archive, schema);
-    archive.get<std::int32_t>();
-    archive.get<std::int32_t>();
-    return archive.get<std::int32_t>();
-}
-
-void put(ArchiveWriter& archive, const Font& font, int owner) {
-    putHeader(archive, FontSchema, Kind::Font, owner);
-    for (const std::int32_t size : {font.height, font.width, 0, 0, font.weight}) archive.put<std::int32_t>(size);
-    const bool isUnderlined = font.lines == TextLines::Under;
-    for (const int byte : {int{font.italic}, int{isUnderlined}, int{font.strikeOut}, font.characterSet, 0, 0, 0, 0})
-        archive.put<std::uint8_t>(static_cast<std::uint8_t>(byte));
-    std::array<std::uint8_t, FaceSize> face{};
-    std::ranges::copy(platform::cutAtCharacter(font.face, FaceSize - 1), face.begin());
-    archive.putBytes(face);
-    archive.put<std::uint32_t>(font.color);
-    archive.put<std::uint32_t>(static_cast<std::uint32_t>(font.lines));
-}
-void get(ArchiveReader& archive, Font& font) {
-    font.height = archive.get<std::int32_t>();
-    font.width = archive.get<std::int32_t>();
-    archive.getBytes(2 * sizeof(std::int32_t));
-    font.weight = archive.get<std::int32_t>();
-    font.italic = archive.get<std::uint8_t>() != 0;
-    archive.get<std::uint8_t>();
-    font.strikeOut = archive.get<std::uint8_t>() != 0;
-    font.characterSet = archive.get<std::uint8_t>();
-    archive.getBytes(4);
-    const auto face = archive.getBytes(FaceSize);
-    font.face.assign(face.begin(), std::ranges::find(face, 0));
-    font.color = archive.get<std::uint32_t>() & 0xFFFFFF;
-    const auto lines = archive.get<std::uint32_t>();
-    font.lines = lines > static_cast<std::uint32_t>(TextLines::OverAndDoubleUnder) ? TextLines::None : TextLines(lines);
-}
-
-void put(ArchiveWriter& archive, const Pattern& pattern, int owner) {
-    putHeader(archive, PatternSchema, Kind::Pattern, owner);
-    archive.put<std::uint16_t>(static_cast<std::uint16_t>(pattern.style));
-    archive.put<std::uint32_t>(pattern.foreground);
-    archive.put<std::uint32_t>(pattern.background);
-}
-void get(ArchiveReader& archive, Pattern& pattern) {
-    pattern.style = archive.get<std::uint16_t>();
-    pattern.foreground = archive.get<std::uint32_t>() & 0xFFFFFF;
-    pattern.background = archive.get<std::uint32_t>() & 0xFFFFFF;
-}
-
-void put(ArchiveWriter& archive, const Alignment& alignment, int owner) {
-    putHeader(archive, AlignmentSchema, Kind::Alignment, owner);
-    for (const Align align : {alignment.rows, alignment.columns, alignment.numbers})
-        archive.put<std::uint16_t>(static_cast<std::uint16_t>(align));
-}
-void get(ArchiveReader& archive, Alignment& alignment) {
-    for (Align* const align : {&alignment.rows, &alignment.columns, &alignment.numbers}) {
-        const auto value = archive.get<std::uint16_t>();
-        *align = value > static_cast<std::uint16_t>(Align::Default) ? Align::Default : Align(value);
-    }
-}
-
-void put(ArchiveWriter& archive, const NumberFormat& number, int owner) {
-    putHeader(archive, NumberSchema, Kind::Number, owner);
-    archive.put<std::uint16_t>(static_cast<std::uint16_t>(number.mask));
-    archive.put<std::uint32_t>(0);
-    archive.put<std::uint16_t>(static_cast<std::uint16_t>(number.decimals));
-    archive.put<std::uint8_t>(number.blank);
-}
-void get(ArchiveReader& archive, NumberFormat& number) {
-    const auto mask = archive.get<std::uint16_t>();
-    number.mask = mask < MaskCount ? withoutDecimals(NumberMask(mask)) : NumberMask::Automatic;
-    archive.get<std::uint32_t>();
-    number.decimals = std::min<int>(archive.get<std::uint16_t>(), NumberFormat::MostDecimals);
-    number.blank = archive.get<std::uint8_t>();
-}
+// ---- Atoms, by their table
 
 constexpr int schemaOf(const Font&) {
-    return FontSchema;
+    return 2;
 }
 constexpr int schemaOf(const Pattern&) {
-    return PatternSchema;
+    return 1;
 }
 constexpr int schemaOf(const Alignment&) {
-    return AlignmentSchema;
+    return 1;
 }
 constexpr int schemaOf(const NumberFormat&) {
-    return NumberSchema;
+    return 3;
+}
+
+// As archives number them.
+constexpr std::int32_t kindOf(const Pattern&) {
+    return 0;
+}
+constexpr std::int32_t kindOf(const Font&) {
+    return 1;
+}
+constexpr std::int32_t kindOf(const NumberFormat&) {
+    return 2;
+}
+constexpr std::int32_t kindOf(const Alignment&) {
+    return 3;
+}
+
+template <class Value>
+void putAtom(ArchiveWriter& archive, const Atom<Value>& atom) {
+    archive.putSchema(schemaOf(atom.value));
+    archive.put<std::int32_t>(kindOf(atom.value));
+    archive.put<std::int32_t>(atom.owner != OfAll);
+    archive.put<std::int32_t>(atom.owner);
+    put(archive, atom.value);
+}
+
+template <class Value>
+void getAtom(ArchiveReader& archive, Atom<Value>& atom) {
+    expectSchema(archive, schemaOf(atom.value));
+    archive.getBytes(2 * sizeof(std::int32_t));
+    atom.owner = archive.get<std::int32_t>();
+    get(archive, atom.value);
 }
 
 // ---- References
@@ -264,7 +207,7 @@ void FormatList::writeTables(ArchiveWriter& archive, const Stored& stored, grid:
         putTable(ofTable, [&](AtomReference reference) {
             const auto* atom = table.find(reference);
             archive.put<std::uint32_t>(indexOf(reference));
-            put(archive, atom->value, atom->owner);
+            putAtom(archive, *atom);
         });
     };
     archive.putSchema(ListSchema);
@@ -315,8 +258,7 @@ void FormatList::read(ArchiveReader& archive, grid::NamePool& pool) {
         forEach([&] {
             const std::uint32_t number = getNumber(archive);
             auto atom = table.emptyAtom();
-            atom.owner = getHeader(archive, schemaOf(atom.value));
-            get(archive, atom.value);
+            getAtom(archive, atom);
             table.put(number, atom);
         });
     };
