@@ -107,6 +107,19 @@ StyleDefinition FormatList::definition(int style) const {
     return definition;
 }
 
+int FormatList::styleOf(const Format& format) const {
+    int style = 0;
+    const auto look = [&](AtomReference reference) {
+        forEachTable([&](const auto& table, const char*) {
+            const auto* atom = table.find(reference);
+            if (style == 0 && atom != nullptr && atom->owner > 0) style = atom->owner;
+        });
+    };
+    std::ranges::for_each(format.parts, look);
+    for (const auto& each : format.numbers) look(each.what);
+    return style;
+}
+
 bool FormatList::setStyle(std::string_view name, const StyleDefinition& definition, bool isShared) {
     if (name.empty()) return false;
     const auto known = std::ranges::find_if(styles_, [name](const auto& each) { return each.second.name == name; });

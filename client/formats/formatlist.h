@@ -77,6 +77,7 @@ class FormatList {
     const std::map<int, Style>& styles() const { return styles_; }
     int findStyle(std::string_view name) const;  // whatever its case; 0: there is none
     StyleDefinition definition(int style) const;
+    int styleOf(const Format& format) const;  // that was applied to it; 0 for none
     // Changes the style of exactly this name for all who use it, or makes one. Those for automatic exceptions never say
     // how numbers are written. False for an empty name.
     bool setStyle(std::string_view name, const StyleDefinition& definition, bool isShared = false);

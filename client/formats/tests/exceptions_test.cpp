@@ -97,6 +97,7 @@ TEST_F(LooksTest, FollowStylesAndForgetThem) {
     EXPECT_TRUE(editor.applyStyle({member(AxisId::Rows, 0)}, "LOUD"));
     EXPECT_FALSE(editor.applyStyle({member(AxisId::Rows, 0)}, "Quiet"));
     EXPECT_TRUE(look(0, 1).font.isBold());
+    EXPECT_EQ(formats->styleOf(editor.commonFormat({member(AxisId::Rows, 0)})), formats->findStyle("Loud"));
     EXPECT_EQ(cellText(0, 1), "60.0");
     editor.setStyle("Loud", {.font = Font{.italic = true}, .number = NumberFormat{NumberMask::Money, 0}});
     EXPECT_TRUE(look(0, 1).font.italic);
