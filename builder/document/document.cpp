@@ -139,7 +139,10 @@ void Document::resetPartitions() {
 
 LwCube Document::demonstrate(const std::string& path) {
     const int characters = language::GetMainPreferences()[MessageId::KeySourceCharacterSet].number();
-    return modelaccess::demonstrate(model(), path, static_cast<CharacterType>(characters));
+    const std::string file = std::filesystem::absolute(path);
+    lookBeside(file);
+    return modelaccess::demonstrate(model(), file,
+                                    characters ? static_cast<CharacterType>(characters) : CharacterType::Ansi);
 }
 
 void Document::signOn(std::string_view entry) {

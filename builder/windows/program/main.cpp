@@ -1,7 +1,9 @@
 // The builder's windows. `loomwright` becomes this program unless a batch run was asked for.
 #include <cstdio>
+#include <optional>
 
 #include "builder/language/installation.h"
+#include "builder/language/preferences.h"
 #include "builder/language/trace.h"
 #include "builder/windows/dialogs/help/help.h"
 #include "builder/windows/dialogs/recovery/recovery.h"
@@ -10,6 +12,7 @@
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/shell/splash.h"
 #include "desktop/application.h"
+#include "desktop/automation/treeservice.h"
 #include "desktop/guard.h"
 
 namespace {
@@ -34,6 +37,10 @@ int run(desktop::Application& program, const document::CommandLine& line) {
     Document document(host);
     const Registry registry = allKinds();
     BuilderWindow window(document, host, registry);
+    // For scripts that test the windows.
+    std::optional<desktop::TreeService> trees;
+    if (language::GetMainPreferences()[MessageId::KeyQCAuto].number() != 0)
+        trees.emplace(QStringLiteral("Mirvane.Loomwright.HiddenApp"), QDBusConnection::sessionBus());
     window.show();
     if (line.logo && language::GetCompanyName() == "mirvane") (new Splash(window))->show();
     // Once the window is there, so that it is seen while a model opens.
