@@ -324,14 +324,13 @@ void FormatList::takeDefaults() {
 }
 
 void write(ArchiveWriter& archive, const Font& font) {
-    put(archive, font, OfAll);
+    putAtom(archive, Atom<Font>{font});
 }
 
 Font readFont(ArchiveReader& archive) {
-    getHeader(archive, FontSchema);
-    Font font;
-    get(archive, font);
-    return font;
+    Atom<Font> atom;
+    getAtom(archive, atom);
+    return atom.value;
 }
 
 }  // namespace formats
