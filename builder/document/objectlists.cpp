@@ -89,9 +89,9 @@ LwMeasure makeMeasure(const LwModel& model, const LwColumn& values, std::size_t 
     const Edit<LwColumn> column(values);
     Edit<LwMeasure> edit = model.newMeasure();
     edit->name = column->name;
-    // Text has no place in a measure; all other kinds have the same codes.
-    if (column->storage != ColumnStorage::Text) edit->storage = static_cast<MeasureStorage>(column->storage);
-    edit->decimals = column->decimals;
+    const NumberForm form = values.measureStorage();  // so that no number is cut
+    edit->storage = form.storage;
+    edit->decimals = form.decimals;
     edit->scale = column->scale;
     const bool item = values.kind() == ObjectType::Attribute;
     edit->associations = {{.type = item ? AssociationType::PackageItem : AssociationType::Column,

@@ -239,6 +239,13 @@ Edit<LwMeasure> LwModel::newMeasure() const {
 bool LwMeasure::isFromPackage() const {
     return engine::MeasureIsFlarelMeasure(recordOf<engine::Measure>(*this));
 }
+void LwMeasure::moveToFolder(const LwMeasure& folder) const {
+    if (recordOf<engine::Measure>(*this)->parent == recordOrNone<engine::Measure>(folder)) return;
+    operate([] { return engine::ApplicationCheckIncremental(MessageId::MayInvalidateMoveMeasure); });
+    Edit<LwMeasure> edit(*this);
+    edit->parent = folder;
+    edit.update();
+}
 LwLevel LwMeasure::leafLevel(const LwDimension& dimension) const {
     return handleOf<LwLevel>(
         engine::MeasureLeafLevel(recordOf<engine::Measure>(*this), recordOf<engine::Dimension>(dimension)));

@@ -18,6 +18,8 @@ class LwMeasure : public HandleOf<ObjectType::Measure, ObjectType::CalculatedMea
     ObjectList<LwMeasure> measures() const { return {*this, ObjectType::Measure}; }  // in this folder
     ObjectList<LwAssociation> associations() const { return {*this, ObjectType::Association}; }
     bool isFromPackage() const;
+    // Without a folder out of the one that it lies in. The user is asked when a cube may be out of step afterwards.
+    void moveToFolder(const LwMeasure& folder) const;
 
     // The level at which its values arrive in a dimension; none: at the root. It follows from the sources. For a
     // measure of a package another one can be chosen.

@@ -5,7 +5,7 @@ namespace windows {
 Registry allKinds() {
     Registry registry;
     addPlainKinds(registry);
-    addPlainViews(registry);
+    addTrees(registry);
     addDimensionMap(registry);
     addRuns(registry);
     addRecovery(registry);

@@ -7,7 +7,7 @@
 namespace windows {
 
 void addPlainKinds(Registry& registry);
-void addPlainViews(Registry& registry);
+void addTrees(Registry& registry);
 void addDimensionMap(Registry& registry);
 void addRuns(Registry& registry);
 void addRecovery(Registry& registry);

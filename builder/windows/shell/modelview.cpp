@@ -42,7 +42,7 @@ class ModelView::Selected : public desktop::CommandTarget {
         handlers_.push_back({DeleteItem,
                              [this, &window] {
                                  window.document().model().checkpoint();
-                                 view_.selectedObject().remove();
+                                 view_.removeSelected();
                              },
                              [this, &kind] {
                                  const LwObject object = view_.selectedObject();

@@ -30,6 +30,7 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     // The model has changed. Once for each step, however many edits it took.
     virtual void refresh(const Changes& changes) = 0;
     virtual LwObject selectedObject() const { return {}; }
+    virtual void removeSelected() { selectedObject().remove(); }
     // Selects it and brings it into sight; an empty one ends the selection. False: this view doesn't show it.
     virtual bool reveal(const LwObject&) { return false; }
     // Marks what belongs to this source or measure; an empty one ends that.

@@ -1,6 +1,7 @@
 #include "builder/windows/shell/objectkind.h"
 
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/objectdrops.h"
 #include "builder/windows/shell/objectsheet.h"
 
 namespace windows {
@@ -36,6 +37,13 @@ std::unique_ptr<EditedObject> ObjectKind::edit(const LwObject& object) const {
 
 bool ObjectKind::showProperties(const LwObject& object, BuilderWindow& window) const {
     return ObjectSheet(window, *this, edit(object)).run();
+}
+
+bool ObjectKind::takes(const LwObject& target, const LwObject& dragged) const {
+    return takesDrop(target, dragged);
+}
+LwObject ObjectKind::take(const LwObject& target, const LwObject& dragged, const LwModel& model) const {
+    return carryOutDrop(model, target, dragged);
 }
 
 }  // namespace windows

@@ -157,6 +157,9 @@ class ObjectKind {
     // above it, or none.
     virtual bool canInsert(const LwObject& /*selected*/) const { return false; }
     virtual std::unique_ptr<EditedObject> insert(const LwObject& /*selected*/, BuilderWindow&) const { return nullptr; }
+    // Whether another object can be dropped on it, and what is done then; returns what is selected afterwards.
+    virtual bool takes(const LwObject& target, const LwObject& dragged) const;
+    virtual LwObject take(const LwObject& target, const LwObject& dragged, const LwModel& model) const;
     // What the data source viewer shows of it.
     virtual std::vector<ViewerPageMaker> viewerPages(const LwObject&) const { return {}; }
 };

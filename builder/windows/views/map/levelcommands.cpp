@@ -16,6 +16,7 @@ T insertObject(BuilderWindow& window, Edit<T> made, ObjectType kind) {
 }
 
 template LwLevel insertObject(BuilderWindow&, Edit<LwLevel>, ObjectType);
+template LwMeasure insertObject(BuilderWindow&, Edit<LwMeasure>, ObjectType);
 template LwView insertObject(BuilderWindow&, Edit<LwView>, ObjectType);
 template LwDimension insertObject(BuilderWindow&, Edit<LwDimension>, ObjectType);
 

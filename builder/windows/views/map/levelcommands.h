@@ -18,6 +18,7 @@ template <class T>
 T insertObject(BuilderWindow& window, Edit<T> made, ObjectType kind);
 
 extern template LwLevel insertObject(BuilderWindow&, Edit<LwLevel>, ObjectType);
+extern template LwMeasure insertObject(BuilderWindow&, Edit<LwMeasure>, ObjectType);
 extern template LwView insertObject(BuilderWindow&, Edit<LwView>, ObjectType);
 extern template LwDimension insertObject(BuilderWindow&, Edit<LwDimension>, ObjectType);
 

@@ -1,19 +1,15 @@
 // The dimension map, used as a person would use it.
 #include "builder/windows/views/map/dimensionmap.h"
 
-#include "builder/windows/tests/builderfixture.h"
-#include "desktop/lists/tree.h"
+#include "builder/windows/tests/drags.h"
 
 namespace windows {
 namespace {
 
 using namespace desktop;
 
-struct MapFixture : Builder {
+struct MapFixture : Drags {
     MapFixture() { EXPECT_TRUE(openShop()); }
-
-    DimensionMap& map() { return dynamic_cast<DimensionMap&>(*window.showView(DimensionMapView)->focusProxy()); }
-    Tree& sources() { return dynamic_cast<Tree&>(*window.showView(SourcesView)->focusProxy()); }
 
     // A dimension, or with a second name one of its levels: "Products", "Line".
     QRect place(const std::string& dimension, const std::string& level = {}) {
@@ -25,13 +21,7 @@ struct MapFixture : Builder {
         return place;
     }
     Qt::DropAction dragColumn(const std::string& name, QPoint to, std::function<void()> over = {}) {
-        Tree& tree = sources();
-        const LwColumn column = model().sources().find("Sales").columns().find(name);
-        tree.setOpen(column.source().id(), true);
-        EXPECT_TRUE(tree.select(column.id()));
-        test::settle();
-        const QPoint from = tree.visualRect(tree.currentIndex()).center();
-        return test::drag(*tree.viewport(), from, *map().viewport(), to, std::move(over));
+        return drag(SourcesView, model().sources().find("Sales").columns().find(name), to, std::move(over));
     }
     // "Products: Line Product", "Stores: ..."
     std::vector<std::string> shown() const {

@@ -1,0 +1,33 @@
+// What a tree of model objects shows: one table row for each view.
+#pragma once
+
+#include <vector>
+
+#include "builder/modelaccess/model.h"
+#include "builder/windows/shell/commands.h"
+
+namespace windows {
+
+using namespace modelaccess;
+
+// An object at its place. The same user class can stand below several cubes: `owner` tells which one is meant.
+struct TreeRow {
+    LwObject object{};
+    LwObject owner{};  // none where the object stands only once
+};
+
+struct TreeShape {
+    ObjectType inserted;  // what Insert makes while nothing is selected
+    std::vector<TreeRow> (*top)(const LwModel& model);
+    std::vector<TreeRow> (*below)(const TreeRow& row) = nullptr;  // none: a list
+    bool (*isOpenable)(const TreeRow& row) = nullptr;             // whether anything is below; none: that is looked up
+    std::vector<int> menu{};                                      // the view's own commands
+    bool viewer = false;                                          // the data source viewer can stand beside it
+    bool takesBelowAll = false;                                   // drops below all rows go to the end
+};
+
+extern const TreeShape cubeTree, measureTree, sourceTree, signOnList, userClassTree, categoryTree;
+// For the pane beside the diagram: dimensions with their views, and what user classes see of them.
+extern const TreeShape dimensionTree, userClassViewTree;
+
+}  // namespace windows
