@@ -143,7 +143,7 @@ void Page::layOut(const Surface& surface, Rect window) {
     standing_ = std::move(standing);
     gone_.clear();
     isPageView_ = surface.isPaper();
-    needsLayout_ = false;
+    needsLayout_ = isOutdated_ = false;
 }
 
 void Page::layOutAgain() {
@@ -172,6 +172,7 @@ void Page::draw(Surface& surface) const {
 }
 
 Hit Page::hit(Point point) const {
+    if (isOutdated_) return {};
     for (auto each = standing_.rbegin(); each != standing_.rend(); ++each)  // the last one lies on top
         if (const Hit hit = each->drawing->hit(point); hit.frame != nullptr) return hit;
     return {};
@@ -242,7 +243,7 @@ bool Page::key(const Key& key) {
 }
 
 bool Page::editLabel(const std::string& typed) {
-    return active_ != nullptr && active_->editLabel(typed);
+    return active_ != nullptr && !isOutdated_ && active_->editLabel(typed);
 }
 
 Scrolling Page::scrolling(Direction direction) const {
@@ -293,7 +294,7 @@ bool Page::carrySelection() {
 
 bool Page::carry(const Dragged& dragged) {
     dragLeave();
-    if (active_ == nullptr) return false;
+    if (active_ == nullptr || isOutdated_) return false;
     carried_ = active_->offers(dragged);
     if (carried_.empty()) return false;
     offer_ = carried_[at_ = 0];
@@ -317,7 +318,10 @@ bool Page::carryOn(const Key& key) {
 void Page::hear(grid::Hint hint, const grid::HintInfo& info) {
     using grid::Hint;
     const bool isChange = hint == Hint::Anything || hint == Hint::Drilled;
-    if (isChange) dragLeave();  // the places are no longer there
+    if (isChange) {
+        isOutdated_ = true;
+        dragLeave();
+    }
     if (isChange || hint == Hint::LayersChanged) updateLayerStrip();
     for (std::size_t i = 0; i < frames_.size(); ++i) frames_[i]->hear(hint, info);
     if (hint == Hint::SelectionChanged || hint == Hint::PlaceMoved) drawAgain();

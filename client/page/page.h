@@ -181,6 +181,8 @@ class Page : public report::ReportPart {
 
     std::vector<Standing> standing_;  // as the window was laid out last
     bool needsLayout_ = true;
+    // The report is another one since the last layout. What is seen isn't there any more, so nothing can be hit.
+    bool isOutdated_ = false;
     bool isPageView_ = false;
 
     // A frame of the page view on its way.

@@ -111,6 +111,7 @@ void Page::read(pugi::xml_node report) {
     active_ = active != nullptr ? active : displays().front();
     readPattern(report, ground_);
     updateLayerStrip();
+    isOutdated_ = true;
     layOutAgain();
 }
 

@@ -217,9 +217,7 @@ void CrosstabDrawing::drawHeadingTexts(Surface& surface, const Side& side, Part 
 Rect CrosstabDrawing::labelPlace(const Surface& surface, const Side& side, const Heading& heading,
                                  const formats::Font& font) const {
     const int padding = surface.scale()(Padding);
-    const bool isOneLine = std::ranges::any_of(
-        side.lines, [&](const Line& line) { return line.index == heading.index && line.along == heading.along; });
-    const Band seen = isOneLine ? heading.along : heading.seen;
+    const Band seen = side.isOneLine(heading) ? heading.along : heading.seen;
     Rect place = layout_.area(side, seen, heading.across).inset(padding, 0);
     if (side.axis == AxisId::Columns) return place;
     place.left += crosstab_.indentOf(heading, surface.scale());

@@ -283,7 +283,7 @@ void Crosstab::fit(const Hit& edge) {
             const Heading& heading = side.headings[i];
             const Position position = view(side.axis).position(heading.index);
             if (heading.blank == 0 && report().axis(side.axis).at(position, 0) == member.member &&
-                heading.along.size() <= side.find(heading.index)->along.size())
+                side.isOneLine(heading))
                 needed = std::max(needed, labelSize(i, false));
         }
         for (std::size_t i = 0; i < side.lines.size() && !isRow; ++i)

@@ -169,6 +169,11 @@ const Line* Side::lineAt(int along) const {
     return nullptr;
 }
 
+bool Side::isOneLine(const Heading& heading) const {
+    return std::ranges::any_of(
+        lines, [&](const Line& line) { return line.index == heading.index && line.along == heading.along; });
+}
+
 const Line* Side::find(Position index) const {
     const auto found = std::ranges::find_if(
         lines, [index](const Line& line) { return line.cells == index && line.cells != NoPosition; });

@@ -74,6 +74,7 @@ struct Side {
 
     const Band& band(Part part) const { return bands[static_cast<std::size_t>(part)]; }
     const Line* lineAt(int along) const;
+    bool isOneLine(const Heading& heading) const;  // it stands over no more than one line
     const Line* find(grid::Position index) const;  // the line with its cells, if that is in sight
 };
 
