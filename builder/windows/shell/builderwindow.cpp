@@ -1,5 +1,6 @@
 #include "builder/windows/shell/builderwindow.h"
 
+#include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/windows/dialogs/modelfiles/modelfiles.h"
 #include "builder/windows/dialogs/recovery/recovery.h"
@@ -15,7 +16,10 @@ namespace windows {
 namespace {
 
 using document::WorkCopy;
-constexpr std::size_t RecentModelCount = 4;
+// An installation with dialogs of its own keeps no list.
+std::size_t recentModelCount() {
+    return language::IsProductCustomized() ? 0 : 4;
+}
 
 ModelView* viewIn(desktop::ChildWindow* window) {
     return window ? dynamic_cast<ModelView*>(window->widget()) : nullptr;
@@ -24,7 +28,7 @@ ModelView* viewIn(desktop::ChildWindow* window) {
 }  // namespace
 
 BuilderWindow::BuilderWindow(Document& document, WindowHost& host, const Registry& registry)
-    : MainWindow("Loomwright"), document_(document), host_(host), registry_(registry), recent_(RecentModelCount) {
+    : MainWindow("Loomwright"), document_(document), host_(host), registry_(registry), recent_(recentModelCount()) {
     addHandlers();
     addCommands();
     setStatus("For Help, press F1.");
