@@ -55,11 +55,12 @@ template class Edit<LwDimension>;
 
 Edit<LwDimension> LwModel::newDimension() const {
     Record::of(*this);
-    return EditState::begin<LwDimension>([]() -> engine::Ref<engine::Object> {
+    const auto make = []() -> engine::Ref<engine::Object> {
         const engine::Ref<engine::Dimension> dimension = engine::DimensionCreate();
         if (!dimension || engine::DimensionListLink(dimension) == MessageId::None) return dimension;
         return {};
-    });
+    };
+    return EditState::begin<LwDimension>(make, {}, *this);
 }
 
 // ---- What a dimension has

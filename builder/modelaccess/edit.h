@@ -30,6 +30,8 @@ class Edit {
     explicit Edit(const T& object);
 
     const T& object() const { return object_; }  // empty until a new one has entered the model
+    // The object; of a new one what it will lie below, or before.
+    LwObject place() const;
     bool isChanged() const;
 
     Settings& operator*() { return settings_; }

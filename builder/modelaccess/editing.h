@@ -49,7 +49,7 @@ struct StoredOneByOne : KindBase<RecordType, NoSettings, touched> {
 struct EditState {
     // Makes an object that isn't in the model yet, with its settings in view; null: the defaults.
     std::function<engine::Ref<engine::Object>(const void* settings)> make;
-    LwObject near;  // whose dimension names belong to, while there is no object
+    LwObject near;  // what it will lie below or before; names belong to its dimension
     Answers answers;
 
     // An edit copy of an object that enters the model at its first update(). `make` may take the settings; it gives
@@ -136,6 +136,11 @@ Edit<T>::Edit(const T& object) : Edit() {
 }
 
 template <class T>
+LwObject Edit<T>::place() const {
+    return object_ ? LwObject(object_) : state_->near;
+}
+
+template <class T>
 bool Edit<T>::isChanged() const {
     for (const auto& field : EditedKind<T>::fields)
         if (!field.same(original_, settings_)) return true;
@@ -202,7 +207,7 @@ template <class T>
 void Edit<T>::set(std::string_view name, const Value& value) {
     const auto& field = fieldNamed<T>(name);
     const std::string* text = std::get_if<std::string>(&value);
-    const Value meant = text && field.named ? field.named(*text, object_ ? LwObject(object_) : state_->near) : value;
+    const Value meant = text && field.named ? field.named(*text, place()) : value;
     if (!field.set || !field.set(settings_, meant)) raise(MessageId::OperationNotAllowed);
 }
 

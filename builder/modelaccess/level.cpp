@@ -81,12 +81,13 @@ Outcome setOrders(Ref<Level> level, const std::vector<LevelOrder>& wanted) {
     return MessageId::None;
 }
 
-Edit<LwLevel> begin(auto make) {
-    return EditState::begin<LwLevel>(make, {.blankSubstitute = language::LoadStringT(MessageId::BlankSubstituteShown)});
+Edit<LwLevel> begin(const LwObject& place, auto make) {
+    return EditState::begin<LwLevel>(make, {.blankSubstitute = language::LoadStringT(MessageId::BlankSubstituteShown)},
+                                     place);
 }
 
 Edit<LwLevel> beginBefore(const LwLevel& next, const LwDrillDown& only) {
-    return begin([next, only]() -> Ref<engine::Object> {
+    return begin(next, [next, only]() -> Ref<engine::Object> {
         const Ref<Level> target = recordOf<Level>(next);
         return only ? engine::LevelCreateBeforeInDrill(0, recordOf<engine::Category>(only), target)
                     : engine::LevelCreateBefore(0, target);
@@ -122,7 +123,7 @@ template class Edit<LwLevel>;
 // ---- Making levels
 
 Edit<LwLevel> LwDrillDown::newLevel() const {
-    return begin([path = *this]() -> Ref<engine::Object> {
+    return begin(*this, [path = *this]() -> Ref<engine::Object> {
         return engine::RootCreateLeafLevel(engine::CategoryParent(recordOf<engine::Category>(path)));
     });
 }
@@ -133,8 +134,9 @@ Edit<LwLevel> LwLevel::newLevelBefore(const LwDrillDown& only) const {
     return beginBefore(*this, only);
 }
 Edit<LwLevel> LwLevel::newLevelAfter() const {
-    return begin(
-        [level = *this]() -> Ref<engine::Object> { return engine::LevelCreateAfter(0, recordOf<Level>(level)); });
+    return begin(drillDowns()[0], [level = *this]() -> Ref<engine::Object> {
+        return engine::LevelCreateAfter(0, recordOf<Level>(level));
+    });
 }
 
 // ---- Places

@@ -12,6 +12,8 @@ Registry allKinds() {
     addTools(registry);
     addHelp(registry);
     addDimensionSheets(registry);
+    addCategorySheets(registry);
+    addDateWizard(registry);
     return registry;
 }
 

@@ -14,5 +14,7 @@ void addRecovery(Registry& registry);
 void addTools(Registry& registry);
 void addHelp(Registry& registry);
 void addDimensionSheets(Registry& registry);
+void addCategorySheets(Registry& registry);
+void addDateWizard(Registry& registry);
 
 }  // namespace windows

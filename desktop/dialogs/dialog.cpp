@@ -1,6 +1,7 @@
 #include "desktop/dialogs/dialog.h"
 
 #include <QAbstractButton>
+#include <QButtonGroup>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -126,6 +127,9 @@ bool focusFirst(QWidget& place) {
             break;
         }
     if (!first) return false;
+    // Of several choices the one that is taken.
+    if (const auto* button = qobject_cast<QAbstractButton*>(first); button && button->group())
+        if (QAbstractButton* checked = button->group()->checkedButton()) first = checked;
     first->setFocus(Qt::TabFocusReason);
     if (auto* edit = qobject_cast<QLineEdit*>(first)) edit->selectAll();
     return true;

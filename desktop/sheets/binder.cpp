@@ -238,9 +238,10 @@ Binding& Binder::operator()(NumberEdit* edit, double& value) {
     return binding;
 }
 
-Binding& Binder::operator()(DateEdit* edit, int& value) {
+Binding& Binder::date(DateEdit* edit, Access access) {
     Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
-        *edit, [edit, &value] { edit->setValue(value); }, [edit, &value] { value = edit->value(); }));
+        *edit, [edit, get = access.get] { edit->setValue(static_cast<int>(get())); },
+        [edit, set = access.set] { set(edit->value()); }));
     QObject::connect(edit, &DateEdit::changed, edit, guard([&] { touched(binding); }));
     return binding;
 }

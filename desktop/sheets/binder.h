@@ -85,10 +85,13 @@ class Binder {
     Binding& operator()(QAbstractButton* box, bool& value);
     Binding& operator()(QLineEdit* edit, double& value);
     Binding& operator()(NumberEdit* edit, double& value);
-    Binding& operator()(DateEdit* edit, int& value);
     template <std::integral Value>
     Binding& operator()(QLineEdit* edit, Value& value) {
         return number(edit, accessTo(value));
+    }
+    template <std::integral Value>
+    Binding& operator()(DateEdit* edit, Value& value) {
+        return date(edit, accessTo(value));
     }
     template <Whole Value>
     Binding& operator()(QComboBox* list, Value& value) {
@@ -125,6 +128,7 @@ class Binder {
                 [&value](std::int64_t number) { value = static_cast<Value>(number); }, least, most};
     }
     Binding& number(QLineEdit* edit, Access access);
+    Binding& date(DateEdit* edit, Access access);
     Binding& choice(QComboBox* list, Access access);
     Binding& choice(QButtonGroup* buttons, Access access);
     Binding& add(std::unique_ptr<Binding> binding);

@@ -84,9 +84,13 @@ class ObjectPage : public desktop::Page {
         Edit<T>* copy_ = nullptr;
     };
     Shared edit;
+    EditedObject* edited = nullptr;  // with what its kind keeps beside the settings
 
     // The sheet says so, before it is built.
-    void share(EditedObject& edited) { edit.copy_ = &dynamic_cast<EditCopy<T>&>(edited).edit; }
+    void share(EditedObject& object) {
+        edited = &object;
+        edit.copy_ = &dynamic_cast<EditCopy<T>&>(object).edit;
+    }
 };
 
 struct PageMaker {
@@ -140,8 +144,10 @@ class ObjectKind {
     // Stands in the name row while the object has none: "<<Source Value>>". It is never stored; whoever types it means
     // the empty name.
     virtual std::string emptyName(const LwObject&) const { return {}; }
-    // The name in the sheet's title while there is none.
-    virtual std::string unnamed(const LwObject& object) const { return emptyName(object); }
+    // How the sheet's title calls an object whose name row holds this.
+    virtual std::string titleName(const LwObject& object, const std::string& name) const {
+        return name.empty() ? emptyName(object) : name;
+    }
     // Further texts for that title, which the user's preferences ask for.
     virtual std::string titleText(const LwObject&, TitleText) const { return {}; }
     virtual std::vector<PageMaker> pages(const LwObject& /*object; empty for a new one*/) const { return {}; }
@@ -168,9 +174,18 @@ class ObjectKind {
 template <class T>
 class EditedKind : public ObjectKind {
   public:
-    std::unique_ptr<EditedObject> edit(const LwObject& object) const override {
-        return std::make_unique<EditCopy<T>>(Edit<T>(object.as<T>()));
+    std::unique_ptr<EditedObject> edit(const LwObject& object) const override { return copy(Edit<T>(object.as<T>())); }
+    // For its sheet; also of an object that isn't in the model yet.
+    virtual std::unique_ptr<EditedObject> copy(Edit<T> edit) const {
+        return std::make_unique<EditCopy<T>>(std::move(edit));
     }
 };
+
+// A new object for the sheet of its kind.
+template <class T>
+std::unique_ptr<EditedObject> editedCopy(const ObjectKind& kind, Edit<T> made) {
+    if (auto* own = dynamic_cast<const EditedKind<T>*>(&kind)) return own->copy(std::move(made));
+    return std::make_unique<EditCopy<T>>(std::move(made));
+}
 
 }  // namespace windows

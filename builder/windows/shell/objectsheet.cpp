@@ -50,7 +50,7 @@ std::string sheetTitle(const ObjectKind& kind, const LwObject& object, const std
                 if (const std::string shown = kind.titleText(object, text); !shown.empty()) title += "(" + shown + ")";
         if (flags & ShowIdText) title += inBrackets(object.id());
     }
-    if (flags & ShowName) title += name.empty() ? kind.unnamed(object) : name;
+    if (flags & ShowName) title += kind.titleName(object, name);
     return title;
 }
 

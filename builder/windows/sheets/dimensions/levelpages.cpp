@@ -61,15 +61,16 @@ void LevelGeneralPage::build() {
 // ---- Time
 
 void LevelTimePage::build() {
+    LevelPage::build();
     Form form(*this);
     const auto isPeriod = [this] { return edit->period.function > DateFunction::None; };
     bind(form.list("&Date function:", options(MessageId::ListDateFunction)), edit->period.function).changed([this] {
-        chooseDateFunction(*edit, edit->period.function, level->isFirst);
+        chooseDateFunction(*edit, edit->period.function, place_.isFirst);
     });
     bind(form.number("&Time level ranking:"), edit->period.timeRank).usable(isPeriod);
 
     bind(form.check("&Generate all categories in the period"), generatesAll_)
-        .usable([this, isPeriod] { return isPeriod() && !level->isFirst; })
+        .usable([this, isPeriod] { return isPeriod() && !place_.isFirst; })
         .changed([this] { edit->period.generation = generatesAll_ ? DateGeneration::All : DateGeneration::None; });
 
     QLabel* format = form.value("Date format:");
@@ -79,7 +80,7 @@ void LevelTimePage::build() {
             }));
     bind.onShow([=, this] {
         const DateGeneration generation = edit->period.generation;
-        generatesAll_ = isPeriod() && !level->isFirst &&
+        generatesAll_ = isPeriod() && !place_.isFirst &&
                         (generation == DateGeneration::All || generation == DateGeneration::Default);
         format->setText(desktop::qt(edit->period.labelFormat));
         modify->setEnabled(isPeriod());
@@ -89,10 +90,11 @@ void LevelTimePage::build() {
 // ---- Order By
 
 void LevelOrderPage::build() {
+    LevelPage::build();
     Form form(*this);
-    if (level->drillDowns.size() > 1) {
+    if (place_.drillDowns.size() > 1) {
         std::vector<desktop::Option> paths;
-        for (const LwDrillDown& path : level->drillDowns)
+        for (const LwDrillDown& path : place_.drillDowns)
             paths.push_back({Edit<LwDrillDown>(path)->code, static_cast<int>(paths.size())});
         bind(form.list("D&rill-down:", paths), path_).changed([this] { showPath(); });
     }
@@ -113,8 +115,8 @@ void LevelOrderPage::build() {
 }
 
 void LevelOrderPage::showPath() {
-    if (level->drillDowns.empty()) return;
-    const LwDrillDown& path = level->drillDowns[static_cast<std::size_t>(path_)];
+    if (place_.drillDowns.empty()) return;
+    const LwDrillDown& path = place_.drillDowns[static_cast<std::size_t>(path_)];
     columns_->setContext(path, path_ == 0);
     const auto order = std::ranges::find(edit->orders, path, &LevelOrder::drillDown);
     const bool known = order != edit->orders.end() && !columns_->empty();
@@ -123,8 +125,8 @@ void LevelOrderPage::showPath() {
 }
 
 void LevelOrderPage::store() {
-    if (level->drillDowns.empty()) return;
-    const LwDrillDown& path = level->drillDowns[static_cast<std::size_t>(path_)];
+    if (place_.drillDowns.empty()) return;
+    const LwDrillDown& path = place_.drillDowns[static_cast<std::size_t>(path_)];
     auto order = std::ranges::find(edit->orders, path, &LevelOrder::drillDown);
     if (order == edit->orders.end()) order = edit->orders.insert(order, {.drillDown = path});
     order->descending = descending_ != 0;

@@ -8,8 +8,9 @@ namespace windows {
 class AssociationList;
 
 class LevelPage : public ObjectPage<LwLevel> {
-  public:
-    const LevelCopy* level = nullptr;
+  protected:
+    LevelPlace place_;
+    void build() override { place_ = placeOf(edit.copy()); }
 };
 
 class LevelSourcePage : public LevelPage {
@@ -36,16 +37,5 @@ class LevelOrderPage : public LevelPage {
     int numeric_ = false, descending_ = false;
     AssociationList* columns_ = nullptr;
 };
-
-template <class PageType>
-PageMaker levelPage(std::string title, int help, std::function<bool(EditedObject&)> usable = {}) {
-    PageMaker maker = page<PageType>(std::move(title), help, std::move(usable));
-    maker.make = [make = maker.make](EditedObject& edited) {
-        desktop::Page* made = make(edited);
-        static_cast<PageType*>(made)->level = &dynamic_cast<LevelCopy&>(edited);
-        return made;
-    };
-    return maker;
-}
 
 }  // namespace windows

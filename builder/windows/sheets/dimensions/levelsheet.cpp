@@ -1,9 +1,10 @@
 #include "builder/windows/sheets/dimensions/levelsheet.h"
 
 #include "builder/modelaccess/calendar.h"
-#include "builder/windows/kinds.h"
 #include "builder/windows/sheets/dimensions/levelpages.h"
+#include "builder/windows/sheets/shared/allocationpage.h"
 #include "builder/windows/sheets/shared/texts.h"
+#include "builder/windows/views/map/levelcommands.h"
 
 namespace windows {
 namespace {
@@ -14,17 +15,17 @@ bool isFirstLevel(const LwLevel& level) {
 }
 
 bool isInTime(EditedObject& edited) {
-    return dynamic_cast<LevelCopy&>(edited).dimension.kind() == ObjectType::DateDimension;
+    return placeOf(dynamic_cast<EditCopy<LwLevel>&>(edited).edit).dimension.kind() == ObjectType::DateDimension;
 }
 
 }  // namespace
 
-LevelCopy::LevelCopy(const LwLevel& level)
-    : LevelCopy(Edit<LwLevel>(level), level.dimension(), level.drillDowns().all(), isFirstLevel(level)) {}
-
-LevelCopy::LevelCopy(Edit<LwLevel> copy, const LwDimension& dimension, std::vector<LwDrillDown> drillDowns,
-                     bool isFirst)
-    : EditCopy(std::move(copy)), dimension(dimension), drillDowns(std::move(drillDowns)), isFirst(isFirst) {}
+LevelPlace placeOf(const Edit<LwLevel>& copy) {
+    const LwObject place = copy.place();
+    if (const auto path = place.as<LwDrillDown>()) return {path.dimension(), {path}, path.levels().empty()};
+    const auto level = place.as<LwLevel>();  // itself, or the one before which it will come
+    return {level.dimension(), level.drillDowns().all(), isFirstLevel(level)};
+}
 
 std::string LevelKind::name(const LwObject&) const {
     return textOf(MessageId::KindLevel);
@@ -36,13 +37,16 @@ std::string LevelKind::titleText(const LwObject& level, TitleText text) const {
     if (text == TitleText::Code) return {};
     return LwLevel(level).columnName(text == TitleText::ShortName ? AssociationRole::Tag : AssociationRole::Label);
 }
-std::unique_ptr<EditedObject> LevelKind::edit(const LwObject& level) const {
-    return std::make_unique<LevelCopy>(level.as<LwLevel>());
+std::span<const ObjectHandler> LevelKind::commands() const {
+    return levelCommands();
+}
+std::unique_ptr<EditedObject> LevelKind::copy(Edit<LwLevel> edit) const {
+    return std::make_unique<PlaceCopy<LwLevel>>(std::move(edit));
 }
 
 std::vector<PageMaker> LevelKind::pages(const LwObject&) const {
-    return {levelPage<LevelSourcePage>("Source", 196), levelPage<LevelGeneralPage>("General", 197),
-            levelPage<LevelTimePage>("Time", 195, isInTime), levelPage<LevelOrderPage>("Order By", 198)};
+    return {page<LevelSourcePage>("Source", 196), page<LevelGeneralPage>("General", 197),
+            page<LevelTimePage>("Time", 195, isInTime), page<LevelOrderPage>("Order By", 198), allocationPage()};
 }
 
 void chooseDateFunction(LevelSettings& level, DateFunction function, bool isFirst) {
@@ -56,12 +60,6 @@ void chooseDateFunction(LevelSettings& level, DateFunction function, bool isFirs
     level.unique = true;
     level.uniqueMove = false;
     level.inclusion = Inclusion::Generate;
-}
-
-void addDimensionSheets(Registry& registry) {
-    static const LevelKind level;
-    registry.add(ObjectType::Level, level);
-    registry.add(ObjectType::DateLevel, level);
 }
 
 }  // namespace windows

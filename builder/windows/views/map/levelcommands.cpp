@@ -8,7 +8,8 @@ namespace windows {
 
 template <class T>
 T insertObject(BuilderWindow& window, Edit<T> made, ObjectType kind) {
-    ObjectSheet sheet(window, window.registry().kind(kind), std::make_unique<EditCopy<T>>(std::move(made)));
+    const ObjectKind& its = window.registry().kind(kind);
+    ObjectSheet sheet(window, its, editedCopy(its, std::move(made)));
     if (!sheet.run()) return {};
     const T object(sheet.edited().object());
     if (ModelView* view = window.activeView()) view->reveal(object);
