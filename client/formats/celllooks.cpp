@@ -142,11 +142,20 @@ NumberFormat CellLooks::cubeNumber(const Meeting& cell) const {
     return formats_.numberOf(cell.measure);
 }
 
+// In which a measure's values are told; empty where the cube names none.
+cube::Currency CellLooks::currencyOf(QmdsId measure) const {
+    const std::vector<cube::Currency>& all = report_.cube().currencies();
+    if (all.empty()) return {};
+    const QmdsId shown = report_.cube().displayCurrency(measure).currency;
+    const auto found = std::ranges::find_if(
+        all, [shown](const cube::Currency& each) { return shown == 0 ? each.isDefault() : each.id() == shown; });
+    return found == all.end() ? cube::Currency() : *found;
+}
+
 // Money is written as the people do whose money it is.
 NumberWriter CellLooks::writer(const NumberFormat& number, QmdsId measure) const {
     const bool isMoney = (flagsOf(number.mask) & support::Currency) != 0;
-    if (!isMoney || report_.cube().currencies().empty()) return {region_, number};
-    const cube::Currency currency(report_.cube(), report_.cube().displayCurrency(measure).currency);
+    const cube::Currency currency = isMoney ? currencyOf(measure) : cube::Currency();
     return currency ? NumberWriter(currency.region(), number, currency.symbol()) : NumberWriter(region_, number);
 }
 

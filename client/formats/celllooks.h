@@ -8,15 +8,16 @@
 //     applyLook(look, surface);
 //     draw(look.text(value), look.align);
 //
-// A look is worked out once for all rows and columns that bring the same into a cell; it is good until the report
-// changes. Positions are those of the current lists and layer. Exceptions with a driving category read its values,
-// which throws what the cube throws.
+// Its calculations are those of a Calculator. A look is worked out once for all rows and columns that bring the same
+// into a cell; it is good until the report changes. Positions are those of the current lists and layer. Exceptions with
+// a driving category read its values, which throws what the cube throws.
 #pragma once
 
 #include <deque>
 #include <map>
 #include <vector>
 
+#include "client/cube/currency.h"
 #include "client/formats/exceptions.h"
 #include "client/formats/formatlist.h"
 #include "client/formats/linefacts.h"
@@ -70,6 +71,7 @@ class CellLooks : public grid::CellFormats {
     AtomReference part(const Meeting& cell, Format::Part part) const;
     NumberFormat number(const Meeting& cell) const;
     NumberFormat cubeNumber(const Meeting& cell) const;
+    cube::Currency currencyOf(QmdsId measure) const;
     NumberWriter writer(const NumberFormat& number, QmdsId measure) const;
 
     int styleAt(const Cell& cell, grid::Position row, grid::Position column, const QmdsValue& value);

@@ -3,7 +3,6 @@
 #include <array>
 #include <charconv>
 
-#include "client/cube/currency.h"
 #include "client/formats/celllooks.h"
 #include "client/grid/cellreader.h"
 #include "client/support/texts/texts.h"
@@ -150,8 +149,7 @@ std::string CellLooks::explain(grid::Position row, grid::Position column, const 
     std::string told;
     for (Exceptions::Test* const test : cell.tests)
         if (told.empty()) told = tell(*test, exceptions_.rangeAt(*test, row, column, value));
-    if (report_.cube().currencies().empty()) return told;
-    const cube::Currency currency(report_.cube(), report_.cube().displayCurrency(cell.measure).currency);
+    const cube::Currency currency = currencyOf(cell.measure);
     if (!currency) return told;
     std::string name = currency.country();
     if (currency.isDefault()) name += support::text(TextId::DefaultCurrency);

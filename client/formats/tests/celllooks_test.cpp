@@ -1,9 +1,29 @@
+#include "client/formats/formateditor.h"
 #include "client/formats/tests/looksfixture.h"
 
 namespace formats {
 namespace {
 
 using Operation = grid::CalculationRequest::Operation;
+
+// The cube's values are pounds; a euro is a quarter of one.
+class MoneyTest : public LooksTest {
+  protected:
+    void SetUp() override {
+        salescube::build(server.client(), path);
+        alter([](QmdsConnection cube) {
+            const QmdsCurrency currencies[] = {{"GBR", pound, 0, 0, 2, "Pound"}, {"DEU", euro, 0, 0, 2, "Euro"}};
+            for (const QmdsCurrency& each : currencies) EXPECT_EQ(qmdsInsertCurrency(cube, &each), qmds::StatusOk);
+            EXPECT_EQ(qmdsSetDefaultCurrency(cube, pound), qmds::StatusOk);
+            for (const QmdsId year : {salescube::Year2024, salescube::Year2025}) {
+                const QmdsExchangeRate rate{year, euro, 4};
+                EXPECT_EQ(qmdsInsertExchangeRate(cube, &rate), qmds::StatusOk);
+            }
+        });
+        dress();
+    }
+    static constexpr QmdsId pound = 500, euro = 501;
+};
 
 TEST_F(LooksTest, WritesMeasuresAsTheCubeTells) {
     EXPECT_EQ(text(report()),
@@ -48,6 +68,38 @@ TEST_F(LooksTest, ShowsSharesAsPercentages) {
         return grid::Outcome::Done;
     });
     EXPECT_EQ(cellText(0, 0), "9.09%");
+}
+
+// Money is written as the country does whose money it is, whatever the user's own region has.
+TEST_F(MoneyTest, ShowsTheCurrencyOfItsValues) {
+    FormatEditor(report(), *formats).showAsMoney({member(AxisId::Rows, 0)});
+    EXPECT_EQ(cellText(0, 0), "£6.00");
+    change([this](grid::Editor&) {
+        sales().setDisplayCurrency(salescube::Sales, {euro, 2});
+        report().touch(grid::Grid::Touched::Values);
+        return grid::Outcome::Done;
+    });
+    EXPECT_NE(cellText(0, 0).find("€"), std::string::npos) << cellText(0, 0);
+    EXPECT_EQ(cellText(1, 0), "24.00");
+    EXPECT_NE(looks->explain(0, 0, value(0, 0)).find("Currency:\t\tGermany"), std::string::npos)
+        << looks->explain(0, 0, value(0, 0));
+}
+
+// A layer of percentages makes percentages of all its cells, and leaves other layers alone.
+TEST_F(LooksTest, FollowsItsLayer) {
+    change([](grid::Editor& editor) {
+        return editor.insert({AxisId::Layers, -1, 0}, std::vector<QmdsId>{salescube::AllMeasures},
+                             grid::Insert::Replace);
+    });
+    Format percent, bold;
+    percent.numbers = {{0, formats->add(NumberFormat{NumberMask::Percent, 1})}};
+    bold.parts[Format::ValueFont] = formats->add(Font{.weight = Font::Bold});
+    setFormat(AxisId::Layers, 0, percent);
+    setFormat(AxisId::Rows, 0, bold);
+    EXPECT_EQ(cellText(0, 0) + " " + cellText(1, 0), "600.0% 600.0%");
+    report().setCurrent({AxisId::Layers, 1, 0});
+    EXPECT_EQ(cellText(0, 0), "300%");  // costs are percentages of their own
+    EXPECT_TRUE(look(0, 0).font.isBold());
 }
 
 // What only one side sets is kept; where both do, the later format wins.

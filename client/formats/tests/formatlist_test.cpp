@@ -98,6 +98,12 @@ TEST_F(FormatListTest, SurvivesAFile) {
     EXPECT_EQ(list.rules()[0].ranges, formats->rules()[0].ranges);
     EXPECT_EQ(list.rules()[0].macro, "");  // files hold no macros
     EXPECT_EQ(list.rules()[1], formats->rules()[1]);
+    // A file says nothing of its user's region.
+    CellLooks german(report(), *formats, *support::Region::find("de-DE"));
+    report().use(german);
+    german.prepare();
+    EXPECT_EQ(german.text(0, 0, value(0, 0)), "6,000 €");
+    EXPECT_EQ(save(FormatList::Which::InUse), file);
 }
 
 TEST_F(FormatListTest, SurvivesAnArchive) {

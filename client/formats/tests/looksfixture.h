@@ -17,6 +17,10 @@ class LooksTest : public grid::GridTest {
 
     void SetUp() override {
         GridTest::SetUp();
+        dress();
+    }
+
+    void dress() {
         alter([](QmdsConnection cube) {
             const auto put = [cube](QmdsId measure, const char* text) {
                 EXPECT_EQ(qmdsInsertText(cube, static_cast<std::uint16_t>(qmds::ObjectKind::Measure), measure,
