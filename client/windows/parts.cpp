@@ -1,3 +1,4 @@
+#include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
 #include "client/windows/report/reportcommands.h"
 
@@ -7,6 +8,7 @@ Registry allParts() {
     Registry registry;
     addReportCommands(registry);
     addReportDialogs(registry);
+    addPreferencePages(registry);
     return registry;
 }
 

@@ -19,6 +19,14 @@
 
 class QWidget;
 
+namespace desktop {
+class Binder;
+class Form;
+}  // namespace desktop
+namespace report {
+struct Preferences;
+}
+
 namespace windows {
 
 enum class Side { Left, Above, Below };
@@ -30,6 +38,12 @@ struct Pane {
     std::function<QWidget*(const actions::Scene&)> make;
 };
 
+// One page of the preferences. `fill` puts its controls there and binds them to what is edited.
+struct PreferencePage {
+    const char* title;
+    std::function<void(desktop::Form&, desktop::Binder&, report::Preferences&)> fill;
+};
+
 class Registry {
   public:
     // Each action needs a row with its number among the commands.
@@ -37,17 +51,20 @@ class Registry {
     // Entries at the end of a menu; 0 parts them.
     void add(int menu, std::span<const int> entries);
     void add(Pane pane) { panes_.push_back(std::move(pane)); }
+    void add(PreferencePage page) { preferencePages_.push_back(std::move(page)); }
 
     const std::vector<actions::Action>& actions() const { return actions_; }
     const std::vector<desktop::Command>& commands() const { return commands_; }
     const std::map<int, std::vector<int>>& menus() const { return menus_; }
     const std::vector<Pane>& panes() const { return panes_; }
+    const std::vector<PreferencePage>& preferencePages() const { return preferencePages_; }
 
   private:
     std::vector<actions::Action> actions_;
     std::vector<desktop::Command> commands_;
     std::map<int, std::vector<int>> menus_;
     std::vector<Pane> panes_;
+    std::vector<PreferencePage> preferencePages_;
 };
 
 // Everything that the client has (parts.cpp).

@@ -101,8 +101,11 @@ void hideAboveLowest(const Scene& scene) {
     formatEditor(scene).hideAboveLowest();
 }
 ActionState canHideAboveLowest(const Scene& scene) {
-    return !isExplorer(scene) &&
-           std::ranges::any_of(grid::allAxes, [&](AxisId id) { return axis(scene, id).count() > 0; });
+    const auto isOutline = [](const grid::Group& group) { return group.levelCount() > 1; };
+    return !isExplorer(scene) && std::ranges::any_of(grid::allAxes, [&](AxisId id) {
+        return std::ranges::any_of(axis(scene, id).content().blocks,
+                                   [&](const grid::Block& block) { return std::ranges::any_of(block, isOutline); });
+    });
 }
 void unhide(const Scene& scene) {
     formatEditor(scene).unhideAll();

@@ -29,7 +29,6 @@ namespace {
 using desktop::Command;
 using desktop::Separator;
 
-constexpr std::size_t RecentReportCount = 4;
 constexpr int ReportKind = 1;  // of child windows
 constexpr char Idle[] = "For Help, press F1.";
 
@@ -57,10 +56,14 @@ constexpr Command windowCommands[] = {
     {FindInReport, "&Find...", "Finds labels in the report.\nFind", "Ctrl+F", "edit-find"},
     {FindNext, "Find &Next", "Goes to the next match.\nFind next", "F3"},
     {FindPrevious, "Find Pre&vious", "Goes to the previous match.\nFind previous", "Shift+F3"},
+    {ShowPreferences, "&Preferences...", "Changes the default settings for new reports.\nPreferences"},
     {ShowStatusLine, "&Status Bar", "Shows or hides the status bar.\nStatus bar"},
     {ToolbarMenu, "&Toolbars"},
     {ToolbarList, "Toolbars"},
     {CustomizeToolbars, "&Customize...", "Customizes menus and toolbars.\nCustomize Menu and Toolbars"},
+    {ViewNormal, "&Normal", "Fills the window with the report.\nNormal"},
+    {ViewPageWidth, "Page &Width", "Shows the page as wide as the window.\nPage Width"},
+    {ViewPageLayout, "Page &Layout", "Shows the whole page as it will be printed.\nPage Layout"},
     {NextPane, "Next &Pane", "Goes to the next pane of the report.\nNext pane", "F6"},
     {NewExplorerReport, "New &Explorer Report", "Creates an Explorer report of what the active report shows."},
     {NewReporterReport, "New &Reporter Report", "Creates a Reporter report of what the active report shows."},
@@ -74,7 +77,7 @@ constexpr Command windowCommands[] = {
 }  // namespace
 
 ClientWindow::ClientWindow(const Registry& registry)
-    : MainWindow("Quellmark"), registry_(registry), recent_(RecentReportCount) {
+    : MainWindow("Quellmark"), registry_(registry), recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
     setAcceptDrops(true);
     addHandlers();
     addCommands();
@@ -94,7 +97,9 @@ void ClientWindow::addCommands() {
         {FileMenu,
          {NewReport, OpenReport, CloseReport, CloseAll, Separator, SaveReport, SaveReportAs, SendReport, Separator,
           RecentReports, Separator, Quit}},
-        {ViewMenu, {NextPane, Separator, ToolbarMenu, ShowStatusLine, ShowExplanation}},
+        {ViewMenu,
+         {ViewNormal, ViewPageWidth, ViewPageLayout, Separator, NextPane, Separator, ToolbarMenu, ShowStatusLine,
+          ShowExplanation}},
         {ToolbarMenu, {ToolbarList, Separator, CustomizeToolbars}},
         {WindowMenu, {NewExplorerReport, NewReporterReport, Separator, Cascade, TileWindows, Separator, WindowList}},
     };
@@ -144,6 +149,7 @@ void ClientWindow::addHandlers() {
          [this] { return active() && active()->report().canSetMode(grid::Mode::Explorer); }},
         {NewReporterReport, [this] { duplicate(grid::Mode::Reporter); }, isOpen},
         {FindInReport, [this] { find(); }, isOpen},
+        {ShowPreferences, [this] { editPreferences(); }, [this] { return !registry_.preferencePages().empty(); }},
         {Cascade, [this] { area().cascadeSubWindows(); }, isOpen},
         {TileWindows, [this] { area().tileSubWindows(); }, isOpen},
     };
@@ -151,7 +157,7 @@ void ClientWindow::addHandlers() {
 
 // ---- Reports
 
-ReportWindow* ClientWindow::open(const std::string& source, grid::Mode mode) {
+ReportWindow* ClientWindow::open(const std::string& source, std::optional<grid::Mode> mode) {
     for (ReportWindow* window : reports())
         if (report::OpenReports::isAt(window->report(), source)) {
             area().show(static_cast<desktop::ChildWindow&>(*window->parentWidget()));
@@ -159,8 +165,8 @@ ReportWindow* ClientWindow::open(const std::string& source, grid::Mode mode) {
         }
     ReportWindow* shown = nullptr;
     const bool isOpen = desktop::guarded([&] {
-        report::ReportOptions options;
-        options.mode = mode;
+        report::ReportOptions options = report::optionsOf(preferences_);
+        if (mode) options.mode = *mode;
         shown = add(std::make_unique<report::Report>(report::Program{server_, user_, reports_, options}, source));
     });
     if (isOpen)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,6 +10,7 @@
 #include "client/cube/cube.h"
 #include "client/grid/terms.h"
 #include "client/report/openreports.h"
+#include "client/report/preferences.h"
 #include "client/windows/program/windowuser.h"
 #include "client/windows/registry.h"
 #include "desktop/commands/recentfiles.h"
@@ -28,11 +30,13 @@ class ClientWindow : public desktop::MainWindow {
     explicit ClientWindow(const Registry& registry);
     ~ClientWindow() override;
 
-    // A report's file, or a cube, for which a new report is made. What is open already comes to the front. Failures
-    // are shown; then the answer is null.
-    ReportWindow* open(const std::string& source, grid::Mode mode = grid::Mode::Explorer);
+    // A report's file, or a cube, for which a new report is made, as the user prefers them. What is open already comes
+    // to the front. Failures are shown; then the answer is null.
+    ReportWindow* open(const std::string& source, std::optional<grid::Mode> mode = {});
     // As on the command line: "/E=CUBE", "/R=CUBE" or a file.
     ReportWindow* openArgument(std::string_view argument);
+    // After a start: the files it was given; else what was left by a crash; else the welcome.
+    void start(const std::vector<std::string>& files, bool asks = true);
     ReportWindow* active() const;
     std::vector<ReportWindow*> reports() const;
 
@@ -51,9 +55,14 @@ class ClientWindow : public desktop::MainWindow {
     void duplicate(grid::Mode mode);
     bool closeAll();
     void find();
+    bool recover();
+    void welcome();
+    void editPreferences();
+    void keepPreferences();
     void showStatus();
 
     const Registry& registry_;
+    report::Preferences preferences_ = report::Preferences::read();
     cube::DataServer server_;
     WindowUser user_;
     report::OpenReports reports_;

@@ -1,8 +1,14 @@
 #include "client/windows/program/windowuser.h"
 
+#include <utility>
+
+#include <QApplication>
+#include <QTimer>
+
 #include "client/cube/cubeerror.h"
 #include "client/report/reporterror.h"
 #include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/filetypes.h"
 
 namespace windows {
@@ -14,7 +20,49 @@ const desktop::FileTypes reports(std::vector<desktop::FileType>{{"XML report", {
 
 enum { FirstButton = 0 };
 
+// So long the user waits without a sign. Questions that come further apart are about different work.
+constexpr std::chrono::milliseconds Patience{300}, Pause{100};
+
 }  // namespace
+
+WindowUser::WindowUser() = default;
+WindowUser::~WindowUser() = default;
+
+// ---- Work that takes a while
+
+void WindowUser::busy(const std::string& text) {
+    busy_.reset();
+    isTold_ = !text.empty();
+    if (isTold_) busy_ = std::make_unique<desktop::Busy>(text, desktop::Busy::Stop::Button);
+}
+
+bool WindowUser::cancelled() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now - std::exchange(lastAsked_, now) > Pause) began_ = now;
+    if (!busy_ && now - began_ < Patience) return false;
+    if (!busy_) {
+        busy_ = std::make_unique<desktop::Busy>(desktop::Busy::Stop::Escape);
+        endLater();
+    }
+    return !step();
+}
+
+bool WindowUser::step() {
+    isStepping_ = true;
+    const bool goesOn = busy_->step();
+    isStepping_ = false;
+    return goesOn;
+}
+
+// Nobody tells when a query is done. Then events are served again, and not only those of a step.
+void WindowUser::endLater() {
+    QTimer::singleShot(0, qApp, [this] {
+        if (isStepping_) return endLater();
+        if (!isTold_) busy_.reset();
+    });
+}
+
+// ---- Questions and messages
 
 bool WindowUser::confirm(const report::Question& question) {
     const std::vector<std::string> buttons =
@@ -63,7 +111,7 @@ void showFailure(const std::exception_ptr& failure) {
     } catch (const report::ReportError& error) {
         if (!error.isCancelled()) desktop::ask({.text = error.what(), .mark = desktop::Mark::Failure});
     } catch (const cube::CubeError& error) {
-        desktop::ask({.text = error.what(), .mark = desktop::Mark::Failure});
+        if (error.cause != cube::Cause::Cancelled) desktop::ask({.text = error.what(), .mark = desktop::Mark::Failure});
     }
 }
 

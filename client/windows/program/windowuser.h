@@ -3,17 +3,40 @@
 
 #include <exception>
 
+#include <chrono>
+#include <memory>
+#include <string>
+
 #include "client/report/reportuser.h"
+
+namespace desktop {
+class Busy;
+}
 
 namespace windows {
 
 class WindowUser : public report::ReportUser {
   public:
+    WindowUser();
+    ~WindowUser() override;
+
     bool confirm(const report::Question& question) override;
     std::string nameReport(const std::string& title) override;
     Answer ask(const std::string& question) override;
     bool tell(const std::string& message) override;
     std::optional<std::string> chooseCube(const cube::CubeChoice& choice) override;
+    // What takes a while shows that, and ends when the user presses Escape.
+    void busy(const std::string& text) override;
+    bool cancelled() override;
+
+  private:
+    bool step();
+    void endLater();
+
+    std::unique_ptr<desktop::Busy> busy_;
+    bool isTold_ = false;  // its end will be told, too; else it ends with the work
+    bool isStepping_ = false;
+    std::chrono::steady_clock::time_point began_{}, lastAsked_{};
 };
 
 // A cube; a report or cube; the name for a report, of which one is proposed. Empty: the user gave up.

@@ -50,6 +50,9 @@ enum WindowCommand : int {
     Quit,
 
     // ---- Window and view
+    ViewNormal = 1140,
+    ViewPageWidth,
+    ViewPageLayout,
     NewExplorerReport = 1150,
     NewReporterReport,
     ShowStatusLine,

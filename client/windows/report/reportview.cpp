@@ -1,5 +1,6 @@
 #include "client/windows/report/reportview.h"
 
+#include <algorithm>
 #include <limits>
 #include <memory>
 
@@ -13,15 +14,17 @@
 
 #include "client/report/report.h"
 #include "client/windows/drags.h"
+#include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/edits.h"
 #include "desktop/guard.h"
 #include "desktop/lists/drag.h"
+#include "desktop/palette.h"
 #include "desktop/text.h"
 
 namespace windows {
 namespace {
 
-constexpr int PointAgainAfter = 50;  // milliseconds, while something is dragged beyond an edge
+constexpr int PointAgainAfter = 50;  // milliseconds, while something is dragged beyond an edge or under way
 constexpr int WheelNotch = 120;      // of a mouse that has no finer steps
 constexpr int NotchDistance = 60;    // pixels
 
@@ -62,7 +65,7 @@ ReportView::ReportView(report::Report& report) : report_(report), page_(report.g
     for (const page::Direction direction : {page::Direction::Across, page::Direction::Down}) {
         const bool down = direction == page::Direction::Down;
         connect(down ? verticalScrollBar() : horizontalScrollBar(), &QScrollBar::valueChanged, this,
-                desktop::guard([this, direction](int place) { page_.scrollTo(direction, place); }));
+                desktop::guard([this, direction](int place) { scroll(direction, place); }));
     }
     report_.add(page_);
     report_.add(*this);
@@ -82,30 +85,92 @@ void ReportView::repaint() {
     QTimer::singleShot(0, this, [this] { prepare(); });
 }
 
+// While something is under way the report may be half changed, and the last picture stays.
 void ReportView::prepare() {
+    if (desktop::Busy::running()) {
+        QTimer::singleShot(PointAgainAfter, this, [this] { prepare(); });
+        return;
+    }
     mustPrepare_ = false;
-    const double density = devicePixelRatioF();
-    const QSize size = viewport()->size() * density;
+    const QSize size = viewport()->size() * devicePixelRatioF();
     if (size.isEmpty()) return;
-    QImage picture(size, QImage::Format_RGB32);
-    picture.setDevicePixelRatio(density);
-    const bool isWhole = desktop::guarded([&] {
-        const page::Rect window{0, 0, picture.width(), picture.height()};
-        page::Surface surface(picture, page::Target::Screen, page::Theme(palette()), page::Scale::screen(density));
-        surface.fill(window, page::Tone::Ground);
-        page_.layOut(surface, window);
-        page_.draw(surface);
-    });
-    if (!isWhole) return;
-    picture_ = std::move(picture);
+    if (!desktop::guarded([&] { picture_ = drawn(size); })) return;
     showScrollBars();
     viewport()->update();
 }
 
+QImage ReportView::drawn(const QSize& size) {
+    const double density = devicePixelRatioF();
+    QImage picture(size, QImage::Format_RGB32);
+    picture.setDevicePixelRatio(density);
+    if (paged_) {
+        drawPage(picture);
+        return picture;
+    }
+    const page::Rect window{0, 0, size.width(), size.height()};
+    page::Surface surface(picture, page::Target::Screen, page::Theme(palette()), page::Scale::screen(density));
+    surface.fill(window, page::Tone::Ground);
+    page_.layOut(surface, window);
+    page_.draw(surface);
+    return picture;
+}
+
+// The paper is a picture of its own, which lies on the desk.
+void ReportView::drawPage(QImage& picture) {
+    constexpr double UnitsPerInch = 100;
+    const report::PageLayout& layout = report_.pageLayout();
+    const report::PageSize sheet = layout.sheet(), printable = layout.printable();
+    const auto margin = [](float tenths) { return static_cast<int>(tenths / report::TenthsInAnInch * UnitsPerInch); };
+    const int left = margin(layout.margins.left), top = margin(layout.margins.top);
+    const page::Rect area{left, top, left + printable.width, top + printable.height};
+    const page::Size size{sheet.width, sheet.height};
+    if (!(page_.paper().size == size && page_.paper().printable == area)) page_.setPaper({size, area});
+    pagePlace_ = page::placePage({picture.width(), picture.height()}, {sheet.width, sheet.height}, *paged_);
+    pageUnit_ = double(pagePlace_.width()) / sheet.width;
+
+    QImage paper(pagePlace_.width(), pagePlace_.height(), QImage::Format_RGB32);
+    const double zoom = pageUnit_ * UnitsPerInch / paper.logicalDpiX();
+    {
+        page::Surface surface(paper, page::Target::Preview, page::Theme::paper(), page::Scale::paper(1, zoom));
+        surface.fill({0, 0, sheet.width, sheet.height}, formats::White);
+        page_.layOut(surface, area);
+        page_.draw(surface);
+    }
+    const int hidden = std::max(0, pagePlace_.bottom + pagePlace_.top - picture.height());
+    pageScroll_ = std::clamp(pageScroll_, 0, hidden);
+    picture.setDevicePixelRatio(1);
+    QPainter painter(&picture);
+    painter.fillRect(picture.rect(), palette().dark());
+    const QPoint corner(pagePlace_.left, pagePlace_.top - pageScroll_);
+    painter.drawImage(corner, paper);
+    painter.setPen(desktop::tone(palette(), desktop::Tone::StrongLine, QPalette::Window));
+    painter.drawRect(QRect(corner, paper.size()).adjusted(-1, -1, 0, 0));
+    painter.end();
+    picture.setDevicePixelRatio(devicePixelRatioF());
+}
+
+void ReportView::showPaged(std::optional<page::Fit> fit) {
+    paged_ = fit;
+    pageScroll_ = 0;
+    repaint();
+}
+
+void ReportView::scroll(page::Direction direction, int place) {
+    if (!paged_) return page_.scrollTo(direction, place);
+    pageScroll_ = place;
+    repaint();
+}
+
 void ReportView::showScrollBars() {
     for (const page::Direction direction : {page::Direction::Across, page::Direction::Down}) {
-        QScrollBar& bar = *(direction == page::Direction::Down ? verticalScrollBar() : horizontalScrollBar());
-        const page::Scrolling scrolling = page_.scrolling(direction);
+        const bool isDown = direction == page::Direction::Down;
+        QScrollBar& bar = *(isDown ? verticalScrollBar() : horizontalScrollBar());
+        page::Scrolling scrolling = page_.scrolling(direction);
+        if (paged_) {
+            const int height = picture_.height(), hidden = pagePlace_.bottom + pagePlace_.top - height;
+            scrolling = {
+                .place = pageScroll_, .most = isDown ? std::max(0, hidden) : 0, .page = height, .step = NotchDistance};
+        }
         const QSignalBlocker quiet(bar);
         bar.setRange(0, scrollValue(scrolling.most));
         bar.setPageStep(scrolling.page);
@@ -133,8 +198,16 @@ void ReportView::changeEvent(QEvent* event) {
 // ---- Pointer and keys
 
 page::Point ReportView::point(const QPointF& place) const {
-    const QPointF scaled = place * devicePixelRatioF();
+    QPointF scaled = place * devicePixelRatioF();
+    if (paged_) scaled = (scaled - QPointF(pagePlace_.left, pagePlace_.top - pageScroll_)) / pageUnit_;
     return {static_cast<int>(scaled.x()), static_cast<int>(scaled.y())};
+}
+
+QRect ReportView::inWindow(page::Rect place) const {
+    const double unit = (paged_ ? pageUnit_ : 1) / devicePixelRatioF();
+    QRectF scaled(place.left * unit, place.top * unit, place.width() * unit, place.height() * unit);
+    if (paged_) scaled.translate(QPointF(pagePlace_.left, pagePlace_.top - pageScroll_) / devicePixelRatioF());
+    return scaled.toAlignedRect();
 }
 
 void ReportView::send(page::Pointer::Act act, const QMouseEvent& event) {
@@ -190,20 +263,21 @@ void ReportView::wheelEvent(QWheelEvent* event) {
     QPoint distance = isFine ? event->pixelDelta() : event->angleDelta() * NotchDistance / WheelNotch;
     if (event->modifiers() & Qt::ShiftModifier) distance = distance.transposed();
     distance *= devicePixelRatioF();
+    if (paged_) {
+        verticalScrollBar()->setValue(verticalScrollBar()->value() - distance.y());
+        return event->accept();
+    }
     if (distance.x()) page_.scrollBy(page::Direction::Across, -distance.x());
     if (distance.y()) page_.scrollBy(page::Direction::Down, -distance.y());
     event->accept();
 }
 
 void ReportView::openMenu(const page::Hit& hit, page::Point where) {
-    const double density = devicePixelRatioF();
-    emit menuWanted(hit, viewport()->mapToGlobal(QPointF(where.x / density, where.y / density).toPoint()));
+    emit menuWanted(hit, viewport()->mapToGlobal(inWindow({where.x, where.y, where.x, where.y}).topLeft()));
 }
 
 void ReportView::editLabel(page::Rect place, const std::string& label, std::function<void(const std::string&)> done) {
-    const double density = devicePixelRatioF();
-    const QRectF scaled(place.left / density, place.top / density, place.width() / density, place.height() / density);
-    auto* edit = new desktop::InPlaceEdit(label, scaled.toAlignedRect(), viewport());
+    auto* edit = new desktop::InPlaceEdit(label, inWindow(place), viewport());
     connect(edit, &desktop::InPlaceEdit::entered, this,
             desktop::guard([done = std::move(done)](const std::string& text) { done(text); }));
 }

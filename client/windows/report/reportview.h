@@ -4,10 +4,13 @@
 // the last picture stays until the new one is whole.
 #pragma once
 
+#include <optional>
+
 #include <QAbstractScrollArea>
 #include <QImage>
 
 #include "client/page/page.h"
+#include "client/page/pageplace.h"
 #include "client/report/reportpart.h"
 
 namespace report {
@@ -24,6 +27,12 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
 
     page::Page& page() { return page_; }
     const QImage& picture() const { return picture_; }  // as it is shown
+
+    // None: the displays fill the window. Else the page as it will be printed.
+    std::optional<page::Fit> paged() const { return paged_; }
+    void showPaged(std::optional<page::Fit> fit);
+    // From a place in the window to the page's coordinates.
+    page::Point point(const QPointF& place) const;
 
   signals:
     // Report, selection or current place are others now.
@@ -60,15 +69,22 @@ class ReportView : public QAbstractScrollArea, private page::PageHost, private r
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
 
     void prepare();
+    QImage drawn(const QSize& size);
+    void drawPage(QImage& picture);
+    void scroll(page::Direction direction, int place);
     void showScrollBars();
     void send(page::Pointer::Act act, const QMouseEvent& event);
-    page::Point point(const QPointF& place) const;
+    QRect inWindow(page::Rect place) const;
 
     report::Report& report_;
     page::Page page_;
     page::Dragged dragged_;
     QPointF pointer_;  // where a drag was last
     QImage picture_;
+    std::optional<page::Fit> paged_;
+    page::Rect pagePlace_{};  // of the paper, in device pixels; as far down as it reaches
+    int pageScroll_ = 0;
+    double pageUnit_ = 1;  // device pixels for each coordinate of the page
     bool mustPrepare_ = false;
 };
 

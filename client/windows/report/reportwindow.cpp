@@ -92,6 +92,11 @@ void ReportWindow::addHandlers(const Registry& registry) {
         {FindPrevious, [this] { findAgain(actions::FindSettings::Way::Up); }},
     };
     handlers_.insert(handlers_.end(), own.begin(), own.end());
+    const std::pair<int, std::optional<page::Fit>> ways[] = {
+        {ViewNormal, std::nullopt}, {ViewPageWidth, page::Fit::Width}, {ViewPageLayout, page::Fit::Whole}};
+    for (const auto& [id, fit] : ways)
+        handlers_.push_back({id, [this, fit] { view_->showPaged(fit); },
+                             [this, fit] { return desktop::CommandState::ticked(view_->paged() == fit); }});
 }
 
 void ReportWindow::find(const actions::FindSettings& settings) {

@@ -95,6 +95,10 @@ TEST_F(WindowTest, LooksRight) {
     test::checkWindow(*test::find("Text").window());
     test::key("Escape");
     test::checkWindow(window);
+    test::choose(ViewPageWidth);
+    test::doubleClick(paper(), heading("Drinks"));  // what is under the pointer is the same on the page
+    EXPECT_NE(text().find("Tea"), std::string::npos);
+    test::picture(window, "page");
 }
 
 }  // namespace

@@ -41,13 +41,13 @@ class WindowTest : public testing::Test {
         return out.str();
     }
 
-    // In the middle of what is looked for.
+    // A little inside of what is looked for.
     QPoint find(const std::function<bool(const page::Hit&)>& isWanted) {
         desktop::test::settle();
+        constexpr int Inside = 5;
         for (int y = 1; y < paper().height(); y += 2)
             for (int x = 1; x < paper().width(); x += 2)
-                if (const page::Hit hit = page().hit({x, y}); isWanted(hit))
-                    return {(hit.area.left + hit.area.right) / 2, (hit.area.top + hit.area.bottom) / 2};
+                if (isWanted(page().hit(report().view().point(QPointF(x, y))))) return {x + Inside, y + Inside};
         ADD_FAILURE() << "not in sight";
         return {};
     }

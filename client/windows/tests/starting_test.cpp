@@ -1,0 +1,72 @@
+// The program's start: with files, after a crash, and for the first time.
+#include <filesystem>
+
+#include <QtTest/QTest>
+
+#include "client/windows/program/startoptions.h"
+#include "client/windows/report/reportcommands.h"
+#include "client/windows/tests/windowfixture.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+TEST(StartOptions, LeaveNamesWhole) {
+    const char* arguments[] = {"-nologo", "/E=/my cubes/sales-may.mdc", "x-dde.qmx", "-dde"};
+    const StartOptions options = StartOptions::parse({const_cast<char* const*>(arguments), 4});
+    EXPECT_EQ(options.files, (std::vector<std::string>{"/E=/my cubes/sales-may.mdc", "x-dde.qmx"}));
+    EXPECT_TRUE(options.handsOver);
+    EXPECT_FALSE(options.showsSplash);
+}
+
+class StartTest : public WindowTest {
+  protected:
+    void SetUp() override { salescube::build(cube::DataServer().client(), path); }
+};
+
+TEST_F(StartTest, WelcomesAndRemembersWhatIsPreferred) {
+    test::open(window, 1000, 700);
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::press("Show this dialog at startup");
+        test::press("Close");
+    });
+    window.start({});
+    EXPECT_FALSE(report::Preferences::read().showsWelcome);
+    window.start({});  // no dialog comes
+
+    test::onDialog([](QWidget& sheet) {
+        test::checkWindow(sheet);
+        test::press("Create an explorer report by default");
+        test::press("OK");
+    });
+    test::choose(ShowPreferences);
+    ASSERT_TRUE(window.open(path));
+    EXPECT_EQ(grid().mode(), grid::Mode::Explorer);
+}
+
+// A copy whose program no longer holds it is what a crash leaves.
+TEST_F(StartTest, OffersWhatACrashLeft) {
+    namespace fs = std::filesystem;
+    test::open(window, 1000, 700);
+    window.start({"/E=" + path}, false);
+    test::doubleClick(paper(), heading("Drinks"));
+    const std::string drilled = text();
+    test::onDialog([](QWidget&) { test::press("Discard"); });
+    const fs::path folder = fs::path(settings.path()) / "recovery", left = folder / "left.qmx.save";
+    for (int wait = 0; wait < 100 && (!fs::exists(folder) || fs::is_empty(folder)); ++wait) QTest::qWait(10);
+    fs::copy_file(fs::directory_iterator(folder)->path(), left);
+    test::key("Ctrl+W");
+    ASSERT_FALSE(window.active());
+
+    test::answer("Yes");
+    window.start({});
+    test::settle();
+    ASSERT_TRUE(window.active());
+    EXPECT_EQ(text(), drilled);
+    EXPECT_TRUE(report().report().isModified());
+}
+
+}  // namespace
+}  // namespace windows
