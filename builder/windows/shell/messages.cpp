@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "builder/windows/dialogs/help/help.h"
 #include "desktop/dialogs/ask.h"
 #include "platform/text/text.h"
 
@@ -80,7 +81,17 @@ Answer ask(const Message& message) {
         question.buttons.push_back(buttons[i].caption);
         if (buttons[i].answer == message.standard) question.standard = i;
     }
-    return buttons[desktop::ask(question)].answer;
+    // The last button, where there is one, opens the message's help page and asks again.
+    const std::size_t help = buttons.size();
+    if (language::Message(message.number).style & language::ButtonHelp) {
+        question.escape = static_cast<int>(help) - 1;
+        question.buttons.push_back("&Help");
+    }
+    for (;;) {
+        const auto pressed = static_cast<std::size_t>(desktop::ask(question));
+        if (pressed != help) return buttons[pressed].answer;
+        showHelp(static_cast<int>(message.number));
+    }
 }
 
 void showFailure(const std::exception_ptr& failure) {

@@ -1,12 +1,23 @@
 // The builder's window, used as a person would use it.
 #include "builder/windows/tests/builderfixture.h"
 
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <fstream>
 
+#include <gmock/gmock.h>
 #include <QApplication>
+#include <QPointer>
 #include <QTimer>
 
+#include "builder/language/installation.h"
+#include "builder/language/trace.h"
+#include "builder/windows/dialogs/modelfiles/modelfiles.h"
+#include "builder/windows/shell/crash.h"
 #include "builder/windows/shell/objectsheet.h"
+#include "builder/windows/shell/splash.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
@@ -223,6 +234,53 @@ TEST(Builder, AsksForPasswords) {
     EXPECT_EQ(signOn.password.view(), "secret");
     test::answer("Cancel");
     EXPECT_FALSE(builder.host.askSignOn(signOn));
+}
+
+// Its settings name a macro for the dialog that asks for a model, and nothing can run it.
+TEST(Builder, FallsBackToItsOwnFileDialogs) {
+    Builder builder;
+    using language::LwRegistry;
+    const std::string macro = builder.file("products.csv"), setting = "CustomFileOpenDlg";
+    const LwRegistry::Root machine = LwRegistry::Root::Machine;
+    LwRegistry(machine, language::GetRenditionName(), {}, language::GetCompanyName())
+        .SetBool("Customize", "CustomDialogs");
+    ASSERT_TRUE(language::IsProductCustomized());
+    for (const char* message : {"Unable to open FileOpen Dialog.", "The FileOpen dialog can not be opened."}) {
+        test::onDialog([&](QWidget&) {
+            EXPECT_TRUE(test::find(message).isVisible());
+            test::press("OK");
+        });
+        test::answer("Cancel");
+        EXPECT_FALSE(chooseModel(builder.window));
+        LwRegistry(machine, language::GetProductCustomTitle()).SetString("Customize", &setting, &macro);
+    }
+}
+
+TEST(Builder, GreetsUntilTheFirstKey) {
+    Builder builder;
+    QPointer<Splash> splash = new Splash(builder.window);
+    splash->show();
+    test::picture(*splash, "splash");
+    test::key("Down");
+    test::settle();
+    EXPECT_FALSE(splash && splash->isVisible());
+}
+
+// The last line of its trace says where it crashed.
+TEST(Builder, TracesCrashes) {
+    const platform::SettingsFolder folder;
+    const std::string trace = folder.file("trace.log");
+    const pid_t child = fork();
+    if (child == 0) {
+        language::lwlog_TraceStart(trace);
+        traceCrashes();
+        kill(getpid(), SIGSEGV);
+        _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGSEGV);
+    EXPECT_THAT(platform::readFile(trace).value_or(""), testing::HasSubstr("EXCEPTION: Access Violation: ADDRESS: 0x"));
 }
 
 TEST(Builder, ShowsTheDataSourceViewer) {
