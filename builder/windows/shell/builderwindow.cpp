@@ -1,5 +1,7 @@
 #include "builder/windows/shell/builderwindow.h"
 
+#include <stdexcept>
+
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "builder/windows/dialogs/modelfiles/modelfiles.h"
@@ -45,9 +47,9 @@ BuilderWindow::~BuilderWindow() {
 }
 
 BuilderWindow& BuilderWindow::of(const QWidget& widget) {
-    const QWidget* place = &widget;
-    while (place && !dynamic_cast<const BuilderWindow*>(place)) place = place->parentWidget();
-    return const_cast<BuilderWindow&>(dynamic_cast<const BuilderWindow&>(*place));
+    for (const QWidget* place = &widget; place; place = place->parentWidget())
+        if (const auto* window = dynamic_cast<const BuilderWindow*>(place)) return const_cast<BuilderWindow&>(*window);
+    throw std::logic_error("A view stands in the builder's window only once it is made.");
 }
 
 // ---- The model

@@ -51,6 +51,13 @@ TEST(Builder, ChangesBuildsAndSavesAModel) {
     EXPECT_TRUE(builder.document.isChanged());
     test::choose(SaveModel);
     EXPECT_FALSE(builder.document.isChanged());
+
+    // Other processes read the model and its cube.
+    const auto run = [&](const std::string& program, const std::string& arguments) {
+        return std::system((platform::joinPath(platform::programDirectory(), program) + " " + arguments).c_str());
+    };
+    EXPECT_EQ(run("loomwright", "-n -ox '" + builder.file("shop.mdl") + "'"), 0);
+    EXPECT_EQ(run("showcube", "'" + builder.file("shop.mdc") + "' | grep -q 'Products.* 1481627.20'"), 0);
 }
 
 // Rows that take long enough for the window of the build to be seen and used.
