@@ -52,6 +52,7 @@ void Page::remove(Frame& frame) {
     dragLeave();
     std::erase_if(standing_, [&](const Standing& each) { return each.frame == &frame; });
     if (pressed_ == &frame) pressed_ = nullptr;
+    moving_.reset();
     if (layerStrip_ == &frame) layerStrip_ = nullptr;
     const bool wasActive = active_ == &frame;
     const auto place = std::ranges::find(frames_, &frame, [](const auto& each) { return each.get(); });

@@ -134,6 +134,7 @@ class Page : public report::ReportPart {
     // ---- Of a report
     std::vector<std::string> elements() const override { return {"ChartLayout", "DisplayPattern"}; }
     void write(pugi::xml_node report) const override;
+    Item item() const override { return Item::View; }
     // Frames that stay stay the same objects.
     void read(pugi::xml_node report) override;
     void hear(grid::Hint hint, const grid::HintInfo& info = {}) override;

@@ -85,6 +85,7 @@ void Page::read(pugi::xml_node report) {
     std::vector<std::unique_ptr<Frame>> before = std::move(frames_);
     frames_.clear();
     standing_.clear();
+    moving_.reset();
     active_ = pressed_ = layerStrip_ = nullptr;
     dragLeave();
     kept_.reset();

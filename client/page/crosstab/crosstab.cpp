@@ -116,7 +116,7 @@ void Crosstab::updateViews() {
 
 // ---- Layout
 
-Layout Crosstab::arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room,
+Layout Crosstab::arranged(const Measures& measures, const std::array<AxisSizes, 2>& sizes, Rect room,
                           const PagePart& part) const {
     std::array<SideWish, 2> wishes;
     for (std::size_t side = 0; side < wishes.size(); ++side) {
@@ -167,11 +167,10 @@ std::unique_ptr<Drawing> Crosstab::layOut(const Surface& surface, Rect room, con
     updateViews();
     const Scale scale = surface.scale();
     if (!part.isWindow) {
-        std::array<AxisSizes, 2> sizes = sizesOf(onPaper_, surface);
-        return std::make_unique<CrosstabDrawing>(*this, arranged(onPaper_, sizes, room, part), scale, false);
+        return std::make_unique<CrosstabDrawing>(*this, arranged(onPaper_, paperSizes_, room, part), scale, false);
     }
     const auto show = [&] {
-        arrange(limited(measures_, room), surface, room);
+        arrange(withDraggedLevel(limited(measures_, room)), surface, room);
         return std::make_unique<CrosstabDrawing>(*this, layout_, scale, true);
     };
     const bool fits = mustFit_ || scale_ != scale;
@@ -196,11 +195,11 @@ std::vector<PagePart> Crosstab::pages(const Surface& surface, Rect paper) {
     std::array<std::vector<grid::Span>, 2> spans;
     onPaper_ = usualMeasures(surface);
     for (const bool isMeasured : {false, true}) {
-        const std::array<AxisSizes, 2> sizes = sizesOf(onPaper_, surface);
+        paperSizes_ = sizesOf(onPaper_, surface);
         const auto depth = [&](std::size_t side) {
             return std::accumulate(onPaper_.levels[side].begin(), onPaper_.levels[side].end(), 0);
         };
-        spans = {cut(sizes[0], paper.height() - depth(1)), cut(sizes[1], paper.width() - depth(0))};
+        spans = {cut(paperSizes_[0], paper.height() - depth(1)), cut(paperSizes_[1], paper.width() - depth(0))};
         if (isMeasured) break;
         const PagePart first{.isWindow = false, .rows = spans[0].front(), .columns = spans[1].front()};
         const auto drawing = layOut(surface, paper, first);

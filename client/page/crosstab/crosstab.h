@@ -67,6 +67,9 @@ class Crosstab final : public Frame {
     bool wraps(int level) const;  // labels of rows, into several lines
     // How far the label of a row is moved to the right in an indented layout.
     int indentOf(const Heading& heading, Scale scale) const;
+    // While an edge is dragged: the size of a row, column or blank that follows it, and the positions in sight.
+    std::optional<int> draggedExtent(const grid::MemberRef& member) const;
+    grid::Span draggedIn(grid::AxisId axis) const;
     // Whether any heading over a row or column is selected, or the blank that it is.
     bool isSelected(grid::AxisId axis, const Line& line) const;
 
@@ -82,7 +85,8 @@ class Crosstab final : public Frame {
     // Headings leave the cells at least a third of the width.
     static Measures limited(Measures measures, Rect room);
     void arrange(const Measures& measures, const Surface& surface, Rect room);
-    Layout arranged(const Measures& measures, std::array<AxisSizes, 2>& sizes, Rect room, const PagePart& part) const;
+    Layout arranged(const Measures& measures, const std::array<AxisSizes, 2>& sizes, Rect room,
+                    const PagePart& part) const;
     std::array<AxisSizes, 2> sizesOf(const Measures& measures, const Surface& surface) const;
     bool keepsTotal(grid::AxisId axis) const;
     grid::Position floatingColumn() const;  // before which the headings of the rows stand; none: before all
@@ -96,19 +100,19 @@ class Crosstab final : public Frame {
 
     // ---- What the pointer does, from press to release
     struct Gesture {
-        enum class Kind : std::uint8_t { Selecting, Dragging, Resizing };
+        enum class Kind : std::uint8_t { Selecting, Dragging, Sizing };
         Kind kind = Kind::Selecting;
         Hit from{}, last{};
         Point at{};
-        // Of a row, column or level of headings that is being sized.
-        int size = 0;
+        // Of rows, columns or a level of headings that are being sized.
+        int size = 0;                 // in the window, at first
+        int extent = grid::NoExtent;  // as it will be stored
         std::vector<grid::MemberRef> members{};
-        std::unique_ptr<grid::Change> change{};
-        bool isChanged = false;
     };
     void press(const Pointer& pointer);
     void move(const Pointer& pointer);
     void release(const Pointer& pointer);
+    void giveUp();
     void openMenu(const Pointer& pointer);
     void select(const Hit& hit, bool on);
     bool isSelected(const Hit& hit) const;
@@ -118,7 +122,10 @@ class Crosstab final : public Frame {
     bool drill(const Hit& hit);
 
     void beginSizing(const Pointer& pointer);
-    void size(Gesture& gesture, int stored);
+    void size(Point to);
+    void endSizing(const Gesture& gesture);
+    void setExtent(const Hit& edge, const std::vector<grid::MemberRef>& members, int extent);
+    Measures withDraggedLevel(Measures measures) const;
     std::vector<grid::MemberRef> sizedWith(const Hit& edge) const;
     void fit(const Hit& edge);
 
@@ -153,7 +160,9 @@ class Crosstab final : public Frame {
     Layout layout_;                  // of the window
     Measures measures_, sizedWith_;  // those in use, and those of sizes_
     Scale scale_ = Scale::screen();
-    Measures onPaper_;  // of all pages; as the first one needs
+    // Of all pages; as large as the first one needs.
+    Measures onPaper_;
+    std::array<AxisSizes, 2> paperSizes_;
     bool areSizesOld_ = true;
     bool mustFit_ = true;    // something changed since the sizes were chosen
     bool mustShow_ = false;  // the current place shall come into sight

@@ -38,7 +38,12 @@ int toldExtent(const grid::Axis& axis, int level) {
 class PieceRule {
   public:
     PieceRule(const Crosstab& crosstab, const grid::AxisView& view, int usual, const Surface& surface)
-        : crosstab_(crosstab), view_(view), usual_(usual), scale_(surface.scale()), surface_(&surface) {}
+        : crosstab_(crosstab),
+          view_(view),
+          usual_(usual),
+          scale_(surface.scale()),
+          surface_(&surface),
+          dragged_(crosstab.draggedIn(view.axis().id())) {}
 
     // All formats that rows have are met while the sizes are made. Later there is nothing to measure with.
     void forgetSurface() { surface_ = nullptr; }
@@ -54,9 +59,15 @@ class PieceRule {
         for (const grid::SpecialPosition& each :
              view_.axis().special({view_.position(indexes.first), view_.position(indexes.last)}))
             if (const Position index = view_.index(each.position); index != NoPosition) special.push_back(index);
-        if (!indexes.has(gapBefore_)) return special;
-        const auto behind = std::ranges::lower_bound(special, gapBefore_);
-        if (behind == special.end() || *behind != gapBefore_) special.insert(behind, gapBefore_);
+        const std::size_t own = special.size();
+        if (indexes.has(gapBefore_)) special.push_back(gapBefore_);
+        for (Position index = std::max(dragged_.first, indexes.first); index <= std::min(dragged_.last, indexes.last);
+             ++index)
+            special.push_back(index);
+        if (special.size() == own) return special;
+        std::ranges::sort(special);
+        const auto [behind, end] = std::ranges::unique(special);
+        special.erase(behind, end);
         return special;
     }
 
@@ -102,14 +113,22 @@ class PieceRule {
             const grid::Axis::Home home = view_.axis().home(view_.position(index), level);
             if (!home || view_.joined(index, level)) continue;
             int blank = 0;
-            for (const grid::Blank& each : view_.axis().own(home).blanks)
-                pieces.push_back(
-                    {.size = each.extent >= 0 ? scale_(each.extent) : usual_, .level = level, .blank = ++blank});
+            for (const grid::Blank& each : view_.axis().own(home).blanks) {
+                const int told = draggedExtent(index, level, ++blank).value_or(each.extent);
+                pieces.push_back({.size = told >= 0 ? scale_(told) : usual_, .level = level, .blank = blank});
+            }
         }
+    }
+
+    // Members get numbers by this, so it is asked only for what an edge is dragged of.
+    std::optional<int> draggedExtent(Position index, int level, int blank) const {
+        if (!dragged_.has(index)) return std::nullopt;
+        return crosstab_.draggedExtent({view_.axis().id(), view_.at(index, level), blank});
     }
 
     // As somebody set it; else rows are as high as the font of their own heading needs.
     int sizeOf(Position index, int level) {
+        if (const std::optional<int> extent = draggedExtent(index, level, 0)) return scale_(*extent);
         const grid::Axis& axis = view_.axis();
         const grid::Axis::Home home = axis.home(view_.position(index), level);
         // Only "Other" has no home. Asking others by their homes gives them no numbers, which they need for nothing.
@@ -130,6 +149,7 @@ class PieceRule {
     int usual_;
     Scale scale_;
     const Surface* surface_;
+    grid::Span dragged_;  // positions in sight, while an edge of theirs is dragged
     std::map<grid::FormatId, int> heights_;
     Position gapBefore_ = NoPosition;
     int gap_ = 0;

@@ -2,9 +2,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include <QImage>
-#include <QPalette>
-
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/page.h"
 
@@ -20,7 +17,6 @@ namespace {
 // As stored: at 96 dots an inch.
 constexpr int DragDistance = 10;  // so far the button may shake before a click becomes a drag
 constexpr int ScrollStep = 12;    // each time that the pointer is sent again beyond an edge
-constexpr int Padding = 8, RoundLabel = 10;
 
 bool extends(const Pointer& pointer) {
     return pointer.keys & Qt::ShiftModifier;
@@ -46,7 +42,7 @@ bool Crosstab::pointer(const Pointer& pointer) {
             openMenu(pointer);
             return true;
         case Pointer::Act::DoubleClick:
-            gesture_.reset();
+            giveUp();
             if (pointer.hit.what == Hit::What::Edge) fit(pointer.hit);
             return pointer.hit.what == Hit::What::Edge || drill(pointer.hit);
     }
@@ -55,7 +51,7 @@ bool Crosstab::pointer(const Pointer& pointer) {
 
 void Crosstab::press(const Pointer& pointer) {
     const Hit& hit = pointer.hit;
-    gesture_.reset();
+    giveUp();
     if (hit.what == Hit::What::Edge) return beginSizing(pointer);
     if (hit.what != Hit::What::Heading && hit.what != Hit::What::Cell) {
         page().selection().clear();
@@ -78,11 +74,7 @@ void Crosstab::press(const Pointer& pointer) {
 
 void Crosstab::move(const Pointer& pointer) {
     Gesture& gesture = *gesture_;
-    if (gesture.kind == Gesture::Kind::Resizing) {
-        const bool isDown = gesture.from.cursor == Cursor::RowHeight;
-        const int moved = isDown ? pointer.at.y - gesture.at.y : pointer.at.x - gesture.at.x;
-        return size(gesture, scale_.stored(gesture.size + moved));
-    }
+    if (gesture.kind == Gesture::Kind::Sizing) return size(pointer.at);
     if (gesture.kind == Gesture::Kind::Dragging) {
         const int far = std::max(std::abs(pointer.at.x - gesture.at.x), std::abs(pointer.at.y - gesture.at.y));
         if (far < scale_(DragDistance)) return;
@@ -102,7 +94,14 @@ void Crosstab::move(const Pointer& pointer) {
 void Crosstab::release(const Pointer& pointer) {
     const std::unique_ptr<Gesture> gesture = std::move(gesture_);
     if (gesture->kind == Gesture::Kind::Dragging) selectOnly(pointer.hit ? pointer.hit : gesture->from);
-    if (gesture->kind == Gesture::Kind::Resizing && gesture->isChanged) gesture->change->done();
+    if (gesture->kind == Gesture::Kind::Sizing) endSizing(*gesture);
+}
+
+void Crosstab::giveUp() {
+    const std::unique_ptr<Gesture> gesture = std::move(gesture_);
+    if (gesture == nullptr || gesture->kind != Gesture::Kind::Sizing) return;
+    areSizesOld_ = true;
+    page().layOutAgain();
 }
 
 void Crosstab::openMenu(const Pointer& pointer) {
@@ -206,95 +205,6 @@ bool Crosstab::drill(const Hit& hit) {
     if (report().mode() == grid::Mode::Explorer) page().selection().clear();
     change.done();
     return true;
-}
-
-// ---- Sizing
-
-void Crosstab::beginSizing(const Pointer& pointer) {
-    const Hit& edge = pointer.hit;
-    gesture_ = std::make_unique<Gesture>(Gesture{.kind = Gesture::Kind::Resizing, .from = edge, .at = pointer.at});
-    gesture_->size = edge.cursor == Cursor::RowHeight ? edge.area.height() : edge.area.width();
-    if (!edge.isLevelEdge) gesture_->members = sizedWith(edge);
-    gesture_->change = std::make_unique<grid::Change>(report(), grid::UndoText::DragSize);
-}
-
-// A selected row or column is sized with all others that are selected.
-std::vector<MemberRef> Crosstab::sizedWith(const Hit& edge) const {
-    const grid::Axis& axis = report().axis(edge.place.axis);
-    const MemberRef own{axis.id(), axis.at(edge.place.position, edge.place.level), edge.blank};
-    if (!selection().has(own)) return {own};
-    std::vector<MemberRef> members = selection().members(axis.id());
-    for (MemberRef& each : members) {  // an outer heading stands for the last row or column below it
-        const grid::Axis::Home home = each.blank == 0 ? axis.home(each.member) : grid::Axis::Home();
-        const Position first = home ? axis.next(each.member) : NoPosition;
-        if (first == NoPosition) continue;
-        const int level = axis.innermostLevel(home.block, home.group) + axis.group(home).levelCount() -
-                          axis.group(home).tree->depthOf(home.node);
-        each.member = axis.at(axis.span(first, level).last, 0);
-    }
-    return members;
-}
-
-void Crosstab::size(Gesture& gesture, int stored) {
-    const int extent = std::max(1, stored);
-    const grid::Place& place = gesture.from.place;
-    if (gesture.from.isLevelEdge) {
-        const grid::Axis& axis = report().axis(place.axis);
-        for (int block = 0; block < static_cast<int>(axis.content().blocks.size()); ++block)
-            if (const Position first = axis.toShown(axis.firstOf(block)); first != NoPosition)
-                report().edit().setLevelExtent({place.axis, first, place.level}, extent);
-        mustFit_ = true;
-    } else {
-        report().edit().setExtent(gesture.members, extent);
-    }
-    gesture.isChanged = areSizesOld_ = true;
-    page().layOutAgain();
-}
-
-// As large as its texts in sight need.
-void Crosstab::fit(const Hit& edge) {
-    QImage nothing(1, 1, QImage::Format_RGB32);
-    const Surface surface(nothing, Target::Screen, Theme(QPalette()), scale_);
-    const CrosstabDrawing drawing(*this, layout_, scale_, true);
-    const CellTexts& texts = drawing.texts();
-    const auto extent = [&](const CellTexts::Text& text) {
-        return surface.extent(text.text, texts.looks()[static_cast<std::size_t>(text.look)].font);
-    };
-    const bool isRow = edge.place.axis == AxisId::Rows;
-    const Side& side = layout_.side(edge.place.axis);
-
-    Gesture sized{.kind = Gesture::Kind::Resizing, .from = edge};
-    grid::Change change(report(), {support::TextId::UndoAutoResize, support::TextId::RedoAutoResize});
-    const auto labelSize = [&](std::size_t heading, bool isAcross) {
-        const Size size = extent(texts.heading(side, heading));
-        return isAcross == isRow ? size.width + 2 * scale_(Padding) : size.height + scale_(RoundLabel);
-    };
-    if (edge.isLevelEdge) {
-        int needed = 0;
-        for (std::size_t i = 0; i < side.headings.size(); ++i)
-            if (side.headings[i].level == edge.place.level) needed = std::max(needed, labelSize(i, true));
-        if (needed == 0) return;
-        size(sized, scale_.stored(needed));
-        return change.done();
-    }
-    for (const MemberRef& member : sizedWith(edge)) {
-        int needed = 0;
-        for (std::size_t i = 0; i < side.headings.size(); ++i) {
-            const Heading& heading = side.headings[i];
-            const Position position = view(side.axis).position(heading.index);
-            if (heading.blank == 0 && report().axis(side.axis).at(position, 0) == member.member &&
-                side.isOneLine(heading))
-                needed = std::max(needed, labelSize(i, false));
-        }
-        for (std::size_t i = 0; i < side.lines.size() && !isRow; ++i)
-            for (std::size_t row = 0; row < layout_.rows.lines.size(); ++row)
-                if (report().axis(side.axis).at(view(side.axis).position(side.lines[i].index), 0) == member.member)
-                    needed = std::max(needed, extent(texts.cell(row, i)).width + 2 * scale_(Padding));
-        if (needed == 0) continue;  // out of sight
-        sized.members = {member};
-        size(sized, scale_.stored(needed));
-    }
-    if (sized.isChanged) change.done();
 }
 
 }  // namespace page

@@ -74,7 +74,7 @@ bool Crosstab::key(const Key& key) {
             return drill(current());
         case Qt::Key_Escape:
             if (!gesture_) return false;
-            gesture_.reset();  // takes back what was sized
+            giveUp();
             return true;
         default:
             return false;

@@ -45,15 +45,16 @@ TEST_F(ReportPageTest, GoesBackWithItsReportAndIntoItsFile) {
     EXPECT_EQ(page.active(), first);
     report->go(report::UndoHistory::Way::Redo);
     EXPECT_EQ(page.frames().size(), 2);
-    report->save(file("two.qmx"));
-
-    const auto again = open(file("two.qmx"));
-    Page other(again->grid(), *this);
-    again->add(other);
-    layOut(other);
-    EXPECT_EQ(other.frames().size(), 2);
-    EXPECT_EQ(other.tiling(), Tiling::Below);
-    again->remove(other);
+    for (const char* name : {"two.qmx", "two.qmr"}) {
+        report->save(file(name));
+        const auto again = open(file(name));
+        Page other(again->grid(), *this);
+        again->add(other);
+        layOut(other);
+        EXPECT_EQ(other.frames().size(), 2) << name;
+        EXPECT_EQ(other.tiling(), Tiling::Below) << name;
+        again->remove(other);
+    }
     report->remove(page);
 }
 

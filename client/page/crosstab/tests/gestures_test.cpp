@@ -81,10 +81,12 @@ TEST_F(GesturesTest, EdgesSizeAllThatIsSelectedInOneStep) {
     // What is given up leaves no trace.
     const std::string now = stored();
     const Point row = edge(AxisId::Rows, 0, Cursor::RowHeight);
+    const int height = page().hit(cell(0, 1)).area.height();
     page().pointer(Pointer::Act::Press, row);
     page().pointer(Pointer::Act::Move, {row.x, row.y + 40});
-    EXPECT_NE(stored(), now);
+    EXPECT_EQ(page().hit(cell(0, 1)).area.height(), height + 40);  // the edge follows the pointer
     press(Qt::Key_Escape);
+    EXPECT_EQ(page().hit(cell(0, 1)).area.height(), height);
     EXPECT_EQ(stored(), now);
     EXPECT_EQ(changes, 3);
 }

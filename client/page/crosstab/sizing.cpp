@@ -1,0 +1,159 @@
+// Rows, columns and levels of headings that the user sizes: by an edge that he drags, with all that is selected, or by
+// a double-click to what they hold. The report changes once, when the edge is released.
+#include <algorithm>
+
+#include <QImage>
+#include <QPalette>
+
+#include "client/page/crosstab/crosstab.h"
+#include "client/page/page.h"
+
+namespace page {
+
+using grid::AxisId;
+using grid::MemberRef;
+using grid::NoExtent;
+using grid::NoPosition;
+using grid::Position;
+
+namespace {
+
+constexpr int Padding = 8, RoundLabel = 10;  // as stored: at 96 dots an inch
+
+}  // namespace
+
+void Crosstab::beginSizing(const Pointer& pointer) {
+    const Hit& edge = pointer.hit;
+    gesture_ = std::make_unique<Gesture>(Gesture{.kind = Gesture::Kind::Sizing, .from = edge, .at = pointer.at});
+    gesture_->size = edge.cursor == Cursor::RowHeight ? edge.area.height() : edge.area.width();
+    if (!edge.isLevelEdge) gesture_->members = sizedWith(edge);
+}
+
+// A selected row or column is sized with all others that are selected.
+std::vector<MemberRef> Crosstab::sizedWith(const Hit& edge) const {
+    const grid::Axis& axis = report().axis(edge.place.axis);
+    const MemberRef own{axis.id(), axis.at(edge.place.position, edge.place.level), edge.blank};
+    if (!selection().has(own)) return {own};
+    std::vector<MemberRef> members = selection().members(axis.id());
+    for (MemberRef& each : members) {  // an outer heading stands for the last row or column below it
+        const grid::Axis::Home home = each.blank == 0 ? axis.home(each.member) : grid::Axis::Home();
+        const Position first = home ? axis.next(each.member) : NoPosition;
+        if (first == NoPosition) continue;
+        const int level = axis.innermostLevel(home.block, home.group) + axis.group(home).levelCount() -
+                          axis.group(home).tree->depthOf(home.node);
+        each.member = axis.at(axis.span(first, level).last, 0);
+    }
+    return members;
+}
+
+void Crosstab::size(Point to) {
+    Gesture& gesture = *gesture_;
+    const int moved = gesture.from.cursor == Cursor::RowHeight ? to.y - gesture.at.y : to.x - gesture.at.x;
+    gesture.extent = std::max(1, scale_.stored(gesture.size + moved));
+    areSizesOld_ = true;
+    page().layOutAgain();
+}
+
+void Crosstab::endSizing(const Gesture& gesture) {
+    areSizesOld_ = true;
+    page().layOutAgain();
+    if (gesture.extent == NoExtent || gesture.extent == scale_.stored(gesture.size)) return;
+    grid::Change change(report(), grid::UndoText::DragSize);
+    setExtent(gesture.from, gesture.members, gesture.extent);
+    change.done();
+}
+
+void Crosstab::setExtent(const Hit& edge, const std::vector<MemberRef>& members, int extent) {
+    const AxisId id = edge.place.axis;
+    if (!edge.isLevelEdge) {
+        report().edit().setExtent(members, extent);
+        return;
+    }
+    if (id == AxisId::Rows && settings_.layout != CrosstabLayout::Standard) {
+        report().edit().setHeadingExtent(id, extent);
+        return;
+    }
+    const grid::Axis& axis = report().axis(id);
+    for (int block = 0; block < static_cast<int>(axis.content().blocks.size()); ++block)
+        if (const Position first = axis.toShown(axis.firstOf(block)); first != NoPosition)
+            report().edit().setLevelExtent({id, first, edge.place.level}, extent);
+}
+
+// ---- What is seen meanwhile
+
+std::optional<int> Crosstab::draggedExtent(const MemberRef& member) const {
+    if (gesture_ == nullptr || gesture_->extent == NoExtent) return std::nullopt;
+    return std::ranges::find(gesture_->members, member) == gesture_->members.end() ? std::nullopt
+                                                                                   : std::optional(gesture_->extent);
+}
+
+grid::Span Crosstab::draggedIn(AxisId axis) const {
+    const bool isDragged = gesture_ != nullptr && gesture_->extent != NoExtent && !gesture_->from.isLevelEdge;
+    const std::vector<Line>& lines = layout_.side(axis).lines;
+    if (!isDragged || gesture_->from.place.axis != axis || lines.empty()) return {};
+    const auto total = std::ranges::find(lines, Part::Total, &Line::part);
+    return {lines.front().index, total == lines.begin() ? total->index : std::prev(total)->index};
+}
+
+Crosstab::Measures Crosstab::withDraggedLevel(Measures measures) const {
+    if (gesture_ == nullptr || gesture_->extent == NoExtent || !gesture_->from.isLevelEdge) return measures;
+    const grid::Place& place = gesture_->from.place;
+    measures.levels[static_cast<std::size_t>(place.axis)][static_cast<std::size_t>(place.level)] =
+        scale_(gesture_->extent);
+    return measures;
+}
+
+// ---- As large as the texts in sight need
+
+void Crosstab::fit(const Hit& edge) {
+    QImage nothing(1, 1, QImage::Format_RGB32);
+    const Surface surface(nothing, Target::Screen, Theme(QPalette()), scale_);
+    const CrosstabDrawing drawing(*this, layout_, scale_, true);
+    const CellTexts& texts = drawing.texts();
+    const Side& side = layout_.side(edge.place.axis);
+    const bool isRow = side.axis == AxisId::Rows, isIndented = side.levels.size() == 1 && side.depth > 1;
+    const auto extent = [&](const CellTexts::Text& text) {
+        return surface.extent(text.text, texts.looks()[static_cast<std::size_t>(text.look)].font);
+    };
+    const auto across = [&](std::size_t heading) {  // what a label needs across its axis
+        const Size size = extent(texts.heading(side, heading));
+        return isRow ? size.width + 2 * scale_(Padding) + indentOf(side.headings[heading], scale_)
+                     : size.height + scale_(RoundLabel);
+    };
+    const auto along = [&](std::size_t heading) {
+        const Size size = extent(texts.heading(side, heading));
+        return isRow ? size.height + scale_(RoundLabel) : size.width + 2 * scale_(Padding);
+    };
+
+    grid::Change change(report(), {support::TextId::UndoAutoResize, support::TextId::RedoAutoResize});
+    bool isChanged = false;
+    const auto set = [&](const std::vector<MemberRef>& members, int needed) {
+        if (needed == 0) return;  // out of sight
+        setExtent(edge, members, scale_.stored(needed));
+        isChanged = true;
+    };
+    if (edge.isLevelEdge) {
+        int needed = 0;
+        for (std::size_t i = 0; i < side.headings.size(); ++i)
+            if (isIndented || side.headings[i].level == edge.place.level) needed = std::max(needed, across(i));
+        set({}, needed);
+    } else {
+        for (const MemberRef& member : sizedWith(edge)) {
+            const auto isOfMember = [&](Position index) {
+                return report().axis(side.axis).at(view(side.axis).position(index), 0) == member.member;
+            };
+            int needed = 0;
+            for (std::size_t i = 0; i < side.headings.size(); ++i)
+                if (side.headings[i].blank == 0 && isOfMember(side.headings[i].index) &&
+                    side.isOneLine(side.headings[i]))
+                    needed = std::max(needed, along(i));
+            for (std::size_t i = 0; i < side.lines.size() && !isRow; ++i)
+                for (std::size_t row = 0; row < layout_.rows.lines.size() && isOfMember(side.lines[i].index); ++row)
+                    needed = std::max(needed, extent(texts.cell(row, i)).width + 2 * scale_(Padding));
+            set({member}, needed);
+        }
+    }
+    if (isChanged) change.done();
+}
+
+}  // namespace page
