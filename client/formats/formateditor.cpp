@@ -215,12 +215,22 @@ platform::Result<void> FormatEditor::removeStyle(int number) {
 
 // ---- Exceptions
 
-// Members whose formats name exceptions.
-FormatEditor::Members FormatEditor::withExceptions(std::optional<AxisId> axis) const {
-    Members members = walk(grid::Walk::All);
-    std::erase_if(members, [&](const grid::MemberRef& each) {
-        return (axis && each.axis != *axis) || formats_.format(formatOf(each)).exceptions.empty();
-    });
+// Members whose formats name exceptions; also those that are known but not shown now.
+FormatEditor::Members FormatEditor::withExceptions(std::optional<AxisId> only) const {
+    Members members;
+    for (const AxisId id : grid::allAxes) {
+        if (only && id != *only) continue;
+        const auto take = [&](grid::MemberId member) {
+            if (member != 0 && !formats_.format(formatOf({id, member})).exceptions.empty())
+                members.push_back({id, member});
+        };
+        for (const grid::Block& block : report_.axis(id).content().blocks)
+            for (const grid::Group& group : block) {
+                for (grid::MemberTree::Node node = 0; node < group.tree->size(); ++node) take(group.tree->member(node));
+                if (!group.remembered) continue;
+                for (const grid::Remembered& each : *group.remembered) take(each.member);
+            }
+    }
     return members;
 }
 

@@ -79,6 +79,17 @@ TEST_F(ExceptionsTest, FollowTheirDriver) {
     EXPECT_EQ(colors(2), "gg");
 }
 
+// Also from members that come back later.
+TEST_F(ExceptionsTest, GoWhenTheyAreCleared) {
+    editor->setException({.name = "Mine", .where = Where::Selection, .ranges = {{"Bad"}}});
+    editor->applyException("Mine", {member(AxisId::Rows, 0), member(AxisId::Rows, 1)});
+    EXPECT_EQ(colors(0) + colors(1), "rrrrrr");
+    change([](grid::Editor& edit) { return edit.drillDown({AxisId::Rows, 0, 0}); });
+    editor->clearExceptions();
+    change([](grid::Editor& edit) { return edit.drillUp({AxisId::Rows, 0, 0}); });
+    EXPECT_EQ(colors(0) + colors(1), "......");
+}
+
 TEST_F(ExceptionsTest, HideRowsWhoseFiguresAllLieInARange) {
     change([](grid::Editor& edit) { return edit.drillDown({AxisId::Rows, 0, 0}); });  // Tea 2, 20; Ale 4, 40
     editor->setException({.name = "Small", .where = Where::Rows, .ranges = {{"Hidden style", false, 0, 30}}});
