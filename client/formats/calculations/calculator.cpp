@@ -139,9 +139,13 @@ grid::CellProgram Calculator::program(Position row, Position column, Position la
 QmdsValue Calculator::gridValue(PoolNumber expression, AxisId id, const CellPlace& place) const {
     CellPlace there = place;
     there.on(id) = report_.axis(id).findActual(expression);
+    return gridValue(there);
+}
+
+QmdsValue Calculator::gridValue(const CellPlace& place) const {
     QmdsValue value = QmdsValue::absent(qmds::State::Missing);
-    if (there.row >= 0 && there.column >= 0)
-        report_.cells().read({there.row, there.row}, {there.column, there.column}, {&value, 1}, grid::List::Actual);
+    if (place.row >= 0 && place.column >= 0)
+        report_.cells().read({place.row, place.row}, {place.column, place.column}, {&value, 1}, grid::List::Actual);
     return value;
 }
 

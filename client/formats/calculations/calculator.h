@@ -53,6 +53,7 @@ class Calculator : public grid::Calculations {
     CellTerms totalTerms(const CellPlace& place, CellTerms terms) const;
     // What the grid says of a rank or forecast that a calculation on this axis refers to.
     QmdsValue gridValue(grid::PoolNumber expression, grid::AxisId axis, const CellPlace& place) const;
+    QmdsValue gridValue(const CellPlace& place) const;
     // The values of a calculation at the other axis' members up to the cell's own, added up. In an Explorer report
     // these are the members beside it; totals never count. `except`: leaves out this category or calculation.
     QmdsValue runningTotal(const Calculation& calculation, const ExpressionTree& value, const CellPlace& place,

@@ -86,14 +86,20 @@ void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
             composeRunningTotal(tree, index);
             break;
         case Token::Rank:
-            if (output_.tellsRanks() && !tree.operands.empty()) {
-                output_.begin(tree.token);
-                compose(tree.operands.front(), index);
-                output_.end(tree.token);
+            if (!output_.explains() || tree.operands.empty()) {
+                result_ = CellProgram::Error;
                 break;
             }
-            [[fallthrough]];
+            output_.begin(tree.token);
+            compose(tree.operands.front(), index);
+            output_.end(tree.token);
+            break;
         case Token::Forecast:
+            if (output_.explains())
+                output_.forecast(tree, terms_.calculations[index].axis, calculator_.gridValue(place_));
+            else
+                result_ = CellProgram::Error;
+            break;
         case Token::Nothing:
             result_ = CellProgram::Error;
             break;
@@ -111,8 +117,11 @@ void CellComposer::compose(const ExpressionTree& tree, std::size_t index) {
 // Ranks and forecasts are the grid's.
 void CellComposer::composeReferred(grid::PoolNumber expression, std::size_t index) {
     const ExpressionTree& tree = calculator_.tree(expression);
-    if (tree.token == Token::Forecast || (tree.token == Token::Rank && !output_.tellsRanks()))
-        output_.number(calculator_.gridValue(expression, terms_.calculations[index].axis, place_));
+    const grid::AxisId axis = terms_.calculations[index].axis;
+    if (tree.token == Token::Forecast)
+        output_.forecast(tree, axis, calculator_.gridValue(expression, axis, place_));
+    else if (tree.token == Token::Rank && !output_.explains())
+        output_.number(calculator_.gridValue(expression, axis, place_));
     else
         compose(tree, index);
 }

@@ -16,8 +16,10 @@ class CellOutput {
 
     virtual void cell(const std::vector<Coordinate>& coordinates) = 0;
     virtual void number(const QmdsValue& value) = 0;
-    // Whether a rank is told by what it ranks, not by its number.
-    virtual bool tellsRanks() const { return false; }
+    // Whether a rank is told by what it ranks, and not by its number.
+    virtual bool explains() const { return false; }
+    // A period of an axis' forecast, whose value is the grid's.
+    virtual void forecast(const ExpressionTree&, grid::AxisId, const QmdsValue& value) { number(value); }
     // Round the operands of an operation, and behind each of them. Growth has three: the later value, the earlier one,
     // and that one again.
     virtual void begin(Token) {}

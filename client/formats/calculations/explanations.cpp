@@ -46,7 +46,8 @@ bool isInfix(Token operation) {
 // Puts the cells' values in when all are known, in one question to the cube.
 class Explanation : public CellOutput {
   public:
-    explicit Explanation(const cube::Cube& cube) : cube_(cube), program_(cells_) {}
+    Explanation(const grid::Grid& report, const CellPlace& place)
+        : report_(report), cube_(report.cube()), place_(place), program_(cells_) {}
 
     void cell(const std::vector<Coordinate>& coordinates) override {
         std::string names;
@@ -66,7 +67,20 @@ class Explanation : public CellOutput {
         operands_.push_back({"[" + names + "] = " + Place, Strongest});
     }
     void number(const QmdsValue& value) override { operands_.push_back({grid::valueText(value), 5}); }
-    bool tellsRanks() const override { return true; }
+    bool explains() const override { return true; }
+    void forecast(const ExpressionTree& tree, AxisId id, const QmdsValue& value) override {
+        constexpr TextId methods[] = {TextId::ForecastByTrend, TextId::ForecastByGrowth,
+                                      TextId::ForecastByAutoregression};
+        const auto [periods, period, method] = tree.numbers;
+        const auto known = static_cast<std::size_t>(std::clamp(method, 0, 2));
+        const grid::Axis& other = report_.axis(acrossFrom(id));
+        const std::string label = other.fullLabel(other.toShown(place_.on(other.id())));
+        operands_.push_back(
+            {text(TextId::ForecastOfValue, {text(methods[known]), std::to_string(period + 1),
+                                            historyOn(report_.axis(id)), label, grid::valueText(value)}),
+             Strongest});
+        holdsForecast_ = true;
+    }
     void begin(Token) override { begins_.push_back(operands_.size()); }
     void operand(Token operation, std::size_t index) override {
         // The base of a growth was named already.
@@ -106,7 +120,7 @@ class Explanation : public CellOutput {
     }
 
     // A plain cell has nothing to explain but its value.
-    bool isCalculation() const { return operands_.back().precedence != Strongest || holdsRollup_; }
+    bool isCalculation() const { return operands_.back().precedence != Strongest || holdsRollup_ || holdsForecast_; }
 
     std::set<QmdsId> dimensions;
 
@@ -118,11 +132,23 @@ class Explanation : public CellOutput {
         int precedence;
     };
 
+    // The periods that a forecast follows.
+    static std::string historyOn(const grid::Axis& axis) {
+        std::string labels;
+        axis.forEachMember([&](const grid::Axis::Home& home) {
+            if (axis.category(home) == 0 || axis.isSummary(home) || !axis.group(home).tree->isLeaf(home.node)) return;
+            labels += (labels.empty() ? "" : ", ") + axis.label(axis.member(home));
+        });
+        return labels;
+    }
+
+    const grid::Grid& report_;
     const cube::Cube& cube_;
+    const CellPlace place_;
     std::vector<std::uint8_t> cells_;
     ProgramOutput program_;
     std::uint32_t count_ = 0;
-    bool holdsRollup_ = false;
+    bool holdsRollup_ = false, holdsForecast_ = false;
     std::vector<Operand> operands_;
     std::vector<std::size_t> begins_;
 };
@@ -171,7 +197,7 @@ std::string Calculator::shownText(const CellPlace& place) const {
 std::string Calculator::explain(grid::Position row, grid::Position column, grid::Position layer) {
     const CellPlace place{row, column, layer};
     const cube::Cube& cube = report_.cube();
-    Explanation explanation(cube);
+    Explanation explanation(report_, place);
     if (CellComposer(*this, place, explanation).compose(termsAt(place)) != grid::CellProgram::Program)
         return std::string(text(TextId::CantExplain));
     std::string filter;

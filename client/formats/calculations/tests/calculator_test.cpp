@@ -236,6 +236,15 @@ TEST_F(CalculatorTest, TakesRanksFromTheGrid) {
                                                        "\n\nCalculation:\tRank([Ale, 2024] = 4) * 10");
 }
 
+TEST_F(CalculatorTest, ExplainsForecasts) {
+    grid::Change change(report(), grid::UndoText::DrillDown);
+    EXPECT_EQ(report().edit().forecast(grid::ForecastMethod::Trend, 2), grid::Outcome::Done);
+    change.done();
+    EXPECT_EQ(calculator->explain(1, 3, -1),
+              "Filter:\tAll products , All years , Sales\n\nValue:\t168\n\n"
+              "Calculation:\t[Forecast (Trend) Horizon 2 (2024, 2025), Bread] = 168");
+}
+
 TEST_F(CalculatorTest, RefusesFilesWhereCalculationsAreMadeOfThemselves) {
     add(AxisId::Rows, Operation::Add, {0, 1});
     pugi::xml_document document;
@@ -258,8 +267,7 @@ TEST_F(CalculatorTest, RefusesFilesWhereCalculationsAreMadeOfThemselves) {
 
     // Nor may they be made of endlessly many others.
     pugi::xml_node(pool).remove_children();
-    for (int i = 1; i < 50000; ++i)
-        refer(("T" + std::to_string(i)).c_str(), ("T" + std::to_string(i + 1)).c_str());
+    for (int i = 1; i < 50000; ++i) refer(("T" + std::to_string(i)).c_str(), ("T" + std::to_string(i + 1)).c_str());
     grid::Grid third(sales(), host);
     Calculator more(third);
     third.use(more);
