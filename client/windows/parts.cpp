@@ -1,6 +1,8 @@
 #include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
+#include "client/windows/dimensions/dimensionbar.h"
 #include "client/windows/report/reportcommands.h"
+#include "client/windows/viewer/viewer.h"
 
 namespace windows {
 
@@ -9,6 +11,8 @@ Registry allParts() {
     addReportCommands(registry);
     addReportDialogs(registry);
     addPreferencePages(registry);
+    addDimensions(registry);
+    addViewer(registry);
     return registry;
 }
 

@@ -44,6 +44,13 @@ struct PreferencePage {
     std::function<void(desktop::Form&, desktop::Binder&, report::Preferences&)> fill;
 };
 
+// What a pane answers itself, whoever has the focus in its report.
+class PaneHandlers {
+  public:
+    virtual ~PaneHandlers() = default;
+    virtual std::vector<desktop::Handler> paneHandlers() = 0;
+};
+
 class Registry {
   public:
     // Each action needs a row with its number among the commands.

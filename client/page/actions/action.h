@@ -18,10 +18,13 @@ class Report;
 
 namespace actions {
 
-// A report with the page that shows it.
+class AddDirector;
+
+// A report with the page that shows it, and who adds categories to it.
 struct Scene {
     report::Report& report;
     page::Page& page;
+    AddDirector* director = nullptr;  // null for who adds none
 };
 
 struct ActionState {

@@ -31,9 +31,10 @@ desktop::CommandState commandState(const actions::ActionState& state) {
 
 ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry)
     : report_(std::move(report)),
+      director_(new actions::AddDirector(*report_)),
       content_(std::make_unique<QWidget>(this)),
       view_(new ReportView(*report_)),
-      scene_(new actions::Scene{*report_, view_->page()}),
+      scene_(new actions::Scene{*report_, view_->page(), director_.get()}),
       finder_(new actions::Finder(*scene_)) {
     addPanes(registry);
     addHandlers(registry);
@@ -97,6 +98,11 @@ void ReportWindow::addHandlers(const Registry& registry) {
     for (const auto& [id, fit] : ways)
         handlers_.push_back({id, [this, fit] { view_->showPaged(fit); },
                              [this, fit] { return desktop::CommandState::ticked(view_->paged() == fit); }});
+    for (QWidget* pane : panes_)
+        if (auto* answering = dynamic_cast<PaneHandlers*>(pane)) {
+            const std::vector<desktop::Handler> more = answering->paneHandlers();
+            handlers_.insert(handlers_.end(), more.begin(), more.end());
+        }
 }
 
 void ReportWindow::find(const actions::FindSettings& settings) {

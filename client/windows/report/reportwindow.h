@@ -6,6 +6,7 @@
 
 #include <QWidget>
 
+#include "client/page/actions/adddirector.h"
 #include "client/page/actions/finder.h"
 #include "client/report/report.h"
 #include "client/windows/registry.h"
@@ -46,6 +47,7 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
     void findAgain(actions::FindSettings::Way way);
 
     std::unique_ptr<report::Report> report_;
+    std::unique_ptr<actions::AddDirector> director_;
     std::unique_ptr<QWidget> content_;  // view and panes go before their report
     ReportView* view_;
     std::unique_ptr<const actions::Scene> scene_;
