@@ -13,6 +13,7 @@
 #include <QPdfWriter>
 
 #include "client/formats/celllooks.h"
+#include "client/formats/formateditor.h"
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/page.h"
 #include "desktop/palette.h"
@@ -48,6 +49,11 @@ class Window : public page::PageHost, public grid::Host {
     void toReporter() {
         grid::Change change(report_, grid::UndoText::ToReporter);
         if (report_.edit().setMode(grid::Mode::Reporter) == grid::Outcome::Done) change.done();
+    }
+    void markAbove(double value) {
+        formats::FormatEditor edit(report_, formats_);
+        edit.setException({.name = "Large", .ranges = {{.style = "High Automatic Exceptions", .low = value}}});
+        edit.applyException("Large");
     }
     void dragSelectionOver(page::Point at) {
         page_.dragOver(at, {report_.unpack(report_.pack(page_.selection().members()))});
@@ -150,6 +156,7 @@ int main(int count, char** arguments) {
         parser.addOption({name, QString("The dimensions on the %1, the outermost first.").arg(name), "NAME,NAME"});
     parser.addOptions({{"reporter", "As a Reporter report."},
                        {"empty", "As a Reporter report without members."},
+                       {"above", "Marks figures from this one on.", "number"},
                        {"page", "In the page view."},
                        {"displays", "How many crosstabs share the window.", "number", "1"},
                        {"layout", "0: a column for each level of rows; 1, 2: one for all.", "number", "0"},
@@ -172,6 +179,7 @@ int main(int count, char** arguments) {
             if (parser.isSet(name)) window.put(axis, parser.value(name).split(','));
         if (parser.isSet("reporter")) window.toReporter();
         if (parser.isSet("empty")) window.empty();
+        if (parser.isSet("above")) window.markAbove(parser.value("above").toDouble());
         if (file.endsWith(".pdf")) return window.print(file), 0;
         if (use(window, parser).save(file)) return 0;
         std::fprintf(stderr, "%s can't be written.\n", qPrintable(file));

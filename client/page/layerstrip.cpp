@@ -18,6 +18,7 @@ namespace {
 // As stored: at 96 dots an inch.
 constexpr int Padding = 8, ArrowWidth = 24, ArrowSize = 4;
 constexpr grid::UndoText ChangeLayer{support::TextId::UndoChangeLayer, support::TextId::RedoChangeLayer};
+constexpr int WheelForLayer = 40;  // less than a notch of a wheel
 constexpr int HelpOfLayers = 1199;
 
 enum StripPart : int { Elsewhere, Label, Back, Forth };
@@ -117,6 +118,15 @@ void LayerStrip::show(Position layer) {
     grid::Change change(page().report(), ChangeLayer);
     page().report().setCurrent({AxisId::Layers, (layer + count()) % count(), 0});
     change.done();
+}
+
+void LayerStrip::scrollBy(Direction direction, int distance) {
+    if (direction != Direction::Down) return;
+    turned_ += distance;
+    const int layers = turned_ / WheelForLayer;
+    turned_ %= WheelForLayer;
+    const Position wanted = std::clamp(layer() + layers, 0, std::max(count() - 1, 0));
+    if (wanted != layer()) show(wanted);
 }
 
 // ---- Pointer

@@ -15,6 +15,7 @@ class LayerStrip final : public Frame {
     std::unique_ptr<Drawing> layOut(const Surface& surface, Rect room, const PagePart& part) override;
 
     bool pointer(const Pointer& pointer) override;
+    void scrollBy(Direction direction, int distance) override;  // to the next layer or the one before
     DropOffer drop(Point point, const Dragged& dragged) override;
     std::string tip(const Hit& hit) const override;
 
@@ -28,6 +29,7 @@ class LayerStrip final : public Frame {
 
     grid::Position anchor_ = 0;  // of a range that Shift selects
     bool mayDrag_ = false;
+    int turned_ = 0;  // of the wheel, since the last layer
 };
 
 }  // namespace page

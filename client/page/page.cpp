@@ -240,7 +240,12 @@ void Page::drawHandles(Surface& surface, const Rect& place) const {
 bool Page::key(const Key& key) {
     if (!carried_.empty()) return carryOn(key);
     if (key.key == Qt::Key_M && key.keys == Qt::ControlModifier) return carrySelection();
-    return active_ != nullptr && active_->key(key);
+    if (active_ == nullptr) return false;
+    if (active_->key(key)) return true;
+    // Who types on a heading writes its label.
+    const bool isCommand = key.keys & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    const bool isText = !key.text.empty() && static_cast<unsigned char>(key.text.front()) > ' ' && key.text != "\x7F";
+    return isText && !isCommand && editLabel(key.text);
 }
 
 bool Page::editLabel(const std::string& typed) {
@@ -256,6 +261,12 @@ void Page::scrollTo(Direction direction, std::int64_t place) {
 }
 void Page::scrollBy(Direction direction, int distance) {
     if (active_ != nullptr) active_->scrollBy(direction, distance);
+    layOutAgain();
+}
+void Page::scrollBy(Point at, Direction direction, int distance) {
+    const auto below = std::ranges::find_if(standing_, [&](const Standing& each) { return each.place.has(at); });
+    if (below == standing_.end()) return scrollBy(direction, distance);
+    below->frame->scrollBy(direction, distance);
     layOutAgain();
 }
 

@@ -109,6 +109,7 @@ class Page : public report::ReportPart {
     Scrolling scrolling(Direction direction) const;
     void scrollTo(Direction direction, std::int64_t place);
     void scrollBy(Direction direction, int distance);
+    void scrollBy(Point at, Direction direction, int distance);  // the frame below the pointer, as a wheel does
 
     // ---- Drags over the page. The mark shows where it would land until it is dropped or leaves.
     bool dragOver(Point at, const Dragged& dragged);  // whether anything would take it there

@@ -61,14 +61,6 @@ Hit CrosstabDrawing::hit(Point point) const {
     return hit;
 }
 
-// All of a label, and how a figure came to be.
-std::string Crosstab::tip(const Hit& hit) const {
-    if (hit.what == Hit::What::Cell) return report().cells().explain(hit.row, hit.column);
-    if (hit.what != Hit::What::Heading || hit.blank != 0) return {};
-    const grid::Axis& axis = report().axis(hit.place.axis);
-    return axis.label(axis.at(hit.place.position, hit.place.level));
-}
-
 std::optional<Hit> CrosstabDrawing::edgeAt(const Side& side, int along, int level) const {
     const Line* line = side.lineAt(along);
     if (line == nullptr || line->along.end - along > scale_(EdgeWidth) || line->ends < level) return std::nullopt;

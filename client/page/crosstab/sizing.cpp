@@ -103,7 +103,23 @@ Crosstab::Measures Crosstab::withDraggedLevel(Measures measures) const {
     return measures;
 }
 
-// ---- As large as the texts in sight need
+// ---- What their texts need
+
+// Labels, which may be cut; a figure only where signs stand in its place.
+std::string Crosstab::tip(const Hit& hit) const {
+    if (hit.what == Hit::What::Heading && hit.blank == 0) {
+        const grid::Axis& axis = report().axis(hit.place.axis);
+        return axis.label(axis.at(hit.place.position, hit.place.level));
+    }
+    if (hit.what != Hit::What::Cell || looks() == nullptr) return {};
+    const QmdsValue value = report().cells().value(hit.row, hit.column);
+    const formats::CellLook& look = looks()->cell(hit.row, hit.column, value);
+    QImage nothing(1, 1, QImage::Format_RGB32);
+    const Surface surface(nothing, Target::Screen, Theme(QPalette()), scale_);
+    const std::string text = look.text(value);
+    const bool isCut = surface.extent(text, look.font).width > hit.area.width() - 2 * scale_(Padding);
+    return isCut ? text : std::string();
+}
 
 void Crosstab::fit(const Hit& edge) {
     QImage nothing(1, 1, QImage::Format_RGB32);

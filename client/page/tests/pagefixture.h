@@ -100,11 +100,15 @@ class PageTest : public cube::CubeTest, public PageHost, public grid::Host {
     Size size{800, 600};
     bool mustPaint = false;
     int changes = 0;
-    std::vector<std::string> drags;  // bundles that left the page
+    std::vector<std::string> drags;                  // bundles that left the page
+    std::function<void(const std::string&)> rename;  // enters a label into the field that was opened
 
   private:
     void repaint() override { mustPaint = true; }
     void startDrag(const std::string& bundle, const std::string&) override { drags.push_back(bundle); }
+    void editLabel(Rect, const std::string&, std::function<void(const std::string&)> done) override {
+        rename = std::move(done);
+    }
     void tell(grid::Hint hint, const grid::HintInfo& info) override {
         if (page_) page_->hear(hint, info);
     }

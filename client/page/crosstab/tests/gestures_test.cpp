@@ -128,9 +128,14 @@ TEST_F(GesturesTest, KeysReachEveryCellAndHeading) {
     press(Qt::Key_Space);
     press(Qt::Key_Left, Qt::ShiftModifier);
     EXPECT_THAT(selected(AxisId::Columns), ElementsAre("2024", "2025"));
+    page().key({.key = Qt::Key_N, .text = "N"});  // typed on a heading, it begins a new label
+    ASSERT_TRUE(rename);
+    rename("New");
+    settle();
+    EXPECT_EQ(selected(AxisId::Columns).front(), "New");
     press(Qt::Key_Home, Qt::ControlModifier);
     press(Qt::Key_Return);
-    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(changes, 3);
 }
 
 }  // namespace

@@ -97,6 +97,38 @@ class LayoutTest : public PageTest {
     std::mt19937 random_{11};
 };
 
+// Where all headings of rows share one column, no figure gets lost.
+TEST_F(LayoutTest, IndentedLayoutsShowEachRow) {
+    pugi::xml_document start;
+    report().writeUndo(start);
+    Crosstab crosstab(page());
+    const Surface surface = Surface::measuring({6, 15});
+    for (int round = 0; round < 400; ++round) {
+        SCOPED_TRACE(round);
+        if (round % 20 == 0) {
+            report().read(start);
+            grid::Change change(report());
+            if (round % 40 == 0) report().edit().setMode(grid::Mode::Reporter);
+            change.done();
+        }
+        changeSomething();
+        CrosstabSettings settings;
+        settings.layout = round % 2 == 0 ? CrosstabLayout::Indented : CrosstabLayout::Outline;
+        crosstab.set(settings);
+        const auto drawing = crosstab.layOut(surface, {0, 0, 4000, 100'000}, {});
+        std::vector<int> shown(static_cast<std::size_t>(report().axis(AxisId::Rows).count()));
+        for (const Line& line : static_cast<const CrosstabDrawing&>(*drawing).layout().rows.lines)
+            if (line.cells != grid::NoPosition) ++shown[static_cast<std::size_t>(line.cells)];
+        for (std::size_t row = 0; row < shown.size(); ++row) {
+            const int size =
+                report().axis(AxisId::Rows).extent(report().axis(AxisId::Rows).at(static_cast<Position>(row), 0));
+            if (size == 0) continue;
+            ASSERT_GE(shown[row], 1) << row;
+            ASSERT_LE(shown[row], settings.layout == CrosstabLayout::Indented ? 1 : 9) << row;
+        }
+    }
+}
+
 TEST_F(LayoutTest, AgreesWithAPlainWalk) {
     Crosstab crosstab(page());
     const Surface surface = Surface::measuring({6, 15});
