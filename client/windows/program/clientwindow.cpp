@@ -81,6 +81,7 @@ ClientWindow::ClientWindow(const Registry& registry)
     setAcceptDrops(true);
     addHandlers();
     addCommands();
+    user_.onConnectionLost([this](const std::string& message) { reconnect(message); });
     setStatus(Idle);
 }
 
@@ -225,6 +226,27 @@ void ClientWindow::find() {
 void ClientWindow::showStatus() {
     const std::string text = active() ? report::currentPlaceText(active()->report()) : std::string();
     setStatus(text.empty() ? Idle : text);
+}
+
+// Each report on a server notices for itself; the user is asked once.
+void ClientWindow::reconnect(const std::string& message) {
+    if (std::exchange(isReconnecting_, true)) return;
+    enum { Reconnect, Save, Close };
+    int answer = Save;
+    while (answer == Save && active()) {
+        answer = desktop::ask({.text = message,
+                               .buttons = {"&Reconnect", "&Save...", "&Close"},
+                               .mark = desktop::Mark::Failure,
+                               .title = "Remote Connection"},
+                              this);
+        if (answer == Save) desktop::guarded([&] { active()->saveAs(); });
+    }
+    for (ReportWindow* window : reports()) {
+        if (!window->report().cube().source().isRemote()) continue;
+        if (answer == Reconnect) desktop::guarded([&] { window->report().refreshFromCube(); });
+        if (answer == Close) window->parentWidget()->close();  // stays when its saving fails or is cancelled
+    }
+    isReconnecting_ = false;
 }
 
 // ---- Closing, and files dropped on the window

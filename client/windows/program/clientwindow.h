@@ -60,6 +60,7 @@ class ClientWindow : public desktop::MainWindow {
     void editPreferences();
     void keepPreferences();
     void showStatus();
+    void reconnect(const std::string& message);
 
     const Registry& registry_;
     report::Preferences preferences_ = report::Preferences::read();
@@ -68,6 +69,7 @@ class ClientWindow : public desktop::MainWindow {
     report::OpenReports reports_;
     desktop::RecentFiles recent_;
     std::vector<desktop::Handler> handlers_;
+    bool isReconnecting_ = false;
 };
 
 }  // namespace windows

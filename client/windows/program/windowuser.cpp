@@ -10,6 +10,7 @@
 #include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/filetypes.h"
+#include "desktop/guard.h"
 
 namespace windows {
 namespace {
@@ -59,6 +60,13 @@ void WindowUser::endLater() {
     QTimer::singleShot(0, qApp, [this] {
         if (isStepping_) return endLater();
         if (!isTold_) busy_.reset();
+    });
+}
+
+void WindowUser::connectionLost(const std::string& message) {
+    QTimer::singleShot(0, qApp, [this, message] {
+        if (isStepping_) return connectionLost(message);
+        if (lost_) desktop::guarded([&] { lost_(message); });
     });
 }
 

@@ -4,6 +4,7 @@
 #include <exception>
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -28,11 +29,15 @@ class WindowUser : public report::ReportUser {
     // What takes a while shows that, and ends when the user presses Escape.
     void busy(const std::string& text) override;
     bool cancelled() override;
+    // `tell` hears it when the work that noticed has ended.
+    void onConnectionLost(std::function<void(const std::string& message)> tell) { lost_ = std::move(tell); }
+    void connectionLost(const std::string& message) override;
 
   private:
     bool step();
     void endLater();
 
+    std::function<void(const std::string&)> lost_;
     std::unique_ptr<desktop::Busy> busy_;
     bool isTold_ = false;  // its end will be told, too; else it ends with the work
     bool isStepping_ = false;

@@ -16,6 +16,7 @@
 #include "client/windows/drags.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/edits.h"
+#include "desktop/drawing.h"
 #include "desktop/guard.h"
 #include "desktop/lists/drag.h"
 #include "desktop/palette.h"
@@ -234,6 +235,10 @@ void ReportView::mouseDoubleClickEvent(QMouseEvent* event) {
 }
 
 void ReportView::contextMenuEvent(QContextMenuEvent* event) {
+    if (event->reason() == QContextMenuEvent::Keyboard) {  // for what is current, wherever that stands
+        emit menuWanted({}, viewport()->mapToGlobal(QPoint(desktop::space::Near, desktop::space::Near)));
+        return;
+    }
     page_.pointer(page::Pointer::Act::Menu, point(event->pos()), event->modifiers());
 }
 

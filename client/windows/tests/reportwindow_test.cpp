@@ -1,9 +1,15 @@
 #include <QApplication>
 #include <QClipboard>
+#include <QLineEdit>
 
 #include "client/page/actions/reportactions.h"
+#include "client/report/preferences.h"
+#include "client/report/reporterror.h"
+#include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
+#include "desktop/sheets/binder.h"
+#include "desktop/sheets/form.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -78,6 +84,48 @@ TEST_F(WindowTest, ReachesEachStationAgainByUndoAndRedo) {
     }
 }
 
+// The measures go from the layers into the rows, by the pointer and then, from the first report again, by keys.
+TEST_F(WindowTest, NestsByDragAndByKeys) {
+    const QmdsId measures = salescube::AllMeasures;
+    page().dropOnLayers({.what = grid().unpack(grid().pack({&measures, 1}, {}))});
+    const std::string first = text();
+    const auto layer = [this] {
+        return find([](const page::Hit& hit) { return hit.what == page::Hit::What::Content; });
+    };
+    test::click(paper(), layer());
+    const QPoint end = heading("Drinks") + QPoint(85, 10);  // near its end, so inside
+    EXPECT_NE(test::drag(paper(), layer(), paper(), end, [this] { test::picture(window, "drag"); }), Qt::IgnoreAction);
+    test::settle();
+    const std::string nested = text();
+    EXPECT_EQ(grid().axis(grid::AxisId::Rows).levels(0), 2) << nested;
+    test::key("Ctrl+Z");
+    EXPECT_EQ(text(), first);
+
+    for (int place = 0; place < 30 && text() != nested; ++place) {
+        if (text() != first) test::key("Ctrl+Z");
+        test::click(paper(), layer());
+        test::key("Ctrl+M");
+        for (int step = 0; step < place; ++step) test::key("Down");
+        test::key("Return");
+    }
+    EXPECT_EQ(text(), nested);
+}
+
+TEST_F(WindowTest, OffersInAMenuWhereDrillingLeads) {
+    test::click(paper(), heading("Drinks"));
+    const auto below = drillDownEntries(report().scene());
+    ASSERT_EQ(below.size(), 3u);  // itself, and its children to look at
+    EXPECT_EQ(below[0].caption, "Drinks");
+    EXPECT_FALSE(below[1].state.enabled);
+    below[0].run();
+    test::click(paper(), heading("Tea"));
+    const auto above = drillUpEntries(report().scene());
+    ASSERT_EQ(above.size(), 1u);
+    EXPECT_EQ(above[0].caption, "All products");
+    above[0].run();
+    EXPECT_NE(text().find("Bread"), std::string::npos);
+}
+
 TEST_F(WindowTest, CopiesFiguresForSpreadsheets) {
     test::click(paper(), heading("Drinks"));
     test::key("Ctrl+C");
@@ -99,6 +147,55 @@ TEST_F(WindowTest, LooksRight) {
     test::doubleClick(paper(), heading("Drinks"));  // what is under the pointer is the same on the page
     EXPECT_NE(text().find("Tea"), std::string::npos);
     test::picture(window, "page");
+}
+
+// What others add needs no change of the window, and what goes wrong in it leaves the window and the report as they
+// were.
+TEST(Registry, TakesActionsPanesAndPreferences) {
+    enum : int { Fail = 900 };
+    constexpr actions::Action added[] = {{Fail,
+                                          [](const actions::Scene& scene) {
+                                              grid::Change change(scene.report.grid(), grid::UndoText::Swap);
+                                              scene.report.grid().edit().swapAxes(grid::AxisId::Rows,
+                                                                                  grid::AxisId::Columns);
+                                              throw report::ReportError(support::TextId::DriveFull, "No room.");
+                                          },
+                                          [](const actions::Scene&) { return actions::ActionState(); }}};
+    constexpr desktop::Command commands[] = {{Fail, "Fail"}};
+    constexpr int entries[] = {Fail};
+    Registry registry = allParts();
+    registry.add(added, commands);
+    registry.add(ExploreMenu, entries);
+    registry.add(Pane{"notes", Side::Below, [](const actions::Scene&) { return new QLineEdit; }});
+    registry.add(PreferencePage{"Notes", [](desktop::Form& form, desktop::Binder& bind, report::Preferences& all) {
+                                    bind(form.edit("Place of notes:"), all.macroFolder);
+                                }});
+
+    const platform::SettingsFolder settings;
+    const std::string path = settings.file("sales.mdc");
+    salescube::build(cube::DataServer().client(), path);
+    ClientWindow window(registry);
+    test::open(window, 900, 600);
+    ReportWindow* report = window.openArgument("/E=" + path);
+    ASSERT_TRUE(report);
+    test::settle();
+    EXPECT_TRUE(test::find("notes").isVisible());
+    const std::string before = report->report().history().present();
+    test::answer("OK");
+    test::chooseEntry("Explore/Fail");
+    EXPECT_EQ(report->report().history().present(), before);
+    EXPECT_EQ(report->report()
+                  .grid()
+                  .axis(grid::AxisId::Rows)
+                  .label(report->report().grid().axis(grid::AxisId::Rows).at(0, 0)),
+              "Drinks");
+    test::onDialog([](QWidget&) {
+        for (int page = 0; page < 4; ++page) test::key("Ctrl+PgDown");
+        test::enter("Place of notes", "here");
+        test::press("OK");
+    });
+    test::choose(ShowPreferences);
+    EXPECT_EQ(report::Preferences::read().macroFolder, "here");
 }
 
 }  // namespace
