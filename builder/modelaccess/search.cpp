@@ -31,6 +31,7 @@ LwCategory CategorySearch::next() {
     engine::Ref<engine::Category> found;
     Outcome error{};
     access().proceed = Proceed::GoOn;
+    *searched_ = 0;
     if (begun_) {
         error = engine::LoomCatGenericFind(found, settings_.text, settings_.matchCase);
     } else {
@@ -43,7 +44,11 @@ LwCategory CategorySearch::next() {
              .field = settings_.field,
              .dimension = dimension ? dimension.name() : language::LoadStringT(MessageId::SearchAllDimensions),
              .level = level ? level.qualifiedName() : language::LoadStringT(MessageId::SearchAllLevels),
-             .abort = [] { return engine::host().animation(engine::AnimationEvent::AbortQuery); }},
+             .abort =
+                 [count = searched_] {
+                     ++*count;
+                     return engine::host().animation(engine::AnimationEvent::AbortQuery);
+                 }},
             found);
         begun_ = error == MessageId::None;
     }

@@ -4,6 +4,8 @@
 //     LwCategory found = search.next();   // throws LwError when there is none, or no other
 #pragma once
 
+#include <memory>
+
 #include "builder/modelaccess/dimension.h"
 
 namespace modelaccess {
@@ -25,10 +27,14 @@ class CategorySearch {
     LwCategory previous();  // throws 35009 where no search has begun
     // Goes on with another text.
     void look(std::string_view text, bool matchCase);
+    // How many categories were looked at since the last call of next() or previous().
+    std::size_t searched() const { return *searched_; }
 
   private:
     Settings settings_;
     bool begun_ = false;
+    // The engine counts on while it keeps the search.
+    std::shared_ptr<std::size_t> searched_ = std::make_shared<std::size_t>(0);
 };
 
 }  // namespace modelaccess

@@ -10,6 +10,7 @@ Registry allKinds() {
     addRuns(registry);
     addRecovery(registry);
     addTools(registry);
+    addFind(registry);
     addHelp(registry);
     addDimensionSheets(registry);
     addCategorySheets(registry);

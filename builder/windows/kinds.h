@@ -12,6 +12,7 @@ void addDimensionMap(Registry& registry);
 void addRuns(Registry& registry);
 void addRecovery(Registry& registry);
 void addTools(Registry& registry);
+void addFind(Registry& registry);
 void addHelp(Registry& registry);
 void addDimensionSheets(Registry& registry);
 void addCategorySheets(Registry& registry);

@@ -10,6 +10,7 @@
 #include <QPainter>
 #include <QProgressBar>
 #include <QPushButton>
+#include <QWindow>
 
 #include "desktop/dialogs/edits.h"
 #include "desktop/drawing.h"
@@ -51,12 +52,14 @@ class BusyMark : public QWidget {
 // While work without a window of its own runs, nothing can be clicked or typed but Escape.
 class Busy::Input : public QObject {
   public:
-    Input(bool& stopped, Stop stop) : stopped_(stopped), stop_(stop), window_(QApplication::activeModalWidget()) {
+    Input(bool& stopped, Stop stop, const QWidget* usable = nullptr)
+        : stopped_(stopped), stop_(stop), window_(QApplication::activeModalWidget()), usable_(usable) {
         qApp->installEventFilter(this);
     }
 
-    bool eventFilter(QObject*, QEvent* event) override {
+    bool eventFilter(QObject* object, QEvent* event) override {
         if (QApplication::activeModalWidget() != window_) return false;  // the work asks something
+        if (isUsable(object)) return false;
         switch (event->type()) {
             case QEvent::KeyPress:
                 if (stop_ == Stop::Escape && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape) stopped_ = true;
@@ -81,9 +84,19 @@ class Busy::Input : public QObject {
     }
 
   private:
+    // Events reach a window first, and then the widget in it.
+    bool isUsable(const QObject* object) const {
+        if (!usable_) return false;
+        if (object == usable_->windowHandle()) return true;
+        const auto* widget = qobject_cast<const QWidget*>(object);
+        while (widget && widget != usable_) widget = widget->parentWidget();
+        return widget != nullptr;
+    }
+
     bool& stopped_;
     Stop stop_;
     const QWidget* window_;
+    const QWidget* usable_;
 };
 
 // Step, gauge, then facts, of which only the figures change.
@@ -157,6 +170,11 @@ class Busy::Window : public QDialog {
 Busy::Busy(Stop stop) {
     start();
     input_ = std::make_unique<Input>(stopped_, stop);
+}
+
+Busy::Busy(QWidget& window) {
+    start();
+    input_ = std::make_unique<Input>(stopped_, Stop::Never, &window);
 }
 
 Busy::Busy(const std::string& title, Stop stop, QWidget* parent) {

@@ -24,6 +24,8 @@ class Busy {
     enum class Stop { Never, Button, Escape };
 
     explicit Busy(Stop stop = Stop::Never);
+    // The work belongs to this window, which can be used meanwhile, and nothing else.
+    explicit Busy(QWidget& window);
     explicit Busy(const std::string& title, Stop stop = Stop::Never, QWidget* parent = nullptr);
     ~Busy();
     Busy(const Busy&) = delete;

@@ -18,6 +18,7 @@ class BuilderWindow : public desktop::MainWindow {
     static BuilderWindow& of(const QWidget& widget);  // in which it stands
 
     Document& document() const { return document_; }
+    WindowHost& host() const { return host_; }
     const Registry& registry() const { return registry_; }
     const ObjectKind& kind(const LwObject& object) const { return registry_.kind(object); }
 

@@ -94,6 +94,11 @@ Answer ask(const Message& message) {
     }
 }
 
+std::string textOf(const Message& message) {
+    const desktop::Question question = questionOf(message);
+    return question.help.empty() ? question.text : question.text + "\n" + question.help;
+}
+
 void showFailure(const std::exception_ptr& failure) {
     try {
         std::rethrow_exception(failure);

@@ -14,6 +14,9 @@ using modelaccess::Message;
 // engine's own answer.
 Answer ask(const Message& message);
 
+// A message as text alone, for where it stands in a view.
+std::string textOf(const Message& message);
+
 // For desktop::Application::onFailure: what the access layer threw. Anything else is thrown again.
 void showFailure(const std::exception_ptr& failure);
 

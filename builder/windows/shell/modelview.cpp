@@ -110,13 +110,20 @@ void ModelView::selectionChanged() {
     viewer_->show(object, builder().kind(object));
 }
 
+void ModelView::refreshViewer(const Changes& changes) {
+    if (viewer_ && viewer_->isVisibleTo(this)) viewer_->refresh(changes);
+}
+
 bool ModelView::canPrint() const {
     return qobject_cast<QTreeView*>(content_) != nullptr;
 }
 
 void ModelView::print() {
-    desktop::printTree(*qobject_cast<QTreeView*>(content_),
-                       {.title = desktop::utf8(parentWidget()->windowTitle()) + " - " + document_.title()}, this);
+    desktop::printTree(*qobject_cast<QTreeView*>(content_), {.title = printTitle()}, this);
+}
+
+std::string ModelView::printTitle() const {
+    return desktop::utf8(parentWidget()->windowTitle()) + " - " + document_.title();
 }
 
 void ModelView::showMenu(const QPoint& where, std::span<const int> own) {

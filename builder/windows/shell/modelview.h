@@ -41,6 +41,7 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     // What can be printed is; a tree is by itself.
     virtual bool canPrint() const;
     virtual void print();
+    virtual std::string printTitle() const;
     virtual void preferencesChanged() {}
     // The data source viewer beside the view, where fill() asked for one.
     void showViewer(bool shown);
@@ -54,6 +55,8 @@ class ModelView : public QWidget, public desktop::CommandTarget {
     enum class Viewer : bool { Without, With };
     // One widget that fills the view, without a frame, and has its focus.
     void fill(QWidget& widget, Viewer viewer = Viewer::Without);
+    // The data source viewer reads anew what has changed.
+    void refreshViewer(const Changes& changes);
     // To be called whenever another object is selected: states of commands follow.
     void selectionChanged();
     // The selected object's commands, then the view's own.

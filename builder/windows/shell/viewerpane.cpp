@@ -70,6 +70,10 @@ ViewerPage* ViewerPane::current() const {
     return static_cast<ViewerPage*>(pages_->current());
 }
 
+void ViewerPane::refresh(const Changes& changes) {
+    if (current()) current()->refresh(changes);
+}
+
 bool ViewerPane::settle() {
     return !current() || current()->leave();
 }

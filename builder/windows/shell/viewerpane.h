@@ -7,6 +7,7 @@
 // What was typed on a page and not yet applied is never lost without a question.
 #pragma once
 
+#include "builder/modelaccess/host.h"
 #include "builder/windows/shell/objectkind.h"
 #include "desktop/sheets/pagestack.h"
 
@@ -20,6 +21,8 @@ class ViewerPane;
 class ViewerPage : public desktop::Page {
   public:
     virtual bool showObject(const LwObject& object) = 0;
+    // The model has changed.
+    virtual void refresh(const Changes&) {}
     // Why it couldn't; none: that nothing can be shown of the selection.
     virtual std::string unavailable() const { return {}; }
     // Stores what the user has changed. False: it can't be stored, and he knows why.
@@ -43,6 +46,7 @@ class ViewerPane : public QWidget {
 
     // The pages of this object; those that are there stay and show it.
     void show(const LwObject& object, const ObjectKind& kind);
+    void refresh(const Changes& changes);
     // Asks about what wasn't applied. False: stay.
     bool settle();
     ViewerPage* current() const;

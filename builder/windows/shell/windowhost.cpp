@@ -13,6 +13,10 @@ WindowHost::WindowHost() = default;
 WindowHost::~WindowHost() = default;
 
 Answer WindowHost::show(const Message& message) {
+    if (quiet_) {
+        quiet_->messages_.push_back(message);
+        return message.standard;
+    }
     return ask(message);
 }
 
@@ -62,6 +66,7 @@ void WindowHost::endProgress() {
 }
 
 Proceed WindowHost::progress(const Progress& progress) {
+    if (step_) return step_();
     if (progress.stage == Progress::Stage::Closed) {
         endProgress();
         return Proceed::GoOn;

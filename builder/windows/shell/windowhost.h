@@ -21,6 +21,24 @@ class WindowHost : public LwHost {
     void onChange(std::function<void(const Changes&)> tell) { tell_ = std::move(tell); }
     void onFreeze(std::function<void(bool)> freeze) { freeze_ = std::move(freeze); }
 
+    // Takes the place of the progress window, for an operation with a window of its own; none: no longer.
+    void onStep(std::function<Proceed()> step) { step_ = std::move(step); }
+
+    // While one lives, messages aren't shown and the engine's own answers hold: the caller tells the reason himself.
+    class Quiet {
+      public:
+        explicit Quiet(WindowHost& host) : host_(host) { host.quiet_ = this; }
+        ~Quiet() { host_.quiet_ = nullptr; }
+        Quiet(const Quiet&) = delete;
+        Quiet& operator=(const Quiet&) = delete;
+        const std::vector<Message>& messages() const { return messages_; }
+
+      private:
+        friend class WindowHost;
+        WindowHost& host_;
+        std::vector<Message> messages_;
+    };
+
     // An operation that failed may have left its window.
     void endProgress();
 
@@ -36,6 +54,8 @@ class WindowHost : public LwHost {
   private:
     std::function<void(const Changes&)> tell_;
     std::function<void(bool)> freeze_;
+    std::function<Proceed()> step_;
+    Quiet* quiet_ = nullptr;
     std::unique_ptr<ProgressWindow> progress_;
 };
 

@@ -2,6 +2,7 @@
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/views/map/levelcommands.h"
+#include "builder/windows/views/sources/sourcepages.h"
 
 namespace windows {
 namespace {
@@ -31,6 +32,10 @@ class PlainKind : public ObjectKind {
     std::unique_ptr<EditedObject> insert(const LwObject&, BuilderWindow& window) const override {
         return make_(window.document().model());
     }
+    std::vector<ViewerPageMaker> viewerPages(const LwObject& object) const override {
+        return object.as<LwDataSource>() || object.as<LwColumn>() ? sourcePages(object)
+                                                                  : std::vector<ViewerPageMaker>();
+    }
 
     const ObjectType type;
 
@@ -56,17 +61,17 @@ const PlainKind kinds[] = {
     {ObjectType::CalculationDefinition, "Calculation", "calculation-definition"},
     {ObjectType::CategorySet, "Category Set", "category"},
     {ObjectType::View, "View", "subdimension"},
-    {ObjectType::Measure, "Measure", "measure", fresh<LwMeasure, &LwModel::newMeasure>},
-    {ObjectType::CalculatedMeasure, "Measure", "calculated"},
-    {ObjectType::Source, "Data Source", "data-source", freshSource},
-    {ObjectType::CrosstabQuery, "Data Source", "data-source"},
-    {ObjectType::DatabaseQuery, "Data Source", "data-source"},
-    {ObjectType::FileQuery, "Data Source", "data-source"},
-    {ObjectType::DefinitionQuery, "Data Source", "data-source"},
-    {ObjectType::KelvaneModel, "Data Source", "data-source"},
-    {ObjectType::KelvaneQuery, "Data Source", "data-source"},
-    {ObjectType::PackageQuery, "Data Source", "data-source"},
-    {ObjectType::PackageSource, "Data Source", "data-source"},
+    {ObjectType::Measure, "Measure", "measure", fresh<LwMeasure, &LwModel::newMeasure>, scopeCommands},
+    {ObjectType::CalculatedMeasure, "Measure", "calculated", nullptr, scopeCommands},
+    {ObjectType::Source, "Data Source", "data-source", freshSource, scopeCommands},
+    {ObjectType::CrosstabQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::DatabaseQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::FileQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::DefinitionQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::KelvaneModel, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::KelvaneQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::PackageQuery, "Data Source", "data-source", nullptr, scopeCommands},
+    {ObjectType::PackageSource, "Data Source", "data-source", nullptr, scopeCommands},
     {ObjectType::Element, "Column", "source-column"},
     {ObjectType::Column, "Column", "source-column"},
     {ObjectType::CalculatedColumn, "Column", "calculated"},

@@ -87,4 +87,17 @@ std::span<const ObjectHandler> drillDownCommands() {
     return handlers;
 }
 
+std::span<const ObjectHandler> scopeCommands() {
+    static const ObjectHandler handlers[] = {
+        {ShowScope, [](const LwObject& object, BuilderWindow& window) { window.showScope(object); },
+         [](const LwObject& object, BuilderWindow&) {
+             const auto measure = object.as<LwMeasure>();
+             if (!measure) return desktop::CommandState(true);
+             const Edit<LwMeasure> settings(measure);
+             return desktop::CommandState(!settings->folder || !settings->expression.empty());
+         }},
+    };
+    return handlers;
+}
+
 }  // namespace windows

@@ -9,6 +9,8 @@ namespace windows {
 std::span<const ObjectHandler> dimensionCommands();
 std::span<const ObjectHandler> levelCommands();
 std::span<const ObjectHandler> drillDownCommands();
+// Of measures and sources: shows on the map what belongs to them.
+std::span<const ObjectHandler> scopeCommands();
 
 // A new level above this one, above the first of a drill path, or below all of a dimension.
 Edit<LwLevel> newLevelAt(const LwObject& place);

@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include <QVBoxLayout>
+
 #include "builder/diagram/objectdrag.h"
 #include "builder/language/preferences.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/views/map/levelcommands.h"
 #include "builder/windows/views/map/mapmodel.h"
+#include "builder/windows/views/map/mapprint.h"
 
 namespace windows {
 
@@ -15,15 +18,27 @@ using desktop::CommandState;
 
 namespace {
 
-enum : int { ShowCounts = 7216 };
+enum : int { ShowCounts = 7216, ExcludeFromReport = 7586 };
 constexpr desktop::Command table[] = {
+    {ExcludeFromReport, "E&xclude DrillThrough", "Leaves the selected dimension or level out of the report."},
     {ShowCounts, "Sh&ow Counts", "Shows how many categories each dimension and level has."},
 };
 
 }  // namespace
 
-MapView::MapView(Document& document) : ModelView(document), map_(*this, this) {
-    fill(map_);
+MapView::MapView(Document& document)
+    : ModelView(document),
+      map_(*this, &content_),
+      scope_(
+          document, [this] { refresh({}); }, &content_) {
+    auto* layout = new QVBoxLayout(&content_);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(&scope_);
+    layout->addWidget(&map_, 1);
+    scope_.hide();
+    fill(content_);
+    setFocusProxy(&map_);
     const auto insertBehind = [this] {
         const MapSpot at = spotOf(map_.contents(), map_.layout(), map_.selected());
         insertDimension(at ? at.column + 1 : static_cast<int>(map_.contents().columns.size()));
@@ -41,14 +56,20 @@ MapView::MapView(Document& document) : ModelView(document), map_(*this, this) {
              refresh({.everything = true});
          },
          [this] { return CommandState::ticked(counts_); }},
+        {ShowScope, [this] { setScopeShown(scope_.isHidden()); },
+         [this] { return CommandState::ticked(!scope_.isHidden()); }},
+        {ExcludeFromReport, [this] { toggleExcluded(); }, [this] { return excludeState(); }},
     };
     preferencesChanged();
     refresh({.everything = true});
 }
 
 void MapView::refresh(const Changes& changes) {
-    map_.setContents(document().isOpen() ? mapOf(document().model(), counts_, map_.contents(), changes)
-                                         : MapContents());
+    if (!document().isOpen()) return map_.setContents({});
+    MapContents contents = mapOf(document().model(), counts_, map_.contents(), changes);
+    if (!changes.empty() && !scope_.isHidden()) scope_.refresh();
+    markScope(contents);
+    map_.setContents(std::move(contents));
 }
 
 void MapView::preferencesChanged() {
@@ -77,7 +98,7 @@ void MapView::activated(const MapItem& item) {
 }
 
 void MapView::menuWanted(const QPoint& where, const MapPlace&) {
-    constexpr int own[] = {InsertItem, ShowCounts};
+    constexpr int own[] = {InsertItem, desktop::Separator, ShowCounts, ShowScope, ExcludeFromReport};
     showMenu(where, own);
 }
 
@@ -87,6 +108,9 @@ std::string MapView::tip(const MapItem& item, bool cut) {
     constexpr int WithIds = 4;
     if (language::GetMainPreferences()[MessageId::KeyDlgTitle].number() & WithIds)
         return object.name() + "[" + std::to_string(object.id()) + "]";
+    const auto level = object.as<LwLevel>();
+    if (level && !scope_.isHidden() && scope_.isComplete() && scope_.mode() != ScopePanel::Reports)
+        return scopeTip(level);
     return cut ? object.name() : std::string();
 }
 

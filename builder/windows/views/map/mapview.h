@@ -3,6 +3,7 @@
 
 #include "builder/windows/shell/modelview.h"
 #include "builder/windows/views/map/dimensionmap.h"
+#include "builder/windows/views/map/scopepanel.h"
 
 namespace windows {
 
@@ -16,6 +17,9 @@ class MapView : public ModelView, private MapOwner {
     ObjectType inserted() const override { return ObjectType::Dimension; }
     void preferencesChanged() override;
     std::span<const desktop::Handler> handlers() override { return handlers_; }
+    void showScope(const LwObject& object) override;
+    bool canPrint() const override { return !map_.contents().columns.empty(); }
+    void print() override;
 
   private:
     void itemSelected() override { selectionChanged(); }
@@ -32,8 +36,16 @@ class MapView : public ModelView, private MapOwner {
     void drop(const MapDrop& drop, const Dragged& dragged) override;
 
     LwObject objectOf(const MapItem& item) const;
+    void setScopeShown(bool shown);
+    void markScope(MapContents& contents) const;
+    QRgb scopeColour(const LwObject& object) const;
+    std::string scopeTip(const LwLevel& level) const;
+    desktop::CommandState excludeState() const;
+    void toggleExcluded();
 
+    QWidget content_;
     DimensionMap map_;
+    ScopePanel scope_;
     bool counts_ = false;
     std::vector<desktop::Handler> handlers_;
 };

@@ -4,6 +4,7 @@
 
 #include "builder/diagram/objectdrag.h"
 #include "builder/language/preferences.h"
+#include "builder/language/strings.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/guard.h"
@@ -35,6 +36,7 @@ class ObjectTree::Rows : public desktop::RowSource {
         if (!row.object || row.owner) return {};
         LwObject above = row.object.parent();
         if (const auto measure = row.object.as<LwMeasure>()) above = Edit<LwMeasure>(measure)->parent;
+        if (const auto path = row.object.as<LwDrillDown>()) above = path.dimension();
         return above && above != model() ? above.id() : desktop::Root;
     }
 
@@ -141,8 +143,9 @@ ObjectTree::ObjectTree(Document& document, const TreeShape& shape)
 
 ObjectTree::~ObjectTree() = default;
 
-void ObjectTree::refresh(const Changes&) {
+void ObjectTree::refresh(const Changes& changes) {
     tree_->refresh();
+    refreshViewer(changes);
 }
 
 LwObject ObjectTree::selectedObject() const {
@@ -165,6 +168,11 @@ bool ObjectTree::reveal(const LwObject& object) {
     if (object) return tree_->select(object.id());
     tree_->clearSelection();
     return true;
+}
+
+std::string ObjectTree::printTitle() const {
+    std::string title = language::LoadStringT(shape_.title);
+    return title.replace(title.find("%s"), 2, document().title());
 }
 
 void ObjectTree::preferencesChanged() {

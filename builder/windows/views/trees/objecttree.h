@@ -19,6 +19,7 @@ class ObjectTree : public ModelView {
     bool reveal(const LwObject& object) override;
     ObjectType inserted() const override { return shape_.inserted; }
     void preferencesChanged() override;
+    std::string printTitle() const override;
 
     // Called whenever another row is selected; for whoever shows it elsewhere.
     void onChosen(std::function<void()> show) { chosen_ = std::move(show); }

@@ -17,7 +17,8 @@ struct TreeRow {
 };
 
 struct TreeShape {
-    ObjectType inserted;  // what Insert makes while nothing is selected
+    ObjectType inserted;        // what Insert makes while nothing is selected
+    language::MessageId title;  // on paper, with the model's name
     std::vector<TreeRow> (*top)(const LwModel& model);
     std::vector<TreeRow> (*below)(const TreeRow& row) = nullptr;  // none: a list
     bool (*isOpenable)(const TreeRow& row) = nullptr;             // whether anything is below; none: that is looked up
