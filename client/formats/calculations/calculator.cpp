@@ -113,21 +113,49 @@ void Calculator::addTerms(const Axis& axis, Axis::Home at, bool isInnermost, Cel
     }
 }
 
+namespace {
+
+// Whole axes are replaced with all that stands there, else only the innermost members are.
+void replace(CellTerms& terms, AxisId axis, bool whole, const grid::Tuple& total, const Calculator& calculator) {
+    std::erase_if(terms.coordinates, [axis](const Coordinate& each) { return each.axis == axis; });
+    std::erase_if(terms.calculations,
+                  [&](const Calculation& each) { return each.axis == axis && (each.isInnermost || whole); });
+    for (const QmdsId category : total.ids)
+        terms.coordinates.push_back({category, calculator.dimensionOf(category), axis});
+    for (const auto& rollup : total.rollups)
+        terms.coordinates.push_back({0, calculator.dimensionOf(rollup.front()), axis, rollup});
+}
+
+}  // namespace
+
 CellTerms Calculator::totalTerms(const CellPlace& place, CellTerms terms) const {
     const grid::GridState& state = report_.state();
     const grid::Replaced& replaced = grid::replacedBy(state.settings.valueMode);
-    for (const AxisId id : grid::allAxes) {
-        if (!replaced.on(id)) continue;
-        std::erase_if(terms.coordinates, [id](const Coordinate& each) { return each.axis == id; });
-        std::erase_if(terms.calculations, [&](const Calculation& each) {
-            return each.axis == id && (each.isInnermost || replaced.which == grid::TotalOf::WholeAxis);
-        });
-        const grid::Tuple total =
-            grid::totalAt(state, report_.axis(id), place.on(id), grid::List::Actual, replaced.which);
-        for (const QmdsId category : total.ids) terms.coordinates.push_back({category, dimensionOf(category), id});
-        for (const auto& rollup : total.rollups)
-            terms.coordinates.push_back({0, dimensionOf(rollup.front()), id, rollup});
+    for (const AxisId id : grid::allAxes)
+        if (replaced.on(id))
+            replace(terms, id, replaced.which == grid::TotalOf::WholeAxis,
+                    grid::totalAt(state, report_.axis(id), place.on(id), grid::List::Actual, replaced.which), *this);
+    return terms;
+}
+
+CellTerms Calculator::subtotalTerms(const CellPlace& place, CellTerms terms, AxisId id) const {
+    const Axis& axis = report_.axis(id);
+    std::vector<Axis::Home> leaves;
+    axis.leavesAt(place.on(id), grid::List::Actual, leaves);
+    grid::Tuple total =
+        grid::totalAt(report_.state(), axis, place.on(id), grid::List::Actual, grid::TotalOf::InnermostGroup);
+    // Within a group of several levels the member above is the nearer total.
+    if (!leaves.empty()) {
+        const Axis::Home& innermost = leaves.back();
+        const grid::MemberTree& tree = *axis.group(innermost).tree;
+        const grid::MemberTree::Node above = tree.parent(innermost.node);
+        if (above != grid::MemberTree::NoNode && tree.category(above) != 0) {
+            const QmdsId dimension = dimensionOf(tree.category(above));
+            std::erase_if(total.ids, [&](QmdsId each) { return dimensionOf(each) == dimension; });
+            total.ids.push_back(tree.category(above));
+        }
     }
+    replace(terms, id, false, total, *this);
     return terms;
 }
 

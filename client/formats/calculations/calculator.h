@@ -51,6 +51,8 @@ class Calculator : public grid::Calculations {
     CellTerms termsAt(const CellPlace& place);
     // The same cell at the totals by which the report's value mode divides it.
     CellTerms totalTerms(const CellPlace& place, CellTerms terms) const;
+    // The same cell at the total over its innermost member on an axis.
+    CellTerms subtotalTerms(const CellPlace& place, CellTerms terms, grid::AxisId axis) const;
     // What the grid says of a rank or forecast that a calculation on this axis refers to.
     QmdsValue gridValue(grid::PoolNumber expression, grid::AxisId axis, const CellPlace& place) const;
     QmdsValue gridValue(const CellPlace& place) const;

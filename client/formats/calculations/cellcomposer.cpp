@@ -161,7 +161,7 @@ void CellComposer::composeParts(const ExpressionTree& tree, std::size_t index) {
     if (tree.token == Token::PercentOfBase) {
         compose(first, index);
         output_.operand(tree.token, 0);
-        composeAtBase(first, second, index);
+        composeAtBase(tree, index);
         output_.operand(tree.token, 1);
     } else {
         const ExpressionTree* operands[] = {&second, &first, &first};  // from earlier to later
@@ -174,15 +174,21 @@ void CellComposer::composeParts(const ExpressionTree& tree, std::size_t index) {
 }
 
 // The value where the base stands in the place of the other axis' member of its dimension.
-void CellComposer::composeAtBase(const ExpressionTree& value, const ExpressionTree& base, std::size_t index) {
+void CellComposer::composeAtBase(const ExpressionTree& percentage, std::size_t index) {
+    const ExpressionTree &value = percentage.operands[0], &base = percentage.operands[1];
     const CellTerms before = terms_;
     const grid::AxisId own = terms_.calculations[index].axis;
-    const QmdsId dimension = calculator_.dimensionOf(base);
-    const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };
-    std::erase_if(terms_.coordinates, isReplaced);
-    const auto behind = terms_.calculations.begin() + static_cast<std::ptrdiff_t>(index) + 1;
-    terms_.calculations.erase(std::remove_if(behind, terms_.calculations.end(), isReplaced), terms_.calculations.end());
-    terms_.add({&base, calculator_.typeOf(base), acrossFrom(own), dimension}, index + 1);
+    if (percentage.isOfSubtotals) {
+        terms_ = calculator_.subtotalTerms(place_, std::move(terms_), acrossFrom(own));
+    } else {
+        const QmdsId dimension = calculator_.dimensionOf(base);
+        const auto isReplaced = [&](const auto& term) { return term.axis != own && term.dimension == dimension; };
+        std::erase_if(terms_.coordinates, isReplaced);
+        const auto behind = terms_.calculations.begin() + static_cast<std::ptrdiff_t>(index) + 1;
+        terms_.calculations.erase(std::remove_if(behind, terms_.calculations.end(), isReplaced),
+                                  terms_.calculations.end());
+        terms_.add({&base, calculator_.typeOf(base), acrossFrom(own), dimension}, index + 1);
+    }
     compose(value, index);
     terms_ = before;
 }
@@ -201,7 +207,7 @@ void CellComposer::composeRunningTotal(const ExpressionTree& tree, std::size_t i
     output_.number(calculator_.runningTotal(calculation, tree.operands[0], place_, except));
     if (!isPercent) return;
     output_.operand(tree.token, 0);
-    composeAtBase(tree.operands[0], tree.operands[1], index);
+    composeAtBase(tree, index);
     output_.operand(tree.token, 1);
     output_.end(tree.token);
 }

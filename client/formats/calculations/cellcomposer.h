@@ -46,7 +46,7 @@ class CellComposer {
     void composeAt(const std::vector<grid::PoolNumber>& references, bool asOne, std::size_t index);
     void composeMeeting(const ExpressionTree& tree, std::size_t index);
     void composeParts(const ExpressionTree& tree, std::size_t index);
-    void composeAtBase(const ExpressionTree& value, const ExpressionTree& base, std::size_t index);
+    void composeAtBase(const ExpressionTree& percentage, std::size_t index);
     void composeRunningTotal(const ExpressionTree& tree, std::size_t index);
 
     Calculator& calculator_;

@@ -22,7 +22,7 @@ ExpressionTree ExpressionTree::of(Token operation, std::vector<ExpressionTree> o
 
 namespace {
 
-enum Mark : std::uint8_t { StaticBase = 1, WithoutBase = 2 };
+enum Mark : std::uint8_t { StaticBase = 1, WithoutBase = 2, OfSubtotals = 4 };
 
 class Parser {
   public:
@@ -34,6 +34,7 @@ class Parser {
             const auto marks = static_cast<std::uint8_t>(reader_.type());
             tree.hasStaticBase = (marks & StaticBase) != 0;
             tree.leavesBaseOut = (marks & WithoutBase) != 0;
+            tree.isOfSubtotals = (marks & OfSubtotals) != 0;
         }
         return tree;
     }
@@ -146,7 +147,8 @@ class Writer {
         put(typeOf(tree));
         write(tree);
         put(Token::End);
-        const int marks = (tree.hasStaticBase ? StaticBase : 0) | (tree.leavesBaseOut ? WithoutBase : 0);
+        const int marks = (tree.hasStaticBase ? StaticBase : 0) | (tree.leavesBaseOut ? WithoutBase : 0) |
+                          (tree.isOfSubtotals ? OfSubtotals : 0);
         if (marks != 0) bytes_.put<std::uint8_t>(static_cast<std::uint8_t>(marks));
         return std::move(bytes_).bytes();
     }

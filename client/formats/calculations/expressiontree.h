@@ -24,6 +24,7 @@ struct ExpressionTree {
     // How a percentage treats its base.
     bool hasStaticBase = false;
     bool leavesBaseOut = false;
+    bool isOfSubtotals = false;  // the base is the total over each member, whatever the second operand says
 
     static ExpressionTree category(grid::PoolNumber number) {
         return {.token = Token::Reference, .references = {number}};

@@ -124,12 +124,13 @@ class Reader {
 };
 
 // The marks stand at the calculation, and mean each percentage in it.
-void mark(ExpressionTree& tree, bool hasStaticBase, bool leavesBaseOut) {
+void mark(ExpressionTree& tree, pugi::xml_node catExp) {
     if (tree.token == Token::PercentOfBase || tree.token == Token::CumulativePercent) {
-        tree.hasStaticBase = hasStaticBase;
-        tree.leavesBaseOut = leavesBaseOut;
+        tree.hasStaticBase = catExp.attribute("StaticBase").as_bool();
+        tree.leavesBaseOut = catExp.attribute("ExcludeBase").as_bool();
+        tree.isOfSubtotals = catExp.attribute("SubtotalBase").as_bool();
     }
-    for (ExpressionTree& operand : tree.operands) mark(operand, hasStaticBase, leavesBaseOut);
+    for (ExpressionTree& operand : tree.operands) mark(operand, catExp);
 }
 
 }  // namespace
@@ -137,13 +138,14 @@ void mark(ExpressionTree& tree, bool hasStaticBase, bool leavesBaseOut) {
 void writeExpression(const ExpressionTree& tree, pugi::xml_node catExp, grid::NamePool& pool) {
     if (tree.hasStaticBase) catExp.append_attribute("StaticBase") = true;
     if (tree.leavesBaseOut) catExp.append_attribute("ExcludeBase") = true;
+    if (tree.isOfSubtotals) catExp.append_attribute("SubtotalBase") = true;
     const bool isOperand = tree.token == Token::Constant || isOneReference(tree);
     write(tree, isOperand ? catExp.append_child("Op") : catExp, pool);
 }
 
 ExpressionTree readExpression(pugi::xml_node catExp, const grid::Calculations::NumberOf& numberOf) {
     ExpressionTree tree = Reader(numberOf).operand(catExp.child("Op"));
-    mark(tree, catExp.attribute("StaticBase").as_bool(), catExp.attribute("ExcludeBase").as_bool());
+    mark(tree, catExp);
     return tree;
 }
 

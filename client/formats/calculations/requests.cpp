@@ -98,12 +98,17 @@ std::vector<grid::NewCalculation> Calculator::make(const CalculationRequest& req
 
     std::vector<grid::NewCalculation> made;
     for (std::vector<Operand>& operands : calculations) {
-        if (second && info->token != Token::Accumulate) operands.push_back(*second);
+        const bool isOfSubtotals = request.ofSubtotals && shape == Shape::Parts && isBusiness;
+        if (isOfSubtotals)
+            operands.push_back({operands.front().tree, std::string(text(TextId::SubtotalBase))});
+        else if (second && info->token != Token::Accumulate)
+            operands.push_back(*second);
         const std::size_t least = shape == Shape::Chain || shape == Shape::Parts ? 2 : 1;
         if (operands.size() < least || (shape == Shape::Parts && operands.size() > 2)) return {};
         if (request.reversed) std::ranges::reverse(operands);
         ExpressionTree tree = treeOf(info->token, operands);
         tree.leavesBaseOut = request.withoutBase && info->token == Token::CumulativePercent;
+        tree.isOfSubtotals = isOfSubtotals;
         made.push_back({report_.pool().expression(bytesOf(tree, report_.pool())), labelOf(*info, operands)});
     }
     return made;

@@ -2,6 +2,7 @@
 
 #include "client/formats/calculations/expressionxml.h"
 #include "client/grid/tests/gridfixture.h"
+#include "client/grid/valuetext.h"
 #include "client/support/xml.h"
 
 namespace formats {
@@ -168,6 +169,28 @@ TEST_F(CalculatorTest, SumsUpAndCompares) {
     EXPECT_EQ(number(0, growth), 9);
 }
 
+// Each line's share of what stands over it.
+TEST_F(CalculatorTest, ComparesWithSubtotals) {
+    const auto edit = [this](auto&& change) {
+        grid::Change guard(report(), grid::UndoText::DrillDown);
+        EXPECT_EQ(change(report().edit()), grid::Outcome::Done);
+        guard.done();
+    };
+    // Tea and Ale below Drinks, then Bread, and their total.
+    edit([](grid::Editor& editor) {
+        return editor.insert({AxisId::Rows, 0, 0}, std::vector<QmdsId>{salescube::AllProducts},
+                             grid::Insert::InsideHere);
+    });
+    const grid::Axis& rows = report().axis(AxisId::Rows);
+    CalculationRequest ofSubtotals;
+    ofSubtotals.ofSubtotals = true;
+    const grid::Position share = add(AxisId::Columns, Operation::PercentOfBase, {0}, ofSubtotals);
+    std::string shares;
+    for (grid::Position row = 0; row < rows.count(); ++row)
+        shares += rows.label(rows.at(row, 0)) + " " + grid::valueText(cell(row, share)) + "|";
+    EXPECT_EQ(shares, "Tea 0.3333333333333333|Ale 0.6666666666666666|Drinks 1|Bread 0.5|All products 1|");
+}
+
 // A hidden year still counts, and each measure is summed up for itself.
 TEST_F(CalculatorTest, StaysRightWhenYearsAreHiddenAndNested) {
     const grid::Position total = add(AxisId::Rows, Operation::Accumulate, {0});
@@ -194,6 +217,8 @@ TEST_F(CalculatorTest, StandsInReportFiles) {
     add(AxisId::Rows, Operation::Add, {0, 1});
     add(AxisId::Rows, Operation::Accumulate, {1});
     add(AxisId::Rows, Operation::CumulativePercent, {0}, ofFirst);
+    ofFirst.ofSubtotals = true;
+    add(AxisId::Rows, Operation::PercentOfBase, {0}, ofFirst);
     add(AxisId::Columns, Operation::Growth, {0, 1});
     const auto save = [](grid::Grid& grid) {
         pugi::xml_document document;
