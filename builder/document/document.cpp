@@ -128,8 +128,8 @@ BuildResult Document::createCubes() {
     return buildCubes(model());
 }
 
-void Document::updateCubes() {
-    modelaccess::updateCubes(model());
+void Document::updateCubes(const UpdateOptions& options) {
+    modelaccess::updateCubes(model(), options);
 }
 
 void Document::resetPartitions() {

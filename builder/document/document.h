@@ -57,9 +57,10 @@ class Document {
     // ---- From sources to cubes, and what else is done to the whole model
 
     void generateCategories();
-    BuildResult createCubes();  // some may be incomplete
-    void updateCubes();         // everything that can go into built cubes without their data
-    void resetPartitions();     // asks before
+    BuildResult createCubes();                            // some may be incomplete
+    void updateCubes(const UpdateOptions& options = {});  // what can go into built cubes without their data
+    UpdateOptions lastUpdate{};                           // what its user chose last, for the next time
+    void resetPartitions();                               // asks before
     // From a data file to a cube.
     LwCube demonstrate(const std::string& path);
 

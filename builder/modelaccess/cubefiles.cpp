@@ -2,10 +2,12 @@
 #include "builder/engine/build/actions.h"
 #include "builder/engine/build/buildlist.h"
 #include "builder/engine/build/cubewriter.h"
+#include "builder/engine/model/cubeedit.h"
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/paths.h"
 #include "builder/modelaccess/cube.h"
 #include "builder/modelaccess/operation.h"
+#include "builder/modelaccess/plannedfile.h"
 
 namespace modelaccess {
 namespace {
@@ -61,6 +63,13 @@ CubeStatus LwCube::status() const {
 }
 std::string LwCube::file() const {
     return engine::CubeGetOutputName(recordOf<CubeDefinition>(*this));
+}
+std::string plannedFile(const Edit<LwCube>& cube) {
+    return engine::plannedOutputName(recordOrNone<CubeDefinition>(cube.object()),
+                                     {.name = cube->name,
+                                      .file = cube->file,
+                                      .group = bool(cube->group.dimension),
+                                      .timePartitioned = cube->group.timePartitioned});
 }
 std::uint32_t LwCube::creationStamp() const {
     return engine::CubeCreationStamp(engine::as<Cube>(Record::of(*this)));

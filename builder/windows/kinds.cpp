@@ -15,6 +15,10 @@ Registry allKinds() {
     addDimensionSheets(registry);
     addCategorySheets(registry);
     addDateWizard(registry);
+    addMeasureSheets(registry);
+    addCubeSheets(registry);
+    addChecks(registry);
+    addCubeStatus(registry);
     return registry;
 }
 

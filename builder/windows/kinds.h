@@ -17,5 +17,9 @@ void addHelp(Registry& registry);
 void addDimensionSheets(Registry& registry);
 void addCategorySheets(Registry& registry);
 void addDateWizard(Registry& registry);
+void addMeasureSheets(Registry& registry);
+void addCubeSheets(Registry& registry);
+void addChecks(Registry& registry);
+void addCubeStatus(Registry& registry);
 
 }  // namespace windows

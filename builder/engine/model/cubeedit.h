@@ -57,6 +57,12 @@ void set(Ref<CubeDefinition> cube, const CubeSetting<Value>& setting, std::type_
 
 bool isLocalContainer(std::string_view container);  // an empty one is
 std::string legalFileName(std::string_view name);
+// Where a cube will be written that its user still edits. `cube` is null for a new one.
+struct PlannedCube {
+    std::string name, file;  // as they were typed
+    bool group = false, timePartitioned = false;
+};
+std::string plannedOutputName(Ref<CubeDefinition> cube, const PlannedCube& planned);
 // Stores the full name of the file; refused when another cube writes it.
 Outcome setResultFile(Ref<CubeDefinition> cube, std::string_view name);
 void fillCubySettings(CubySettings& settings, Ref<CubeDefinition> cube);

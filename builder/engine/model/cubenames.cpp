@@ -159,6 +159,24 @@ std::string CubeGetOutputName(Ref<CubeDefinition> cube) {
                                    parts.substr(divided + Divider.size()));
 }
 
+std::string plannedOutputName(Ref<CubeDefinition> cube, const PlannedCube& planned) {
+    const Ref<Cube> member = as<Cube>(cube);
+    std::string result;
+    // A name that another cube has is refused when the cube is stored; until then it is shown.
+    ConstructResultFileName(result, cube,
+                            {.specifiedName = planned.file,
+                             .cubeName = planned.name,
+                             .group = member ? member->group : Ref<CubeGroup>(),
+                             .groupFileName = {},
+                             .onServer = false});
+    const std::string own =
+        expanded(result.substr(result.rfind(Divider) + Divider.size()), legalFileName(planned.name));
+    if (planned.group && !planned.timePartitioned) return absolute(own);
+    std::string above = planned.group ? absolute(own) : groupPath(cube, {});
+    if (above.empty() || (!planned.group && isFull(own))) return withExtension(absolute(own));
+    return withExtension(stemOf(above) + '/' + (planned.group ? fileNameOf(own) : own));
+}
+
 std::string cubeAlternateOutputName(Ref<CubeDefinition> cube) {
     const std::string output = CubeGetOutputName(cube);
     const std::string given = CubyGetAltFileName(cube);
