@@ -42,6 +42,7 @@ void Cube::setAdded(QmdsId& id, QmdsId dimension, const AddedCategory& category)
     if (category.members) members.emplace(*category.members);
     state_->connection.query(qmdsSetDynamicAlternateHierarchy, &id, dimension, isNew ? &noFlags : nullptr,
                              isNew || !category.name.empty() ? texts : nullptr, members ? &members->set : nullptr);
+    state_->hasAdded = true;
     forgetCategories();
 }
 

@@ -1,6 +1,7 @@
 #include "client/cube/cube.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "client/cube/state.h"
 #include "platform/stream/stream.h"
@@ -27,6 +28,12 @@ std::string fingerprintOf(const Opened& opened, std::string_view title) {
     return text + platform::toLower(title);
 }
 
+std::int64_t whenWritten(const Source& source) {
+    std::error_code error;
+    const auto time = std::filesystem::last_write_time(source.path(), error);
+    return error ? 0 : std::int64_t{time.time_since_epoch().count()};
+}
+
 CubeHost& withoutUser() {
     static CubeHost host;
     return host;
@@ -42,6 +49,7 @@ void Cube::open(const DataServer& server, const OpenRequest& request) {
     CubeHost& host = request.host != nullptr ? *request.host : withoutUser();
     state_ = std::make_shared<State>(cube::open(server, request, host));
     State& state = *state_;
+    state.written = whenWritten(state.opened.source);
     for (const QmdsDimension& each : state.opened.dimensions) state.dimensions.emplace_back(*this, each.id);
     for (const QmdsLevel& each : state.opened.levels) state.levels.emplace_back(*this, each.id);
     for (const QmdsMeasure& each : state.opened.measures) state.measures.emplace_back(*this, each.id);
@@ -88,6 +96,10 @@ const Abilities& Cube::abilities() const {
 }
 const std::string& Cube::fingerprint() const {
     return state_->fingerprint;
+}
+std::string Cube::idsMark() const {
+    const bool isKnown = state_->written != 0 && !state_->hasAdded;
+    return isKnown ? state_->fingerprint + ' ' + std::to_string(state_->written) : std::string();
 }
 DimensionLine& Cube::line() {
     return *state_->line;

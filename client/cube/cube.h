@@ -136,7 +136,8 @@ class Cube {
     Cube& operator=(const Cube&) = delete;
 
     // Opens a source in place of this one: the same cube, after its server went away or when it was built anew. Ids and
-    // the dimension line are new then. When it fails, all is as it was; and so it is after goBack() with what this gave.
+    // the dimension line are new then. When it fails, all is as it was; and so it is after goBack() with what this
+    // gave.
     using Earlier = std::shared_ptr<void>;
     Earlier reopen(const DataServer& server, const OpenRequest& request);
     void goBack(const Earlier& earlier);
@@ -147,6 +148,9 @@ class Cube {
     QmdsConnection connection() const;
     // Equal for two reports that show the same cube.
     const std::string& fingerprint() const;
+    // Equal only while all ids mean the same: for the very same file, which nobody has written since. Empty where this
+    // can't be known: for cubes on servers, and while clients add categories.
+    std::string idsMark() const;
 
     DimensionLine& line();
     const DimensionLine& line() const;

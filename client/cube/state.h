@@ -33,6 +33,8 @@ struct Cube::State {
     std::vector<Measure> measures;
     std::vector<Currency> currencies;
     std::string title, fingerprint;
+    std::int64_t written = 0;  // when its file was, at the open; 0: unknown
+    bool hasAdded = false;
     std::vector<QmdsId> shortNames;  // dimensions whose categories show these
     std::optional<DimensionLine> line;
     // Of categories that were asked for: finding them takes a walk through all that lies below one.

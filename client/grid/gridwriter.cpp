@@ -92,8 +92,9 @@ class Writer {
                 continue;
             }
             pugi::xml_node element = parent.append_child("Category");
+            const PoolNumber number = numberOf(tree, node);
             const Node last = use_ == TextUse::Undo ? lastOfRun(tree, node, end) : node;
-            writeReference(element, numberOf(tree, node), last - node);
+            writeReference(element, number, last - node, tree.category(node) != 0);
             writeMember(element, state_.members[tree.member(node)], state_.pool);
             if (last == node) writeMembers(element, tree, node + 1, tree.end(node));
             node = tree.end(last);
@@ -110,15 +111,21 @@ class Writer {
     }
 
     PoolNumber numberOf(const MemberTree& tree, Node node) {
-        return tree.category(node) != 0 ? state_.pool.number(tree.category(node))
-                                        : state_.members[tree.member(node)].expression;
+        const QmdsId category = tree.category(node);
+        if (category == 0) return state_.members[tree.member(node)].expression;
+        // The next one of a run is asked for twice.
+        if (category != lastAsked_.first)
+            lastAsked_ = {category,
+                          use_ == TextUse::Undo ? state_.pool.numberAlone(category) : state_.pool.number(category)};
+        return lastAsked_.second;
     }
 
     Node lastOfRun(const MemberTree& tree, Node first, Node end) {
+        const PoolNumber number = numberOf(tree, first);
         const Member& own = state_.members[tree.member(first)];
         const auto continues = [&](Node node) {
             return tree.isLeaf(node) && tree.category(node) != 0 && &state_.members[tree.member(node)] == &own &&
-                   numberOf(tree, node) == numberOf(tree, first) + (node - first);
+                   numberOf(tree, node) == number + (node - first);
         };
         Node last = first;
         if (tree.isLeaf(first) && tree.category(first) != 0)
@@ -165,14 +172,16 @@ class Writer {
 
     std::string referenceOf(QmdsId category) { return state_.pool.reference(state_.pool.number(category)); }
 
-    void writeReference(pugi::xml_node element, PoolNumber number, PoolNumber more) {
-        std::string reference = state_.pool.reference(number);
+    void writeReference(pugi::xml_node element, PoolNumber number, PoolNumber more, bool isCategory = false) {
+        std::string reference =
+            isCategory && use_ == TextUse::Undo ? std::to_string(number) : state_.pool.reference(number);
         if (more > 0) reference += "-" + std::to_string(number + more);
         element.append_attribute("RefId") = reference.c_str();
     }
 
     GridState& state_;
     TextUse use_;
+    std::pair<QmdsId, PoolNumber> lastAsked_;
 };
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include <xxhash.h>
+
 #include "client/grid/calculations.h"
 #include "client/support/xml.h"
 
@@ -12,6 +14,24 @@ namespace {
 
 constexpr PoolNumber MostNumbers = 1u << 30;
 constexpr char ExpressionMark = 'T';
+
+// Over all names of a report and the mark of the cube that gave them their ids: while it fits, nobody has changed
+// either, and a million ids needn't be looked up one by one.
+class NameSum {
+  public:
+    explicit NameSum(const cube::Cube& cube) : isKnown_(!cube.idsMark().empty()) { add(cube.idsMark()); }
+    void add(PoolNumber number, int dimension, std::string_view code, QmdsId id) {
+        const std::uint32_t numbers[] = {number, static_cast<std::uint32_t>(dimension), id};
+        add({reinterpret_cast<const char*>(numbers), sizeof numbers});
+        add(code);
+    }
+    std::string text() const { return isKnown_ ? std::to_string(sum_) : std::string(); }
+
+  private:
+    void add(std::string_view bytes) { sum_ = XXH3_64bits_withSeed(bytes.data(), bytes.size(), sum_); }
+    bool isKnown_;
+    std::uint64_t sum_ = 0;
+};
 
 }  // namespace
 
@@ -172,6 +192,7 @@ void NamePool::writeNames(pugi::xml_node pool) {
         element.append_attribute("QMDSID") = known.id();
     }
     std::size_t row = 0;
+    NameSum sum(*cube_);
     for (PoolNumber number = 1; number < next_; ++number) {
         const Entry entry = entries_[number];
         if (!entry.isUsed || (entry.kind != Kind::Object && entry.kind != Kind::Missing)) continue;
@@ -181,14 +202,17 @@ void NamePool::writeNames(pugi::xml_node pool) {
         if (entry.kind == Kind::Missing) {
             element.append_attribute("Dimension") = missing_[entry.value].dimension;
             element.append_attribute("Code") = missing_[entry.value].code.c_str();
+            sum.add(number, missing_[entry.value].dimension, missing_[entry.value].code, 0);
             continue;
         }
         const QmdsId dimension = level == levels.end() ? rows.records[row].dimension : level->second;
         element.append_attribute("Dimension") = places[dimension];
         element.append_attribute("Code") = std::string(rows.texts.front()[row]).c_str();
         element.append_attribute("QMDSID") = entry.value;
+        sum.add(number, places[dimension], rows.texts.front()[row], entry.value);
         ++row;
     }
+    if (!sum.text().empty()) pool.append_attribute("Sum") = sum.text().c_str();
 }
 
 // ---- Reading
@@ -307,16 +331,20 @@ void NamePool::readNames(pugi::xml_node pool, const std::vector<QmdsId>& dimensi
                                      " stands for two categories.");
         put(stored.back().number, Kind::Missing, 0);
     }
+    NameSum sum(*cube_);
+    for (const StoredName& name : stored) sum.add(name.number, name.dimension, name.code, name.id);
+    const bool isUnchanged = !sum.text().empty() && pool.attribute("Sum").value() == sum.text();
     std::vector<QmdsId> ids;
-    for (const StoredName& name : stored) ids.push_back(name.isLevel ? 0 : name.id);
+    if (!isUnchanged)
+        for (const StoredName& name : stored) ids.push_back(name.isLevel ? 0 : name.id);
     const cube::CategoryRows rows = cube_->read(ids, {.texts = {cube::Text::Code}, .records = true});
     cube::Names names{.dimensions = dimensions_, .codes = {}};
     for (std::size_t i = 0; i < stored.size(); ++i) {
         StoredName& name = stored[i];
         if (name.isLevel) {
             name.id = cube_->level(cube_->dimension(dimensions_[name.dimension]), name.code).id();
-        } else if (name.id == 0 || rows.texts.front()[i] != name.code ||
-                   rows.records[i].dimension != dimensions[name.dimension]) {
+        } else if (name.id == 0 || (!isUnchanged && (rows.texts.front()[i] != name.code ||
+                                                     rows.records[i].dimension != dimensions[name.dimension]))) {
             name.id = 0;
             names.codes.push_back({static_cast<std::uint32_t>(name.dimension), name.code});
         }

@@ -48,6 +48,11 @@ class NamePool : public queries::References {
     std::span<const std::uint8_t> bytes(PoolNumber number) const;  // empty: it is no expression
     bool isExpression(PoolNumber number) const { return !bytes(number).empty(); }
 
+    // For undo texts, which hold no names: the number alone, which isn't part of what is written next.
+    PoolNumber numberAlone(QmdsId object) {
+        const PoolNumber known = numbers_[object];
+        return known != 0 || object == 0 ? known : number(object);
+    }
     // "T6" or "2"; "" for 0. The number is then part of what is written next.
     std::string reference(PoolNumber number);
     // Back: 0 for a text that names nothing in this pool.

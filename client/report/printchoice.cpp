@@ -1,7 +1,7 @@
 #include "client/report/printchoice.h"
 
 #include <algorithm>
-#include <charconv>
+#include <numeric>
 #include <string>
 #include <string_view>
 
@@ -73,6 +73,12 @@ constexpr bool PrintStyle::*archived[] = {&PrintStyle::entireReport,         &Pr
                                           &PrintStyle::colorsAsPatterns};
 
 }  // namespace
+
+std::vector<std::int32_t> PrintRange::allOf(std::int32_t count) {
+    std::vector<std::int32_t> positions(static_cast<std::size_t>(std::max(count, 0)));
+    std::iota(positions.begin(), positions.end(), 0);
+    return positions;
+}
 
 void PrintChoice::write(pugi::xml_node pageLayout) const {
     if (const PrintStyle usual; style != usual) {

@@ -34,6 +34,7 @@ struct PrintRange {
     std::int32_t optionsType = Current;  // of the page on which it is chosen
     bool allRows = false, allLayers = false;
     std::vector<std::int32_t> layers = {}, rows = {};  // their positions
+    static std::vector<std::int32_t> allOf(std::int32_t count);
 
     bool operator==(const PrintRange&) const = default;
 };

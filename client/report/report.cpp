@@ -12,6 +12,7 @@
 #include "client/queries/queries.h"
 #include "client/report/currencychoices.h"
 #include "client/support/locate.h"
+#include "client/support/options.h"
 #include "client/support/xml.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
@@ -404,6 +405,10 @@ void Report::show(const std::string& undoText) {
     document.load_string(undoText.c_str());
     readBesideGrid(document.first_child(), Use::Undo);
     grid().read(document.first_child().child("ReportSpecification"));
+}
+
+bool Report::allowsChanges() const {
+    return !isBusy_ || support::reportOption("DisableReportModificationWhenBusy") == 0;
 }
 
 std::string Report::name() const {

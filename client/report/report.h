@@ -107,6 +107,8 @@ class Report : private grid::Host, private cube::CubeHost {
     // ---- The file
     const ReportFile& file() const { return file_; }
     bool isModified() const { return isModified_; }
+    // False while a query runs, where the administrator wants it so.
+    bool allowsChanges() const;
     // Its ending tells the form: a report, a cube, a text, or what an exporter writes. Throws ReportError, and then all
     // files are as they were.
     void save(const std::string& path);
@@ -153,7 +155,10 @@ class Report : private grid::Host, private cube::CubeHost {
         return program_.user.chooseCube(choice);
     }
     cube::SignOn signOn(const std::string& key) override { return program_.user.signOn(key); }
-    void busy(const std::string& text) override { program_.user.busy(text); }
+    void busy(const std::string& text) override {
+        isBusy_ = !text.empty();
+        program_.user.busy(text);
+    }
     bool cancelled() override { return program_.user.cancelled(); }
     void connectionLost(const std::string& message) override { program_.user.connectionLost(message); }
 
@@ -216,6 +221,7 @@ class Report : private grid::Host, private cube::CubeHost {
     bool sharesLine_ = false;
     std::uint32_t lineVersion_ = 0;  // that others know
     bool isModified_ = false;
+    bool isBusy_ = false;
     bool isReading_ = false;       // nothing is told or recorded
     mutable Use use_ = Use::File;  // of the text that is being written
 };

@@ -141,6 +141,10 @@ TEST_F(ReportTest, EndsWithAMessageForWhatItCannotRead) {
         EXPECT_THAT([&] { open(file("bad.qmx")); }, testing::ThrowsMessage<ReportError>(HasSubstr(message)));
     }
     EXPECT_THAT([&] { open(file("none.qmx")); }, testing::ThrowsMessage<ReportError>(HasSubstr("could not be found")));
+    report.reset();
+    std::filesystem::remove(file("shop.mdc"));
+    EXPECT_THAT([&] { open(file("good.qmx")); }, testing::ThrowsMessage<ReportError>(HasSubstr("shop.mdc")));
+    EXPECT_EQ(*platform::readFile(file("good.qmx")), good);
 }
 
 }  // namespace
