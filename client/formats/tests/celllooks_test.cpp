@@ -102,6 +102,22 @@ TEST_F(LooksTest, FollowsItsLayer) {
     EXPECT_TRUE(look(0, 0).font.isBold());
 }
 
+// The profit on the layers, the sum of two rows, the quotient of two columns.
+TEST_F(LooksTest, ShowCalculationsOfAllAxesTogether) {
+    change([](grid::Editor& editor) {
+        return editor.insert({AxisId::Layers, -1, 0}, std::vector<QmdsId>{salescube::AllMeasures},
+                             grid::Insert::Replace);
+    });
+    calculate(AxisId::Layers, Operation::Subtract);
+    calculate(AxisId::Rows, Operation::Add);
+    report().setCurrent({AxisId::Layers, 2, 0});
+    EXPECT_EQ(cellText(0, 0) + " " + cellText(2, 0) + " " + cellText(2, 1), "3.00 6.00 60.00");
+    calculate(AxisId::Columns, Operation::Divide);
+    EXPECT_EQ(cellText(2, 2), "0.10");
+    report().setCurrent({AxisId::Layers, 1, 0});
+    EXPECT_EQ(cellText(2, 0) + " " + cellText(2, 2), "600% 0.10");
+}
+
 // What only one side sets is kept; where both do, the later format wins.
 TEST_F(LooksTest, MergesRowsWithColumns) {
     Format early, late;
