@@ -44,7 +44,8 @@ class FormatList {
     explicit FormatList(const cube::Cube& cube, const Defaults& defaults = {});
 
     // ---- Formats and their atoms
-    grid::FormatId add(const Format& format) { return grid::FormatBit | formats_.add(format); }
+    // Each time another one: where a row meets a column, what was chosen last goes first, and has the higher number.
+    grid::FormatId add(const Format& format) { return grid::FormatBit | formats_.addNew(format); }
     // One that sets nothing, for a number without a format.
     const Format& format(grid::FormatId id) const;
 

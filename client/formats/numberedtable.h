@@ -1,5 +1,5 @@
-// Values by number, equal ones once. A number never changes its meaning by itself and is never given again, so reports,
-// members and undo texts can rely on it.
+// Values by number, equal ones once unless somebody wants another one. A number never changes its meaning by itself and
+// is never given again, so reports, members and undo texts can rely on it.
 #pragma once
 
 #include <algorithm>
@@ -13,7 +13,10 @@ class NumberedTable {
   public:
     std::uint32_t add(const Value& value) {
         const auto known = numbers_.find(value);
-        if (known != numbers_.end()) return known->second;
+        return known != numbers_.end() ? known->second : addNew(value);
+    }
+    // With a number above all others, whether the value is there or not.
+    std::uint32_t addNew(const Value& value) {
         const std::uint32_t number = next_;
         put(number, value);
         return number;

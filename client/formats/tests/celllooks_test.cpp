@@ -134,6 +134,8 @@ TEST_F(LooksTest, MergesRowsWithColumns) {
     EXPECT_EQ(cellText(1, 0), "6.00");  // more decimals go before fewer
     EXPECT_TRUE(look(0, 0).font.isBold());
     EXPECT_EQ(cellText(1, 1), "60");
+    setFormat(AxisId::Columns, 0, early);  // chosen again, and so the later one
+    EXPECT_TRUE(look(1, 0).font.isBold());
 }
 
 }  // namespace
