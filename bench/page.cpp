@@ -41,6 +41,14 @@ class Window : public page::PageHost, public grid::Host {
         surface.fill({0, 0, image_.width(), image_.height()}, page::Tone::Ground);
         page_.draw(surface);
     }
+    // One row in a million gets a height of its own.
+    void sizeARow() {
+        grid::Change change(report_, grid::UndoText::DragSize);
+        const grid::MemberRef row{AxisId::Rows,
+                                  report_.axis(AxisId::Rows).at(report_.axis(AxisId::Rows).count() / 2, 0)};
+        report_.edit().setExtent({&row, 1}, ++height_);
+        change.done();
+    }
     void scrollTo(std::int64_t place) { page_.scrollTo(page::Direction::Down, place); }
     std::int64_t most() const { return page_.scrolling(page::Direction::Down).most; }
 
@@ -64,6 +72,7 @@ class Window : public page::PageHost, public grid::Host {
     page::Theme theme_{desktop::lightColours()};
     grid::Grid report_;
     page::Page page_;
+    int height_ = 40;
 };
 
 }  // namespace
@@ -89,4 +98,12 @@ int main(int count, char** arguments) {
                                window.paint();
                            }));
     std::printf("the next page of a million rows: %.2f ms at most\n", 1e3 * slowest);
+    const double sized = medianSeconds(
+        [&] {
+            window.sizeARow();
+            window.layOut();
+            window.paint();
+        },
+        5);
+    std::printf("after one of them was sized: %.2f ms\n", 1e3 * sized);
 }

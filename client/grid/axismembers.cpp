@@ -142,19 +142,47 @@ int Axis::levelExtent(Position position, int level) const {
     return found ? group(found).levels[level - innermostLevel(found.block, found.group)].extent : NoExtent;
 }
 
+namespace {
+
+// The positions of a stretch at which a member stands that has a size, format or blanks of its own. Few members have,
+// so they are looked for, and not the positions.
+std::vector<Position> positionsWithOwn(const Axis& axis, Span positions) {
+    std::vector<Position> found;
+    const Position first = axis.toActual(positions.first), last = axis.toActual(positions.last);
+    const auto add = [&](Position actual) {
+        if (const Position shown = axis.toShown(actual); positions.has(shown)) found.push_back(shown);
+    };
+    axis.forEachMember([&](const Axis::Home& home) {
+        const Member& own = axis.own(home);
+        const bool isEverywhere = own.format != NoFormat || own.rowExtent != NoExtent || own.columnExtent != NoExtent;
+        if (!isEverywhere && own.blanks.empty()) return;
+        axis.forEachStretch(home, first, [&](Span stretch) {
+            if (stretch.first > last) return false;
+            const Position end = std::min(stretch.last, last);
+            // Blanks stand behind all that a heading stands over.
+            for (Position each = isEverywhere ? std::max(stretch.first, first) : stretch.last; each <= end; ++each)
+                add(each);
+            return true;
+        });
+    });
+    return found;
+}
+
+}  // namespace
+
 std::vector<SpecialPosition> Axis::special(Span positions) const {
-    std::vector<SpecialPosition> special;
-    bool anyOwn = other_ != NoPosition;
-    for (const Block& block : content_.blocks)
-        for (const Group& group : block)
-            for (MemberTree::Node node = 0; node < group.tree->size() && !anyOwn; ++node)
-                anyOwn = state_.members.hasOwn(group.tree->member(node));
     const auto endsWithBlanks = [this](Position position) {  // of an outer heading
         for (int level = std::min(ends(position), outermost(position)); level > 0; --level)
             if (const Home outer = home(position, level); outer && !own(outer).blanks.empty()) return true;
         return false;
     };
-    for (Position position = positions.first; anyOwn && position <= positions.last; ++position) {
+    std::vector<Position> found = positionsWithOwn(*this, positions);
+    if (positions.has(other_)) found.push_back(other_);
+    std::ranges::sort(found);
+    const auto [behind, end] = std::ranges::unique(found);
+    found.erase(behind, end);
+    std::vector<SpecialPosition> special;
+    for (const Position position : found) {
         const Home innermost = home(position, 0);
         const MemberId member = innermost ? group(innermost).tree->member(innermost.node) : 0;
         const SpecialPosition each{position, extent(member), formatAt(position), &own(member).blanks};
