@@ -19,6 +19,11 @@ Registry allKinds() {
     addCubeSheets(registry);
     addChecks(registry);
     addCubeStatus(registry);
+    addModelSheet(registry);
+    addPreferences(registry);
+    addCurrencies(registry);
+    addUserClassSheets(registry);
+    addUserClassBrowser(registry);
     return registry;
 }
 

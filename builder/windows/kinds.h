@@ -21,5 +21,10 @@ void addMeasureSheets(Registry& registry);
 void addCubeSheets(Registry& registry);
 void addChecks(Registry& registry);
 void addCubeStatus(Registry& registry);
+void addModelSheet(Registry& registry);
+void addPreferences(Registry& registry);
+void addCurrencies(Registry& registry);
+void addUserClassSheets(Registry& registry);
+void addUserClassBrowser(Registry& registry);
 
 }  // namespace windows

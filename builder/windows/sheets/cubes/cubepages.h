@@ -3,6 +3,7 @@
 
 #include "builder/windows/sheets/cubes/cubesheet.h"
 #include "builder/windows/sheets/cubes/partitionsize.h"
+#include "desktop/lists/tree.h"
 
 class QComboBox;
 class QLabel;
@@ -52,6 +53,25 @@ class CubePartitionPage : public CubePage {
     void build() override;
     double rows_ = 0, size_ = 0;
     std::unique_ptr<PartitionSize> partition_;
+};
+
+// What it shows of each dimension.
+class CubeDimensionPage : public CubePage, private desktop::RowSource {
+    using CubePage::edit;
+    void build() override;
+    std::vector<desktop::RowId> children(desktop::RowId) override;
+    std::vector<std::string> headings() override;
+    desktop::Look look(desktop::RowId row, int column) override;
+
+    const Subset::Part* part(const LwDimension& dimension) const;  // null: all of it
+    void showViews();
+    void choose();
+
+    std::vector<LwDimension> dimensions_;
+    std::vector<LwView> views_;  // of the selected dimension's own
+    int view_ = -1;
+    desktop::Tree* tree_ = nullptr;
+    QComboBox* list_ = nullptr;
 };
 
 // What makes it a group.

@@ -28,7 +28,10 @@ std::vector<PageMaker> CubeKind::pages(const LwObject& cube) const {
     };
     std::vector<PageMaker> pages{page<CubeOutputPage>("Output", 176), page<CubeGeneralPage>("General", 177),
                                  page<CubeProcessingPage>("Processing", 175)};
-    if (!isMember) pages.push_back(page<CubePartitionPage>("Auto-Partition", 183, dividesItself));
+    if (!isMember) {
+        pages.push_back(page<CubeDimensionPage>("Dimensions", 182));
+        pages.push_back(page<CubePartitionPage>("Auto-Partition", 183, dividesItself));
+    }
     pages.push_back(page<CubeGroupPage>("Cube Group", 180, canBeGroup));
     return pages;
 }

@@ -77,12 +77,17 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     const std::string before = text();
     const auto visit = [&](bool changes, const char* end) {
         test::onDialog([=](QWidget& sheet) {
-            for (const char* page : {"Output", "General", "Processing", "Auto-Partition", "Description"}) {
+            for (const char* page :
+                 {"Output", "General", "Processing", "Dimensions", "Auto-Partition", "Description"}) {
                 test::checkWindow(sheet);
                 const std::string name = page;
                 if (changes && name == "Output") test::enter("Dimvault file name", "other");
                 if (changes && name == "General") test::pick("Consolidate", "No");
                 if (changes && name == "Processing") test::pick("Optimization", "Auto-partition");
+                if (changes && name == "Dimensions") {
+                    test::find<Tree>("dimensions").select(2);
+                    test::pick("View", "Omit Dimension");
+                }
                 if (changes && name == "Auto-Partition") test::enter("Desired partition size", "1000000");
                 test::key("Ctrl+PgDown");
             }
@@ -99,6 +104,8 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     EXPECT_EQ(changed->file, "other.mdc");
     EXPECT_EQ(changed->consolidate, Consolidate::No);
     EXPECT_EQ(changed->desiredPartitionSize, 1'000'000u);
+    ASSERT_EQ(changed->subset.dimensions.size(), 1u);
+    EXPECT_EQ(changed->subset.dimensions[0].dimension, builder.model().dimensions()[1]);
     test::choose(Undo);
     EXPECT_EQ(text(), before);
 }
@@ -111,7 +118,7 @@ TEST(CubeSheet, MakesAGroupWhoseMembersAreSwitchedOff) {
     builder.select(CubesView, builder.model().cubes()[0]);
     test::onDialog([&](QWidget& sheet) {
         test::type("Lines");
-        for (int page = 0; page < 4; ++page) test::key("Ctrl+PgDown");
+        for (int page = 0; page < 5; ++page) test::key("Ctrl+PgDown");
         test::pick("Dimension", "Products");
         test::checkWindow(sheet);
         test::press("OK");

@@ -1,0 +1,91 @@
+// Colours that views are painted in. While they are the standard ones, views follow the desktop.
+#include <QColorDialog>
+#include <QPainter>
+#include <QPushButton>
+
+#include "builder/windows/dialogs/preferences/preferencepages.h"
+#include "desktop/guard.h"
+#include "desktop/icons/icon.h"
+#include "desktop/sheets/form.h"
+#include "desktop/text.h"
+
+namespace windows {
+namespace {
+
+constexpr int rgb(int red, int green, int blue) {
+    return blue << 16 | green << 8 | red;
+}
+
+constexpr ColourRow diagram[] = {
+    {"&Text:", MessageId::KeyWinForGndClr, rgb(0, 0, 0)},
+    {"&Background:", MessageId::KeyWinBacGndClr, rgb(255, 255, 255)},
+    {"&Categories:", MessageId::KeyCatRClr, rgb(192, 192, 192)},
+    {"&Lines:", MessageId::KeyLineClr, rgb(128, 128, 128)},
+    {"Le&vels:", MessageId::KeyLevelRClr, rgb(128, 255, 255)},
+    {"&Selected categories:", MessageId::KeyCatSClr, rgb(0, 255, 0)},
+};
+constexpr ColourRow map[] = {
+    {"&Allocated levels:", MessageId::KeyMapAllocClr, rgb(174, 255, 174)},
+    {"&Indirect levels:", MessageId::KeyMapLiteClr, rgb(255, 255, 128)},
+    {"&Levels in scope:", MessageId::KeyMapDarkClr, rgb(255, 218, 91)},
+    {"&Conflicts:", MessageId::KeyMapContstClr, rgb(255, 0, 0)},
+};
+
+// A field filled with a colour. Its tip tells the colour to those who can't see it.
+class ColourButton : public QPushButton {
+  public:
+    ColourButton(int& value, QWidget* parent) : QPushButton(parent), value_(value) {
+        setAutoDefault(false);
+        connect(this, &QPushButton::clicked, this, desktop::guard([this] {
+                    const QColor chosen = QColorDialog::getColor(colour(), this);
+                    if (chosen.isValid()) value_ = static_cast<int>(desktop::colourNumber(chosen));
+                    update();
+                }));
+    }
+
+  protected:
+    void paintEvent(QPaintEvent* event) override {
+        constexpr int Margin = 5;
+        QPushButton::paintEvent(event);
+        QPainter painter(this);
+        painter.fillRect(rect().adjusted(Margin, Margin, -Margin, -Margin), colour());
+        setToolTip(colour().name());
+    }
+
+  private:
+    QColor colour() const { return desktop::colour(static_cast<std::uint32_t>(value_), palette()); }
+    int& value_;
+};
+
+}  // namespace
+
+std::span<const ColourRow> diagramColours() {
+    return diagram;
+}
+std::span<const ColourRow> mapColours() {
+    return map;
+}
+
+void ColourPage::build() {
+    constexpr int Width = 8;  // in line heights, like fields for numbers
+    desktop::Form form(*this);
+    for (const ColourRow& row : colours_) {
+        auto* button = new ColourButton(copy_.number(row.key), this);
+        button->setMaximumWidth(Width * fontMetrics().height());
+        button->setEnabled(!PreferenceCopy::isFixed(row.key));
+        form.add(row.caption, button);
+        bind.onShow([button] { button->update(); });
+    }
+    auto* standard = new QPushButton(QStringLiteral("&Default Colors"), this);
+    standard->setAutoDefault(false);
+    standard->setMaximumWidth(Width * fontMetrics().height());
+    form.add("", standard);
+    standard->setObjectName("Default Colors");
+    connect(standard, &QPushButton::clicked, this, desktop::guard([this] {
+                for (const ColourRow& row : colours_)
+                    if (!PreferenceCopy::isFixed(row.key)) copy_.number(row.key) = row.standard;
+                bind.show();
+            }));
+}
+
+}  // namespace windows

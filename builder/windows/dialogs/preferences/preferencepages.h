@@ -1,0 +1,95 @@
+// The pages of the preferences. Most are rows of a table; directories, colours and logging have code of their own.
+#pragma once
+
+#include <span>
+
+#include "builder/windows/dialogs/preferences/preferencecopy.h"
+#include "desktop/sheets/page.h"
+
+namespace desktop {
+class Form;
+}
+
+namespace windows {
+
+struct PreferenceRow {
+    enum Control { Check, Number, List } control;
+    const char* caption;
+    MessageId key;
+    double least = 0, most = 2'147'483'647;  // of a number
+    MessageId entries = MessageId::None;     // of a list
+    int first = 0;                           // the value of its first entry
+};
+struct PreferencePageRows {
+    const char* title;
+    int help;
+    std::span<const PreferenceRow> rows;
+};
+std::span<const PreferencePageRows> preferencePages();
+
+class PreferencePage : public desktop::Page {
+  public:
+    explicit PreferencePage(PreferenceCopy& copy, std::span<const PreferenceRow> rows = {})
+        : copy_(copy), rows_(rows) {}
+    void build() override;
+
+  protected:
+    void addRow(desktop::Form& form, const PreferenceRow& row);
+    PreferenceCopy& copy_;
+
+  private:
+    const std::span<const PreferenceRow> rows_;
+};
+
+// Directories that don't exist are made, when the user says so.
+class DirectoryPage : public PreferencePage {
+  public:
+    using PreferencePage::PreferencePage;
+    void build() override;
+    bool leave() override;
+};
+
+// What the title of a sheet tells of its object.
+class TitlePage : public PreferencePage {
+  public:
+    using PreferencePage::PreferencePage;
+    void build() override;
+
+  private:
+    std::map<int, bool> parts_;
+};
+
+class LoggingPage : public PreferencePage {
+  public:
+    using PreferencePage::PreferencePage;
+    void build() override;
+
+  private:
+    bool isOn_ = false, isPeriodic_ = false;
+};
+
+class ViewerPreferencePage : public PreferencePage {
+  public:
+    using PreferencePage::PreferencePage;
+    void build() override;
+};
+
+// Colours of a view, each with a button that shows it.
+struct ColourRow {
+    const char* caption;
+    MessageId key;
+    int standard;
+};
+class ColourPage : public PreferencePage {
+  public:
+    ColourPage(PreferenceCopy& copy, std::span<const ColourRow> colours, std::span<const PreferenceRow> rows = {})
+        : PreferencePage(copy, rows), colours_(colours) {}
+    void build() override;
+
+  private:
+    const std::span<const ColourRow> colours_;
+};
+std::span<const ColourRow> diagramColours();
+std::span<const ColourRow> mapColours();
+
+}  // namespace windows
