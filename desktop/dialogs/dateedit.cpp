@@ -2,12 +2,15 @@
 
 #include <QCalendarWidget>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QLocale>
 #include <QMouseEvent>
 #include <QSignalBlocker>
 
 namespace desktop {
 namespace {
+
+const QString NumberFormat = QStringLiteral("yyyyMMdd");
 
 QDate dateOf(int number) {
     return {number / 10000, number / 100 % 100, number % 100};
@@ -22,6 +25,10 @@ int numberOf(const QDate& date) {
 std::string dateText(int date) {
     const QDate valid = dateOf(date);
     return valid.isValid() ? QLocale().toString(valid, QLocale::ShortFormat).toStdString() : "Invalid DateTime";
+}
+
+void DateEdit::showAsNumber() {
+    setDisplayFormat(NumberFormat);
 }
 
 DateEdit::DateEdit(QWidget* parent) : QDateEdit(QDate::currentDate(), parent), value_(numberOf(date())) {
@@ -53,8 +60,33 @@ void DateEdit::follow() {
     emit changed(now);
 }
 
+// Qt can't tell where a year ends while nothing separates it from the month: digits take the place of those that stand
+// there, one after the other.
+bool DateEdit::typeDigit(const QKeyEvent& event) {
+    const QString digit = event.text();
+    if (displayFormat() != NumberFormat || digit.size() != 1 || !digit.front().isDigit()) return false;
+    QLineEdit& line = *lineEdit();
+    if (typing_ < 0) typing_ = line.hasSelectedText() ? line.selectionStart() : line.cursorPosition();
+    QString changed = line.text();
+    if (typing_ < changed.size()) changed.replace(typing_++, 1, digit);
+    // On the way there can be dates that don't exist, or lie outside the limits.
+    const QDate typed = QDate::fromString(changed, NumberFormat);
+    if (typed.isValid() && typed >= minimumDate() && typed <= maximumDate()) setDate(typed);
+    const QSignalBlocker quiet(line);
+    line.setText(changed);
+    line.setCursorPosition(typing_);
+    return true;
+}
+
+void DateEdit::focusInEvent(QFocusEvent* event) {
+    typing_ = -1;
+    QDateEdit::focusInEvent(event);
+}
+
 // Alt+Down opens the calendar, as it opens every list; Qt knows only a click on the arrow.
 void DateEdit::keyPressEvent(QKeyEvent* event) {
+    if (typeDigit(*event)) return;
+    typing_ = -1;
     if (event->key() != Qt::Key_Down || !(event->modifiers() & Qt::AltModifier)) return QDateEdit::keyPressEvent(event);
     const QPoint arrow(width() - 10, height() / 2);
     QMouseEvent press(QEvent::MouseButtonPress, arrow, mapToGlobal(arrow), Qt::LeftButton, Qt::LeftButton, {});

@@ -21,19 +21,22 @@ class DateEdit : public QDateEdit {
     int value() const { return value_; }
     void setLimits(int earliest, int latest);
     // As numbers are written, in place of the desktop's short date.
-    void showAsNumber() { setDisplayFormat(QStringLiteral("yyyyMMdd")); }
+    void showAsNumber();
 
     bool eventFilter(QObject* object, QEvent* event) override;
 
   protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
 
   signals:
     void changed(int date);  // by the user
 
   private:
     void follow();
+    bool typeDigit(const QKeyEvent& event);
     int value_;
+    int typing_ = -1;  // where the next digit goes; -1: where the cursor is
 };
 
 // The same date as the desktop writes it; "Invalid DateTime" for one that doesn't exist.

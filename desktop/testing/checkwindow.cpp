@@ -1,4 +1,5 @@
 #include <map>
+#include <vector>
 
 #include <gtest/gtest.h>
 #include <QAbstractButton>
@@ -27,20 +28,21 @@ QChar mnemonicOf(const QString& text) {
     return {};
 }
 
-// Tab goes down and to the right.
+// Tab goes down and to the right. Only once in its circle does it go up: from the last control to the first.
 void checkTabOrder(const QWidget& window) {
-    const QWidget* before = nullptr;
-    for (const QWidget* widget = window.nextInFocusChain(); widget != &window; widget = widget->nextInFocusChain()) {
-        if (!widget->isVisible() || !isControl(*widget) || widget->window() != &window) continue;
-        const QRect now(widget->mapTo(&window, QPoint()), widget->size());
-        if (before) {
-            const QRect last(before->mapTo(&window, QPoint()), before->size());
-            if (now.bottom() < last.top() && now.left() <= last.right())
-                ADD_FAILURE() << "Tab goes up from \"" << utf8(before->objectName()) << "\" to \""
-                              << utf8(widget->objectName()) << "\"";
-        }
-        before = widget;
+    std::vector<const QWidget*> circle;
+    for (const QWidget* widget = window.nextInFocusChain(); widget != &window; widget = widget->nextInFocusChain())
+        if (widget->isVisible() && isControl(*widget) && widget->window() == &window) circle.push_back(widget);
+    std::string ways;
+    int count = 0;
+    for (std::size_t i = 0; i < circle.size(); ++i) {
+        const QWidget *from = circle[i], *to = circle[(i + 1) % circle.size()];
+        const QRect last(from->mapTo(&window, QPoint()), from->size()), now(to->mapTo(&window, QPoint()), to->size());
+        if (now.bottom() >= last.top() || now.left() > last.right()) continue;
+        ++count;
+        ways += " from \"" + utf8(from->objectName()) + "\" to \"" + utf8(to->objectName()) + "\"";
     }
+    if (count > 1) ADD_FAILURE() << "Tab goes up" << ways;
 }
 
 }  // namespace

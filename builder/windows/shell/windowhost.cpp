@@ -71,6 +71,8 @@ Proceed WindowHost::progress(const Progress& progress) {
         endProgress();
         return Proceed::GoOn;
     }
+    // Some work tells how far it is without an opening, and so without an end.
+    if (!progress_ && progress.stage != Progress::Stage::Opened) return Proceed::GoOn;
     if (!progress_) {
         if (freeze_) freeze_(true);
         progress_ = std::make_unique<ProgressWindow>(QApplication::activeWindow());

@@ -8,7 +8,7 @@ using Asked = std::function<bool(const DateChoices&)>;
 
 DateQuestion yesOrNo(const char* text, bool Plan::*field) {
     return {text,
-            {{"&Yes", true}, {"&No", false}},
+            {{"&Yes", true}, {"N&o", false}},
             [=](const DateChoices& choices) { return int{choices.plan.*field}; },
             [=](DateChoices& choices, int answer) { choices.plan.*field = answer != 0; }};
 }
@@ -23,9 +23,9 @@ DateQuestion choice(const char* text, std::vector<DateAnswer> answers, Value Pla
 // What becomes of a week that lies in two months, quarters or years.
 DateQuestion partialWeeks(const std::string& period, const char* text, Asked asked) {
     return choice(text,
-                  {{"Include in &first " + period, int(PartialWeek::First)},
+                  {{"Include in f&irst " + period, int(PartialWeek::First)},
                    {"Include in &second " + period, int(PartialWeek::Last)},
-                   {"Include in " + period + " containing &biggest part", int(PartialWeek::Largest)},
+                   {"Include in " + period + " containing bi&ggest part", int(PartialWeek::Largest)},
                    {"S&plit between the two", int(PartialWeek::Split)},
                    {"Split, but &do not create 1-day weeks", int(PartialWeek::SplitIfGreater)}},
                   &Plan::partialWeek, std::move(asked));
@@ -33,7 +33,7 @@ DateQuestion partialWeeks(const std::string& period, const char* text, Asked ask
 
 // The days that are left at the end of a period of whole weeks.
 DateQuestion extraWeek(const std::string& period, const char* text, Asked asked) {
-    std::vector<DateAnswer> answers{{"&None, do not add extra weeks", int(ExtraWeek::None)}};
+    std::vector<DateAnswer> answers{{"N&one, do not add extra weeks", int(ExtraWeek::None)}};
     constexpr int Fewest = 4, Most = 7;
     for (int days = Fewest; days <= Most; ++days)
         answers.push_back({"When there are &" + std::to_string(days) + " extra days at " + period + " end",
@@ -107,7 +107,7 @@ std::vector<DateQuestion> makeQuestions() {
                   [](const DateChoices& choices) { return choices.lunarYears(); }),
     };
     questions.push_back({"Do you want to generate the categories now?",
-                         {{"&Yes", true}, {"&No", false}},
+                         {{"&Yes", true}, {"N&o", false}},
                          [](const DateChoices& choices) { return int{choices.generate}; },
                          [](DateChoices& choices, int answer) { choices.generate = answer != 0; }});
     return questions;

@@ -27,7 +27,7 @@ bool DatePage::enter() {
 void DateNamePage::build() {
     Form form(*this);
     form.note("Please name this new dimension:");
-    QLineEdit* name = form.edit("&Name:");
+    QLineEdit* name = form.edit("Na&me:");
     bind(name, choices().plan.name);
     connect(name, &QLineEdit::textChanged, this,
             [this](const QString& text) { dates().enable(Wizard::Next, !text.isEmpty()); });
@@ -52,6 +52,7 @@ void DateSourcePage::build() {
     form.note("Please choose the source column (or attribute) containing the dates for this dimension.");
     source_ = new DateSource(BuilderWindow::of(*this).document().model(), choices().source, this);
     form.fill(source_);
+    choices().source = source_->element();
     connect(source_, &DateSource::changed, this, [this] {
         choices().source = source_->element();
         enter();

@@ -92,8 +92,10 @@ void CalculatedGeneralPage::build() {
     QPlainTextEdit* calculation = form.text("C&alculation:", Lines);
     calculation->setReadOnly(!category.canChangeCalculation());
     bind(calculation, edit->expression);
-    if (const LwCalcDef definition = category.calculation())
-        form.value("Made by:", Edit<LwCalcDef>(definition)->expression);
+    if (const LwCalcDef definition = category.calculation()) {
+        const Edit<LwCalcDef> its(definition);
+        form.value("Made by:", its->expression.empty() ? its->name : its->expression);
+    }
     fields.lastUse();
 }
 

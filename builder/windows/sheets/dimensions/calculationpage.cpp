@@ -1,11 +1,11 @@
 // The calculation definitions of a dimension.
-#include <QBoxLayout>
 #include <QListWidget>
 #include <QPushButton>
 
 #include "builder/modelaccess/expression.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/sheets/dimensions/dimensionpages.h"
+#include "builder/windows/sheets/shared/buttonrow.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
@@ -31,6 +31,7 @@ class CalculationDialog : public desktop::Dialog {
                  parent),
           edit_(definition),
           before_(*edit_) {
+        if (isNew) edit_->name.clear();
         constexpr int Lines = 5;
         desktop::Form form(body());
         bind(form.edit("&Label:"), edit_->name);
@@ -66,21 +67,10 @@ void DimensionCalculationPage::build() {
     list_ = new QListWidget(this);
     list_->setObjectName("definitions");
     form.fill(list_);
-    auto* buttons = new QWidget(this);
-    auto* row = new QHBoxLayout(buttons);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->addStretch();
-    const auto button = [&](const char* caption, void (DimensionCalculationPage::*run)()) {
-        auto* made = new QPushButton(caption, buttons);
-        made->setObjectName(desktop::qt(desktop::nameOf(caption)));
-        made->setAutoDefault(false);
-        connect(made, &QPushButton::clicked, this, desktop::guard([this, run] { (this->*run)(); }));
-        row->addWidget(made);
-        return made;
-    };
-    button("A&dd...", &DimensionCalculationPage::add);
-    modify_ = button("&Modify...", &DimensionCalculationPage::modify);
-    remove_ = button("&Remove", &DimensionCalculationPage::remove);
+    auto* buttons = new ButtonRow(this);
+    buttons->add("A&dd...", [this] { add(); });
+    modify_ = buttons->add("&Modify...", [this] { modify(); });
+    remove_ = buttons->add("&Remove", [this] { remove(); });
     form.add(buttons);
     connect(list_, &QListWidget::itemActivated, this, desktop::guard([this] { modify(); }));
     connect(list_, &QListWidget::currentRowChanged, this, [this](int place) {
@@ -106,7 +96,7 @@ void DimensionCalculationPage::add() {
     }
     ObjectSheet::of(*this)->beginStep();
     Savepoint savepoint(BuilderWindow::of(*this).document().model());
-    const LwCalcDef made = edit.object().addCalculation({});
+    const LwCalcDef made = edit.object().addCalculation(textOf(MessageId::NewEntry));
     if (!CalculationDialog(made, true, this).run()) return;
     savepoint.keep();
     fill(list_->count());

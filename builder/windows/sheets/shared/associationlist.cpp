@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QShortcut>
 
+#include "builder/windows/sheets/shared/buttonrow.h"
 #include "builder/windows/sheets/shared/elementfield.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
@@ -14,8 +15,6 @@
 #include "desktop/dialogs/dialog.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
-#include "desktop/sheets/form.h"
-#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -72,21 +71,11 @@ AssociationList::AssociationList(ObjectType owner, std::vector<Association>& ass
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(desktop::space::Near);
     layout->addWidget(tree_, 1);
-    auto* buttons = new QHBoxLayout;
-    buttons->setSpacing(desktop::space::Near);
-    layout->addLayout(buttons);
-    buttons->addStretch();
-    const auto button = [&](const char* caption, void (AssociationList::*run)()) {
-        auto* made = new QPushButton(caption, this);
-        made->setObjectName(desktop::qt(desktop::nameOf(caption)));
-        made->setAutoDefault(false);
-        connect(made, &QPushButton::clicked, this, guard([this, run] { (this->*run)(); }));
-        buttons->addWidget(made);
-        return made;
-    };
-    add_ = button("Add...", &AssociationList::add);
-    modify_ = button("Modify...", &AssociationList::modify);
-    remove_ = button("Remove", &AssociationList::remove);
+    auto* buttons = new ButtonRow(this);
+    add_ = buttons->add("Add...", [this] { add(); });
+    modify_ = buttons->add("Modify...", [this] { modify(); });
+    remove_ = buttons->add("Remove", [this] { remove(); });
+    layout->addWidget(buttons);
 
     connect(tree_, &desktop::Tree::rowActivated, this,
             guard([this](RowId row) { associationOf(row) ? modify() : add(); }));

@@ -14,15 +14,21 @@ namespace windows {
 namespace {
 
 // Each name once; those of dates come first.
-std::vector<std::string> candidates(const LwModel& model) {
+struct Candidates {
+    std::vector<std::string> names{};
+    bool areDates = false;  // the first ones
+};
+Candidates candidates(const LwModel& model) {
     std::vector<std::string> dates, others;
     for (const LwColumn& column : associationColumns(model, {})) {
         const DataClass dataClass = Edit<LwColumn>(column)->dataClass;
         if (dataClass != DataClass::Ignore) (dataClass == DataClass::Date ? dates : others).push_back(column.name());
     }
-    for (const std::string& name : others)
-        if (std::ranges::find(dates, name) == dates.end()) dates.push_back(name);
-    return dates;
+    Candidates found{.areDates = !dates.empty()};
+    dates.insert(dates.end(), others.begin(), others.end());
+    for (std::string& name : dates)
+        if (std::ranges::find(found.names, name) == found.names.end()) found.names.push_back(std::move(name));
+    return found;
 }
 
 }  // namespace
@@ -33,16 +39,20 @@ DateSource::DateSource(const LwModel& model, SourceElement element, QWidget* par
     layout()->setContentsMargins(0, 0, 0, 0);
     columns_->setObjectName("columns");
     form.fill(columns_);
-    name_ = form.edit("Source &column:");
-    name_->setText(desktop::qt(element.label));
-    for (const std::string& name : candidates(model)) columns_->addItem(desktop::qt(name));
+    name_ = form.edit("Source colu&mn:");
+    const Candidates found = candidates(model);
+    for (const std::string& name : found.names) columns_->addItem(desktop::qt(name));
+    name_->setText(desktop::qt(element.label.empty() && found.areDates ? found.names.front() : element.label));
     const auto select = [this] {
         const QSignalBlocker quiet(columns_);
         const QList<QListWidgetItem*> same = columns_->findItems(name_->text(), Qt::MatchExactly);
         columns_->setCurrentItem(same.isEmpty() ? nullptr : same.front());
         emit changed();
     };
-    connect(columns_, &QListWidget::currentTextChanged, name_, &QLineEdit::setText);
+    connect(columns_, &QListWidget::itemSelectionChanged, this, [this] {
+        if (const QList<QListWidgetItem*> chosen = columns_->selectedItems(); !chosen.isEmpty())
+            name_->setText(chosen.front()->text());
+    });
     connect(name_, &QLineEdit::textChanged, this, select);
     select();
 }

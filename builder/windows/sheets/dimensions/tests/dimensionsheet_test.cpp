@@ -1,0 +1,84 @@
+// The sheet of a dimension: new ones that are to show time, and calculation definitions.
+#include "builder/windows/tests/builderfixture.h"
+
+#include <QListWidget>
+
+#include "builder/modelaccess/calendar.h"
+#include "builder/windows/shell/objectsheet.h"
+#include "desktop/text.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+struct Dimensions : Builder {
+    Dimensions() { openShop(); }
+    LwDimension products() { return model().dimensions().find("Products"); }
+    bool show(const LwObject& object, std::function<void(QWidget&)> use) {
+        test::onDialog(std::move(use));
+        return window.showProperties(object);
+    }
+    // As the dimension map does it.
+    bool insert(std::function<void(QWidget&)> use) {
+        const ObjectKind& kind = registry.kind(ObjectType::Dimension);
+        test::onDialog(std::move(use));
+        return ObjectSheet(window, kind, kind.insert({}, window)).run();
+    }
+};
+
+TEST(DimensionSheet, GivesANewTimeDimensionItsLevels) {
+    Dimensions builder;
+    EXPECT_TRUE(builder.insert([](QWidget& sheet) {
+        test::enter("Dimension name", "Ordered");
+        test::press("Time");
+        // Cancelled, the sheet stays; so it does without a column.
+        test::answer("Cancel");
+        test::press("OK");
+        EXPECT_TRUE(sheet.isVisible());
+        test::onDialog([](QWidget& levels) {
+            test::checkWindow(levels);
+            test::enter("Source column", "");
+            test::answer("OK");
+            test::press("OK");
+            test::enter("Source column", "Date");
+            test::press("OK");
+        });
+        test::press("OK");
+    }));
+    const LwDimension made = builder.model().dimensions().find("Ordered");
+    ASSERT_EQ(made.kind(), ObjectType::DateDimension);
+    std::vector<std::string> names;
+    for (const LwLevel& level : made.levels()) names.push_back(level.name());
+    EXPECT_EQ(names, (std::vector<std::string>{"Year", "Quarter", "Month"}));
+    EXPECT_EQ(made.levels()[2].columnName(AssociationRole::Source), "Date");
+}
+
+TEST(DimensionSheet, TakesBackCalculationsWithCancel) {
+    Dimensions builder;
+    builder.document.generateCategories();
+    const auto define = [](const char* end) {
+        return [=](QWidget&) {
+            test::key("Ctrl+PgDown");
+            test::onDialog([](QWidget& dialog) {
+                test::checkWindow(dialog);
+                test::enter("Label", "Half");
+                test::enter("Calculation", "\"Tents\" / 2");
+                test::press("OK");
+            });
+            test::press("Add");
+            EXPECT_EQ(utf8(test::find<QListWidget>("definitions").item(0)->text()), "Half");
+            test::press(end);
+        };
+    };
+    EXPECT_FALSE(builder.show(builder.products(), define("Cancel")));
+    EXPECT_TRUE(builder.products().calculations().empty());
+    EXPECT_TRUE(builder.show(builder.products(), define("OK")));
+    EXPECT_EQ(builder.products().calculations().count(), 1u);
+    test::choose(Undo);  // one step, though the sheet changed the model at once
+    EXPECT_TRUE(builder.products().calculations().empty());
+    EXPECT_FALSE(builder.products().levels()[0].categories().empty());
+}
+
+}  // namespace
+}  // namespace windows
