@@ -1,4 +1,5 @@
 // A report with everything that a report can hold, in both kinds of files and on cubes that were built anew.
+#include <cstdlib>
 #include <random>
 
 #include "client/formats/celllooks.h"
@@ -108,6 +109,81 @@ TEST_F(WholeReportTest, IsTheSameFromBothKindsOfFilesAndOnNewCubes) {
     }
     buildShop();
     EXPECT_EQ(looks(*open(file("shop.qmr"))), shown);
+}
+
+// Whatever a user did to it. REPORT_ROUNDS asks for more than a few reports.
+TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
+    const char* rounds = std::getenv("REPORT_ROUNDS");
+    std::mt19937 random(5);
+    const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+    const std::string cube = buildShop();
+    for (int round = 0; round < (rounds == nullptr ? 12 : std::atoi(rounds)); ++round) {
+        const auto report = open(cube, {.mode = grid::Mode(below(2))});
+        grid::Grid& grid = report->grid();
+        const auto place = [&] {
+            const AxisId axis = AxisId(below(3));
+            const grid::Position at = below(grid.axis(axis).count() + 1) - 1;
+            return grid::Place{axis, at, below(std::max(1, grid.axis(axis).levels(at)))};
+        };
+        const auto category = [&] {
+            const cube::Category root = report->cube().dimensions()[static_cast<std::size_t>(below(3))].root();
+            const cube::Categories children = root.children();
+            return below(2) == 0 || children.empty()
+                       ? root.id()
+                       : children[static_cast<std::size_t>(below(2)) % children.size()].id();
+        };
+        formats::FormatEditor looks(grid, report->formats());
+        for (int step = 0; step < 12; ++step) {
+            const grid::Place at = place();
+            const MemberRef member{at.axis, grid.axis(at.axis).at(at.position, at.level)};
+            const QmdsId chosen = category();
+            const auto edit = [&](auto&& work) { change(*report, grid::UndoText::AddCategory, work); };
+            switch (below(10)) {
+                case 0:
+                case 1:
+                case 2:
+                    edit([&](grid::Editor& editor) {
+                        return editor.insert(at, {&chosen, 1}, Insert(1 << below(7)),
+                                             {grid::AddOptions::Which(below(2)), {}});
+                    });
+                    break;
+                case 3:
+                    edit([&](grid::Editor& editor) {
+                        return editor.rename(member, "<" + std::to_string(step) + ">\t&");
+                    });
+                    break;
+                case 4:
+                    edit([&](grid::Editor& editor) { return editor.hide({&member, 1}); });
+                    break;
+                case 5:
+                    edit([&](grid::Editor& editor) {
+                        return editor.sort(at.axis, {grid::SortBy::Label, grid::SortOrder(1 + below(2)), 0, true});
+                    });
+                    break;
+                case 6:
+                    edit([&](grid::Editor& editor) { return editor.rank(at, {}); });
+                    break;
+                case 7:
+                    edit([&](grid::Editor& editor) { return editor.drillDown(at); });
+                    break;
+                case 8:
+                    if (member.member != 0) looks.toggleBold({member});
+                    break;
+                default:
+                    if (grid.axis(at.axis).kind(member.member) != grid::MemberKind::Plain) break;
+                    edit([&](grid::Editor& editor) {
+                        return editor.addCalculated(
+                            at, grid::CalculationRequest{.members = {member, {at.axis, grid.axis(at.axis).at(0, 0)}}});
+                    });
+            }
+        }
+        const std::string shown = text(*report) + WholeReportTest::looks(*report);
+        for (const char* name : {"any.qmx", "any.qmr"}) {
+            report->save(file(name));
+            const auto again = open(file(name));
+            ASSERT_EQ(text(*again) + WholeReportTest::looks(*again), shown) << name << " of round " << round;
+        }
+    }
 }
 
 TEST_F(WholeReportTest, ShowsItsCubeAnewAndKeepsItsSteps) {
