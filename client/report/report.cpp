@@ -8,6 +8,7 @@
 #include "client/cube/cube.h"
 #include "client/formats/calculations/calculator.h"
 #include "client/formats/celllooks.h"
+#include "client/formats/sharedlooks.h"
 #include "client/grid/grid.h"
 #include "client/queries/queries.h"
 #include "client/report/currencychoices.h"
@@ -67,6 +68,8 @@ void Report::begin(const std::string& source, Open&& open) {
     try {
         const Reading reading(*this);
         open();
+        formats::readShared(formats(), grid());
+        looks().forget();
         history_.start(undoText());
     } catch (const cube::CubeError& failure) {
         throw ReportError::notOpened(failure);

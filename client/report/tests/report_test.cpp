@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <random>
 
+#include "client/formats/sharedlooks.h"
 #include "client/report/tests/reportfixture.h"
 
 namespace report {
@@ -31,6 +32,11 @@ TEST_F(ReportTest, ShowsTheSameOnACubeThatWasBuiltAnew) {
 
     build({"Ale"});
     EXPECT_EQ(text(*open(file("shop.qmx"))), " Y1 Y2 Ever|Green tea 1 10 11|Bread 4 40 44|All 5 50 55|");
+}
+
+TEST_F(ReportTest, KnowsTheStylesThatItsUserShares) {
+    ASSERT_TRUE(formats::shareStyle("Loud", {.font = formats::Font{.weight = formats::Font::Bold}}));
+    EXPECT_NE(open(build())->formats().findStyle("Loud"), 0);
 }
 
 TEST_F(ReportTest, GoesThroughItsStatesBackAndForth) {
