@@ -31,6 +31,7 @@ Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new T
     header()->setStretchLastSection(true);
     header()->setSectionsMovable(false);
     setModel(model_);
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { model_->closed(row); });
 }
 
 // The row at the top stays there, whatever came and went above it.

@@ -30,7 +30,11 @@ QModelIndex TreeModel::indexOf(const Branch& branch) const {
 
 void TreeModel::read(Branch& branch) const {
     if (std::exchange(branch.read, true)) return;
-    guarded([&] { branch.rows = source_.children(branch.row); });
+    branch.failed = !guarded([&] { branch.rows = source_.children(branch.row); });
+}
+
+void TreeModel::closed(const QModelIndex& index) {
+    if (Branch& branch = branchOf(index); std::exchange(branch.failed, false)) branch.read = false;
 }
 
 QModelIndex TreeModel::index(int place, int column, const QModelIndex& parent) const {
@@ -61,7 +65,7 @@ bool TreeModel::hasChildren(const QModelIndex& parent) const {
     const auto& below = static_cast<Branch*>(parent.internalPointer())->below;
     if (!below.empty())
         if (const auto found = below.find(row(parent)); found != below.end() && found->second->read)
-            return !found->second->rows.empty();
+            return found->second->failed || !found->second->rows.empty();
     return source_.hasChildren(row(parent));
 }
 

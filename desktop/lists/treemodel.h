@@ -25,6 +25,8 @@ class TreeModel : public QAbstractItemModel {
     QModelIndexList find(std::span<const RowId> rows);
     // Compares all open branches with the source, row by row, and changes only what differs.
     void refresh();
+    // The branch below this row was closed. If its rows couldn't be read, they are asked for again the next time.
+    void closed(const QModelIndex& index);
 
     QModelIndex index(int place, int column, const QModelIndex& parent) const override;
     QModelIndex parent(const QModelIndex& index) const override;
@@ -42,7 +44,7 @@ class TreeModel : public QAbstractItemModel {
         RowId row = Root;
         Branch* parent = nullptr;
         int place = 0;  // among the rows of `parent`
-        bool read = false;
+        bool read = false, failed = false;
         std::vector<RowId> rows = {};
         std::unordered_map<RowId, std::unique_ptr<Branch>> below = {};
     };

@@ -96,8 +96,10 @@ grid::AddOptions AddDirector::options() const {
 bool AddDirector::canAdd(AxisId axis) const {
     const grid::Grid& grid = report_.grid();
     if (!subsets_.empty())
-        return grid.mode() == grid::Mode::Reporter && std::ranges::all_of(subsets_, [this](int key) {
-                   return report_.queries().isComplete(static_cast<queries::Key>(key));
+        return grid.mode() == grid::Mode::Reporter &&
+               std::ranges::all_of(subsets_, [&queries = report_.queries()](int each) {
+                   const auto key = static_cast<queries::Key>(each);
+                   return queries.find(key) != nullptr && queries.isComplete(key);
                });
     if (!hasCategories()) return false;
     const auto [place, how] = targetOn(grid, axis);

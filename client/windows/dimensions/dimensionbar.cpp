@@ -2,24 +2,19 @@
 
 #include <algorithm>
 
-#include <QDropEvent>
-#include <QMimeData>
 #include <QPainter>
 #include <QToolButton>
 
 #include "client/cube/cube.h"
 #include "client/page/actions/edits.h"
-#include "client/page/page.h"
+#include "client/report/preferences.h"
+#include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/dimensions/flyout.h"
 #include "client/windows/dimensions/folder.h"
-#include "client/windows/drags.h"
-#include "client/windows/registry.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
 #include "desktop/icons/icon.h"
-#include "desktop/lists/drag.h"
 #include "desktop/palette.h"
-#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -27,6 +22,8 @@ namespace {
 namespace space = desktop::space;
 
 constexpr int Gap = space::Tight;
+constexpr int ScrollsEvery = 100;  // milliseconds, while a button is held
+constexpr int ToTheEnd = 1 << 16;  // folders
 
 QToolButton* makeButton(QWidget* parent, const char* name, const char* icon, const char* tip) {
     auto* button = new QToolButton(parent);
@@ -44,23 +41,35 @@ QToolButton* makeButton(QWidget* parent, const char* name, const char* icon, con
 
 DimensionBar::DimensionBar(const actions::Scene& scene)
     : scene_(scene),
-      layers_(makeButton(this, "layers", "report-layers", "Adds categories as layers.")),
-      back_(makeButton(this, "back", "go-previous", "Scrolls back one dimension on the dimension line.")),
-      forward_(makeButton(this, "forward", "go-next", "Scrolls forward one dimension on the dimension line.")) {
+      kept_(scene.report.cube()),
+      layers_(makeButton(this, "layers", "report-layers", "Adds categories as layers.")) {
     setAcceptDrops(true);
-    QSizePolicy policy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    setSizePolicy(policy);
-    for (QToolButton* button : {back_, forward_}) {
-        button->setAutoRepeat(true);
-        button->setAutoRepeatInterval(100);
-        connect(button, &QToolButton::clicked, this, [this, by = button == back_ ? -1 : 1] { scroll(by); });
-    }
+    setMouseTracking(true);
+    setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
+    const report::Preferences preferences = report::Preferences::read();
+    kept_.most = std::max(preferences.dimensionFolders, 1);
+    if (preferences.dimensionLinePlace != 1) kept_.side = actions::DimensionFolders::Side::Below;
+    if (!preferences.showsDimensionLine) hide();
+    const auto add = [this](std::vector<QToolButton*>& side, const char* name, const char* icon, const char* tip,
+                            int by) {
+        side.push_back(makeButton(this, name, icon, tip));
+        side.back()->setAutoRepeat(true);
+        side.back()->setAutoRepeatInterval(ScrollsEvery);
+        connect(side.back(), &QToolButton::clicked, this, [this, by] { scroll(by); });
+    };
+    const bool hasEnds = preferences.scrollsToEnds;
+    if (hasEnds) add(back_, "start", "go-first", "Goes to the start of the dimension line.", -ToTheEnd);
+    add(back_, "back", "go-previous", "Scrolls back one dimension on the dimension line.", -1);
+    add(forward_, "forward", "go-next", "Scrolls forward one dimension on the dimension line.", 1);
+    if (hasEnds) add(forward_, "end", "go-last", "Goes to end of the dimension line.", ToTheEnd);
+    scene_.report.add(kept_);
     scene_.report.add(*this);
     refresh();
 }
 
 DimensionBar::~DimensionBar() {
     scene_.report.remove(*this);
+    scene_.report.remove(kept_);
 }
 
 // ---- What the folders tell
@@ -99,51 +108,80 @@ void DimensionBar::refresh() {
 
 // ---- Where they stand
 
-QSize DimensionBar::sizeHint() const {
-    return {0, fontMetrics().height() + 6 + 2 * Gap + 1};
+int DimensionBar::rowHeight() const {
+    return fontMetrics().height() + 6 + Gap;
 }
 
-int DimensionBar::fill(std::size_t first, int left, int right) {
-    int count = 0;
-    for (std::size_t i = 0; i < folders_.size(); ++i) {
-        Folder& folder = *folders_[i];
-        const QSize size = folder.sizeHint();
-        const bool fits = i >= first && left + size.width() <= right;
-        folder.setVisible(fits);
-        if (!fits) {
-            if (i >= first) right = 0;  // nor do those behind it
-            continue;
+int DimensionBar::rows() const {
+    return isWindow() ? std::max(1, (height() - Gap) / rowHeight()) : rows_;
+}
+
+QSize DimensionBar::sizeHint() const {
+    return {0, rows_ * rowHeight() + Gap + 1};
+}
+
+// From the first one on, row by row. The last row ends before `right`.
+bool DimensionBar::fill(int left, int right) {
+    const int indent = left;
+    int row = 0, count = 0;
+    bool fitsAll = true;
+    for (const auto& folder : folders_) {
+        const QSize size = folder->sizeHint();
+        const auto ends = [&] { return row + 1 < rows() ? width() - Gap : right; };
+        bool fits = !kept_.isHidden(folder->place()) && folder->place() >= kept_.first;
+        if (fits) {
+            if (left + size.width() > ends() && row + 1 < rows()) {
+                ++row;
+                left = indent;
+            }
+            fits = fitsAll = fitsAll && left + size.width() <= ends() && count < kept_.most;
         }
-        folder.setGeometry(QRect(QPoint(left, Gap), size));
+        folder->setVisible(fits);
+        if (!fits) continue;
+        folder->setGeometry(QRect(QPoint(left, Gap + row * rowHeight()), size));
         left += size.width() + Gap;
         ++count;
     }
-    return count;
+    return fitsAll;
 }
 
 void DimensionBar::lay() {
-    const int side = fontMetrics().height() + 6;
-    const auto put = [&](QToolButton* button, int x) { button->setGeometry(x, Gap, side, side); };
-    put(layers_, Gap);
+    const int side = rowHeight() - Gap;
     const int begin = 2 * Gap + side, end = width() - Gap;
-    // All of them, if there is room; else from the first one in sight on, between two buttons.
-    const bool fitAll = fill(0, begin, end) == static_cast<int>(folders_.size());
-    if (fitAll) first_ = 0;
-    back_->setVisible(!fitAll);
-    forward_->setVisible(!fitAll);
-    if (fitAll) return;
-    put(back_, begin);
-    put(forward_, end - side);
-    first_ = std::min(first_, folders_.size() - 1);
-    const int count = fill(first_, begin + side + Gap, end - side - Gap);
-    back_->setEnabled(first_ > 0);
-    forward_->setEnabled(first_ + static_cast<std::size_t>(count) < folders_.size());
+    layers_->setGeometry(Gap, Gap, side, side);
+    // All of them, if there is room; else from the first one in sight on, between the buttons.
+    const std::size_t first = std::exchange(kept_.first, 0);
+    const bool fitsAll = fill(begin, end);
+    for (const auto* buttons : {&back_, &forward_})
+        for (QToolButton* button : *buttons) button->setVisible(!fitsAll);
+    if (fitsAll) return;
+    kept_.first = std::min(first, folders_.size() - 1);
+    int x = begin;
+    for (QToolButton* button : back_) {
+        button->setGeometry(x, Gap, side, side);
+        button->setEnabled(kept_.first > 0);
+        x += side;
+    }
+    const int last = end - side * static_cast<int>(forward_.size());
+    const bool isAtEnd = fill(x + Gap, last - Gap);
+    for (std::size_t i = 0; i < forward_.size(); ++i) {
+        forward_[i]->setGeometry(last + side * static_cast<int>(i), Gap + (rows() - 1) * rowHeight(), side, side);
+        forward_[i]->setEnabled(!isAtEnd);
+    }
 }
 
+// To the next folder that isn't hidden, as long as some are out of sight there.
 void DimensionBar::scroll(int by) {
-    if (by < 0 ? first_ == 0 : !forward_->isEnabled()) return;
-    first_ += by < 0 ? -1 : 1;
-    lay();
+    for (; by != 0; by += by < 0 ? 1 : -1) {
+        if (by > 0 && !forward_.front()->isEnabled()) return;
+        std::size_t next = kept_.first;
+        do {
+            next += static_cast<std::size_t>(by < 0 ? -1 : 1);
+        } while (next < folders_.size() && kept_.isHidden(next));
+        if (next >= folders_.size()) return;
+        kept_.first = next;
+        lay();
+    }
 }
 
 void DimensionBar::resizeEvent(QResizeEvent*) {
@@ -152,7 +190,9 @@ void DimensionBar::resizeEvent(QResizeEvent*) {
 
 void DimensionBar::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    painter.fillRect(0, height() - 1, width(), 1, desktop::tone(palette(), desktop::Tone::ThinLine, QPalette::Window));
+    const int line = kept_.side == actions::DimensionFolders::Side::Below ? 0 : height() - 1;
+    if (!isWindow())
+        painter.fillRect(0, line, width(), 1, desktop::tone(palette(), desktop::Tone::ThinLine, QPalette::Window));
 }
 
 // ---- Keys
@@ -163,7 +203,10 @@ void DimensionBar::focusInEvent(QFocusEvent*) {
 }
 
 void DimensionBar::step(const Folder& from, int by) {
-    const std::size_t next = from.place() + static_cast<std::size_t>(by);
+    std::size_t next = from.place();
+    do {
+        next += static_cast<std::size_t>(by);
+    } while (next < folders_.size() && kept_.isHidden(next));
     if (next >= folders_.size()) return;
     for (std::size_t i = 0; i < folders_.size() && !folders_[next]->isVisible(); ++i) scroll(by);
     folders_[next]->setFocus();
@@ -171,11 +214,16 @@ void DimensionBar::step(const Folder& from, int by) {
 
 // ---- Choosing
 
+cube::Dimension DimensionBar::dimension() const {
+    return scene_.report.cube().line().dimension(current_);
+}
+
 void DimensionBar::open(Folder& folder) {
     if (flyout_) flyout_->close();
     const QRect place(folder.mapToGlobal(QPoint()), folder.size());
     cube::Cube& cube = scene_.report.cube();
-    flyout_ = Flyout::open(*this, {.at = place, .cube = cube, .dimension = cube.line().dimension(folder.place())},
+    current_ = folder.place();
+    flyout_ = Flyout::open(*this, {.at = place, .cube = cube, .dimension = dimension()},
                            [this](const cube::Category& chosen) { choose(chosen); });
     if (!flyout_) return;
     folder.setMarks(true, false);
@@ -189,66 +237,9 @@ void DimensionBar::open(Folder& folder) {
 
 void DimensionBar::choose(const cube::Category& category) {
     const cube::DimensionLine& line = scene_.report.cube().line();
-    if (line.find(category) != cube::DimensionLine::None) return;
-    actions::change(scene_, grid::UndoText::Filter, [&](grid::Editor& edit) { return edit.choose(category.id()); });
-}
-
-// ---- Drags
-
-Folder* DimensionBar::folderAt(const QPoint& where) const {
-    for (const auto& folder : folders_)
-        if (folder->isVisible() && folder->geometry().contains(where)) return folder.get();
-    return nullptr;
-}
-
-void DimensionBar::drag(const Folder& folder) {
-    const cube::Category shown = scene_.report.cube().line().shown(folder.place());
-    const QmdsId id = shown.id();
-    desktop::startDrag(*this, packed(scene_.report.grid().pack({&id, 1}, {})), shown.label(), "", Qt::CopyAction);
-}
-
-// A folder takes the categories of its dimension.
-DimensionBar::Landing DimensionBar::landingOf(const QDropEvent& event) const {
-    Landing landing;
-    desktop::guarded([&] {
-        const grid::Bundle bundle = unpacked(*event.mimeData(), scene_.report.grid());
-        Folder* folder = folderAt(event.position().toPoint());
-        if (!folder || bundle.categories.empty()) return;
-        const cube::Category category = scene_.report.cube().category(bundle.categories.front());
-        if (category.dimension() == scene_.report.cube().line().dimension(folder->place()))
-            landing = {folder, category};
-    });
-    return landing;
-}
-
-void DimensionBar::mark(const Folder* taker) {
-    for (const auto& folder : folders_) folder->setMarks(false, folder.get() == taker);
-}
-
-void DimensionBar::dragEnterEvent(QDragEnterEvent* event) {
-    event->setAccepted(!event->mimeData()->formats().isEmpty());
-}
-
-void DimensionBar::dragMoveEvent(QDragMoveEvent* event) {
-    const Folder* taker = landingOf(*event).folder;
-    mark(taker);
-    event->setAccepted(taker);
-}
-
-void DimensionBar::dragLeaveEvent(QDragLeaveEvent*) {
-    mark(nullptr);
-}
-
-void DimensionBar::dropEvent(QDropEvent* event) {
-    mark(nullptr);
-    const Landing landing = landingOf(*event);
-    event->setAccepted(landing.folder);
-    event->setDropAction(Qt::CopyAction);
-    if (landing.folder) desktop::guarded([&] { choose(landing.category); });
-}
-
-void addDimensions(Registry& registry) {
-    registry.add(Pane{"dimensions", Side::Above, [](const actions::Scene& scene) { return new DimensionBar(scene); }});
+    if (line.find(category) == cube::DimensionLine::None)
+        actions::change(scene_, grid::UndoText::Filter, [&](grid::Editor& edit) { return edit.choose(category.id()); });
+    if (isExplaining()) explainFolder();
 }
 
 }  // namespace windows

@@ -2,11 +2,14 @@
 #include <QApplication>
 
 #include "client/page/actions/adddirector.h"
+#include "client/page/actions/reportactions.h"
+#include "client/queries/queries.h"
 #include "client/windows/dimensions/dimensionbar.h"
 #include "client/windows/dimensions/flyout.h"
 #include "client/windows/dimensions/folder.h"
 #include "client/windows/tests/windowfixture.h"
 #include "client/windows/viewer/viewer.h"
+#include "client/windows/viewer/viewercommands.h"
 #include "desktop/lists/tree.h"
 #include "desktop/text.h"
 
@@ -32,6 +35,17 @@ class DimensionsTest : public WindowTest {
         for (int i = 0; i < flyout().count(); ++i)
             if (flyout().name(i) == name) return test::click(flyout(), flyout().placeOf(i).center());
         ADD_FAILURE() << name << " isn't among " << entries(flyout());
+    }
+
+    static void giveLongNames(const std::string& path) {
+        const cube::DataServer server;
+        const QmdsConnection cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr,
+                                              nullptr, nullptr, nullptr, nullptr, nullptr);
+        for (const auto& [id, name] : salescube::names())
+            qmdsInsertText(cube, static_cast<std::uint16_t>(salescube::kindOf(id)), id,
+                           static_cast<std::uint16_t>(qmds::TextKind::Label), name);
+        ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+        ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
     }
 
     Viewer& viewer() { return *report().findChild<Viewer*>(); }
@@ -85,6 +99,86 @@ TEST_F(DimensionsTest, PutsCategoriesOfTheTreeOnTheAxes) {
                test::find("Drinks"), {5, 5});
     EXPECT_EQ(text().find("Tea"), std::string::npos) << text();
     test::find("Bread");
+}
+
+TEST_F(DimensionsTest, HidesFoldersAndBringsThemBackFromTheFile) {
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::click(*test::find<Tree>("List of dimensions").viewport(), {20, 5});
+        test::press("Hide");
+    });
+    test::choose(HideFolders);
+    const auto isShown = [&] { return report().findChild<QWidget*>("Products")->isVisible(); };
+    EXPECT_FALSE(isShown());
+    test::key("Ctrl+Z");
+    EXPECT_TRUE(isShown());
+    test::key("Ctrl+Y");
+    EXPECT_FALSE(isShown());
+    for (const char* name : {"kept.qmx", "kept.qmr"}) {
+        const std::string saved = settings.file(name);
+        report().report().save(saved);
+        test::key("Ctrl+W");
+        ASSERT_TRUE(window.open(saved));
+        test::settle();
+        EXPECT_FALSE(isShown()) << name;
+    }
+}
+
+TEST_F(DimensionsTest, TakesCategoriesAsLayersAndResets) {
+    test::press("All years");
+    choose("2024");
+    test::choose(ResetDimensions);
+    test::find("All years");
+    test::drag(test::find("Measures"), {20, 10}, test::find("layers"), {5, 5}, [&] { test::picture(window, "drag"); });
+    EXPECT_GT(grid().axis(grid::AxisId::Layers).count(), 0);
+}
+
+TEST_F(DimensionsTest, StandsOnEitherSideAndFloats) {
+    auto& line = *report().findChild<DimensionBar*>();
+    const auto place = [&] { return line.mapTo(&window, QPoint()).y(); };
+    const int above = place();
+    const QPoint empty(line.width() - 10, 10);
+    test::slide(line, empty, empty + QPoint(0, paper().height()));
+    EXPECT_GT(place(), above + paper().height() / 2);
+    test::picture(window, "below");
+    test::slide(line, empty, empty - QPoint(0, paper().height() / 2));
+    EXPECT_TRUE(line.isWindow());
+    line.close();
+    test::settle();
+    EXPECT_FALSE(line.isWindow());
+}
+
+TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
+    test::key("Ctrl+W");
+    giveLongNames(path);
+    ASSERT_TRUE(window.openArgument("/R=" + path));
+    test::settle();
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        test::enter("Text", "a");
+        test::press("Save Subset");
+    });
+    test::choose(FindInCube);
+    test::picture(window, "subsets");
+    EXPECT_EQ(report().report().queries().size(), 1u);
+    test::choose(actions::AddAsRows);
+    EXPECT_FALSE(grid().sets().of(0).empty());
+    const std::string with = text();
+
+    viewer().subsets().setFocus();
+    test::key("F2");
+    test::type("With a");
+    test::key("Return");
+    EXPECT_EQ(report().report().queries().find(0)->label(), "With a");
+    test::answer("Cancel");
+    test::key("Del");
+    EXPECT_EQ(text(), with);
+    test::answer("Remove Categories");
+    test::key("Del");
+    EXPECT_EQ(report().report().queries().size(), 0u);
+    EXPECT_NE(text(), with);
+    test::key("Ctrl+Z");
+    EXPECT_EQ(text(), with);
 }
 
 }  // namespace

@@ -77,17 +77,24 @@ const char* CategoryRows::iconOf(const cube::Category& category) const {
     return category.isCurrentPeriod() ? "current-period" : "category";
 }
 
+std::string CategoryRows::nameOf(const cube::Category& category) const {
+    if (!showsLongNames)
+        if (std::string name = category.text(cube::Text::ShortName); !name.empty()) return name;
+    const std::string name = category.text(cube::Text::LongName);
+    return name.empty() ? category.label() : name;
+}
+
 desktop::Look CategoryRows::look(RowId row, int) {
     if (row == CubeRow) return {.text = scene_.report.cube().title(), .icon = "cube"};
     const cube::Category shown = category(row);
-    return {.text = shown.label(), .icon = iconOf(shown), .italic = alternates_.contains(row)};
+    return {.text = nameOf(shown), .icon = iconOf(shown), .italic = alternates_.contains(row)};
 }
 
 void CategoryRows::prepare(std::span<const RowId> rows) {
     std::vector<QmdsId> ids;
     for (const RowId row : rows)
         if (row != CubeRow) ids.push_back(categoryOf(row));
-    scene_.report.cube().read(ids, {.texts = {cube::Text::Label}, .records = true});
+    scene_.report.cube().read(ids, {.texts = {cube::Text::LongName, cube::Text::ShortName}, .records = true});
 }
 
 std::unique_ptr<QMimeData> CategoryRows::drag(std::span<const RowId>) {

@@ -21,6 +21,8 @@ class CategoryRows : public desktop::RowSource {
 
     explicit CategoryRows(const actions::Scene& scene) : scene_(scene) {}
 
+    bool showsLongNames = true;  // else the short ones, where there are such
+
     // 0 for the row of the cube.
     static QmdsId categoryOf(RowId row) { return row == CubeRow ? 0 : static_cast<QmdsId>(row); }
     static std::uint32_t branchOf(RowId row) { return static_cast<std::uint32_t>(row >> BranchShift); }
@@ -38,6 +40,7 @@ class CategoryRows : public desktop::RowSource {
     static constexpr unsigned BranchShift = 32;
     cube::Category category(RowId row) const;
     std::vector<QmdsId> shownBelow(const cube::Category& parent) const;
+    std::string nameOf(const cube::Category& category) const;
     const char* iconOf(const cube::Category& category) const;
 
     actions::Scene scene_;

@@ -1,100 +1,61 @@
 #include "client/windows/viewer/viewer.h"
 
-#include <algorithm>
-
-#include <QMimeData>
+#include <QSplitter>
 #include <QVBoxLayout>
 
 #include "client/cube/cube.h"
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
-#include "client/windows/report/reportcommands.h"
+#include "client/page/actions/subsets.h"
+#include "client/windows/viewer/trees.h"
+#include "client/windows/viewer/viewercommands.h"
 #include "desktop/commands/commands.h"
 #include "desktop/commands/flowbar.h"
 #include "desktop/frames/remembered.h"
 #include "desktop/guard.h"
-#include "desktop/lists/drag.h"
-#include "desktop/lists/tree.h"
 
 namespace windows {
 namespace {
 
-using namespace actions;
-using desktop::Command;
+using actions::AddDirector;
 using desktop::RowId;
-using desktop::Separator;
 
-enum ViewerCommand : int { ShowViewer = 3100 };
-
-constexpr int FirstWidth = 200;
+constexpr int FirstWidth = 200, FirstHeight = 360;  // of the categories; the subsets have what is left
 constexpr char Memory[] = "Dimension viewer", Visible[] = "Visible";
 
-constexpr Command commands[] = {
-    {ShowViewer, "Dimension &Viewer", "Shows or hides the dimension viewer.", "F8"},
-    {AddAsRows, "Add as &Rows", "Puts the selected categories on the rows.", "Ctrl+Shift+R", "report-rows"},
-    {AddAsColumns, "Add as &Columns", "Puts the selected categories on the columns.", "Ctrl+Shift+C", "report-columns"},
-    {AddAsLayers, "Add as &Layers", "Puts the selected categories on the layers.", "Ctrl+Shift+L", "report-layers"},
-    {FilterByChosen, "&Filter", "Filters the report by the selected categories.", "Ctrl+Shift+F", "view-filter"},
-    {OptionNextLevel, "&Next Level Children of", "Adds the children of the selected categories.", "", "children-next"},
-    {OptionLowestLevel, "&Lowest Level Children of", "Adds the lowest categories below the selected ones.", "",
-     "children-lowest"},
-    {OptionEach, "&Each", "Adds each of the selected categories.", "", "each"},
-    {OptionSum, "&Sum of", "Adds the sum of the selected categories.", "", "sum-of"},
-    {OptionAverage, "&Average of", "Adds the average of the selected categories.", "", "average-of"},
-    {OptionShare, "S&hare of", "Adds each category as share of the one above it.", "", "share-of"},
-    {OptionIntersect, "&Intersect", "Adds what the selected categories have in common.", "", "intersect"},
-    {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
-};
-
-constexpr int explorerButtons[] = {AddAsRows, AddAsColumns, AddAsLayers, FilterByChosen};
-constexpr int reporterButtons[] = {AddAsRows,       AddAsColumns,      AddAsLayers, FilterByChosen, Separator,
-                                   OptionNextLevel, OptionLowestLevel, Separator,   OptionLevels,   OptionEach,
-                                   OptionSum,       OptionAverage,     OptionShare, OptionIntersect};
-
-// An Explorer report takes one category at a time.
-class CategoryTree : public desktop::Tree {
-  public:
-    CategoryTree(CategoryRows& rows, const Scene& scene, QWidget* parent)
-        : desktop::Tree(rows, parent), rows_(rows), scene_(scene) {}
-
-  protected:
-    void startDrag(Qt::DropActions) override {
-        desktop::guarded([this] {
-            auto data = rows_.drag({});
-            if (!data) return;
-            const desktop::Look look = rows_.look(selected().front(), 0);
-            const Qt::DropAction done =
-                desktop::startDrag(*this, std::move(data), look.text, look.icon, Qt::CopyAction);
-            if (done != Qt::IgnoreAction) scene_.director->release();
-        });
-    }
-
-  private:
-    CategoryRows& rows_;
-    const Scene scene_;
-};
+// A tree that lost the choice to another one shows nothing selected.
+void clear(desktop::Tree& tree) {
+    const QSignalBlocker quiet(&tree);
+    tree.clearSelection();
+}
 
 }  // namespace
 
-Viewer::Viewer(const Scene& scene)
+Viewer::Viewer(const actions::Scene& scene)
     : scene_(scene),
       rows_(scene_),
+      subsetRows_(scene_),
       bar_(new desktop::FlowBar(this)),
-      tree_(new CategoryTree(rows_, scene_, this)),
+      panes_(new QSplitter(Qt::Vertical, this)),
+      tree_(new CategoryTree(rows_, scene_, panes_)),
+      subsets_(new SubsetTree(subsetRows_, scene_, panes_)),
       mode_(scene.report.grid().mode()) {
-    tree_->setObjectName("categories");
-    tree_->setAccessibleName("Categories");
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins(0, 0, 0, 0);
     all->setSpacing(0);
     all->addWidget(bar_);
-    all->addWidget(tree_, 1);
+    all->addWidget(panes_, 1);
+    panes_->setSizes({FirstHeight, FirstWidth});
+    panes_->setStretchFactor(0, 1);
+    panes_->setStretchFactor(1, 0);
     setFocusProxy(tree_);
-    connect(tree_, &desktop::Tree::rowsSelected, this, desktop::guard([this] { tellDirector(); }));
-    connect(tree_, &desktop::Tree::menuWanted, this, [this](const QPoint& where) {
-        if (desktop::Commands* all = desktop::Commands::of(*this))
-            all->popUp(isExplorer(scene_) ? std::span<const int>(explorerButtons) : reporterButtons, where);
-    });
+    connect(tree_, &desktop::Tree::rowsSelected, this, desktop::guard([this] { chooseCategories(); }));
+    connect(subsets_, &desktop::Tree::rowsSelected, this, desktop::guard([this] { chooseSubsets(); }));
+    for (desktop::Tree* tree : {tree_, subsets_})
+        connect(tree, &desktop::Tree::menuWanted, this, [this, tree](const QPoint& where) {
+            if (desktop::Commands* commands = desktop::Commands::of(*this))
+                commands->popUp(tree == tree_ ? categoryMenu(mode_) : subsetMenu(), where);
+        });
     scene_.report.add(*this);
     if (desktop::Remembered(Memory).text(Visible) != "1") hide();
 }
@@ -115,17 +76,22 @@ void Viewer::showEvent(QShowEvent* event) {
     fillBar();
     if (std::exchange(isFilled_, true)) return;
     tree_->setOpen(CategoryRows::CubeRow, true);
+    subsets_->setOpen(SubsetRows::TitleRow, true);
 }
 
+// An Explorer report takes one category at a time.
 void Viewer::fillBar() {
     mode_ = scene_.report.grid().mode();
-    tree_->setSeveral(mode_ == grid::Mode::Reporter);
-    if (desktop::Commands* all = desktop::Commands::of(*this))
-        all->fill(*bar_, mode_ == grid::Mode::Explorer ? std::span<const int>(explorerButtons) : reporterButtons);
+    for (desktop::Tree* tree : {tree_, subsets_}) tree->setSeveral(mode_ == grid::Mode::Reporter);
+    if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->fill(*bar_, buttons(mode_));
 }
 
 void Viewer::hear(grid::Hint hint, const grid::HintInfo&) {
-    if (hint != grid::Hint::Anything && hint != grid::Hint::ModeChanged) return;
+    using actions::SubsetHint;
+    const auto subset = static_cast<SubsetHint>(hint);
+    const bool isAboutSubsets =
+        subset == SubsetHint::Added || subset == SubsetHint::Edited || subset == SubsetHint::Removed;
+    if (hint != grid::Hint::Anything && hint != grid::Hint::ModeChanged && !isAboutSubsets) return;
     if (std::exchange(mustRefresh_, true)) return;
     QMetaObject::invokeMethod(
         this, [this] { refresh(); }, Qt::QueuedConnection);
@@ -136,12 +102,21 @@ void Viewer::refresh() {
     if (!isFilled_) return;
     if (mode_ != scene_.report.grid().mode()) fillBar();
     tree_->refresh();
+    subsets_->refresh();
+    subsets_->setOpen(SubsetRows::TitleRow, true);
+}
+
+void Viewer::toggle() {
+    const bool isShown = isHidden();
+    setVisible(isShown);
+    if (isShown) tree_->setFocus();
+    desktop::Remembered(Memory).setText(Visible, isShown ? "1" : "0");
 }
 
 // ---- What is selected
 
 // Rows of one branch stand together, and are of one dimension.
-void Viewer::tellDirector() {
+void Viewer::chooseCategories() {
     std::vector<AddDirector::Run> runs;
     std::uint32_t branch = 0;
     for (const RowId row : tree_->selected()) {
@@ -151,27 +126,29 @@ void Viewer::tellDirector() {
         branch = CategoryRows::branchOf(row);
         runs.back().push_back(CategoryRows::categoryOf(row));
     }
+    if (!runs.empty()) clear(*subsets_);
     scene_.director->choose(std::move(runs));
 }
 
-// ---- Commands
-
-void Viewer::toggle() {
-    const bool isShown = isHidden();
-    setVisible(isShown);
-    if (isShown) tree_->setFocus();
-    desktop::Remembered(Memory).setText(Visible, isShown ? "1" : "0");
+// Subsets as a whole, else categories that they found.
+void Viewer::chooseSubsets() {
+    std::vector<int> keys;
+    std::vector<AddDirector::Run> runs;
+    for (const RowId row : subsets_->selected()) {
+        if (SubsetRows::isSubset(row))
+            keys.push_back(*SubsetRows::keyOf(row));
+        else if (row != SubsetRows::TitleRow)
+            runs.push_back({SubsetRows::categoryOf(row)});
+    }
+    if (!keys.empty() || !runs.empty()) clear(*tree_);
+    if (keys.empty())
+        scene_.director->choose(std::move(runs));
+    else
+        scene_.director->chooseSubsets(std::move(keys));
 }
 
-std::vector<desktop::Handler> Viewer::paneHandlers() {
-    return {{ShowViewer, [this] { toggle(); }, [this] { return desktop::CommandState::ticked(!isHidden()); }}};
-}
-
-void addViewer(Registry& registry) {
-    registry.add(Pane{"viewer", Side::Left, [](const Scene& scene) { return new Viewer(scene); }});
-    registry.add(addActions(), commands);
-    constexpr int entries[] = {Separator, ShowViewer};
-    registry.add(ViewMenu, entries);
+std::optional<queries::Key> Viewer::currentSubset() const {
+    return SubsetRows::keyOf(subsets_->current());
 }
 
 }  // namespace windows

@@ -1,5 +1,5 @@
-// Beside the report the whole cube as a tree. What is selected there goes to rows, columns and layers or filters the
-// report: by the buttons above it, by keys, or as a drag.
+// Beside the report the whole cube as a tree, and below it the report's saved subsets. What is selected there goes to
+// rows, columns and layers or filters the report: by the buttons above, by keys, or as a drag.
 #pragma once
 
 #include <QWidget>
@@ -8,6 +8,9 @@
 #include "client/report/reportpart.h"
 #include "client/windows/registry.h"
 #include "client/windows/viewer/categoryrows.h"
+#include "client/windows/viewer/subsetrows.h"
+
+class QSplitter;
 
 namespace desktop {
 class FlowBar;
@@ -23,6 +26,8 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     ~Viewer() override;
 
     desktop::Tree& tree() { return *tree_; }
+    desktop::Tree& subsets() { return *subsets_; }
+
     std::vector<desktop::Handler> paneHandlers() override;
     QSize sizeHint() const override;
 
@@ -33,13 +38,23 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
     void refresh();
     void fillBar();
-    void tellDirector();
     void toggle();
+    void toggleLongNames();
+
+    void chooseCategories();
+    void chooseSubsets();
+    std::optional<queries::Key> currentSubset() const;
+    void findInCube();
+    void renameSubset();
+    void deleteSubset();
+    void runSubset();
 
     actions::Scene scene_;
     CategoryRows rows_;
+    SubsetRows subsetRows_;
     desktop::FlowBar* bar_;
-    desktop::Tree* tree_;
+    QSplitter* panes_;
+    desktop::Tree *tree_, *subsets_;
     grid::Mode mode_;  // for which the buttons are
     bool isFilled_ = false, mustRefresh_ = false;
 };

@@ -1,0 +1,101 @@
+#include "client/windows/viewer/subsetrows.h"
+
+#include <algorithm>
+
+#include "client/cube/cube.h"
+#include "client/page/actions/subsets.h"
+#include "client/report/report.h"
+#include "client/support/texts/texts.h"
+#include "desktop/dialogs/busy.h"
+
+namespace windows {
+
+using desktop::RowId;
+using support::TextId;
+
+std::optional<queries::Key> SubsetRows::keyOf(RowId row) {
+    if (row <= TitleRow) return {};
+    return static_cast<queries::Key>((row >> KeyShift) - 1);
+}
+
+std::vector<RowId> SubsetRows::children(RowId parent) {
+    if (parent == desktop::Root) return {TitleRow};
+    queries::Queries& all = scene_.report.queries();
+    std::vector<RowId> rows;
+    if (parent == TitleRow) {
+        for (const auto& [key, subset] : all) rows.push_back(rowOf(key));
+        return rows;
+    }
+    const queries::Key key = *keyOf(parent);
+    const queries::SavedQuery* subset = all.find(key);
+    if (!actions::canRunSubset(scene_, key)) return rows;
+    if (!subset->found) {
+        const desktop::Busy busy;
+        all.run(key);
+    }
+    rows.reserve(subset->found->ids.size());
+    for (const QmdsId id : subset->found->ids) rows.push_back(parent | id);
+    return rows;
+}
+
+bool SubsetRows::hasChildren(RowId row) {
+    if (row == TitleRow) return scene_.report.queries().size() > 0;
+    if (!isSubset(row)) return false;
+    const queries::SavedQuery* subset = scene_.report.queries().find(*keyOf(row));
+    return actions::canRunSubset(scene_, *keyOf(row)) && (!subset->found || !subset->found->ids.empty());
+}
+
+std::optional<RowId> SubsetRows::parent(RowId row) {
+    if (row == TitleRow) return desktop::Root;
+    return isSubset(row) ? TitleRow : rowOf(*keyOf(row));
+}
+
+desktop::Look SubsetRows::lookOfSubset(queries::Key key) const {
+    constexpr const char* icons[] = {"subset-find", "subset-parentage", "subset-advanced"};
+    constexpr TextId incomplete[] = {TextId::IncompleteFind, TextId::IncompleteParentage, TextId::IncompleteAdvanced};
+    const queries::SavedQuery* subset = scene_.report.queries().find(key);
+    if (subset == nullptr) return {};
+    const std::size_t kind = subset->definition.index();
+    if (!scene_.report.queries().isComplete(key))
+        return {.text = std::string(support::text(incomplete[kind])), .icon = icons[kind], .quiet = true};
+    return {.text = subset->label(), .icon = icons[kind], .bold = actions::isSubsetInUse(scene_, key)};
+}
+
+// From the root through the parent below which it was found.
+std::string SubsetRows::wayTo(RowId row) const {
+    const queries::SavedQuery* subset = scene_.report.queries().find(*keyOf(row));
+    const cube::Cube& cube = scene_.report.cube();
+    QmdsId parent = 0;
+    if (subset != nullptr && subset->found && !subset->found->parents.empty()) {
+        const auto place = std::ranges::find(subset->found->ids, categoryOf(row)) - subset->found->ids.begin();
+        if (place < std::ssize(subset->found->parents))
+            parent = subset->found->parents[static_cast<std::size_t>(place)];
+    }
+    std::vector<QmdsId> way = cube.path(parent != 0 ? parent : categoryOf(row));
+    if (parent != 0) way.insert(way.begin(), parent);
+    std::string text;
+    for (const QmdsId id : way) text = "/" + cube.category(id).label() + text;
+    return text;
+}
+
+desktop::Look SubsetRows::look(RowId row, int) {
+    if (row == TitleRow) return {.text = std::string(support::text(TextId::SubsetDefinitions))};
+    if (isSubset(row)) return lookOfSubset(*keyOf(row));
+    const cube::Category found = scene_.report.cube().category(categoryOf(row));
+    const std::string way = wayTo(row);
+    return {.text = way.empty() ? found.label() : found.label() + " - " + way,
+            .icon = found.isMeasure()      ? "measure"
+                    : found.isCalculated() ? "calculated"
+                                           : "category"};
+}
+
+bool SubsetRows::canEdit(RowId row, int) {
+    return isSubset(row) && actions::canRunSubset(scene_, *keyOf(row));
+}
+
+bool SubsetRows::edit(RowId row, int, const std::string& text) {
+    actions::renameSubset(scene_, *keyOf(row), text);
+    return !text.empty();
+}
+
+}  // namespace windows

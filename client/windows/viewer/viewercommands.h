@@ -1,0 +1,16 @@
+// Commands of the viewer: its buttons and context menus.
+#pragma once
+
+#include <span>
+
+#include "client/grid/terms.h"
+
+namespace windows {
+
+enum ViewerCommand : int { ShowViewer = 3100, LongNames, FindInCube, RenameSubset, DeleteSubset, RunSubset };
+
+std::span<const int> buttons(grid::Mode mode);
+std::span<const int> categoryMenu(grid::Mode mode);
+std::span<const int> subsetMenu();
+
+}  // namespace windows
