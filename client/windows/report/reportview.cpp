@@ -307,7 +307,7 @@ void ReportView::dragMoveEvent(QDragMoveEvent* event) {
 }
 
 void ReportView::pointAgain() {
-    QTimer::singleShot(PointAgainAfter, this, desktop::guard([this] { page_.dragOver(point(pointer_), dragged_); }));
+    QTimer::singleShot(PointAgainAfter, this, desktop::guard([this] { page_.moveAgain(); }));
 }
 
 void ReportView::dragLeaveEvent(QDragLeaveEvent*) {
