@@ -6,6 +6,7 @@
 #include "client/page/crosstab/crosstab.h"
 #include "client/page/tests/pagefixture.h"
 #include "client/page/tiles.h"
+#include "desktop/palette.h"
 
 namespace page {
 namespace {
@@ -199,6 +200,17 @@ TEST_F(FramesTest, TilesHoldWholeGroups) {
     EXPECT_EQ((LegendTiles{extents, [](auto, int) { return 20; }}.size(rows, {0, 2})), 300);
     extents[tileKey(rows, {0, 2})] = HeaderTiles{extents}.kept(rows, {0, 2}, 470);
     EXPECT_EQ((HeaderTiles{extents}.size(rows, {0, 2})), 470);
+}
+
+TEST(Themes, TextsStandOutOnADarkDesktop) {
+    const Theme dark(desktop::darkColours());
+    const QColor ground = dark.color(Tone::Ground);
+    EXPECT_EQ(dark.text(formats::Black, ground), dark.color(Tone::Text));  // nobody chose it
+    const formats::Color green = formats::rgb(0, 128, 0), bright = formats::rgb(255, 220, 0);
+    EXPECT_GE(contrast(dark.text(green, ground), ground), 4.5);
+    EXPECT_EQ(dark.text(bright, ground), QColor(255, 220, 0));
+    EXPECT_EQ(dark.text(formats::Black, dark.color(Ink(bright))), QColor(Qt::black));  // on a ground that was chosen
+    EXPECT_EQ(Theme::paper().text(green, Qt::white), QColor(0, 128, 0));
 }
 
 TEST(Places, TilesFillTheirAreaAndDragsStayInside) {
