@@ -111,6 +111,19 @@ TEST_F(WholeReportTest, IsTheSameFromBothKindsOfFilesAndOnNewCubes) {
     EXPECT_EQ(looks(*open(file("shop.qmr"))), shown);
 }
 
+// Files of each finished version open for ever. They lie beside their cube, which isn't where it was.
+TEST_F(WholeReportTest, OpensWhatEarlierVersionsWrote) {
+    buildShop();
+    buildShop();  // with other ids than theirs
+    for (const char* name : {"version1.qmx", "version1.qmr"}) {
+        std::filesystem::copy(MIRVANE_SOURCE_DIR "/client/report/tests/files/" + std::string(name), file(name));
+        EXPECT_EQ(looks(*open(file(name))),
+                  "Bread 80r 2|Pale \"ale\", 5 %1 40r 3|Tea 20b 4b|Tea + Pale \"ale\", 5 %1 + Bread 140r 1|")
+            << name;
+    }
+    EXPECT_THAT(user.messages(), testing::IsEmpty());
+}
+
 // Whatever a user did to it. REPORT_ROUNDS asks for more than a few reports.
 TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
     const char* rounds = std::getenv("REPORT_ROUNDS");
