@@ -18,6 +18,7 @@
 #include "desktop/dialogs/dialog.h"
 #include "desktop/guard.h"
 #include "desktop/lists/tree.h"
+#include "desktop/printing/printlists.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -145,6 +146,7 @@ class PartitionDialog : public desktop::Dialog, private desktop::RowSource {
             category = partitions_[tree_->current() - 1].category;
             accept();
         });
+        addButton("&Print...", [this] { desktop::printTree(*tree_, {.title = "Dimvault Partition status"}, this); });
         const auto follow = [this, find] {
             const RowId row = tree_->current();
             find->setEnabled(row != desktop::Root && partitions_[row - 1].category);

@@ -12,6 +12,7 @@
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/plannedfile.h"
 #include "builder/modelaccess/sourcekinds.h"
+#include "builder/windows/sheets/shared/confirmpassword.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
@@ -49,9 +50,31 @@ void CubeOutputPage::build() {
         return can_.alternate.enabled;
     });
     addFile(form, "Te&mporary file:", edit->alternateFile, [this] { return can_.alternateFile.enabled; });
+    buildPassword(form);
     buildDatabase(form);
-    bind.onShow(
-        [this, planned] { planned->setText(edit->onServer ? QString() : desktop::qt(plannedFile(edit.copy()))); });
+    auto* file = findChild<QLineEdit*>("Dimvault file name");
+    bind.onShow([this, planned, file] {
+        setLabel(*file, textOf(can_.writesFolder ? MessageId::GroupDirectoryLabel : MessageId::DimvaultFileLabel));
+        planned->setText(edit->onServer ? QString() : desktop::qt(plannedFile(edit.copy())));
+    });
+}
+
+void CubeOutputPage::buildPassword(Form& form) {
+    auto* field = new desktop::PasswordEdit(this);
+    form.add("Pass&word:", field);
+    const LwCube group = facts_.isMember ? edit.object().group() : LwCube();
+    if (group && !Edit<LwCube>(group)->password.empty()) field->setPrompt("<Inherited From Parent>");
+    field->setText(desktop::qt(edit->password.view()));
+    confirmed_ = edit->password;
+    connect(field, &QLineEdit::textEdited, this,
+            [this](const QString& text) { edit->password = ClearText(desktop::utf8(text)); });
+}
+
+bool CubeOutputPage::leave() {
+    if (edit->password == confirmed_) return true;
+    if (!edit->password.empty() && !confirmPassword(edit->password.view(), *this)) return false;
+    confirmed_ = edit->password;
+    return true;
 }
 
 void CubeOutputPage::addFile(Form& form, const char* label, std::string& file, std::function<bool()> usable) {

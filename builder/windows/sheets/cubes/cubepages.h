@@ -26,9 +26,12 @@ class CubePage : public ObjectPage<LwCube> {
 // Where it is written.
 class CubeOutputPage : public CubePage {
     void build() override;
+    bool leave() override;
+    void buildPassword(desktop::Form& form);
     void addFile(desktop::Form& form, const char* label, std::string& file, std::function<bool()> usable);
     void buildDatabase(desktop::Form& form);
     void browse(QLineEdit& field, std::string& file);
+    ClearText confirmed_;  // the password as it was typed twice, or as it was before
 };
 
 class CubeGeneralPage : public CubePage {

@@ -2,11 +2,23 @@
 
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/cubes/cubepages.h"
+#include "builder/windows/sheets/shared/measurespage.h"
+#include "builder/windows/sheets/shared/reportspage.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 
 namespace windows {
 
+void CubeCopy::update() {
+    const LwCube cube = edit.object();
+    const std::vector<Report> before = cube && cube.isGroup() ? Edit<LwCube>(cube)->reports : std::vector<Report>();
+    EditCopy::update();
+    if (!before.empty()) removeFromMembers(cube, before, edit->reports);
+}
+
+std::unique_ptr<EditedObject> CubeKind::copy(Edit<LwCube> edit) const {
+    return std::make_unique<CubeCopy>(std::move(edit));
+}
 std::string CubeKind::name(const LwObject&) const {
     return textOf(MessageId::KindDimvaultObject);
 }
@@ -27,10 +39,11 @@ std::vector<PageMaker> CubeKind::pages(const LwObject& cube) const {
         return isNew || dynamic_cast<EditCopy<LwCube>&>(edited).edit->group.dimension;
     };
     std::vector<PageMaker> pages{page<CubeOutputPage>("Output", 176), page<CubeGeneralPage>("General", 177),
-                                 page<CubeProcessingPage>("Processing", 175)};
+                                 page<CubeProcessingPage>("Processing", 175), reportsPage<LwCube>()};
     if (!isMember) {
         pages.push_back(page<CubeDimensionPage>("Dimensions", 182));
         pages.push_back(page<CubePartitionPage>("Auto-Partition", 183, dividesItself));
+        pages.push_back(includedMeasuresPage<LwCube>());
     }
     pages.push_back(page<CubeGroupPage>("Cube Group", 180, canBeGroup));
     return pages;

@@ -6,8 +6,16 @@
 
 namespace windows {
 
+// What a group no longer has goes from its members, too.
+class CubeCopy : public EditCopy<LwCube> {
+  public:
+    using EditCopy::EditCopy;
+    void update() override;
+};
+
 class CubeKind : public EditedKind<LwCube> {
   public:
+    std::unique_ptr<EditedObject> copy(Edit<LwCube> edit) const override;
     std::string name(const LwObject&) const override;
     const char* icon(const LwObject&) const override { return "cube"; }
     std::string nameLabel(const LwObject&) const override;

@@ -3,6 +3,7 @@
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/measures/measurepages.h"
 #include "builder/windows/sheets/shared/formatpage.h"
+#include "builder/windows/sheets/shared/reportspage.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 
@@ -41,8 +42,10 @@ const char* MeasureKind::icon(const LwObject& measure) const {
 
 std::vector<PageMaker> MeasureKind::pages(const LwObject&) const {
     const auto hasValues = [](EditedObject& edited) { return !dynamic_cast<MeasureCopy&>(edited).edit->folder; };
+    PageMaker reports = reportsPage<LwMeasure>();
+    reports.usable = hasValues;
     return {page<MeasureGeneralPage>("General", 143), page<MeasureTypePage>("Type", 157),
-            page<MeasureRollupPage>("Rollup", 147, hasValues), formatPage<LwMeasure>()};
+            page<MeasureRollupPage>("Rollup", 147, hasValues), formatPage<LwMeasure>(), reports};
 }
 
 std::unique_ptr<EditedObject> MeasureKind::copy(Edit<LwMeasure> edit) const {

@@ -1,8 +1,9 @@
-// Views of dimensions. Of what a user class sees they can do more: leave the dimension out, follow the class above
-// again, or begin a view of its own.
+// User classes, and views of dimensions. Of what a user class sees they can do more: leave the dimension out, follow
+// the class above again, or begin a view of its own.
 #include <algorithm>
 
 #include "builder/windows/kinds.h"
+#include "builder/windows/sheets/shared/measurespage.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 
@@ -61,12 +62,30 @@ class DimensionViewKind : public EditedKind<LwView> {
     }
 };
 
+// The directory says what a class is called and describes it; the model what it sees.
+class UserClassPage : public ObjectPage<LwUserClass> {
+    void build() override {
+        desktop::Form(*this).value("User class description:", edit.object().directoryDescription());
+    }
+};
+
+class UserClassKind : public EditedKind<LwUserClass> {
+  public:
+    std::string name(const LwObject&) const override { return textOf(MessageId::KindUserClass); }
+    const char* icon(const LwObject&) const override { return "system-users"; }
+    std::vector<PageMaker> pages(const LwObject&) const override {
+        return {includedMeasuresPage<LwUserClass>(), page<UserClassPage>("Directory", 344)};
+    }
+};
+
 }  // namespace
 
 void addUserClassSheets(Registry& registry) {
     static const DimensionViewKind view;
     registry.add(table);
     registry.add(ObjectType::View, view);
+    static const UserClassKind userClass;
+    registry.add(ObjectType::UserClass, userClass);
 }
 
 }  // namespace windows

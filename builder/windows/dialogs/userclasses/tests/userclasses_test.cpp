@@ -34,13 +34,23 @@ TEST(UserClassBrowser, TakesClassesFromTheDirectory) {
         return builder.window.showProperties(builder.model());
     };
     EXPECT_TRUE(sheet("OK"));
+    EXPECT_TRUE(builder.model().rootUserClass());
+    test::choose(Undo);
+    EXPECT_FALSE(builder.model().rootUserClass());
+    EXPECT_TRUE(sheet("OK"));
     const LwUserClass top = builder.model().rootUserClass();
     ASSERT_TRUE(top);
     EXPECT_EQ(top.name(), "Everybody");
     ASSERT_EQ(top.userClasses().count(), 1u);
     EXPECT_EQ(top.userClasses()[0].name(), "Managers");
-    test::choose(Undo);
-    EXPECT_FALSE(builder.model().rootUserClass());
+    test::onDialog([](QWidget& window) {
+        test::checkWindow(window);
+        test::find<Tree>("measures").select(1);
+        test::press("Exclude");
+        test::press("OK");
+    });
+    EXPECT_TRUE(builder.window.showProperties(top.userClasses()[0]));
+    EXPECT_EQ(Edit<LwUserClass>(top.userClasses()[0])->subset.excludedMeasures.size(), 1u);
 }
 
 // Ten thousand classes, read only as far as somebody looks.

@@ -77,11 +77,19 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     const std::string before = text();
     const auto visit = [&](bool changes, const char* end) {
         test::onDialog([=](QWidget& sheet) {
-            for (const char* page :
-                 {"Output", "General", "Processing", "Dimensions", "Auto-Partition", "Description"}) {
+            for (const char* page : {"Output", "General", "Processing", "Drill Through", "Dimensions", "Auto-Partition",
+                                     "Measures", "Description"}) {
                 test::checkWindow(sheet);
                 const std::string name = page;
-                if (changes && name == "Output") test::enter("Dimvault file name", "other");
+                if (changes && name == "Output") {
+                    test::enter("Dimvault file name", "other");
+                    test::enter("Password", "hidden words");
+                    test::onDialog([](QWidget& again) {  // asked once, when the page is left
+                        test::checkWindow(again);
+                        test::type("hidden words");
+                        test::press("OK");
+                    });
+                }
                 if (changes && name == "General") test::pick("Consolidate", "No");
                 if (changes && name == "Processing") test::pick("Optimization", "Auto-partition");
                 if (changes && name == "Dimensions") {
@@ -102,6 +110,8 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     EXPECT_TRUE(visit(true, "OK"));
     const Edit<LwCube> changed(shop);
     EXPECT_EQ(changed->file, "other.mdc");
+    EXPECT_EQ(changed->password.view(), "hidden words");
+    EXPECT_EQ(text().find("hidden words"), std::string::npos);
     EXPECT_EQ(changed->consolidate, Consolidate::No);
     EXPECT_EQ(changed->desiredPartitionSize, 1'000'000u);
     ASSERT_EQ(changed->subset.dimensions.size(), 1u);
@@ -118,7 +128,7 @@ TEST(CubeSheet, MakesAGroupWhoseMembersAreSwitchedOff) {
     builder.select(CubesView, builder.model().cubes()[0]);
     test::onDialog([&](QWidget& sheet) {
         test::type("Lines");
-        for (int page = 0; page < 5; ++page) test::key("Ctrl+PgDown");
+        for (int page = 0; page < 7; ++page) test::key("Ctrl+PgDown");
         test::pick("Dimension", "Products");
         test::checkWindow(sheet);
         test::press("OK");

@@ -35,7 +35,7 @@ TEST(MeasureSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     const std::string before = builder.text();
     const auto visit = [](bool changes, const char* end) {
         return [=] {
-            for (const char* page : {"General", "Type", "Rollup", "Format", "Description"}) {
+            for (const char* page : {"General", "Type", "Rollup", "Format", "Drill Through", "Description"}) {
                 test::checkWindow(*test::find("pages").window());
                 if (changes && page == std::string("General")) {
                     test::enter("Measure label", "Turnover");
