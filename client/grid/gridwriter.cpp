@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "client/grid/explorerfill.h"
 #include "client/grid/memberxml.h"
@@ -78,11 +79,20 @@ class Writer {
         if (group.owner != 0)
             writeOwnThings(element, group);
         else
-            writeMembers(element, *group.tree, 0, group.tree->size());
+            writeMembers(element, *group.tree);
         writeGroup(element, block, count - 1);
     }
 
     // ---- Reporter: the tree
+    // For steps back all numbers are looked up first: a million of them lie far apart, and so the machine can look for
+    // many at once.
+    void writeMembers(pugi::xml_node parent, const MemberTree& tree) {
+        numbers_.resize(use_ == TextUse::Undo ? tree.size() : 0);
+        for (Node node = 0; node < numbers_.size(); ++node)
+            numbers_[node] = state_.pool.numberAlone(tree.category(node));
+        writeMembers(parent, tree, 0, tree.size());
+    }
+
     void writeMembers(pugi::xml_node parent, const MemberTree& tree, Node first, Node end) {
         for (Node node = first; node < end;) {
             const int set = state_.members[tree.member(node)].set;
@@ -113,11 +123,7 @@ class Writer {
     PoolNumber numberOf(const MemberTree& tree, Node node) {
         const QmdsId category = tree.category(node);
         if (category == 0) return state_.members[tree.member(node)].expression;
-        // The next one of a run is asked for twice.
-        if (category != lastAsked_.first)
-            lastAsked_ = {category,
-                          use_ == TextUse::Undo ? state_.pool.numberAlone(category) : state_.pool.number(category)};
-        return lastAsked_.second;
+        return use_ == TextUse::Undo ? numbers_[node] : state_.pool.number(category);
     }
 
     Node lastOfRun(const MemberTree& tree, Node first, Node end) {
@@ -181,7 +187,7 @@ class Writer {
 
     GridState& state_;
     TextUse use_;
-    std::pair<QmdsId, PoolNumber> lastAsked_;
+    std::vector<PoolNumber> numbers_;  // by node of the tree that is written
 };
 
 }  // namespace
