@@ -6,6 +6,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "client/grid/bundle.h"
@@ -21,5 +22,9 @@ namespace windows {
 std::unique_ptr<QMimeData> packed(const std::string& bundle);
 // Empty when it holds none, or members of another cube.
 grid::Bundle unpacked(const QMimeData& data, grid::Grid& grid);
+
+// A saved subset travels by its key, within its own report. Explorer reports have no use for one.
+std::unique_ptr<QMimeData> packedSubset(int key, const grid::Grid& grid);
+std::optional<int> unpackedSubset(const QMimeData& data, const grid::Grid& grid);
 
 }  // namespace windows

@@ -29,6 +29,7 @@ class AddDirector {
     using Run = std::vector<QmdsId>;  // categories of one dimension
     void choose(std::vector<Run> runs);
     void chooseSubsets(std::vector<int> keys);
+    const std::vector<int>& subsets() const { return subsets_; }
     bool hasCategories() const { return !dimensions_.empty(); }
 
     bool canPress(AddOption option) const;

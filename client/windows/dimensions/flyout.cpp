@@ -190,7 +190,7 @@ void Flyout::keyPressEvent(QKeyEvent* event) {
             return;
         default:
             if (!event->text().isEmpty() && event->text().front().isPrint())
-                desktop::guarded([&] { list.search(event->text()); });
+                desktop::guarded([&] { list.type(event->text()); });
     }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include <QApplication>
 #include <QPainter>
 #include <QScreen>
 
@@ -116,20 +117,27 @@ void FlyoutList::setCurrent(int entry) {
     update();
 }
 
+void FlyoutList::type(const QString& letter) {
+    const bool isMore = typed_.isValid() && typed_.elapsed() < QApplication::keyboardInputInterval();
+    typed_.start();
+    letters_ = isMore ? letters_ + letter : letter;
+    const bool isSame = letters_.count(letters_.front(), Qt::CaseInsensitive) == letters_.size();
+    search(isSame ? letters_.left(1) : letters_, isSame ? current_ + 1 : current_);
+}
+
 // Names are read in runs, since they may be a million.
-void FlyoutList::search(const QString& letters) {
+void FlyoutList::search(const QString& letters, int from) {
     constexpr int Run = 1024;
     std::optional<desktop::Busy> busy;
-    const int begin = std::max(current_, 0);
+    const auto entryAfter = [&](int steps) { return (std::max(from, 0) + steps) % count(); };
     for (int done = 0; done < count() && (!busy || busy->step()); done += Run) {
         std::vector<QmdsId> ids;
         const int length = std::min(Run, count() - done);
-        for (int i = 0; i < length; ++i)
-            ids.push_back(content_.ids[static_cast<std::size_t>((begin + 1 + done + i) % count())]);
+        for (int i = 0; i < length; ++i) ids.push_back(content_.ids[static_cast<std::size_t>(entryAfter(done + i))]);
         const cube::CategoryRows rows = cube_.read(ids, {.texts = {cube::Text::Label}});
         for (int i = 0; i < length; ++i)
             if (desktop::qt(rows.texts[0][static_cast<std::size_t>(i)]).startsWith(letters, Qt::CaseInsensitive))
-                return setCurrent((begin + 1 + done + i) % count());
+                return setCurrent(entryAfter(done + i));
         if (!busy) busy.emplace(desktop::Busy::Stop::Escape);
     }
 }

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include <QElapsedTimer>
 #include <QWidget>
 
 #include "client/windows/dimensions/flyoutcontent.h"
@@ -26,8 +27,8 @@ class FlyoutList : public QWidget {
     int current() const { return current_; }
     void setCurrent(int entry);  // it comes into sight
     void moveBy(int entries) { setCurrent(std::clamp(current_ + entries, 0, count() - 1)); }
-    // Goes to the next entry that begins with these letters.
-    void search(const QString& letters);
+    // Letters typed shortly after each other lead to the next entry that begins so; the same one again goes on.
+    void type(const QString& letter);
 
     // Places in the list.
     int entryAt(const QPoint& where) const;  // None: beside the entries
@@ -55,11 +56,14 @@ class FlyoutList : public QWidget {
     QFont fontOf(int entry) const;
     void draw(QPainter& painter, const Placed& each) const;
     void fit();
+    void search(const QString& letters, int from);
 
     const cube::Cube& cube_;
     FlyoutContent content_;
     int first_ = 0, current_ = None;
     int width_ = 0;  // only grows, so that nothing jumps
+    QString letters_;
+    QElapsedTimer typed_;
 };
 
 }  // namespace windows

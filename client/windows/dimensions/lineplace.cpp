@@ -136,6 +136,9 @@ void DimensionBar::drag(const Folder& folder) {
 DimensionBar::Landing DimensionBar::landingOf(const QDropEvent& event) const {
     Landing landing;
     desktop::guarded([&] {
+        const bool isOverLayers = layers_->geometry().contains(event.position().toPoint());
+        if (const auto subset = unpackedSubset(*event.mimeData(), scene_.report.grid()); subset && isOverLayers)
+            landing = {.effect = TextId::DropSubsetsAsLayers, .dragged = {.what = *subset, .copies = true}};
         grid::Bundle bundle = unpacked(*event.mimeData(), scene_.report.grid());
         if (bundle.categories.empty()) return;
         const QPoint at = event.position().toPoint();
@@ -143,7 +146,7 @@ DimensionBar::Landing DimensionBar::landingOf(const QDropEvent& event) const {
             const cube::Category category = scene_.report.cube().category(bundle.categories.front());
             if (category.dimension() != scene_.report.cube().line().dimension(folder->place())) return;
             landing = {.effect = TextId::DropFilters, .folder = folder, .category = category};
-        } else if (layers_->geometry().contains(at)) {
+        } else if (isOverLayers) {
             const bool isOwn = !bundle.originals.empty(), copies = event.modifiers() & Qt::ControlModifier;
             if (isOwn && scene_.report.grid().mode() == grid::Mode::Explorer) return;
             landing.effect = isOwn && !copies ? TextId::DropMovesToLayers : TextId::DropAsLayers;

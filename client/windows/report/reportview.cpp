@@ -294,6 +294,11 @@ void ReportView::startDrag(const std::string& bundle, const std::string& label) 
 }
 
 void ReportView::dragEnterEvent(QDragEnterEvent* event) {
+    if (const auto subset = unpackedSubset(*event->mimeData(), report_.grid())) {
+        dragged_ = {.what = *subset};
+        event->accept();
+        return;
+    }
     grid::Bundle bundle = unpacked(*event->mimeData(), report_.grid());
     if (!bundle) return;
     dragged_ = {.what = std::move(bundle)};

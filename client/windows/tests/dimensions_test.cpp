@@ -181,5 +181,39 @@ TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
     EXPECT_EQ(text(), with);
 }
 
+// Open a cube, put years on the rows and products on the columns, filter: with the keyboard alone.
+TEST_F(DimensionsTest, CanBeUsedWithoutAPointer) {
+    test::key("F8");
+    test::key("Down");
+    test::key("Down");
+    test::key("Ctrl+Shift+R");
+    EXPECT_EQ(grid().axis(grid::AxisId::Rows).fullLabel(0), "2024");
+    EXPECT_EQ(grid().axis(grid::AxisId::Columns).fullLabel(0), "Drinks");
+    test::key("Tab");
+    EXPECT_TRUE(viewer().subsets().hasFocus());
+    test::key("Tab");
+    EXPECT_TRUE(report().view().hasFocus());
+    test::key("F6");
+    test::key("Right");
+    for (const char* key : {"Down", "End", "Return"}) test::key(key);
+    test::find("2025");
+}
+
+TEST_F(DimensionsTest, BreaksNothingWhenTheReportChangesBelowAFlyout) {
+    test::press("All years");
+    choose("2024");
+    test::press("2024");
+    flyout();
+    report().report().go(report::UndoHistory::Way::Undo);
+    test::settle();
+    EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
+    test::press("All years");
+    flyout();
+    test::answer("Discard");
+    report().parentWidget()->close();
+    test::settle();
+    EXPECT_FALSE(window.active());
+}
+
 }  // namespace
 }  // namespace windows

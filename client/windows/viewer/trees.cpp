@@ -4,6 +4,7 @@
 
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/reportactions.h"
+#include "client/report/report.h"
 #include "client/windows/drags.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/viewercommands.h"
@@ -60,7 +61,14 @@ desktop::CommandTarget* SubsetTree::next() {
 }
 
 void SubsetTree::startDrag(Qt::DropActions) {
-    dragChosen(*this, rows_, scene_);
+    const std::vector<int>& keys = scene_.director->subsets();
+    if (keys.empty()) return dragChosen(*this, rows_, scene_);
+    desktop::guarded([&] {
+        if (!scene_.director->canAdd(grid::AxisId::Rows)) return;  // it isn't complete, or can't stand there
+        const desktop::Look look = rows_.look(SubsetRows::rowOf(static_cast<queries::Key>(keys.front())), 0);
+        desktop::startDrag(*this, packedSubset(keys.front(), scene_.report.grid()), look.text, look.icon,
+                           Qt::CopyAction);
+    });
 }
 
 }  // namespace windows

@@ -1,5 +1,7 @@
 #include "client/windows/viewer/viewer.h"
 
+#include <cstdlib>
+
 #include <QSplitter>
 #include <QVBoxLayout>
 
@@ -7,6 +9,7 @@
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
 #include "client/page/actions/subsets.h"
+#include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/viewer/trees.h"
 #include "client/windows/viewer/viewercommands.h"
 #include "desktop/commands/commands.h"
@@ -21,7 +24,12 @@ using actions::AddDirector;
 using desktop::RowId;
 
 constexpr int FirstWidth = 200, FirstHeight = 360;  // of the categories; the subsets have what is left
-constexpr char Memory[] = "Dimension viewer", Visible[] = "Visible";
+constexpr char Memory[] = "Dimension viewer", Visible[] = "Visible", Width[] = "X Value", Division[] = "Y Value";
+
+int remembered(const char* name, int first) {
+    const int value = std::atoi(desktop::Remembered(Memory).text(name).c_str());
+    return value > 0 ? value : first;
+}
 
 // A tree that lost the choice to another one shows nothing selected.
 void clear(desktop::Tree& tree) {
@@ -45,7 +53,7 @@ Viewer::Viewer(const actions::Scene& scene)
     all->setSpacing(0);
     all->addWidget(bar_);
     all->addWidget(panes_, 1);
-    panes_->setSizes({FirstHeight, FirstWidth});
+    panes_->setSizes({remembered(Division, FirstHeight), FirstWidth});
     panes_->setStretchFactor(0, 1);
     panes_->setStretchFactor(1, 0);
     setFocusProxy(tree_);
@@ -54,18 +62,22 @@ Viewer::Viewer(const actions::Scene& scene)
     for (desktop::Tree* tree : {tree_, subsets_})
         connect(tree, &desktop::Tree::menuWanted, this, [this, tree](const QPoint& where) {
             if (desktop::Commands* commands = desktop::Commands::of(*this))
-                commands->popUp(tree == tree_ ? categoryMenu(mode_) : subsetMenu(), where);
+                tree == tree_ ? commands->popUp(categoryMenu(mode_), where) : commands->popUp(subsetMenu(), where);
         });
     scene_.report.add(*this);
     if (desktop::Remembered(Memory).text(Visible) != "1") hide();
 }
 
 Viewer::~Viewer() {
+    if (isFilled_) {
+        desktop::Remembered(Memory).setText(Width, std::to_string(width()));
+        desktop::Remembered(Memory).setText(Division, std::to_string(panes_->sizes().front()));
+    }
     scene_.report.remove(*this);
 }
 
 QSize Viewer::sizeHint() const {
-    return {FirstWidth, 0};
+    return {remembered(Width, FirstWidth), 0};
 }
 
 // ---- What it shows
@@ -128,6 +140,7 @@ void Viewer::chooseCategories() {
     }
     if (!runs.empty()) clear(*subsets_);
     scene_.director->choose(std::move(runs));
+    if (isExplaining()) explainChosen();
 }
 
 // Subsets as a whole, else categories that they found.

@@ -40,6 +40,8 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     void fillBar();
     void toggle();
     void toggleLongNames();
+    void toggleExplanation();
+    void explainChosen();
 
     void chooseCategories();
     void chooseSubsets();

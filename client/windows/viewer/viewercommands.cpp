@@ -4,6 +4,7 @@
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
 #include "client/page/actions/subsets.h"
+#include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/searchdialog.h"
 #include "client/windows/viewer/viewer.h"
@@ -36,6 +37,7 @@ constexpr Command commands[] = {
     {OptionShare, "S&hare of", "Adds each category as share of the one above it.", "", "share-of"},
     {OptionIntersect, "&Intersect", "Adds what the selected categories have in common.", "", "intersect"},
     {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
+    {ExplainChosen, "E&xplain", "Explains the selected category."},
     {RenameSubset, "Rena&me", "Renames the subset."},
     {DeleteSubset, "&Delete", "Deletes the selected subset."},
     {RunSubset, "Find A&gain", "Finds the categories of the subset again."},
@@ -55,8 +57,11 @@ constexpr int subsetEntries[] = {AddAsRows, AddAsColumns, AddAsLayers,  FilterBy
 std::span<const int> buttons(grid::Mode mode) {
     return mode == grid::Mode::Explorer ? std::span<const int>(explorerButtons) : reporterButtons;
 }
-std::span<const int> categoryMenu(grid::Mode mode) {
-    return buttons(mode);
+std::vector<int> categoryMenu(grid::Mode mode) {
+    const std::span<const int> all = buttons(mode);
+    std::vector<int> entries(all.begin(), all.end());
+    entries.insert(entries.end(), {Separator, ExplainChosen});
+    return entries;
 }
 std::span<const int> subsetMenu() {
     return subsetEntries;
@@ -75,6 +80,7 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
         {ShowViewer, [this] { toggle(); }, [this] { return CommandState::ticked(!isHidden()); }},
         {LongNames, [this] { toggleLongNames(); }, [this] { return CommandState::ticked(rows_.showsLongNames); }},
         {FindInCube, [this] { findInCube(); }},
+        {ExplainChosen, [this] { toggleExplanation(); }, [] { return CommandState::ticked(isExplaining()); }},
         {RenameSubset, [this] { renameSubset(); }, isComplete},
         {DeleteSubset, [this] { deleteSubset(); }, hasSubset},
         {RunSubset, [this] { runSubset(); }, isComplete},
@@ -84,6 +90,22 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
 void Viewer::toggleLongNames() {
     rows_.showsLongNames = !rows_.showsLongNames;
     tree_->viewport()->update();
+}
+
+void Viewer::toggleExplanation() {
+    isExplaining() ? closeExplanation() : explainChosen();
+}
+
+void Viewer::explainChosen() {
+    using support::TextId;
+    const desktop::RowId row = tree_->current();
+    if (row == desktop::Root || row == CategoryRows::CubeRow) return;
+    const cube::Category chosen = scene_.report.cube().category(CategoryRows::categoryOf(row));
+    std::string told;
+    for (const auto& [id, value] : {std::pair{TextId::ExplainedDescription, chosen.text(cube::Text::Description)},
+                                    {TextId::ExplainedLevel, chosen.level().label()}})
+        if (!value.empty()) told += support::text(id, {value});
+    explain(support::text(TextId::ExplainedCategory, {rows_.look(row, 0).text}), told, window());
 }
 
 // The search begins with the name that is selected.

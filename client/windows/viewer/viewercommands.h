@@ -2,15 +2,24 @@
 #pragma once
 
 #include <span>
+#include <vector>
 
 #include "client/grid/terms.h"
 
 namespace windows {
 
-enum ViewerCommand : int { ShowViewer = 3100, LongNames, FindInCube, RenameSubset, DeleteSubset, RunSubset };
+enum ViewerCommand : int {
+    ShowViewer = 3100,
+    LongNames,
+    FindInCube,
+    RenameSubset,
+    DeleteSubset,
+    RunSubset,
+    ExplainChosen
+};
 
 std::span<const int> buttons(grid::Mode mode);
-std::span<const int> categoryMenu(grid::Mode mode);
+std::vector<int> categoryMenu(grid::Mode mode);
 std::span<const int> subsetMenu();
 
 }  // namespace windows

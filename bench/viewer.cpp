@@ -1,0 +1,77 @@
+// How long a user waits for the lists of the dimension line and the viewer, compared with the bare call for what they
+// show: 60,000 categories below one parent (more a cube doesn't take), and a million in groups of a thousand.
+//
+// The argument names the cube file of bench_reportgrid's long axes, which is built when it isn't there.
+#include "bench/longcube.h"
+#include "client/page/actions/adddirector.h"
+#include "client/page/page.h"
+#include "client/report/report.h"
+#include "client/windows/dimensions/flyoutlist.h"
+#include "client/windows/viewer/trees.h"
+#include "desktop/application.h"
+
+namespace {
+
+using namespace bench;
+using windows::CategoryRows;
+
+void tellOpening(const char* what, double ours, double bare, double allowance) {
+    std::printf("%s: %.2f ms, the bare call %.2f ms (at most %.2f)\n", what, 1e3 * ours, 1e3 * bare,
+                1e3 * (1.2 * bare + allowance));
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    desktop::Application program(count, arguments, "bench");
+    const CubePath large(count, arguments, "bench_reportgrid_long.mdc");
+    const cube::DataServer server;
+    if (!std::filesystem::exists(large.path)) buildLongCube(server.client(), large.path);
+    report::ReportUser user;
+    report::OpenReports reports;
+    report::ReportOptions options;
+    options.mode = grid::Mode::Reporter;
+    report::Report report({server, user, reports, options}, large.path);
+    page::PageHost host;
+    page::Page page(report.grid(), host);
+    actions::AddDirector director(report);
+    const actions::Scene scene{report, page, &director};
+    cube::Cube& cube = report.cube();
+
+    const double bare = medianSeconds([&] {
+        cube.forgetCategories();
+        cube.children(AllWide);
+    });
+    const double flyout = medianSeconds([&] {
+        cube.forgetCategories();
+        windows::FlyoutList list(cube, windows::flyoutOf(cube.category(AllWide), {}), nullptr, Qt::ToolTip);
+        list.grab();
+    });
+    tellOpening("a flyout", flyout, bare, 0.016);
+
+    CategoryRows rows(scene);
+    const double branch = medianSeconds([&] {
+        cube.forgetCategories();
+        rows.forget();
+        windows::CategoryTree tree(rows, scene, nullptr);
+        tree.resize(300, 800);
+        tree.setOpen(CategoryRows::CubeRow, true);
+        tree.setOpen((desktop::RowId{1} << 32) | AllWide, true);
+        tree.grab();
+    });
+    tellOpening("an open branch", branch, bare, 0.1);
+
+    std::vector<actions::AddDirector::Run> runs;
+    for (const QmdsId group : cube.children(AllMany).ids()) {
+        const auto ids = cube.children(group).ids();
+        runs.emplace_back(ids.begin(), ids.end());
+    }
+    director.choose(std::move(runs));
+    bool isAnyPossible = false;
+    const double states = medianSeconds([&] {
+        for (const actions::Action& action : actions::addActions()) isAnyPossible |= action.state(scene).isEnabled;
+    });
+    std::printf("the state of every button with a million chosen: %.4f ms (at most 1)\n", 1e3 * states);
+    return isAnyPossible ? 0 : 1;
+}
