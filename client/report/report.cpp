@@ -182,31 +182,33 @@ void Report::refreshFromCube() {
     const std::string fingerprint = cube().fingerprint();
     const cube::Cube::Earlier earlier =
         cube().reopen(program_.server, requestFor(cube().source().text(), !cube().source().isRemote()));
-    const bool isSame = whole.empty() && cube().fingerprint() == fingerprint && grid().customSubsets().empty();
+    const bool isSame = cube().fingerprint() == fingerprint && grid().customSubsets().empty();
+    if (whole.empty() && !isSame) {
+        cube().goBack(earlier);
+        throw ReportError::notOpened(name(), std::string(text(TextId::CubeChangedMeanwhile)));
+    }
     tellBefore();
     grid::NamePool names(cube());
     std::vector<cube::CustomSubset> subsets;
     std::vector<std::string> missing;
+    const auto exchangeNames = [&] {
+        if (whole.empty()) return;
+        std::swap(grid().pool(), names);
+        std::swap(grid().customSubsets(), subsets);
+    };
+    exchangeNames();
     try {
         const Reading reading(*this);
-        if (whole.empty() && !isSame)
-            throw ReportError::notOpened(name(), std::string(text(TextId::CubeChangedMeanwhile)));
         currencies().refresh();
-        if (isSame) {
+        pugi::xml_document document;
+        if (whole.empty())
             show(history_.present());
-        } else {
-            std::swap(grid().pool(), names);
-            std::swap(grid().customSubsets(), subsets);
-            pugi::xml_document document;
-            missing = read(parseReport(document, std::move(whole), name()), Use::File);
-        }
+        else
+            missing = read(parseReport(document, whole, name()), Use::File);
         history_.update(undoText());
     } catch (...) {
         cube().goBack(earlier);
-        if (!isSame) {
-            std::swap(grid().pool(), names);
-            std::swap(grid().customSubsets(), subsets);
-        }
+        exchangeNames();
         show(history_.present());
         tellAfter();
         throw;

@@ -204,6 +204,10 @@ TEST_F(WholeReportTest, ShowsItsCubeAnewAndKeepsItsSteps) {
     const std::string shown = looks(*report);
     report->refreshFromCube();
     EXPECT_EQ(looks(*report), shown);
+    std::filesystem::rename(file("shop.mdc"), file("away.mdc"));
+    EXPECT_ANY_THROW(report->refreshFromCube());
+    EXPECT_EQ(looks(*report), shown);
+    std::filesystem::rename(file("away.mdc"), file("shop.mdc"));
     int steps = 0;
     for (; report->history().can(Way::Undo); ++steps) report->go(Way::Undo);
     for (; steps > 0; --steps) report->go(Way::Redo);
