@@ -119,6 +119,15 @@ void runTrial(BuilderWindow& window) {
         generateCategories(window.document().model(), {.rows = dialog.rows});
 }
 
+// Nothing when the check itself fails.
+std::vector<CheckLine> found(const LwModel& model) {
+    try {
+        return checkModel(model);
+    } catch (const LwError&) {
+        return {};
+    }
+}
+
 }  // namespace
 
 void createCubes(BuilderWindow& window, const BuildOptions& options) {
@@ -127,8 +136,11 @@ void createCubes(BuilderWindow& window, const BuildOptions& options) {
         buildCubes(model, options);
     } catch (const LwError& error) {
         if (error.isCancelled() || error.number == MessageId::CategoryGenerationQuit) throw;
-        const std::vector<CheckLine> lines = checkModel(model);
+        std::vector<CheckLine> lines = found(model);
         if (std::ranges::none_of(lines, &CheckLine::isError)) throw;
+        // What ended the build stands above what may have led to it.
+        if (std::ranges::find(lines, error.text, &CheckLine::text) == lines.end())
+            lines.insert(lines.begin(), {.text = error.text, .isError = true});
         showCheck(window, lines);
     }
 }

@@ -1,5 +1,7 @@
 // Colours that views are painted in. While they are the standard ones, views follow the desktop.
 #include <QColorDialog>
+#include <QFontDialog>
+#include <QLabel>
 #include <QPainter>
 #include <QPushButton>
 
@@ -59,9 +61,37 @@ class ColourButton : public QPushButton {
 
 }  // namespace
 
-std::span<const ColourRow> diagramColours() {
-    return diagram;
+DiagramPage::DiagramPage(PreferenceCopy& copy) : ColourPage(copy, diagram) {}
+
+void DiagramPage::addMore(desktop::Form& form) {
+    QLabel* font = form.value("Font:");
+    QPushButton* choose = form.button("&Font...");
+    choose->setEnabled(!PreferenceCopy::isFixed(MessageId::KeyDiagFont));
+    connect(choose, &QPushButton::clicked, this, desktop::guard([this] { chooseFont(); }));
+    bind.onShow([this, font] {
+        const std::string& family = copy_.text(MessageId::KeyDiagFont);
+        font->setText(family.empty() ? QStringLiteral("From the desktop") : desktop::qt(family));
+    });
+    addRow(form, {PreferenceRow::Check, "Font scalin&g", MessageId::KeyDiagScaleFont});
 }
+
+void DiagramPage::chooseFont() {
+    std::string& family = copy_.text(MessageId::KeyDiagFont);
+    int& weight = copy_.number(MessageId::KeyDiagFontWeight);
+    int& italic = copy_.number(MessageId::KeyDiagFontItalic);
+    QFont now = font();
+    if (!family.empty()) now.setFamily(desktop::qt(family));
+    if (weight != 0) now.setWeight(static_cast<QFont::Weight>(weight));
+    now.setItalic(italic != 0);
+    bool isChosen = false;
+    const QFont chosen = QFontDialog::getFont(&isChosen, now, this);
+    if (!isChosen) return;
+    family = desktop::utf8(chosen.family());
+    weight = chosen.weight();
+    italic = chosen.italic();
+    bind.show();
+}
+
 std::span<const ColourRow> mapColours() {
     return map;
 }
@@ -76,6 +106,7 @@ void ColourPage::build() {
         form.add(row.caption, button);
         bind.onShow([button] { button->update(); });
     }
+    addMore(form);
     auto* standard = new QPushButton(QStringLiteral("&Default Colors"), this);
     standard->setAutoDefault(false);
     standard->setMaximumWidth(Width * fontMetrics().height());

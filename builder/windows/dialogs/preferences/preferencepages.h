@@ -82,14 +82,23 @@ struct ColourRow {
 };
 class ColourPage : public PreferencePage {
   public:
-    ColourPage(PreferenceCopy& copy, std::span<const ColourRow> colours, std::span<const PreferenceRow> rows = {})
-        : PreferencePage(copy, rows), colours_(colours) {}
+    ColourPage(PreferenceCopy& copy, std::span<const ColourRow> colours) : PreferencePage(copy), colours_(colours) {}
     void build() override;
 
   private:
+    virtual void addMore(desktop::Form&) {}
     const std::span<const ColourRow> colours_;
 };
-std::span<const ColourRow> diagramColours();
+
+// With the font of its texts; without a choice that of the desktop.
+class DiagramPage : public ColourPage {
+  public:
+    explicit DiagramPage(PreferenceCopy& copy);
+
+  private:
+    void addMore(desktop::Form& form) override;
+    void chooseFont();
+};
 std::span<const ColourRow> mapColours();
 
 }  // namespace windows

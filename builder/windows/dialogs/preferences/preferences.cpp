@@ -60,7 +60,7 @@ void showPreferences(BuilderWindow& window) {
     addTable(0);
     add(new DirectoryPage(subject.copy), "Directories", 160);
     addTable(1);
-    add(new ColourPage(subject.copy, diagramColours()), "Diagram", 162);
+    add(new DiagramPage(subject.copy), "Diagram", 162);
     addTable(2);
     add(new TitlePage(subject.copy), "Titles", 167);
     add(new ColourPage(subject.copy, mapColours()), "Dimension Map", 165);

@@ -25,7 +25,7 @@ class ModelGeneralPage : public ObjectPage<LwModel> {
         Form form(*this);
         bind(form.choice("Default category ordering:",
                          {{"&Yes", value(OrderDefault::Yes)},
-                          {"&No", value(OrderDefault::No)},
+                          {"N&o", value(OrderDefault::No)},
                           {"&Use the preference setting", value(OrderDefault::AsPreferred)}}),
              edit->orderDefault);
     }
@@ -68,7 +68,7 @@ class AuthenticationPage : public ObjectPage<LwModel> {
     // chosen, if that is wanted and wasn't done yet; what the sheet says by then is in the model already, so that the
     // browser reads the right directory. Cancel takes all of it back.
     bool apply() override {
-        if (edit->includeUserClasses || edit->useDirectory) edit->directoryNamespace = shown_;
+        if (!shown_.empty() && (edit->includeUserClasses || edit->useDirectory)) edit->directoryNamespace = shown_;
         BuilderWindow& window = BuilderWindow::of(*this);
         const LwModel model = window.document().model();
         if (asked_ || !edit->useUserClassBrowser || !edit->includeUserClasses || model.rootUserClass()) return true;

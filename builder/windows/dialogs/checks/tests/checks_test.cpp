@@ -1,0 +1,75 @@
+// Builds, trials and checks with their windows.
+#include "builder/windows/tests/builderfixture.h"
+
+#include <fstream>
+
+#include <QDate>
+#include <QPlainTextEdit>
+
+#include "builder/windows/dialogs/checks/checks.h"
+#include "desktop/text.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+std::string messages() {
+    return utf8(test::find<QPlainTextEdit>("messages").toPlainText());
+}
+
+TEST(Checks, TellWhatIsWrong) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    test::onDialog([](QWidget& window) {
+        test::checkWindow(window);
+        EXPECT_EQ(messages().find("Error"), std::string::npos) << messages();
+        test::press("OK");
+    });
+    test::choose(CheckModel);
+    std::ofstream(builder.file("sales.csv")) << "Other,Columns\n1,2\n";
+    test::onDialog([](QWidget& window) {
+        test::checkWindow(window);
+        EXPECT_NE(messages().find("Error"), std::string::npos) << messages();
+        test::press("OK");
+    });
+    test::choose(CheckModel);
+}
+
+TEST(Checks, RunATrialOnTheFirstRowsOnly) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    test::onDialog([](QWidget& trial) {
+        test::checkWindow(trial);
+        test::enter("Number of records to process", "0");
+        test::answer("OK");
+        test::press("OK");
+        test::enter("Number of records to process", "10");
+        test::press("OK");
+    });
+    test::choose(TestBuild);
+    const LwDimension products = builder.model().dimensions().find("Products");
+    const std::size_t some = products.categoryCount();
+    EXPECT_GT(some, 0u);
+    test::choose(CreateCubes);  // reads all rows again
+    EXPECT_GT(products.categoryCount(), some);
+    EXPECT_EQ(lastBuild(builder.model()),
+              static_cast<std::uint32_t>(QDate::currentDate().toString("yyyyMMdd").toUInt()));
+
+    // Enter alone deletes nothing that is in the data.
+    const std::size_t all = products.categoryCount();
+    test::onDialog([](QWidget& clean) {
+        test::checkWindow(clean);
+        test::press("OK");
+    });
+    test::choose(CleanHouse);
+    EXPECT_EQ(products.categoryCount(), all);
+    test::onDialog([](QWidget& about) {
+        test::checkWindow(about);
+        test::press("OK");
+    });
+    test::choose(AboutModel);
+}
+
+}  // namespace
+}  // namespace windows
