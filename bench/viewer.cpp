@@ -56,9 +56,12 @@ int main(int count, char** arguments) {
         rows.forget();
         windows::CategoryTree tree(rows, scene, nullptr);
         tree.resize(300, 800);
+        tree.show();
         tree.setOpen(CategoryRows::CubeRow, true);
-        tree.setOpen((desktop::RowId{1} << 32) | AllWide, true);
+        const desktop::RowId wide = rows.children(CategoryRows::CubeRow)[2];
+        tree.setOpen(wide, true);
         tree.grab();
+        must(!tree.isOpen(wide), "an open branch");
     });
     tellOpening("an open branch", branch, bare, 0.1);
 
