@@ -37,7 +37,6 @@ ServerError ServerError::last(QmdsConnection connection) {
 
 Connection::Interruptible::Interruptible(const Connection& connection)
     : connection_(connection), before_(std::exchange(asking, &connection)) {
-    connection.isCancelled_ = false;
     qmdsRegisterCallback(connection.number_, [](std::uint32_t, void*) -> std::uint8_t {
         if (!asking->isCancelled_) asking->isCancelled_ = asking->host_.cancelled();
         return !asking->isCancelled_;
@@ -47,6 +46,7 @@ Connection::Interruptible::Interruptible(const Connection& connection)
 Connection::Interruptible::~Interruptible() {
     qmdsDeregisterCallback(connection_.number_);
     asking = before_;
+    connection_.isCancelled_ = false;  // what fails from now on fails for other reasons
 }
 
 void Connection::close() const {

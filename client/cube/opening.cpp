@@ -81,8 +81,11 @@ void take(Opened& opened, const QmdsOpenInfo& info) {
     opened.measures.assign(info.measures, info.measures + opened.info.measures);
     opened.currencies.assign(info.currencies, info.currencies + info.currencyCount);
     if (info.status != nullptr) opened.status = *info.status;
-    if (info.header == nullptr) return;
-    opened.abilities = readAbilities(info.header, (opened.info.format & qmds::CapabilitySubcube) != 0);
+    const bool savesAsCube = (opened.info.format & qmds::CapabilitySubcube) != 0;
+    if (info.header == nullptr)
+        opened.abilities.savesAsCube = savesAsCube;
+    else
+        opened.abilities = readAbilities(info.header, savesAsCube);
 }
 
 platform::Result<Opened, ServerError> readOpened(std::unique_ptr<Connection> connection, const Source& source) {
@@ -124,8 +127,12 @@ Source insteadOf(const Source& source, const ServerError& error, CubeHost& host)
 
 void checkState(const Opened& opened, CubeHost& host) {
     enum State : std::uint16_t { HasWarnings = 3, Invalid = 4 };
-    if (opened.info.dimensions == 0 || opened.info.measures == 0)
+    constexpr std::size_t fewest = 2;  // that of the measures, and one for them to be looked at by
+    if (opened.dimensions.size() < fewest || opened.measures.empty())
         throw CubeError(Cause::Empty, 0, opened.source.shown() + " has no dimensions or measures that you may see.");
+    const auto isOfMeasures = [](const QmdsDimension& each) { return (each.flags & qmds::FlagMeasure) != 0; };
+    if (std::ranges::none_of(opened.dimensions, isOfMeasures))
+        throw CubeError(Cause::NoMeasures, 0, opened.source.shown() + " lacks the dimension of its measures.");
     const std::uint16_t state = opened.status.state;
     if (state > HasWarnings)
         throw CubeError(

@@ -30,6 +30,13 @@ TEST(Connections, GoOnAfterEscape) {
     } catch (const CubeError& error) {
         EXPECT_EQ(error.cause, Cause::Cancelled);
     }
+    constexpr QmdsId noSuchMeasure = 999'999;
+    try {
+        cube.displayCurrency(noSuchMeasure);
+        ADD_FAILURE() << "it was refused";
+    } catch (const CubeError& error) {
+        EXPECT_EQ(error.cause, Cause::ServerFailed) << "the user ended the query, not this";
+    }
     EXPECT_EQ(cube.run(all).ids.size(), count);
 }
 

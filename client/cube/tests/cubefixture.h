@@ -24,10 +24,14 @@ class CubeTest : public testing::Test {
         if (!cube_) cube_.emplace(server, OpenRequest{.source = path});
         return *cube_;
     }
-    // Changes the cube before it is opened.
+    // Changes a cube before it is opened.
     template <class Change>
     void alter(Change&& change) const {
-        const QmdsConnection cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr,
+        alter(path, change);
+    }
+    template <class Change>
+    void alter(const std::string& file, Change&& change) const {
+        const QmdsConnection cube = qmdsAlter(server.client(), file.c_str(), nullptr, qmds::CreateSubcube, nullptr,
                                               nullptr, nullptr, nullptr, nullptr, nullptr);
         ASSERT_NE(cube, 0);
         change(cube);

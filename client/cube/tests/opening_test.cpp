@@ -110,6 +110,16 @@ TEST_F(Opening, RefusesACubeInWhichNothingIsToBeSeen) {
     EXPECT_EQ(qmdsCommit(cube), qmds::StatusOk);
     EXPECT_EQ(qmdsClose(cube), qmds::StatusOk);
     EXPECT_EQ(open({.source = empty}), "cause 10");
+
+    // A measure alone has nothing by which it could be looked at.
+    alter(empty, [](QmdsConnection cube) {
+        constexpr auto sum = static_cast<std::uint16_t>(qmds::RollupKind::Sum);
+        constexpr auto likeMeasure = static_cast<std::uint16_t>(qmds::RollupKind::LikeMeasure);
+        const QmdsMeasure record{Sales, 0, 0, 0, sum, likeMeasure, 0};
+        EXPECT_EQ(qmdsInsertMeasure(cube, &record), qmds::StatusOk);
+        EXPECT_EQ(qmdsInsertDrill(cube, AllMeasures, Sales, 0), qmds::StatusOk);
+    });
+    EXPECT_EQ(open({.source = empty}), "cause 10");
 }
 
 TEST_F(Opening, ShowsUsersWhatTheirClassesMaySee) {
