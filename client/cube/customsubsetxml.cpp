@@ -5,12 +5,13 @@
 //     <ancestor_path> <ancestor_category category_code="All" category_dim_code="Products"/> </ancestor_path>
 //     <search_defn> <by_name search_for="tea" opcode="0" search_scope="1" ancestor_code=... ancestor_dim_code=.../>
 //     </search_defn>
-//     <search_defn> <by_measure ...> <scope> <filter dim_filter_code=... dim_filter_dim_code=.../> </scope>
-//     </by_measure>
+//     <search_defn>
+//       <by_measure ...> <scope> <filter dim_filter_code=... dim_filter_dim_code=.../> </scope> </by_measure>
 //     </search_defn>
-//     <category_list type="1"> <category cat_code=... cat_dim_code=.../> </category_list>     excluded; type 0:
-//     included
+//     <category_list type="1"> <category cat_code=... cat_dim_code=.../> </category_list>
 //   </custom_subset>
+//
+// A list of type 1 holds the excluded categories, one of type 0 the included ones.
 #include "client/cube/customsubset.h"
 
 namespace cube {

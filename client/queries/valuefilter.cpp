@@ -46,7 +46,7 @@ const OperatorInfo* infoOf(const ValueFilter& filter) {
 std::string numberText(std::optional<double> number, const support::Region& region) {
     std::string text = platform::numberText(number.value_or(0));
     if (const std::size_t point = text.find('.'); point != std::string::npos)
-        text.replace(point, 1, region.value("sDecimal"));
+        text.replace(point, 1, region.value("sDecimal", "."));
     return text;
 }
 
@@ -54,7 +54,7 @@ std::string numberText(std::optional<double> number, const support::Region& regi
 
 std::string describe(const ValueFilter& filter, const cube::Cube& cube, const support::Region& region) {
     const OperatorInfo* info = infoOf(filter);
-    if (info == nullptr) return {};
+    if (info == nullptr) return filter.mode == Mode::Comparison ? "" : "ValueFilterNameError";
     const std::string measure = nameOf(filter.measure, cube);
     if (info->mode != Mode::Comparison) return text(info->description, {std::to_string(filter.count), measure});
     return text(info->description, {measure, numberText(filter.bound, region), numberText(filter.secondBound, region)});

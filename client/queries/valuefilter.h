@@ -59,7 +59,7 @@ std::string describe(const ValueFilter& filter, const cube::Cube& cube, const su
 bool isSet(const ValueFilter& filter);
 bool isComplete(const ValueFilter& filter);
 
-// The members that stay. Throws support::... when the filter isn't complete.
+// The members that stay. Throws cube::CubeError when the filter isn't complete.
 support::SetQuery restricted(const support::SetQuery& set, const ValueFilter& filter);
 
 // ">=", "Largest", "Between": how automation names an operator. The mode goes with it.

@@ -232,7 +232,29 @@ void Report::fill() {
     change.done();
 }
 
+namespace {
+
+// A search that fails leaves its subset as empty as one that finds nothing. What the cube lacks is told already.
+std::string failedSubsets(const Report& report) {
+    std::string failed;
+    for (const int number : report.grid().unplacedSets()) {
+        const auto key = static_cast<queries::Key>(number);
+        const queries::SavedQuery* subset = report.queries().find(key);
+        if (subset == nullptr || !report.queries().isComplete(key)) continue;
+        try {
+            report.queries().run(key);
+        } catch (const cube::CubeError& error) {
+            failed += (failed.empty() ? "" : "\n") + ("The subset \"" + subset->label() + "\" can't be shown: ") +
+                      error.what();
+        }
+    }
+    return failed;
+}
+
+}  // namespace
+
 void Report::tellMissing(std::vector<std::string> missing) const {
+    if (const std::string failed = failedSubsets(*this); !failed.empty()) program_.user.tell(failed);
     constexpr std::size_t most = 20;
     std::ranges::sort(missing);
     missing.erase(std::ranges::unique(missing).begin(), missing.end());

@@ -1,13 +1,13 @@
 // Archives: the form in which `.qmr` reports keep their parts, one behind the other.
 //
-//   text     its length, then its bytes. Length: 1 byte; from 255 on FF and 2 bytes; from 65,534 on FF FF FF and 4
-//   bytes count    2 bytes; from 65,535 on FF FF and 4 bytes schema   "Q50D" and 4 bytes: in which form its owner wrote
-//   what follows object   0000 for none; else a tag of 2 bytes, and its contents when it appears for the first time:
+//   text     its length, then its bytes. Length: 1 byte; from 255 on FF and 2; from 65,534 on FF FF FF and 4
+//   count    2 bytes; from 65,535 on FF FF and 4
+//   schema   "Q50D" and 4 bytes: in which form its owner wrote what follows
+//   object   0000 for none; else a tag of 2 bytes, and its contents when it appears for the first time:
 //            FFFF       the first of its class. Behind it: schema (2), length of the class name (2), class name
 //            8000 + n   another one of class n
 //            n          object n once more
-//            Classes and objects are numbered from 1 in one list, as they appear. From 7FFF on the tag is 7FFF and 4
-//            bytes, of which the highest bit marks a class.
+//            Both count from 1 in one list. From 7FFF on: 7FFF and 4 bytes, of which the highest bit marks a class
 #pragma once
 
 #include <map>

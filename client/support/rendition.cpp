@@ -20,10 +20,11 @@ bool means(std::string_view written, std::string_view sought) {
     return !written.empty() && sought.starts_with(written);
 }
 
-// The name between the brackets of "[name]"; the first one may be missing.
+// The name between the brackets of "[name]". Another sign may stand for the first one: "(name]".
 std::string_view sectionName(std::string_view line, std::size_t end) {
-    const std::size_t begin = line.find('[');
-    return begin < end ? line.substr(begin + 1, end - begin - 1) : line.substr(0, end);
+    const std::size_t bracket = line.find('[');
+    const std::size_t begin = bracket == std::string_view::npos ? 1 : bracket + 1;
+    return begin < end ? line.substr(begin, end - begin) : std::string_view();
 }
 
 }  // namespace

@@ -108,7 +108,7 @@ TEST_F(QueriesTest, RestrictByValue) {
         {Mode::Comparison, Operator::AtMost, 0, 3, 0, "Revenue less or equal to 3", {"Ale", "Cola"}},
         {Mode::Comparison, Operator::Equal, 0, -2, 0, "Revenue equal to -2", {"Cola"}},
         {Mode::Comparison, Operator::Between, 0, -2.5, 3, "Revenue between -2,5 and 3", {"Ale", "Cola"}},
-        {Mode::Unset, Operator::Unset, 0, 0, 0, "", {"Tea", "Ale", "Cola", "Rye"}},
+        {Mode::Unset, Operator::Unset, 0, 0, 0, "ValueFilterNameError", {"Tea", "Ale", "Cola", "Rye"}},
     };
     AdvancedSubset items{.dimension = all, .levels = {id("Products:Item")}};
     for (const auto& [mode, comparison, count, bound, second, text, found] : cases) {

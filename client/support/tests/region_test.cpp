@@ -34,7 +34,7 @@ TEST(Rendition, FindsItsSettingsLeniently) {
     EXPECT_EQ(renditionFile(folder.path()), folder.file("Quellmark.ini"));
 
     const std::string long_(5000, 'v');
-    write("Quellmark.ini", "[Quellmark Locale Mode]\nLocaleMode=" + long_ + "\nLocaleMode=2");
+    write("Quellmark.ini", "]Quellmark[\n(Quellmark Locale Mode]\nLocaleMode=" + long_ + "\nLocaleMode=2");
     EXPECT_EQ(configValue(folder.file("Quellmark.ini"), "Quellmark Locale Mode", "LocaleMode"), long_);
     EXPECT_EQ(configValue(folder.file("Quellmark.ini"), "Quellmark", "LocaleMode", "none"), "none");
 }

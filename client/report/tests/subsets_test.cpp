@@ -1,0 +1,43 @@
+// Subsets on a report find their categories anew whenever it is opened, and say why when they can't.
+#include "client/cube/customsubset.h"
+#include "client/queries/queries.h"
+#include "client/report/tests/reportfixture.h"
+
+namespace report {
+namespace {
+
+using grid::AxisId;
+using testing::HasSubstr;
+
+TEST_F(ReportTest, SubsetsAreFilledAnewOrSayWhyNot) {
+    auto report = open(build(), {.mode = grid::Mode::Reporter});
+    const int years = *report->queries().add(queries::FindQuery{.text = "Y[12]", .wildcards = true});
+    EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor&) {
+        return report->grid().sets().insert({AxisId::Rows, -1, 0}, years, grid::Insert::After);
+    }));
+    cube::CustomSubset picked{.method = cube::CustomSubset::PickList, .name = "Picked", .dimension = "Products"};
+    picked.included = {{"Products", "Tea"}, {"Products", "Bread"}};
+    picked.create(report->cube());
+    report->grid().customSubsets().push_back(picked);
+    EXPECT_TRUE(change(*report, grid::UndoText::AddCategory, [&](grid::Editor& edit) {
+        return edit.insert({AxisId::Columns, -1, 0}, {&picked.category, 1}, grid::Insert::After);
+    }));
+    const std::string shown = text(*report);
+    EXPECT_THAT(shown, HasSubstr("Picked|Y1 5|Y2 50|"));
+    for (const char* name : {"shop.qmx", "shop.qmr"}) report->save(file(name));
+    report.reset();
+
+    build();  // with other ids
+    for (const char* name : {"shop.qmx", "shop.qmr"}) EXPECT_EQ(text(*open(file(name))), shown) << name;
+    EXPECT_THAT(user.messages(), testing::IsEmpty());
+
+    std::string damaged = *platform::readFile(file("shop.qmx"));
+    damaged.replace(damaged.find("QueryString=\"Y[12]\""), 19, "QueryString=\"(\"");
+    write("damaged.qmx", damaged);
+    EXPECT_THAT(text(*open(file("damaged.qmx"))), HasSubstr("Picked|"));
+    ASSERT_EQ(user.messages().size(), 1);
+    EXPECT_THAT(user.messages()[0], HasSubstr("can't be shown: "));
+}
+
+}  // namespace
+}  // namespace report
