@@ -104,6 +104,5 @@ class DimensionBar : public QWidget, public PaneHandlers, private report::Report
 };
 
 void addDimensions(Registry& registry);
-void addDeleteHidden(Registry& registry);
 
 }  // namespace windows

@@ -103,7 +103,6 @@ void addDimensions(Registry& registry) {
     constexpr int view[] = {desktop::Separator, ShowLine}, explore[] = {desktop::Separator, ResetDimensions};
     registry.add(ViewMenu, view);
     registry.add(ExploreMenu, explore);
-    addDeleteHidden(registry);
 }
 
 }  // namespace windows

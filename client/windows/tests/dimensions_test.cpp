@@ -158,7 +158,7 @@ TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
         test::enter("Text", "a");
         test::press("Save Subset");
     });
-    test::choose(FindInCube);
+    test::choose(SearchCube);
     test::picture(window, "subsets");
     EXPECT_EQ(report().report().queries().size(), 1u);
     test::choose(actions::AddAsRows);

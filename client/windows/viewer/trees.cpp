@@ -43,7 +43,7 @@ SubsetTree::SubsetTree(SubsetRows& rows, const actions::Scene& scene, QWidget* p
     setObjectName("subsets");
     setAccessibleName("Subset Definitions");
     for (const auto& [general, own] :
-         {std::pair{int{actions::DeleteMembers}, int{DeleteSubset}}, {int{RenameLabel}, int{RenameSubset}}})
+         {std::pair{int{actions::DeleteMembers}, int{RemoveSubset}}, {int{RenameLabel}, int{RenameSubset}}})
         handlers_.push_back({general,
                              [this, own] {
                                  if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->run(own);

@@ -26,7 +26,7 @@ constexpr Command commands[] = {
     {AddAsLayers, "Add as &Layers", "Puts what is selected on the layers.", "Ctrl+Shift+L", "report-layers"},
     {FilterByChosen, "&Filter", "Filters the report by the selected categories.", "Ctrl+Shift+F", "view-filter"},
     {LongNames, "Long Name&s", "Shows long or short names in the viewer.", "", "long-names"},
-    {FindInCube, "Fi&nd in Cube...", "Finds categories of the cube and keeps the search as a subset.", "",
+    {SearchCube, "Fi&nd in Cube...", "Finds categories of the cube and keeps the search as a subset.", "",
      "subset-find"},
     {OptionNextLevel, "&Next Level Children of", "Adds the children of the selected categories.", "", "children-next"},
     {OptionLowestLevel, "&Lowest Level Children of", "Adds the lowest categories below the selected ones.", "",
@@ -39,18 +39,18 @@ constexpr Command commands[] = {
     {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
     {ExplainChosen, "E&xplain", "Explains the selected category."},
     {RenameSubset, "Rena&me", "Renames the subset."},
-    {DeleteSubset, "&Delete", "Deletes the selected subset."},
+    {RemoveSubset, "&Delete", "Deletes the selected subset."},
     {RunSubset, "Find A&gain", "Finds the categories of the subset again."},
 };
 
 constexpr int explorerButtons[] = {AddAsRows, AddAsColumns, AddAsLayers, FilterByChosen,
-                                   Separator, LongNames,    Separator,   FindInCube};
+                                   Separator, LongNames,    Separator,   SearchCube};
 constexpr int reporterButtons[] = {AddAsRows,         AddAsColumns, AddAsLayers,    FilterByChosen, Separator,
-                                   LongNames,         Separator,    FindInCube,     Separator,      OptionNextLevel,
+                                   LongNames,         Separator,    SearchCube,     Separator,      OptionNextLevel,
                                    OptionLowestLevel, Separator,    OptionLevels,   OptionEach,     OptionSum,
                                    OptionAverage,     OptionShare,  OptionIntersect};
 constexpr int subsetEntries[] = {AddAsRows, AddAsColumns, AddAsLayers,  FilterByChosen, Separator,
-                                 RunSubset, RenameSubset, DeleteSubset, Separator,      FindInCube};
+                                 RunSubset, RenameSubset, RemoveSubset, Separator,      SearchCube};
 
 }  // namespace
 
@@ -79,10 +79,10 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
     return {
         {ShowViewer, [this] { toggle(); }, [this] { return CommandState::ticked(!isHidden()); }},
         {LongNames, [this] { toggleLongNames(); }, [this] { return CommandState::ticked(rows_.showsLongNames); }},
-        {FindInCube, [this] { findInCube(); }},
+        {SearchCube, [this] { findInCube(); }},
         {ExplainChosen, [this] { toggleExplanation(); }, [] { return CommandState::ticked(isExplaining()); }},
         {RenameSubset, [this] { renameSubset(); }, isComplete},
-        {DeleteSubset, [this] { deleteSubset(); }, hasSubset},
+        {RemoveSubset, [this] { deleteSubset(); }, hasSubset},
         {RunSubset, [this] { runSubset(); }, isComplete},
     };
 }

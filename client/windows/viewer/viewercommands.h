@@ -11,9 +11,9 @@ namespace windows {
 enum ViewerCommand : int {
     ShowViewer = 3100,
     LongNames,
-    FindInCube,
+    SearchCube,
     RenameSubset,
-    DeleteSubset,
+    RemoveSubset,
     RunSubset,
     ExplainChosen
 };
