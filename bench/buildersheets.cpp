@@ -48,6 +48,14 @@ class Painted : public QObject {
     bool done_ = false;
 };
 
+// Nobody answers here.
+struct Host : windows::WindowHost {
+    Answer show(const Message& message) override {
+        std::fprintf(stderr, "%s\n", message.text.c_str());
+        return message.standard;
+    }
+};
+
 void makeCurrencies(const LwModel& model, std::size_t count, std::uint32_t years) {
     Edit<LwDimension> dates(model.dimensions().find("Dates"));
     dates->calendar.earliestDate = 20010101;
@@ -92,7 +100,7 @@ int main(int argumentCount, char** arguments) {
     const platform::SettingsFolder folder;
     desktop::Application application(argumentCount, arguments, "Loomwright");
     application.onFailure([](const std::exception_ptr& failure) { std::rethrow_exception(failure); });
-    windows::WindowHost host;
+    Host host;
     document::Document document(host);
     const windows::Registry registry = windows::allKinds();
     windows::BuilderWindow window(document, host, registry);
