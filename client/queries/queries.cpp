@@ -75,7 +75,8 @@ void Queries::edit(Key key, Definition definition) {
 }
 
 void Queries::rename(Key key, std::string alias) {
-    at(key).alias = std::move(alias);
+    SavedQuery& query = at(key);
+    query.alias = alias.empty() ? std::move(alias) : freeName(alias, &query);
 }
 
 std::vector<Key> Queries::usersOf(Key findQuery) const {

@@ -61,7 +61,7 @@ class Queries {
     std::optional<Key> add(Definition definition);
     // The alias follows the definition for as long as the user hasn't given another one.
     void edit(Key key, Definition definition);
-    void rename(Key key, std::string alias);
+    void rename(Key key, std::string alias);  // numbered when another query has it
     bool isAliasFree(std::string_view alias) const;
     bool hasDefaultAlias(Key key) const;
     // False, and nothing happens, while an advanced subset uses the query.

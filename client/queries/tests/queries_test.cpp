@@ -73,6 +73,8 @@ TEST_F(QueriesTest, AreDescribedAndNumbered) {
     queries_->rename(second, "Our brands");
     queries_->edit(second, FindQuery{.text = "y"});
     EXPECT_EQ(queries_->find(second)->alias, "Our brands");
+    queries_->rename(third, "Our brands");
+    EXPECT_EQ(queries_->find(third)->alias, "Our brands-1");
     EXPECT_EQ(queries_->find(*queries_->add(AdvancedSubset{.dimension = all}))->alias, "Subset 2");
 }
 
