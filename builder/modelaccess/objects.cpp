@@ -225,7 +225,7 @@ MemberList listWith(Ref<Object> object, const Ways& ways) {
 Outcome moveBefore(Ref<Object> object, const Ways& ways, Ref<Object> next) {
     if (const auto category = as<Category>(object))
         return engine::CategoryMoveWithinLevel(category, engine::CategoryParent(category), as<Category>(next));
-    if (const auto level = as<engine::Level>(object))
+    if (const auto level = engine::as<engine::Level>(object))
         return next ? engine::LevelMoveBefore(level, as<engine::Level>(next))
                     : engine::LevelMoveAfter(level, engine::DrillLastLevel(engine::LevelDrill(level)));
     if (!next) return ways.move(object, engine::LastPosition);
@@ -276,7 +276,18 @@ void LwObject::moveTo(std::size_t place) const {
     operate([&] { return ::modelaccess::moveBefore(object, ways, next); }, ways.touches);
 }
 
+// A level can go to any other one of its dimension, also on other drill paths. True: it was one.
+static bool moveLevel(const LwObject& object, const LwObject& other,
+                      Outcome (*move)(Ref<engine::Level>, Ref<engine::Level>)) {
+    const auto level = as<engine::Level>(Record::of(object)), target = as<engine::Level>(Record::of(other));
+    if (!level) return false;
+    if (!target || target == level) raise(MessageId::ObjectNotFound);
+    operate([&] { return move(level, target); }, Touches::Categories);
+    return true;
+}
+
 void LwObject::moveBefore(const LwObject& other) const {
+    if (moveLevel(*this, other, engine::LevelMoveBefore)) return;
     const Ref<Object> object = Record::of(*this);
     const Ways& ways = waysOf(object);
     if (ways.listed == ObjectType::None) raise(MessageId::OperationNotAllowed);
@@ -285,6 +296,7 @@ void LwObject::moveBefore(const LwObject& other) const {
 }
 
 void LwObject::moveAfter(const LwObject& other) const {
+    if (moveLevel(*this, other, engine::LevelMoveAfter)) return;
     const Ref<Object> object = Record::of(*this);
     const Ways& ways = waysOf(object);
     if (ways.listed == ObjectType::None) raise(MessageId::OperationNotAllowed);

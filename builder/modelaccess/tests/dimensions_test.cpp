@@ -37,6 +37,10 @@ TEST(Levels, ComeWhereTheyArePut) {
     group.moveBefore(line);
     EXPECT_THAT(names(byLine.levels()), ElementsAre("Group", "Line", "Product", "Size"));
     EXPECT_EQ(failureOf([&] { group.moveBefore(group); }).number, MessageId::ObjectNotFound);
+    // It leaves the path where it was, and comes to no other than that of its new neighbour.
+    products.levels().find("Shade").moveAfter(line);
+    EXPECT_THAT(names(byLine.levels()), ElementsAre("Group", "Line", "Shade", "Product", "Size"));
+    EXPECT_THAT(names(products.drillDowns().find("By colour").levels()), ElementsAre("Colour", "Product", "Size"));
     group.remove();
     EXPECT_FALSE(group.exists());
 }

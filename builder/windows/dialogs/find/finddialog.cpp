@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QLayout>
 #include <QLineEdit>
 #include <QLocale>
 #include <QPushButton>
@@ -106,6 +107,7 @@ void FindDialog::addUpper() {
 
 void FindDialog::addLower() {
     desktop::Form form(*lower_);
+    lower_->layout()->setContentsMargins({});
     bind(form.check("&Match the case"), settings_.matchCase).usable([this] {
         return settings_.field != SearchField::Id;
     });

@@ -244,7 +244,10 @@ void DimensionMap::mousePressEvent(QMouseEvent* event) {
         widthBefore_ = layout_.columns[sized_].width;
         return;
     }
-    const MapSpot spot = spotAt(where);
+    MapSpot spot = spotAt(where);
+    // The menu of the free room in a column is that of its dimension.
+    const MapPlace place = placeAt(layout_, onMap(where));
+    if (!spot && event->button() == Qt::RightButton && place.column >= 0) spot = {place.column, -1};
     if (!spot) return;
     const bool same = spot == current();
     if (same && event->modifiers() & Qt::ControlModifier) {

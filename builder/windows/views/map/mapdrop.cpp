@@ -105,8 +105,9 @@ MapOutline outlineOf(const MapLayout& layout, const MapDrop& drop) {
     // The new path stands above the level that it meets.
     const int width = std::min(beside.width() / 5, layout.scaled(Corner));
     const int height = beside.top() > 0 ? beside.top() : layout.scaled(CornerHeight);
+    const bool corner = beside.top() == 0;
     const int left = drop.own == MapDrop::Path::First ? column.left : column.left + column.width - 1 - width;
-    return {{left, 0, width, height}};
+    return {{left, 0, width, height}, corner};
 }
 
 }  // namespace windows

@@ -1,7 +1,10 @@
 // The dimension map, used as a person would use it.
 #include "builder/windows/views/map/dimensionmap.h"
 
+#include <QComboBox>
+
 #include "builder/windows/tests/drags.h"
+#include "desktop/text.h"
 
 namespace windows {
 namespace {
@@ -64,6 +67,55 @@ TEST(DimensionMap, GrowsByColumnsThatAreDraggedOntoIt) {
     shop.dragColumn("Date", {shop.place("Dates").center()});
     EXPECT_EQ(shop.shown()[0], "Date: Year Quarter Month");
     EXPECT_EQ(shop.model().dimensions()[0].kind(), ObjectType::DateDimension);
+}
+
+TEST(DimensionMap, IsUsedWithTheKeyboard) {
+    MapFixture shop;
+    const auto selected = [&] { return shop.window.showView(DimensionMapView)->selectedObject().name(); };
+    shop.map().select({.dimension = shop.model().dimensions()[0].id()});
+    test::key("Right");
+    EXPECT_EQ(selected(), "Products");
+    test::key("Down");
+    EXPECT_EQ(selected(), "Line");
+    test::key("F2");
+    test::type("Product line");
+    test::key("Return");
+    EXPECT_EQ(selected(), "Product line");
+    test::key("Down");
+    test::key("Right");
+    EXPECT_EQ(selected(), "Store");
+    // Behind the lowest level comes a new one.
+    test::onDialog([](QWidget&) {
+        test::enter("Level name", "Till");
+        test::press("OK");
+    });
+    test::key("Down");
+    EXPECT_EQ(selected(), "Till");
+    EXPECT_EQ(shop.shown()[2], "Stores: Country Store Till");
+    test::key("Home");
+    test::key("Del");
+    EXPECT_EQ(shop.shown().size(), 2u);
+    EXPECT_EQ(selected(), "Products");
+}
+
+TEST(DimensionMap, ShowsDrillPathsCountsAndScope) {
+    MapFixture shop;
+    const LwDimension products = shop.model().dimensions().find("Products");
+    const QRect line = shop.place("Products", "Line");
+    test::answer("No");  // where paths meet, source values must be unique
+    shop.dragColumn("Country", line.topLeft() + QPoint(3, 3), [&] { test::picture(shop.window, "map drag corner"); });
+    EXPECT_EQ(shop.shown()[1], "Products: Country Line Product: Line Product");
+    const QRect product = shop.place("Products", "Product");
+    shop.dragColumn("Store", product.bottomRight() - QPoint(3, 12),
+                    [&] { test::picture(shop.window, "map drag side"); });
+    EXPECT_EQ(shop.shown()[1], "Products: Country Line Product: Line Product: Store Product");
+    shop.select(DimensionMapView, products);
+    test::choose(7216);
+    shop.select(MeasuresView, shop.model().measures().find("Revenue"));
+    test::choose(ShowScope);
+    test::settle();
+    EXPECT_EQ(utf8(test::find<QComboBox>("scope of").currentText()), "Revenue");
+    test::picture(shop.window, "map scope");
 }
 
 }  // namespace
