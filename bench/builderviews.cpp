@@ -87,7 +87,10 @@ void timeMap(const platform::SettingsFolder& folder) {
     const modelaccess::LwModel model = shown.document.model();
     const auto columns = model.sources()[0].columns().all();
     const auto paint = [] { QCoreApplication::processEvents(); };
-    const auto send = [&](auto event) { QCoreApplication::sendEvent(map.viewport(), &event); };
+    const auto send = [&](auto event) {
+        QCoreApplication::sendEvent(map.viewport(), &event);
+        if (!event.isAccepted()) std::exit(EXIT_FAILURE);
+    };
     const QPoint below(map.layout().columns[1].left + 20, map.viewport()->height() - 20);
 
     const double drop = medianOf([&](int round) {
@@ -100,19 +103,21 @@ void timeMap(const platform::SettingsFolder& folder) {
         model.dimensions()[2].rename("Renamed " + std::to_string(round));
         paint();
     });
-    const windows::ObjectDrag data(model.dimensions()[1].levels()[0]);
+    const std::vector<modelaccess::LwLevel> levels = model.dimensions()[1].levels().all();
+    const windows::ObjectDrag data(levels[0]);
     send(QDragEnterEvent(below, Qt::MoveAction, &data, Qt::LeftButton, Qt::NoModifier));
     const double move = medianOf([&](int round) {
         // Each time to the edge of another level, so that the outline moves.
-        const int row = 2 + round % 8;
-        const QPoint at(map.layout().columns[1].left + 40, map.layout().headings + row * map.layout().row + 3);
+        const QRect level =
+            map.placeOf({.dimension = model.dimensions()[1].id(), .level = levels[15 + round % 10].id()});
+        const QPoint at(level.center().x(), level.top() + 3);
         send(QDragMoveEvent(at, Qt::MoveAction, &data, Qt::LeftButton, Qt::NoModifier));
         paint();
     });
     if (model.dimensions()[1].levels().count() != Levels + Rounds) std::exit(EXIT_FAILURE);
     std::printf("a drop until it is painted: %.1f ms (at most 50)\n", drop);
     std::printf("a changed name until it is painted: %.1f ms (at most 50)\n", rename);
-    std::printf("a move of the pointer during a drag until it is painted: %.1f ms (at most 16)\n", move);
+    std::printf("a move of the pointer during a drag until it is painted: %.2f ms (at most 16)\n", move);
 }
 
 void timeSearch(const platform::SettingsFolder& folder, std::size_t count) {

@@ -1,6 +1,8 @@
 // Drags of model objects between the views of the window.
 #pragma once
 
+#include <fstream>
+
 #include "builder/windows/tests/builderfixture.h"
 #include "builder/windows/views/map/dimensionmap.h"
 #include "desktop/lists/tree.h"
@@ -10,6 +12,16 @@ namespace windows {
 struct Drags : Builder {
     desktop::Tree& tree(int view) { return dynamic_cast<desktop::Tree&>(*window.showView(view)->focusProxy()); }
     DimensionMap& map() { return dynamic_cast<DimensionMap&>(*window.showView(DimensionMapView)->focusProxy()); }
+
+    // The model that has something of every kind of object, but for sources that no model can have any more.
+    bool openEverything() {
+        std::ifstream lines(MIRVANE_SOURCE_DIR "/builder/engine/text/tests/everything.mdl");
+        std::ofstream text(file("everything.mdl"));
+        for (std::string line; std::getline(lines, line);)
+            if (!line.starts_with("KelvaneManager")) text << line << '\n';
+        text.close();
+        return window.open(file("everything.mdl"));
+    }
 
     // The middle of an object's row. Its branch opens.
     QPoint rowOf(int view, const LwObject& object) {

@@ -6,6 +6,7 @@
 #include "builder/windows/sheets/shared/reportspage.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/views/map/levelcommands.h"
 
 namespace windows {
 
@@ -30,6 +31,9 @@ void MeasureCopy::update() {
 
 std::string MeasureKind::name(const LwObject&) const {
     return textOf(MessageId::KindMeasureObject);
+}
+std::span<const ObjectHandler> MeasureKind::commands() const {
+    return scopeCommands();
 }
 std::string MeasureKind::nameLabel(const LwObject&) const {
     return textOf(MessageId::MeasureNameLabel);

@@ -24,6 +24,7 @@ class MeasureKind : public EditedKind<LwMeasure> {
   public:
     std::string name(const LwObject&) const override;
     const char* icon(const LwObject& measure) const override;
+    std::span<const ObjectHandler> commands() const override;
     std::string nameLabel(const LwObject&) const override;
     std::vector<PageMaker> pages(const LwObject&) const override;
     std::unique_ptr<EditedObject> copy(Edit<LwMeasure> edit) const override;

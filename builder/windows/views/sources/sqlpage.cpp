@@ -56,9 +56,12 @@ bool SqlPage::applyChanges() {
         model.checkpoint();
         Savepoint step(model);
         Edit<LwDataSource> edit(query_);
-        edit->sql = desktop::utf8(text_->toPlainText());
+        const std::string typed = desktop::utf8(text_->toPlainText());
+        edit->sql = typed;
         edit->sqlEditable = true;
         edit.update();
+        // Only what a database runs has a place for it.
+        if (Edit<LwDataSource>(query_)->sql != typed) throw LwError(messageOf({MessageId::ChangesNotApplied}));
         if (const LwDataSource package = query_.package()) {
             Edit<LwDataSource> owner(package);
             owner->remotePackage = true;

@@ -1,9 +1,13 @@
 // The dimension map, used as a person would use it.
 #include "builder/windows/views/map/dimensionmap.h"
 
+#include <fstream>
+
 #include <QComboBox>
+#include <QPrinter>
 
 #include "builder/windows/tests/drags.h"
+#include "builder/windows/views/map/mapprint.h"
 #include "desktop/text.h"
 
 namespace windows {
@@ -116,6 +120,21 @@ TEST(DimensionMap, ShowsDrillPathsCountsAndScope) {
     test::settle();
     EXPECT_EQ(utf8(test::find<QComboBox>("scope of").currentText()), "Revenue");
     test::picture(shop.window, "map scope");
+}
+
+TEST(DimensionMap, IsPrintedWhole) {
+    MapFixture shop;
+    QPrinter printer(QPrinter::HighResolution);
+    printer.setOutputFileName(qt(shop.file("map.pdf")));
+    printer.setPageSize(QPageSize(QSizeF(60, 40), QPageSize::Millimeter));
+    printer.setPageMargins(QMarginsF(3, 3, 3, 3), QPageLayout::Millimeter);
+    MapPrint(shop.map().contents(), shop.map().layout(), shop.map().font(), "Dimension Map for Model shop")
+        .print(printer);
+    std::ifstream file(shop.file("map.pdf"), std::ios::binary);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    int pages = 0;
+    for (auto at = text.find("/Type /Page\n"); at != text.npos; at = text.find("/Type /Page\n", at + 1)) ++pages;
+    EXPECT_EQ(pages, 3);
 }
 
 }  // namespace

@@ -76,5 +76,24 @@ TEST(SourcePreview, SaysWhyThereAreNoRows) {
     test::picture(shop.window, "failed preview");
 }
 
+// This query has no database that could run it, so its text can't be stored. That is told, and the text stays.
+TEST(SqlPage, KeepsWhatCannotBeStored) {
+    Drags builder;
+    ASSERT_TRUE(builder.openEverything());
+    test::choose(SourceViewer);
+    const LwDataSource package = builder.model().sources()[0];
+    builder.select(SourcesView, package.queries()[0]);
+    auto& text = test::find<QPlainTextEdit>("SQL");
+    text.setFocus();
+    test::type("select 1");
+    test::onDialog([](QWidget& question) {
+        test::checkWindow(question);
+        test::press("Yes");
+    });
+    test::answer("OK");
+    builder.select(SourcesView, package);
+    EXPECT_EQ(utf8(text.toPlainText()), "select 1");
+}
+
 }  // namespace
 }  // namespace windows

@@ -83,6 +83,44 @@ TEST(ObjectTrees, RenameInPlace) {
     EXPECT_THAT(names(shop.model().measures()), ElementsAre("Turnover", "Quantity"));
 }
 
+// A model that has everything: cubes with users, groups with members, queries of a package.
+struct Everything : Drags {
+    Everything() { EXPECT_TRUE(openEverything()); }
+    LwUserClass userClass(const char* name) { return model().findUserClass(name); }
+    // All rows that are open, from the top down.
+    std::vector<std::string> rows(int view) {
+        Tree& shown = tree(view);
+        shown.expandAll();
+        std::vector<std::string> texts;
+        for (QModelIndex row = shown.model()->index(0, 0); row.isValid(); row = shown.indexBelow(row))
+            texts.push_back(row.data().toString().toStdString());
+        return texts;
+    }
+};
+
+TEST(ObjectTrees, GiveCubesToUserClasses) {
+    Everything builder;
+    const LwCube cube = builder.model().cubes().find("All");
+    const LwUserClass below = builder.userClass("New sellers");
+    Edit<LwCube> edit(cube);
+    edit->users.clear();
+    edit.update();
+    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "By line", "Tents only"));
+    builder.rows(UserClassesView);
+    EXPECT_NE(builder.drag(UserClassesView, below, CubesView, cube), Qt::IgnoreAction);
+    EXPECT_THAT(cube.users().all(), ElementsAre(below));
+    // It stands below the class that it belongs to. One that has the cube already isn't taken again.
+    EXPECT_THAT(builder.rows(CubesView), ElementsAre("All", "Sellers", "New sellers", "By line", "Tents only"));
+    EXPECT_EQ(builder.drag(UserClassesView, below, CubesView, cube), Qt::IgnoreAction);
+    // Deleted there it leaves the cube, not the model.
+    builder.tree(CubesView).setFocus();
+    test::key("Down");
+    test::key("Down");
+    test::choose(DeleteItem);
+    EXPECT_TRUE(cube.users().empty());
+    EXPECT_TRUE(below.exists());
+}
+
 // Added up by hand, in all rows or in those of one country.
 std::string sumOf(const std::string& path, const std::string& column, const std::string& country = {}) {
     const auto cut = [](const std::string& line) {
