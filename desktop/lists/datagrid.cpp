@@ -12,6 +12,7 @@
 
 #include "desktop/commands/commands.h"
 #include "desktop/drawing.h"
+#include "desktop/lists/headingtips.h"
 #include "desktop/text.h"
 
 namespace desktop {
@@ -22,12 +23,17 @@ constexpr int WidestColumn = 40;  // in line heights
 constexpr int RowHeaderWidth = 20;
 constexpr int MarkWidth = 3;
 
-// A text in one line, as it is shown and copied: tabs and line breaks would fill further cells of a spreadsheet.
-std::string textOf(const GridRows& rows, int row, int column) {
-    std::string text = rows.text(row, column);
+// In one line, as it is shown and copied: tabs and line breaks would fill further cells of a spreadsheet.
+std::string inOneLine(std::string text) {
     for (char& sign : text)
         if (sign == '\t' || sign == '\n' || sign == '\r') sign = ' ';
     return text;
+}
+std::string textOf(const GridRows& rows, int row, int column) {
+    return inOneLine(rows.text(row, column));
+}
+std::string headingOf(const GridRows& rows, int column) {
+    return inOneLine(rows.heading(column));
 }
 
 }  // namespace
@@ -45,7 +51,7 @@ class DataGrid::Model : public QAbstractTableModel {
     }
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override {
         if (orientation == Qt::Vertical || section >= columnCount()) return {};
-        if (role == Qt::DisplayRole) return qt(grid_.rows_->heading(section));
+        if (role == Qt::DisplayRole) return qt(headingOf(*grid_.rows_, section));
         if (role == Qt::TextAlignmentRole) return alignment(section);
         return {};
     }
@@ -99,6 +105,7 @@ DataGrid::DataGrid(QWidget* parent)
     headings_->setHighlightSections(false);
     headings_->setStretchLastSection(false);
     headings_->viewport()->installEventFilter(this);
+    showCutHeadings(*headings_);
     verticalHeader()->viewport()->installEventFilter(this);
     connect(headings_, &QHeaderView::sectionHandleDoubleClicked, this,
             [this](int column) { setColumnWidth(column, fittingWidth(column)); });
@@ -159,7 +166,7 @@ int DataGrid::fittingWidth(int column) const {
     }
     std::int64_t width = widthRule_ & Longest ? longest : rows ? sum / rows : 0;
     if (widthRule_ & Heading) {
-        const int heading = widthOf(rows_->heading(column));
+        const int heading = widthOf(headingOf(*rows_, column));
         width = widthRule_ & Longest || !width ? std::max<std::int64_t>(width, heading) : (width + heading) / 2;
     }
     const int line = fontMetrics().height();
@@ -207,7 +214,7 @@ std::string DataGrid::copyText() const {
         if (row >= top) text += "\r\n";
         for (int column = left; column <= right; ++column) {
             if (column > left) text += '\t';
-            text += row < top ? rows_->heading(column) : textOf(*rows_, row, column);
+            text += row < top ? headingOf(*rows_, column) : textOf(*rows_, row, column);
         }
     }
     return text;

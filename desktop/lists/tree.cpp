@@ -12,6 +12,7 @@
 #include "desktop/dialogs/busy.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
+#include "desktop/lists/headingtips.h"
 #include "desktop/lists/looks.h"
 #include "desktop/lists/treemodel.h"
 #include "desktop/text.h"
@@ -30,6 +31,7 @@ Tree::Tree(RowSource& source, QWidget* parent) : QTreeView(parent), model_(new T
     setDropIndicatorShown(false);  // Qt's own
     header()->setStretchLastSection(true);
     header()->setSectionsMovable(false);
+    showCutHeadings(*header());
     setModel(model_);
     connect(this, &QTreeView::collapsed, this, [this](const QModelIndex& row) { model_->closed(row); });
 }

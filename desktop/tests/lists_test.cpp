@@ -291,6 +291,24 @@ TEST(Grids, CopyWhatTheyShow) {
     EXPECT_EQ(table.text(30, 0), "Invalid DateTime");  // the 31st of April
 }
 
+TEST(Grids, ShowCutHeadingsWholeAsTips) {
+    RecordTable table("Sales");
+    table.addColumn({.id = 1, .name = "Day"});
+    table.addColumn({.id = 2, .name = "Net\nrevenue", .width = 40});
+    DataGrid grid;
+    grid.setRows(&table);
+    test::open(grid, 500, 300);
+    QWidget& headings = *grid.horizontalHeader()->viewport();
+    for (const int column : {1, 0}) {
+        const QPoint where(grid.columnViewportPosition(column) + 5, 5);
+        QHelpEvent help(QEvent::ToolTip, where, headings.mapToGlobal(where));
+        QApplication::sendEvent(&headings, &help);
+        EXPECT_EQ(QToolTip::isVisible() ? utf8(QToolTip::text()) : "", column == 1 ? "Net revenue" : "");
+        QToolTip::hideText();
+        EXPECT_TRUE(QTest::qWaitFor([] { return !QToolTip::isVisible(); }));
+    }
+}
+
 // What the keys do to each kind of selection.
 TEST(Grids, SelectByKeys) {
     using S = GridSelection;
