@@ -1,5 +1,7 @@
 #include "desktop/dialogs/filetypes.h"
 
+#include <algorithm>
+
 #include <QFileDialog>
 #include <QLineEdit>
 
@@ -20,6 +22,28 @@ QStringList filtersOf(const std::vector<FileType>& types) {
     }
     return filters;
 }
+
+// The name gets its extension before Qt looks whether such a file exists. Qt itself takes the ".5" of "Sales 1.5" for
+// one.
+class SaveDialog : public QFileDialog {
+  public:
+    SaveDialog(const FileTypes& types, QWidget* parent, const QString& title, const QString& folder)
+        : QFileDialog(parent, title, folder), types_(types) {}
+
+    int type() const { return std::max(0, static_cast<int>(nameFilters().indexOf(selectedNameFilter()))); }
+
+  protected:
+    void accept() override {
+        auto* name = findChild<QLineEdit*>();
+        const bool isFile = !QFileInfo(selectedFiles().value(0)).isDir();  // else the dialog goes there
+        if (name && isFile && types_.typeOf(utf8(name->text())) < 0)
+            name->setText(qt(types_.withType(utf8(name->text()), type())));
+        QFileDialog::accept();
+    }
+
+  private:
+    const FileTypes& types_;
+};
 
 }  // namespace
 
@@ -66,27 +90,20 @@ std::optional<std::string> chooseFolder(QWidget* parent, const std::string& titl
 
 std::optional<ChosenFile> FileTypes::save(QWidget* parent, const std::string& title, const std::string& path) const {
     const platform::PathParts parts = platform::splitPath(path);
-    QFileDialog dialog(parent, qt(title), qt(parts.folder));
+    SaveDialog dialog(*this, parent, qt(title), qt(parts.folder));
     dialog.setObjectName("save");
     dialog.setOption(QFileDialog::DontUseNativeDialog);
     dialog.setAcceptMode(QFileDialog::AcceptSave);
     const QStringList filters = filtersOf(types_);
     dialog.setNameFilters(filters);
-    const auto typeNow = [&] { return static_cast<int>(filters.indexOf(dialog.selectedNameFilter())); };
-    const auto suffix = [&] {
-        const auto& extensions = types_[std::max(typeNow(), 0)].extensions;
-        dialog.setDefaultSuffix(extensions.empty() ? QString() : qt(extensions.front()));
-    };
     dialog.selectNameFilter(filters[std::max(typeOf(path), 0)]);
     dialog.selectFile(qt(parts.name + parts.extension));
-    suffix();
     auto* name = dialog.findChild<QLineEdit*>();
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, [&] {
-        if (name) name->setText(qt(withType(utf8(name->text()), typeNow())));
-        suffix();
+        if (name) name->setText(qt(withType(utf8(name->text()), dialog.type())));
     });
     if (dialog.exec() != QDialog::Accepted || dialog.selectedFiles().isEmpty()) return {};
-    return ChosenFile{utf8(dialog.selectedFiles().front()), std::max(typeNow(), 0)};
+    return ChosenFile{utf8(dialog.selectedFiles().front()), dialog.type()};
 }
 
 }  // namespace desktop

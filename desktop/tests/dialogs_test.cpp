@@ -174,12 +174,12 @@ TEST(Files, GetTheExtensionOfTheChosenType) {
         EXPECT_EQ(test::find("fileNameEdit").property("text").toString(), "sales.lmi");
         test::answer("No");  // it exists
         test::key("Return");
-        test::enter("fileNameEdit", "other");
+        test::enter("fileNameEdit", "other 1.5");
         test::key("Return");
     });
     const auto chosen = types.save(nullptr, "Save As", folder + "/sales.mdl");
     ASSERT_TRUE(chosen);
-    EXPECT_EQ(chosen->path, folder + "/other.lmi");
+    EXPECT_EQ(chosen->path, folder + "/other 1.5.lmi");
     EXPECT_EQ(chosen->type, 0);
     QDir(qt(folder)).removeRecursively();
 }
