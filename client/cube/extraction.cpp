@@ -112,8 +112,11 @@ void extract(const Connection& connection, std::span<const QmdsId> categories, c
         if (failure.number != static_cast<std::uint32_t>(qmds::Error::SpecialReplaced)) throw;
         notice = failure;
     }
-    // A part of a cube in several files has several files, too: they can't take their places in one step.
-    if (folder.files() != 1 || !takePlace(next, target)) throw inUse;
+    // They can't take their places in one step.
+    if (folder.files() != 1)
+        throw CubeError(Cause::ServerFailed, 0,
+                        "Can't replace " + target + ", since the new cube has several files. Choose another name.");
+    if (!takePlace(next, target)) throw inUse;
     if (notice) throw *notice;
 }
 
