@@ -152,6 +152,32 @@ ActionState hasCurrentHeading(const Scene& scene) {
     return currentHeading(scene).position != grid::NoPosition;
 }
 
+// ---- Subsets that live on an axis of a Reporter report
+
+const grid::CategorySet* currentSubset(const Scene& scene) {
+    return isExplorer(scene) ? nullptr : scene.report.grid().sets().current();
+}
+ActionState hasSubset(const Scene& scene) {
+    return currentSubset(scene) != nullptr;
+}
+void selectSubset(const Scene& scene) {
+    grid::CategorySets& sets = scene.report.grid().sets();
+    const grid::CategorySet& subset = *currentSubset(scene);
+    scene.page.selection().clear();
+    for (const grid::MemberId member : sets.membersOf(subset))
+        scene.page.selection().select({sets.axisOf(subset), member});
+}
+template <grid::Outcome (grid::CategorySets::*edit)(const grid::CategorySet&)>
+void changeSubset(const Scene& scene, grid::UndoText text) {
+    change(scene, text, [&](grid::Editor&) { return (scene.report.grid().sets().*edit)(*currentSubset(scene)); });
+}
+void breakSubset(const Scene& scene) {
+    changeSubset<&grid::CategorySets::breakUp>(scene, grid::UndoText::BreakSubset);
+}
+void deleteSubset(const Scene& scene) {
+    changeSubset<&grid::CategorySets::remove>(scene, grid::UndoText::DeleteSubset);
+}
+
 constexpr Action all[] = {
     {Undo, go<UndoHistory::Way::Undo>, canGo<UndoHistory::Way::Undo>},
     {Redo, go<UndoHistory::Way::Redo>, canGo<UndoHistory::Way::Redo>},
@@ -168,6 +194,9 @@ constexpr Action all[] = {
     {SelectReport, selectReport, always},
     {SelectNothing, selectNothing, hasSelection},
     {EditLabel, editLabel, hasCurrentHeading},
+    {SelectSubset, selectSubset, hasSubset},
+    {BreakSubset, breakSubset, hasSubset},
+    {DeleteSubset, deleteSubset, hasSubset},
 };
 
 }  // namespace

@@ -24,6 +24,9 @@ enum ReportAction : int {
     SelectReport,
     SelectNothing,
     EditLabel,
+    SelectSubset,
+    BreakSubset,
+    DeleteSubset,
 
     // ---- Explore
     DrillDown = 50,

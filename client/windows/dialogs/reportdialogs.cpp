@@ -6,6 +6,7 @@
 #include "client/page/layerstrip.h"
 #include "client/page/page.h"
 #include "client/report/explanations.h"
+#include "client/windows/dialogs/cubefinddialog.h"
 #include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/dialogs/forecastdialog.h"
 #include "client/windows/dialogs/layerdialog.h"
@@ -135,6 +136,12 @@ ActionState canForecast(const Scene& scene) {
            (axis(scene, AxisId::Rows).holdsTime() || axis(scene, AxisId::Columns).holdsTime());
 }
 
+// ---- Categories of the cube
+
+void findInCube(const Scene& scene) {
+    CubeFindDialog(scene, QApplication::activeWindow()).run();
+}
+
 // ---- Explanations
 
 void toggleExplanation(const Scene& scene) {
@@ -149,9 +156,13 @@ ActionState explains(const Scene& scene) {
 }
 
 constexpr actions::Action dialogActions[] = {
-    {SortReport, askToSort, canSort},      {SortBySelection, sortBySelection, canSort},
-    {RenameLabel, rename, canRename},      {GoToLayer, goToLayer, hasLayers},
-    {ShowForecast, forecast, canForecast}, {ShowExplanation, toggleExplanation, explains},
+    {SortReport, askToSort, canSort},
+    {SortBySelection, sortBySelection, canSort},
+    {RenameLabel, rename, canRename},
+    {GoToLayer, goToLayer, hasLayers},
+    {ShowForecast, forecast, canForecast},
+    {FindInCube, findInCube, actions::always},
+    {ShowExplanation, toggleExplanation, explains},
 };
 
 constexpr desktop::Command dialogCommands[] = {
@@ -161,6 +172,7 @@ constexpr desktop::Command dialogCommands[] = {
     {RenameLabel, "R&ename Label...", "Renames a category label.\nRename Label", "F2"},
     {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
     {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
+    {FindInCube, "Find in C&ube...", "Finds categories of the cube.\nFind in cube", "Ctrl+Shift+F"},
     {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "help-about"},
 };
 

@@ -7,10 +7,12 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QStatusBar>
+#include <QSysInfo>
 
 #include "client/page/actions/reportactions.h"
 #include "client/report/explanations.h"
 #include "client/report/report.h"
+#include "client/support/texts/texts.h"
 #include "client/windows/dialogs/finddialog.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
@@ -49,6 +51,8 @@ constexpr Command windowCommands[] = {
     {SaveReport, "&Save", "Saves the active report.\nSave", "Ctrl+S", "document-save"},
     {SaveReportAs, "Save &As...", "Saves the active report with a new name.\nSave As", "Ctrl+Shift+S"},
     {RecentReports, "Recent Files"},
+    {SendReport, "Sen&d...", "Sends the active report through electronic mail.\nSend"},
+    {AboutProgram, "&About Quellmark", "Shows the version number, system information, and copyright.\nAbout"},
     {Quit, "E&xit", "Quits the application.\nExit", "Ctrl+Q"},
     {Cut, "Cu&t", "Cuts the selection and puts it on the clipboard.\nCut", "Ctrl+X", "edit-cut"},
     {Copy, "&Copy", "Copies the selection and puts it on the clipboard.\nCopy", "Ctrl+C", "edit-copy"},
@@ -102,6 +106,7 @@ void ClientWindow::addCommands() {
          {ViewNormal, ViewPageWidth, ViewPageLayout, Separator, NextPane, Separator, ToolbarMenu, ShowStatusLine,
           ShowExplanation}},
         {ToolbarMenu, {ToolbarList, Separator, CustomizeToolbars}},
+        {HelpMenu, {AboutProgram}},
         {WindowMenu, {NewExplorerReport, NewReporterReport, Separator, Cascade, TileWindows, Separator, WindowList}},
     };
     for (const auto& [menu, entries] : registry_.menus()) {
@@ -143,6 +148,7 @@ void ClientWindow::addHandlers() {
         {CloseReport, [this] { area().active()->close(); }, isOpen},
         {CloseAll, [this] { closeAll(); }, isOpen},
         {Quit, [this] { close(); }},
+        {AboutProgram, [this] { showAbout(); }},
         {ShowStatusLine, [this] { statusBar()->setVisible(statusBar()->isHidden()); },
          [this] { return desktop::CommandState::ticked(!statusBar()->isHidden()); }},
         {CustomizeToolbars, [this] { toolbars().customize(this); }},
@@ -162,6 +168,7 @@ ReportWindow* ClientWindow::open(const std::string& source, std::optional<grid::
     for (ReportWindow* window : reports())
         if (report::OpenReports::isAt(window->report(), source)) {
             area().show(static_cast<desktop::ChildWindow&>(*window->parentWidget()));
+            setStatus(std::string(support::text(support::TextId::ReportAlreadyOpen)));
             return window;
         }
     ReportWindow* shown = nullptr;
@@ -212,6 +219,14 @@ std::vector<ReportWindow*> ClientWindow::reports() const {
     return reports;
 }
 
+void ClientWindow::showAbout() {
+    desktop::ask({.text = "Mirvane Quellmark",
+                  .help = "Explores cubes and makes reports of them.",
+                  .details = "Qt " + std::string(qVersion()) + "\n" + desktop::utf8(QSysInfo::prettyProductName()),
+                  .mark = desktop::Mark::Information},
+                 this);
+}
+
 void ClientWindow::find() {
     if (auto* open = findChild<FindDialog*>()) return open->activateWindow();
     auto* dialog = new FindDialog(
@@ -226,6 +241,16 @@ void ClientWindow::find() {
 void ClientWindow::showStatus() {
     const std::string text = active() ? report::currentPlaceText(active()->report()) : std::string();
     setStatus(text.empty() ? Idle : text);
+}
+
+void ClientWindow::offerToSave(ReportWindow& window) {
+    using support::TextId;
+    const int answer = desktop::ask({.text = std::string(support::text(TextId::CubeStillMissing)),
+                                     .help = std::string(support::text(TextId::SaveAfterDisconnection)),
+                                     .buttons = {"&Yes", "&No"},
+                                     .mark = desktop::Mark::Question},
+                                    this);
+    if (answer == 0) desktop::guarded([&] { window.saveAs(); });
 }
 
 // Each report on a server notices for itself; the user is asked once.
@@ -243,7 +268,7 @@ void ClientWindow::reconnect(const std::string& message) {
     }
     for (ReportWindow* window : reports()) {
         if (!window->report().cube().source().isRemote()) continue;
-        if (answer == Reconnect) desktop::guarded([&] { window->report().refreshFromCube(); });
+        if (answer == Reconnect && !desktop::guarded([&] { window->report().refreshFromCube(); })) offerToSave(*window);
         if (answer == Close) window->parentWidget()->close();  // stays when its saving fails or is cancelled
     }
     isReconnecting_ = false;

@@ -61,6 +61,8 @@ class ClientWindow : public desktop::MainWindow {
     void keepPreferences();
     void showStatus();
     void reconnect(const std::string& message);
+    void offerToSave(ReportWindow& window);
+    void showAbout();
 
     const Registry& registry_;
     report::Preferences preferences_ = report::Preferences::read();

@@ -69,7 +69,8 @@ std::vector<int> contextMenu(const page::Hit& hit, const desktop::Commands& comm
                actions::DeleteMembers};
     }
     bool isFirst = true;
-    for (const int id : {int{actions::DeleteRank}, int{actions::DeleteCalculation}, int{actions::OverridePrecedence}})
+    for (const int id : {int{actions::DeleteRank}, int{actions::DeleteCalculation}, int{actions::OverridePrecedence},
+                         int{actions::SelectSubset}, int{actions::BreakSubset}})
         if (commands.state(id).enabled) {
             if (std::exchange(isFirst, false)) ids.push_back(Separator);
             ids.push_back(id);

@@ -26,6 +26,9 @@ constexpr Command editCommands[] = {
     {SelectLayers, "&Layers", "Selects all layers of the active report.\nSelect layers"},
     {SelectReport, "Entire Re&port", "Selects the entire report.\nSelect all", "Ctrl+A"},
     {SelectNothing, "&Nothing", "Takes all selections back.\nSelect nothing"},
+    {SelectSubset, "Select S&ubset", "Selects the categories of the current subset.\nSelect subset"},
+    {BreakSubset, "&Break Subset", "Turns the current subset into plain categories.\nBreak subset"},
+    {DeleteSubset, "&Subset", "Deletes the current subset.\nDelete subset"},
     {EditLabel, "Edit Label in Place", "Edits the label of the current heading where it stands.\nEdit label"},
 };
 
@@ -111,10 +114,11 @@ void addReportCommands(Registry& registry) {
     registry.add(displayActions(), displayCommands);
     const MenuOf menus[] = {
         {EditMenu,
-         {Undo, Redo, Separator, Cut, Copy, Paste, DeleteMenu, Separator, InsertBlanks, SelectMenu, RenameLabel,
-          Separator, FindInReport, FindNext, FindPrevious, Separator, ShowPreferences}},
-        {DeleteMenu, {DeleteMembers, DeleteLevel, Separator, DeleteCurrentLayer, DeleteAllLayers, DeleteHidden}},
-        {SelectMenu, {SelectRows, SelectColumns, SelectLayers, SelectReport, Separator, SelectNothing}},
+         {Undo, Redo, Separator, Cut, Copy, Paste, DeleteMenu, Separator, InsertBlanks, BreakSubset, SelectMenu,
+          RenameLabel, Separator, FindInReport, FindNext, FindPrevious, FindInCube, Separator, ShowPreferences}},
+        {DeleteMenu,
+         {DeleteMembers, DeleteLevel, DeleteSubset, Separator, DeleteCurrentLayer, DeleteAllLayers, DeleteHidden}},
+        {SelectMenu, {SelectRows, SelectColumns, SelectLayers, SelectReport, SelectSubset, Separator, SelectNothing}},
         {ExploreMenu,
          {DrillDown, DrillUp, Separator, SwapMenu, SortReport, SortAgain, Separator, HideMenu, Unhide, SuppressMenu,
           SharesMenu, Separator, SummariesMenu, ValuesMenu, LayersMenu, Separator, CalculatedCategories, ChangeMode,

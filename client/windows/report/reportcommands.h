@@ -69,6 +69,7 @@ enum WindowCommand : int {
     Paste,
     RenameLabel,
     FindInReport,
+    FindInCube,
     FindNext,
     FindPrevious,
     SortReport,

@@ -251,13 +251,8 @@ bool ReportView::viewportEvent(QEvent* event) {
     return QAbstractScrollArea::viewportEvent(event);
 }
 
-// What is typed over a heading becomes its label.
 void ReportView::keyPressEvent(QKeyEvent* event) {
-    const std::string text = desktop::utf8(event->text());
-    const bool isTyped = !event->text().isEmpty() && event->text().front().isPrint() &&
-                         !(event->modifiers() & (Qt::ControlModifier | Qt::AltModifier));
-    if (page_.key({.key = event->key(), .keys = event->modifiers(), .text = text}) ||
-        (isTyped && page_.editLabel(text)))
+    if (page_.key({.key = event->key(), .keys = event->modifiers(), .text = desktop::utf8(event->text())}))
         emit changed();
     else
         QAbstractScrollArea::keyPressEvent(event);
@@ -272,8 +267,9 @@ void ReportView::wheelEvent(QWheelEvent* event) {
         verticalScrollBar()->setValue(verticalScrollBar()->value() - distance.y());
         return event->accept();
     }
-    if (distance.x()) page_.scrollBy(page::Direction::Across, -distance.x());
-    if (distance.y()) page_.scrollBy(page::Direction::Down, -distance.y());
+    const page::Point below = point(event->position());
+    if (distance.x()) page_.scrollBy(below, page::Direction::Across, -distance.x());
+    if (distance.y()) page_.scrollBy(below, page::Direction::Down, -distance.y());
     event->accept();
 }
 

@@ -1,7 +1,12 @@
 #include "client/windows/report/reportwindow.h"
 
+#include <unistd.h>
+
+#include <filesystem>
+
 #include <QApplication>
 #include <QCloseEvent>
+#include <QProcess>
 #include <QSplitter>
 #include <QVBoxLayout>
 
@@ -14,8 +19,10 @@
 #include "client/windows/report/reportview.h"
 #include "desktop/commands/commands.h"
 #include "desktop/dialogs/ask.h"
+#include "desktop/dialogs/filetypes.h"
 #include "desktop/guard.h"
 #include "desktop/text.h"
+#include "platform/paths/paths.h"
 
 namespace windows {
 namespace {
@@ -88,6 +95,7 @@ void ReportWindow::addHandlers(const Registry& registry) {
         {Paste, [this] { paste(*scene_); }, [this] { return commandState(canPaste(*scene_)); }},
         {SaveReport, [this] { save(); }},
         {SaveReportAs, [this] { saveAs(); }},
+        {SendReport, [this] { send(); }},
         {NextPane, [this] { goToNextPane(); }},
         {FindNext, [this] { findAgain(actions::FindSettings::Way::Down); }},
         {FindPrevious, [this] { findAgain(actions::FindSettings::Way::Up); }},
@@ -141,11 +149,28 @@ bool ReportWindow::save() {
 
 bool ReportWindow::saveAs() {
     const report::ReportFile& file = report_->file();
-    const std::string path = chooseToSave(file.empty() ? report_->name() + ".qmx" : file.path());
-    if (path.empty()) return false;
-    report_->save(path);
+    std::string filter;
+    for (const report::SaveForm& form : report_->forms()) filter += support::text(form.filter);
+    const auto chosen =
+        desktop::FileTypes::parse(filter).save(this, "Save As", file.empty() ? report_->name() + ".qmx" : file.path());
+    if (!chosen) return false;
+    report_->save(chosen->path);
     showTitle();
     return true;
+}
+
+// A copy goes with a mail that the desktop's mail program opens.
+void ReportWindow::send() {
+    const std::unique_ptr<report::Report> copy = report_->duplicate(report_->grid().mode());
+    const std::string folder =
+        platform::joinPath(platform::temporaryFolder(), "quellmark-" + std::to_string(::getpid()));
+    std::filesystem::create_directories(folder);
+    const std::string path = platform::joinPath(folder, platform::splitPath(report_->name()).name + ".qmx");
+    copy->save(path);
+    if (!QProcess::startDetached(QStringLiteral("xdg-email"), {QStringLiteral("--attach"), desktop::qt(path)}))
+        desktop::ask({.text = "No mail program can be started.",
+                      .help = "Install xdg-utils, or attach this file to a mail yourself:\n" + path},
+                     this);
 }
 
 bool ReportWindow::mayClose() {

@@ -44,6 +44,7 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
     void addHandlers(const Registry& registry);
     void showTitle();
     void goToNextPane();
+    void send();
     void findAgain(actions::FindSettings::Way way);
 
     std::unique_ptr<report::Report> report_;

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 
 #include "client/page/actions/reportactions.h"
+#include "client/queries/queries.h"
 #include "client/report/preferences.h"
 #include "client/report/reporterror.h"
 #include "client/windows/report/contextmenu.h"
@@ -143,6 +144,15 @@ TEST_F(WindowTest, LooksRight) {
     test::checkWindow(*test::find("Text").window());
     test::key("Escape");
     test::checkWindow(window);
+    test::onDialog([](QWidget& dialog) {
+        test::enter("Text", "ea");
+        test::press("Find all");
+        test::checkWindow(dialog);
+        test::press("Save Subset");
+        test::press("Close");
+    });
+    test::choose(FindInCube);
+    EXPECT_EQ(report().report().queries().size(), 1u);
     test::choose(ViewPageWidth);
     test::doubleClick(paper(), heading("Drinks"));  // what is under the pointer is the same on the page
     EXPECT_NE(text().find("Tea"), std::string::npos);

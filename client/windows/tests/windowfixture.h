@@ -22,11 +22,24 @@ namespace windows {
 class WindowTest : public testing::Test {
   protected:
     void SetUp() override {
-        salescube::build(cube::DataServer().client(), path);
+        const cube::DataServer server;
+        salescube::build(server.client(), path);
+        addLongNames(server.client());
         desktop::test::open(window, 1000, 700);
         window.openArgument("/E=" + path);
         desktop::test::settle();
         ASSERT_TRUE(window.active());
+    }
+
+    // By which categories are searched.
+    void addLongNames(QmdsClient client) const {
+        const QmdsConnection cube = qmdsAlter(client, path.c_str(), nullptr, qmds::CreateSubcube, nullptr, nullptr,
+                                              nullptr, nullptr, nullptr, nullptr);
+        for (const auto& [id, name] : salescube::names())
+            qmdsInsertText(cube, static_cast<std::uint16_t>(salescube::kindOf(id)), id,
+                           static_cast<std::uint16_t>(qmds::TextKind::Label), name);
+        ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+        ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
     }
 
     ReportWindow& report() { return *window.active(); }

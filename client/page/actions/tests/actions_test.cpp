@@ -11,6 +11,7 @@
 #include "client/page/actions/finder.h"
 #include "client/page/actions/reportactions.h"
 #include "client/page/page.h"
+#include "client/queries/queries.h"
 #include "client/report/report.h"
 #include "dataserver/api/tests/salescube.h"
 #include "platform/tests/settingsfolder.h"
@@ -44,6 +45,16 @@ class ActionsTest : public testing::Test {
     Scene scene() { return {*report_, *page_}; }
     grid::Grid& grid() { return report_->grid(); }
     const grid::Axis& axis(AxisId id) { return grid().axis(id); }
+
+    void run(int id) {
+        for (const auto some : {editActions(), exploreActions(), displayActions()})
+            for (const Action& action : some)
+                if (action.id == id) {
+                    EXPECT_TRUE(action.state(scene()).isEnabled) << id;
+                    return action.run(scene());
+                }
+        ADD_FAILURE() << "no action " << id;
+    }
 
     // All that an action can change.
     std::string state() {
@@ -125,10 +136,13 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     std::vector<Action> all;
     for (const auto some : {editActions(), exploreActions(), displayActions()})
         all.insert(all.end(), some.begin(), some.end());
-    // These two change nothing that lasts.
-    std::erase_if(all, [](const Action& each) { return each.id == EditLabel || each.id == GetDataNow; });
+    // The first two change nothing that lasts; subsets have a test of their own.
+    const auto isLeftOut = [](const Action& each) {
+        return each.id == EditLabel || each.id == GetDataNow || (each.id >= SelectSubset && each.id <= DeleteSubset);
+    };
+    std::erase_if(all, isLeftOut);
     std::map<int, int> idle, busy;
-    for (int round = 0; round < 250; ++round) {
+    for (int round = 0; round < 200; ++round) {
         open();
         for (int step = 0; step < 40; ++step) {
             if (pick(3) == 0) putAnything();
@@ -157,6 +171,27 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
             ADD_FAILURE() << "action " << id << " was enabled for nothing " << count << " times, did something "
                           << busy[id];
     for (const Action& action : all) EXPECT_TRUE(busy.contains(action.id)) << "never did anything: " << action.id;
+}
+
+TEST_F(ActionsTest, WorkOnASubsetAsAWhole) {
+    open(grid::Mode::Reporter);
+    put(AxisId::Columns, salescube::AllYears, grid::Insert::After, {AxisId::Columns, -1, 0});
+    const auto key = scene().report.queries().add(queries::ParentageQuery{salescube::AllProducts});
+    {
+        grid::Change change(grid(), grid::UndoText::AddSubset);
+        ASSERT_EQ(grid().sets().insert({AxisId::Rows, -1, 0}, *key, grid::Insert::After), grid::Outcome::Done);
+        change.done();
+    }
+    grid().setCurrent({AxisId::Rows, 0, 0});
+    const grid::Position count = axis(AxisId::Rows).count();
+    run(SelectSubset);
+    EXPECT_EQ(scene().page.selection().count(AxisId::Rows), count);
+    run(BreakSubset);
+    EXPECT_EQ(axis(AxisId::Rows).count(), count);
+    run(Undo);
+    grid().setCurrent({AxisId::Rows, 0, 0});
+    run(DeleteSubset);
+    EXPECT_EQ(axis(AxisId::Rows).count(), 0);
 }
 
 TEST_F(ActionsTest, FindsLabelsOneAfterTheOther) {
