@@ -238,14 +238,6 @@ ActionState hasOtherLayers(const Scene& scene) {
 
 // ---- The report as a whole
 
-void toggleCalculatedCategories(const Scene& scene) {
-    changeSettings(scene, grid::UndoText::CalculatedCategories,
-                   [](grid::Settings& settings) { settings.calculatedCategories ^= true; });
-}
-ActionState showsCalculatedCategories(const Scene& scene) {
-    return ticked(scene.report.grid().settings().calculatedCategories);
-}
-
 std::optional<grid::MemberRef> onlyCalculation(const Scene& scene) {
     const grid::Selection& selection = scene.page.selection();
     if (selection.count() != 1) return {};
@@ -321,7 +313,6 @@ constexpr Action all[] = {
     {ShowColumnSubtotals, showValuesAs<ValueMode::ColumnSubtotal>, showsValuesAs<ValueMode::ColumnSubtotal>},
     {PreviousLayer, moveLayer<-1>, hasOtherLayers},
     {NextLayer, moveLayer<1>, hasOtherLayers},
-    {CalculatedCategories, toggleCalculatedCategories, showsCalculatedCategories},
     {OverridePrecedence, overridePrecedence, overridesPrecedence},
     {ChangeMode, changeMode, canChangeMode},
     {GetDataNow, getDataNow, waitsForData},

@@ -58,7 +58,6 @@ enum ReportAction : int {
     ShowColumnSubtotals,
     PreviousLayer,
     NextLayer,
-    CalculatedCategories,
     OverridePrecedence,
     ChangeMode,
     GetDataNow,

@@ -1,7 +1,10 @@
 #include "client/windows/dialogs/reportdialogs.h"
 
+#include <algorithm>
+
 #include <QApplication>
 
+#include "client/grid/gridstate.h"
 #include "client/page/actions/edits.h"
 #include "client/page/layerstrip.h"
 #include "client/page/page.h"
@@ -13,6 +16,8 @@
 #include "client/windows/dialogs/renamedialog.h"
 #include "client/windows/dialogs/sortdialog.h"
 #include "client/windows/report/reportcommands.h"
+#include "desktop/dialogs/ask.h"
+#include "desktop/sheets/form.h"
 
 namespace windows {
 namespace {
@@ -99,6 +104,58 @@ ActionState canRename(const Scene& scene) {
     return memberToRename(scene).has_value();
 }
 
+// ---- Hidden and calculated categories
+
+class DeleteHiddenDialog : public desktop::Dialog {
+  public:
+    explicit DeleteHiddenDialog(QWidget* parent) : Dialog("Delete Hidden Categories", parent) {
+        desktop::Form form(body());
+        form.note("Delete categories that are hidden:");
+        bind(form.check("By the &user"), byUser_);
+        bind(form.check("By a &rank"), byRank_);
+        bind(form.check("By &zero suppression"), byValue_);
+        bind(form.check("By an &exception"), byException_);
+        addOkCancel();
+    }
+    grid::HideReasons reasons() const {
+        grid::HideReasons reasons;
+        if (byUser_) reasons |= grid::HideReason::User;
+        if (byRank_) reasons |= grid::HideReason::Ranked;
+        if (byValue_) reasons |= grid::HideReason::Empty;
+        if (byException_) reasons |= grid::HideReason::Exception;
+        return reasons;
+    }
+
+  private:
+    bool byUser_ = true, byRank_ = false, byValue_ = false, byException_ = false;
+};
+
+void deleteHidden(const Scene& scene) {
+    DeleteHiddenDialog dialog(QApplication::activeWindow());
+    if (!dialog.run()) return;
+    actions::change(scene, grid::UndoText::DeleteCategories,
+                    [&](grid::Editor& edit) { return edit.removeHidden(dialog.reasons()); });
+}
+ActionState canDeleteHidden(const Scene& scene) {
+    return !actions::isExplorer(scene) && std::ranges::any_of(grid::allAxes, [&](AxisId id) {
+        return axis(scene, id).count(grid::List::Shown) < axis(scene, id).count(grid::List::Actual);
+    });
+}
+
+// Subsets of the report are found anew, with or without these.
+void showCalculatedCategories(const Scene& scene) {
+    const bool hasSubsets = !scene.report.grid().state().sets.empty();
+    if (hasSubsets && desktop::ask({.text = std::string(support::text(support::TextId::SubsetsWillChange)),
+                                    .buttons = {"OK", "Cancel"},
+                                    .standard = 1}) != 0)
+        return;
+    actions::changeSettings(scene, grid::UndoText::CalculatedCategories,
+                            [](grid::Settings& settings) { settings.calculatedCategories ^= true; });
+}
+ActionState showsCalculatedCategories(const Scene& scene) {
+    return actions::ticked(scene.report.grid().settings().calculatedCategories);
+}
+
 // ---- Layers
 
 void goToLayer(const Scene& scene) {
@@ -160,6 +217,8 @@ constexpr actions::Action dialogActions[] = {
     {SortBySelection, sortBySelection, canSort},
     {RenameLabel, rename, canRename},
     {GoToLayer, goToLayer, hasLayers},
+    {DeleteHidden, deleteHidden, canDeleteHidden},
+    {ShowCalculatedCategories, showCalculatedCategories, showsCalculatedCategories},
     {ShowForecast, forecast, canForecast},
     {FindInCube, findInCube, actions::always},
     {ShowExplanation, toggleExplanation, explains},
@@ -170,6 +229,8 @@ constexpr desktop::Command dialogCommands[] = {
     {SortBySelection, "Sort by Se&lection", "Sorts the report by the selected row or column.\nSort by selection", "",
      "view-sort"},
     {RenameLabel, "R&ename Label...", "Renames a category label.\nRename Label", "F2"},
+    {DeleteHidden, "&Hidden Categories...", "Deletes categories that are hidden.\nDelete hidden"},
+    {ShowCalculatedCategories, "&Calculated Categories", "Shows or hides the cube's calculated categories."},
     {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
     {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
     {FindInCube, "Find in C&ube...", "Finds categories of the cube.\nFind in cube", "Ctrl+Shift+F"},

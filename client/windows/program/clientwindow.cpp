@@ -185,9 +185,9 @@ ReportWindow* ClientWindow::open(const std::string& source, std::optional<grid::
 }
 
 ReportWindow* ClientWindow::add(std::unique_ptr<report::Report> report) {
-    auto* shown = new ReportWindow(std::move(report), registry_);
+    auto* shown = new ReportWindow(std::move(report), registry_, preferences_);
     const desktop::ChildWindow* before = area().active();
-    const bool isLarge = !before || before->isMaximized();
+    const bool isLarge = !before || before->isMaximized() || preferences_.maximizesReports;
     desktop::ChildWindow* window = area().open(shown, ReportKind, shown->title());
     // Closing has its key as a command; Qt's own menu of the window would take it, too.
     for (QAction* entry : window->systemMenu()->actions()) entry->setShortcuts(QList<QKeySequence>());

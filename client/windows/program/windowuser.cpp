@@ -21,8 +21,7 @@ const desktop::FileTypes reports(std::vector<desktop::FileType>{{"XML report", {
 
 enum { FirstButton = 0 };
 
-// So long the user waits without a sign. Questions that come further apart are about different work.
-constexpr std::chrono::milliseconds Patience{300}, Pause{100};
+constexpr std::chrono::milliseconds Patience{300};  // so long the user waits without a sign
 
 }  // namespace
 
@@ -37,14 +36,15 @@ void WindowUser::busy(const std::string& text) {
     if (isTold_) busy_ = std::make_unique<desktop::Busy>(text, desktop::Busy::Stop::Button);
 }
 
+// Asked again and again by the same work until events are served again.
 bool WindowUser::cancelled() {
     const auto now = std::chrono::steady_clock::now();
-    if (now - std::exchange(lastAsked_, now) > Pause) began_ = now;
-    if (!busy_ && now - began_ < Patience) return false;
-    if (!busy_) {
-        busy_ = std::make_unique<desktop::Busy>(desktop::Busy::Stop::Escape);
+    if (!std::exchange(isWorking_, true)) {
+        began_ = now;
         endLater();
     }
+    if (!busy_ && now - began_ < Patience) return false;
+    if (!busy_) busy_ = std::make_unique<desktop::Busy>(desktop::Busy::Stop::Escape);
     return !step();
 }
 
@@ -57,14 +57,15 @@ bool WindowUser::step() {
 
 // Nobody tells when a query is done. Then events are served again, and not only those of a step.
 void WindowUser::endLater() {
-    QTimer::singleShot(0, qApp, [this] {
+    QTimer::singleShot(0, &context_, [this] {
         if (isStepping_) return endLater();
+        isWorking_ = false;
         if (!isTold_) busy_.reset();
     });
 }
 
 void WindowUser::connectionLost(const std::string& message) {
-    QTimer::singleShot(0, qApp, [this, message] {
+    QTimer::singleShot(0, &context_, [this, message] {
         if (isStepping_) return connectionLost(message);
         if (lost_) desktop::guarded([&] { lost_(message); });
     });

@@ -8,6 +8,8 @@
 #include <memory>
 #include <string>
 
+#include <QObject>
+
 #include "client/report/reportuser.h"
 
 namespace desktop {
@@ -37,11 +39,12 @@ class WindowUser : public report::ReportUser {
     bool step();
     void endLater();
 
+    QObject context_;  // nothing is told after the end of this object
     std::function<void(const std::string&)> lost_;
     std::unique_ptr<desktop::Busy> busy_;
     bool isTold_ = false;  // its end will be told, too; else it ends with the work
-    bool isStepping_ = false;
-    std::chrono::steady_clock::time_point began_{}, lastAsked_{};
+    bool isWorking_ = false, isStepping_ = false;
+    std::chrono::steady_clock::time_point began_{};
 };
 
 // A cube; a report or cube; the name for a report, of which one is proposed. Empty: the user gave up.

@@ -79,6 +79,7 @@ enum WindowCommand : int {
     ShowExplanation,
     ShowPreferences,
     DeleteHidden,
+    ShowCalculatedCategories,
 };
 
 void addReportCommands(Registry& registry);

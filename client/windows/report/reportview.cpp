@@ -56,7 +56,9 @@ int scrollValue(std::int64_t place) {
 
 }  // namespace
 
-ReportView::ReportView(report::Report& report) : report_(report), page_(report.grid(), *this) {
+ReportView::ReportView(report::Report& report, const page::CrosstabSettings& newCrosstabs)
+    : report_(report), page_(report.grid(), *this) {
+    page_.setNewCrosstabs(newCrosstabs);
     setObjectName("report");
     setFrameShape(QFrame::NoFrame);
     viewport()->setMouseTracking(true);

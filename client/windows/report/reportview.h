@@ -22,7 +22,7 @@ namespace windows {
 class ReportView : public QAbstractScrollArea, private page::PageHost, private report::ReportPart {
     Q_OBJECT
   public:
-    explicit ReportView(report::Report& report);
+    explicit ReportView(report::Report& report, const page::CrosstabSettings& newCrosstabs = {});
     ~ReportView() override;
 
     page::Page& page() { return page_; }

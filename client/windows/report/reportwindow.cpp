@@ -34,13 +34,40 @@ desktop::CommandState commandState(const actions::ActionState& state) {
     return shown;
 }
 
+// What the user has set otherwise than every program begins with.
+page::CrosstabSettings newCrosstabs(const report::Preferences& preferences) {
+    using Settings = page::CrosstabSettings;
+    constexpr bool Settings::*switches[] = {&Settings::headingLines,
+                                            &Settings::showRowSummary,
+                                            &Settings::showColumnSummary,
+                                            &Settings::indentsLabels,
+                                            &Settings::showSets,
+                                            nullptr,
+                                            &Settings::cellLines,
+                                            nullptr,
+                                            &Settings::rowDetailLines,
+                                            &Settings::columnDetailLines,
+                                            &Settings::showNestedSummaries,
+                                            &Settings::wrapsRows,
+                                            &Settings::wrapsIndentedRows};
+    constexpr std::size_t SetsPattern = 5, Indent = 7;
+    const auto usual = report::Preferences().crosstab, &wanted = preferences.crosstab;
+    Settings settings;
+    for (std::size_t i = 0; i < wanted.size(); ++i)
+        if (switches[i] != nullptr && wanted[i] != usual[i]) settings.*switches[i] = wanted[i] != 0;
+    if (wanted[SetsPattern] != usual[SetsPattern]) settings.setsPattern = wanted[SetsPattern];
+    if (wanted[Indent] != usual[Indent]) settings.indent = wanted[Indent];
+    return settings;
+}
+
 }  // namespace
 
-ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry)
+ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry,
+                           const report::Preferences& preferences)
     : report_(std::move(report)),
       director_(new actions::AddDirector(*report_)),
       content_(std::make_unique<QWidget>(this)),
-      view_(new ReportView(*report_)),
+      view_(new ReportView(*report_, newCrosstabs(preferences))),
       scene_(new actions::Scene{*report_, view_->page(), director_.get()}),
       finder_(new actions::Finder(*scene_)) {
     addPanes(registry);

@@ -8,6 +8,7 @@
 
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/finder.h"
+#include "client/report/preferences.h"
 #include "client/report/report.h"
 #include "client/windows/registry.h"
 
@@ -18,7 +19,8 @@ class ReportView;
 class ReportWindow : public QWidget, public desktop::CommandTarget {
     Q_OBJECT
   public:
-    ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry);
+    ReportWindow(std::unique_ptr<report::Report> report, const Registry& registry,
+                 const report::Preferences& preferences);
     ~ReportWindow() override;
 
     report::Report& report() { return *report_; }

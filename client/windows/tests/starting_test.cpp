@@ -1,11 +1,14 @@
 // The program's start: with files, after a crash, and for the first time.
 #include <filesystem>
 
+#include <QThread>
+#include <QTimer>
 #include <QtTest/QTest>
 
 #include "client/windows/program/startoptions.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
+#include "desktop/dialogs/busy.h"
 
 namespace windows {
 namespace {
@@ -66,6 +69,21 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
     ASSERT_TRUE(window.active());
     EXPECT_EQ(text(), drilled);
     EXPECT_TRUE(report().report().isModified());
+}
+
+// Nobody tells the end of a query: the window is free again as soon as it gets events.
+TEST(WindowUser, EndsLongWorkOnEscape) {
+    QWidget window;
+    desktop::test::open(window, 300, 200);
+    WindowUser user;
+    QTimer::singleShot(0, &window, [&window] { QTest::keyClick(&window, Qt::Key_Escape); });
+    int asked = 0;
+    while (!user.cancelled() && ++asked < 2000) QThread::msleep(1);
+    EXPECT_LT(asked, 2000);
+    EXPECT_TRUE(desktop::Busy::running());
+    desktop::test::settle();
+    EXPECT_FALSE(desktop::Busy::running());
+    EXPECT_FALSE(user.cancelled());
 }
 
 }  // namespace

@@ -142,7 +142,8 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     };
     std::erase_if(all, isLeftOut);
     std::map<int, int> idle, busy;
-    for (int round = 0; round < 200; ++round) {
+    constexpr int Rounds = 100, MostRounds = 2000;  // more while some action never had its chance
+    for (int round = 0; round < Rounds || (busy.size() < all.size() && round < MostRounds); ++round) {
         open();
         for (int step = 0; step < 40; ++step) {
             if (pick(3) == 0) putAnything();
