@@ -233,8 +233,8 @@ constexpr desktop::Command dialogCommands[] = {
     {ShowCalculatedCategories, "&Calculated Categories", "Shows or hides the cube's calculated categories."},
     {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
     {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
-    {FindInCube, "Find in C&ube...", "Finds categories of the cube.\nFind in cube", "Ctrl+Shift+F"},
-    {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "help-about"},
+    {FindInCube, "Find in C&ube...", "Finds categories of the cube.\nFind in cube"},
+    {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "documentinfo"},
 };
 
 }  // namespace
