@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include <QDate>
 #include <QDateEdit>
 #include <QLabel>
 #include <QLineEdit>
@@ -71,6 +72,82 @@ TEST(DateWizard, AsksWhatTheAnswersLeaveOpen) {
                     EXPECT_EQ(asks(choices, "added to a month"), !lunarYear && !lunarQuarter && lunarMonth);
                 }
     EXPECT_EQ(combinations, 640);
+}
+
+// Days are put into periods one by one, by a calendar of Qt's.
+struct Period {
+    DateFunction function;
+    std::function<std::string(const QDate&)> of;
+};
+
+int weekOf(const QDate& day, int weekStart) {  // counted from a Sunday long ago
+    return static_cast<int>((day.toJulianDay() + 1 - weekStart) / 7);
+}
+
+TEST(DateWizard, MakesTheCalendarThatWasChosen) {
+    using enum DateFunction;
+    const QDate lunarStart(2023, 1, 2);  // a Monday
+    const auto lunarDay = [=](const QDate& day) { return static_cast<int>(lunarStart.daysTo(day)); };
+    const auto number = [](auto... parts) { return ((std::to_string(parts) + " ") + ...); };
+    const Period year{Year, [=](const QDate& day) { return number(day.year()); }};
+    const Period quarter{Quarter, [=](const QDate& day) { return number(day.year(), (day.month() - 1) / 3); }};
+    const Period month{Month, [=](const QDate& day) { return number(day.year(), day.month()); }};
+    // Weeks are split where a month ends.
+    const Period week{Week, [=](const QDate& day) { return number(day.year(), day.month(), weekOf(day, 0)); }};
+    const Period day{Day, [=](const QDate& day) { return number(day.toJulianDay()); }};
+    const Period lunarYear{LunarYear, [=](const QDate& day) { return number(lunarDay(day) / 364); }};
+    const Period lunarQuarter{LunarQuarter, [=](const QDate& day) { return number(lunarDay(day) / 91); }};
+    const Period pattern445{LunarMonth445, [=](const QDate& day) {
+                                return number(lunarDay(day) / 91, std::min(lunarDay(day) % 91 / 28, 2));
+                            }};
+    const Period fourWeeks{LunarMonth, [=](const QDate& day) { return number(lunarDay(day) / 28); }};
+
+    const std::vector<Period> calendars[] = {
+        {year, quarter, month},      {year, month, week, day},   {quarter, day}, {lunarYear, lunarQuarter, pattern445},
+        {lunarYear, fourWeeks, day}, {lunarQuarter, pattern445},
+    };
+    Builder builder;
+    builder.openShop();
+    int count = 0;
+    for (const std::vector<Period>& periods : calendars) {
+        SCOPED_TRACE(count);
+        DateChoices choices;
+        DateDimensionPlan& plan = choices.plan;
+        plan = {.name = "Calendar " + std::to_string(count++),
+                .column = "Date",
+                .years = false,
+                .quarters = false,
+                .months = false};
+        for (const Period& period : periods) {
+            const DateFunction function = period.function;
+            if (function <= LunarYear)
+                plan.years = true, plan.year = function;
+            else if (function <= LunarQuarter)
+                plan.quarters = true, plan.quarter = function;
+            else if (function <= LunarMonth544)
+                plan.months = true, plan.month = function;
+            else
+                (function == Week ? plan.weeks : plan.days) = true;
+        }
+        const bool lunar = choices.isLunar();
+        plan.yearStart = lunar ? 20230102 : 20230101;
+        plan.weekStart = lunar;
+        plan.extraWeek = ExtraWeek::None;
+        settleKinds(choices);
+        const LwDimension made = createDateDimension(builder.model(), plan);
+        // A year and a quarter.
+        const QDate first = lunar ? lunarStart : QDate(2023, 1, 1);
+        const QDate last = lunar ? lunarStart.addDays(364 + 91 - 1) : QDate(2024, 3, 31);
+        generateDates(made, first.toString("yyyyMMdd").toUInt(), last.toString("yyyyMMdd").toUInt());
+        ASSERT_EQ(made.levels().count(), periods.size());
+        for (std::size_t i = 0; i < periods.size(); ++i) {
+            std::set<std::string> expected;
+            for (QDate day = first; day <= last; day = day.addDays(1)) expected.insert(periods[i].of(day));
+            const LwLevel level = made.levels()[i];
+            EXPECT_EQ(Edit<LwLevel>(level)->period.function, periods[i].function);
+            EXPECT_EQ(level.categories().count(), expected.size()) << level.name();
+        }
+    }
 }
 
 TEST(DateWizard, MakesATimeDimensionWithArrowsAndEnter) {

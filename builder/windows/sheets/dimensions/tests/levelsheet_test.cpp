@@ -5,7 +5,9 @@
 #include <sstream>
 
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 
 #include "builder/modelaccess/calendar.h"
 #include "builder/windows/sheets/dimensions/levelsheet.h"
@@ -109,6 +111,37 @@ TEST(LevelSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     EXPECT_TRUE(changed->unique);
     builder.document.undo();
     EXPECT_EQ(builder.text(), before);
+}
+
+TEST(LevelSheet, OffersTheFormatsThatTheUserHasTyped) {
+    Levels builder;
+    const LwLevel month = builder.level("Dates", 2);
+    const auto edit = [&](std::function<void()> use) {
+        return builder.show(month, [use] {
+            go("Ctrl+PgDown", 2);
+            test::onDialog([use](QWidget& dialog) {
+                test::checkWindow(dialog);
+                use();
+            });
+            test::press("Modify Format");
+            test::press("OK");
+        });
+    };
+    edit([] {
+        test::enter("Code", "MMM YYYY");
+        EXPECT_EQ(test::find<QLabel>("Sample").text(), "Nov 1996");
+        test::press("OK");
+    });
+    EXPECT_EQ(Edit<LwLevel>(month)->period.labelFormat, "MMM YYYY");
+    edit([] {
+        auto& formats = test::find<QListWidget>("Format codes");
+        EXPECT_EQ(formats.currentItem()->text(), "MMM YYYY");
+        formats.setFocus();
+        test::key("Up");
+        EXPECT_NE(test::find<QLineEdit>("Code").text(), "MMM YYYY");
+        test::press("OK");
+    });
+    EXPECT_NE(Edit<LwLevel>(month)->period.labelFormat, "MMM YYYY");
 }
 
 TEST(LevelSheet, RefusesColumnsThatWouldLeaveOpenWhichOneCounts) {

@@ -111,6 +111,66 @@ TEST(Sheets, LeaveNoTraceWithoutAChangeAndAfterCancel) {
     }
 }
 
+// What was typed stands in the model, and in the sheet when it is opened again.
+TEST(Sheets, KeepWhatWasTyped) {
+    struct Typed {
+        std::uint32_t id;
+        const char* page;
+        const char* field;
+        const char* text;
+        const char* exported;
+    };
+    constexpr Typed typed[] = {
+        {401, "General", "Default category", "Bags", "DimDefaultCategory 417"},
+        {309, "General", "Blank substitution", "no month", "\"no month\""},
+        {309, "Time", "Time level ranking", "35", "TimeRank 35"},
+        {413, "General", "Short name", "D", "ShortName \"D\""},
+        {413, "Order By", "Order value", "11", "Value \"11\""},
+        {423, "General", "Code", "Loved", "\"Loved\""},
+        {425, "General", "Code", "Colours", "\"Colours\""},
+        {303, "General", "Short name", "all", "ShortName \"all\""},
+    };
+    Everything builder;
+    for (const Typed& each : typed) {
+        SCOPED_TRACE(each.text);
+        const auto go = [&](QWidget& sheet) {
+            auto& tabs = *sheet.findChild<QTabBar*>();
+            for (int tab = 0; tab < tabs.count(); ++tab)
+                if (tabs.tabText(tab) == each.page) tabs.setCurrentIndex(tab);
+            test::settle();
+        };
+        EXPECT_TRUE(builder.show(each.id, [&](QWidget& sheet) {
+            go(sheet);
+            test::enter(each.field, each.text);
+            test::press("OK");
+        }));
+        EXPECT_NE(builder.text().find(each.exported), std::string::npos);
+        builder.show(each.id, [&](QWidget& sheet) {
+            go(sheet);
+            EXPECT_EQ(utf8(test::find<QLineEdit>(each.field).text()), each.text);
+            test::press("Cancel");
+        });
+    }
+}
+
+TEST(Sheets, StayAsTypedWhenOkIsRefused) {
+    Everything builder;
+    const std::string before = builder.text();
+    EXPECT_FALSE(builder.show(401, [](QWidget& sheet) {
+        test::enter("Dimension name", "Staff");  // another one has it
+        test::press("Exclude the dimension from auto-partitioning");
+        for (int i = 0; i < 2; ++i) {
+            test::answer("OK");
+            test::press("OK");
+            EXPECT_TRUE(sheet.isVisible());
+            EXPECT_EQ(utf8(test::find<QLineEdit>("Dimension name").text()), "Staff");
+            EXPECT_TRUE(test::find<QCheckBox>("Exclude the dimension from auto-partitioning").isChecked());
+        }
+        test::press("Cancel");
+    }));
+    EXPECT_EQ(builder.text(), before);
+}
+
 TEST(Sheets, ShowValuesAsTheRegionWritesThem) {
     const NumberSigns german{",", ".", ",", ".", "€", 3};
     EXPECT_EQ(displayed("#,##0^", 2, german), "#.##0,00");
