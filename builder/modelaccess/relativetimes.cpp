@@ -73,8 +73,11 @@ std::size_t findTime(const std::vector<PredefinedTime>& times, const RelativeTim
     if (time.aggregate == TimeAggregate::None || times.size() < 2) return 0;
     const LwLevel current = times[1].time.targetLevel;
     // On another drill path levels of the same rank stand for each other. No target is the current level.
-    const auto rank = [](const LwLevel& level) {
-        return level ? engine::LevelTimeRank(recordOf<engine::Level>(level)) : std::uint16_t{0};
+    const auto rank = [](const LwLevel& level) -> std::uint16_t {
+        if (!level) return 0;
+        const auto record = recordOf<engine::Level>(level);
+        const std::uint16_t given = engine::LevelTimeRank(record);
+        return given != 0 ? given : defaultTimeRank(record->dateFunction);
     };
     const auto target = [&](const RelativeTime& one) { return rank(one.targetLevel ? one.targetLevel : current); };
     for (std::size_t place = 1; place < times.size(); ++place) {

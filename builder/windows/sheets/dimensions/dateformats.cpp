@@ -46,12 +46,16 @@ class DateFormatDialog : public desktop::Dialog {
         remove_ = form.button("&Remove");
         bind(form.edit("C&ode:"), format_).atMost(LongestFormat);
         sample_ = form.value("Sample:");
-        for (const std::string& offered : offeredFormats(function)) list_->addItem(desktop::qt(offered));
+        const std::vector<std::string> offered = offeredFormats(function);
+        if (!format_.empty() && std::ranges::find(offered, format_) == offered.end())
+            list_->addItem(desktop::qt(format_));
+        for (const std::string& each : offered) list_->addItem(desktop::qt(each));
         select(format_);
-        connect(list_, &QListWidget::currentTextChanged, this, desktop::guard([this](const QString& text) {
-                    format_ = desktop::utf8(text);
-                    bind.show();
-                }));
+        connect(list_, &QListWidget::itemSelectionChanged, this, [this] {
+            if (const QList<QListWidgetItem*> chosen = list_->selectedItems(); !chosen.isEmpty())
+                format_ = desktop::utf8(chosen.front()->text());
+            bind.show();
+        });
         connect(remove_, &QPushButton::clicked, this, [this] { delete list_->takeItem(list_->currentRow()); });
         bind.onChange([this] { select(format_); });
         bind.onShow([this] { follow(); });
@@ -76,7 +80,7 @@ class DateFormatDialog : public desktop::Dialog {
         list_->setCurrentItem(same.isEmpty() ? nullptr : same.front());
     }
     void follow() {
-        remove_->setEnabled(list_->currentItem());
+        remove_->setEnabled(!list_->selectedItems().isEmpty());
         std::string format = format_, sample;
         try {
             if (!format.empty()) sample = modelaccess::dateSample(format);

@@ -3,8 +3,6 @@
 
 #include <QComboBox>
 
-#include "builder/modelaccess/calendar.h"
-
 namespace windows {
 namespace {
 
@@ -14,7 +12,7 @@ TEST(RelativeTimes, AreChosenOrMadeOfParts) {
     Builder builder;
     builder.openShop();
     const LwDimension dates = builder.model().dimensions().find("Dates");
-    generateDates(dates, 20230101, 20231231);
+    builder.document.generateCategories();  // the last date is the current period
     Edit<LwCategory> made = dates.newSpecial();
     made->code = "Special";
     const LwCategory special = made.update();

@@ -135,9 +135,9 @@ TEST(LevelSheet, OffersTheFormatsThatTheUserHasTyped) {
     EXPECT_EQ(Edit<LwLevel>(month)->period.labelFormat, "MMM YYYY");
     edit([] {
         auto& formats = test::find<QListWidget>("Format codes");
-        EXPECT_EQ(formats.currentItem()->text(), "MMM YYYY");
-        formats.setFocus();
-        test::key("Up");
+        ASSERT_EQ(formats.selectedItems().size(), 1);
+        EXPECT_EQ(formats.selectedItems().front()->text(), "MMM YYYY");
+        formats.setCurrentRow((formats.currentRow() + 1) % formats.count());
         EXPECT_NE(test::find<QLineEdit>("Code").text(), "MMM YYYY");
         test::press("OK");
     });
