@@ -1,6 +1,10 @@
 // The date wizard: which questions follow from which answers, and the calendar that comes out.
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <optional>
 #include <set>
 
 #include <QDate>
@@ -9,13 +13,17 @@
 #include <QLineEdit>
 #include <QPushButton>
 
+#include "builder/modelaccess/testhost/testmodel.h"
 #include "builder/windows/tests/builderfixture.h"
+#include "dataserver/util/value.h"
 #include "desktop/text.h"
 
 namespace windows {
 namespace {
 
 using namespace desktop;
+
+using enum DateFunction;
 
 // A word of each question, as the wizard asks them one after the other.
 std::vector<std::string> asked(DateChoices choices) {
@@ -35,7 +43,6 @@ bool asks(const DateChoices& choices, std::string_view part) {
 
 // All combinations of periods and kinds, against the rules as they are told.
 TEST(DateWizard, AsksWhatTheAnswersLeaveOpen) {
-    using enum DateFunction;
     int combinations = 0;
     for (int periods = 0; periods < 1 << 5; ++periods)
         for (const DateFunction year : {Year, LunarYear})
@@ -74,80 +81,140 @@ TEST(DateWizard, AsksWhatTheAnswersLeaveOpen) {
     EXPECT_EQ(combinations, 640);
 }
 
-// Days are put into periods one by one, by a calendar of Qt's.
-struct Period {
-    DateFunction function;
-    std::function<std::string(const QDate&)> of;
-};
+// The same calendars by other means: each day is put into its period by itself.
 
-int weekOf(const QDate& day, int weekStart) {  // counted from a Sunday long ago
-    return static_cast<int>((day.toJulianDay() + 1 - weekStart) / 7);
+const QDate LunarStart(2023, 1, 2);  // a Monday
+
+std::string text(auto... parts) {
+    return ((std::to_string(parts) + " ") + ...);
+}
+// How many periods of so many days lie before the one that the day is in.
+int lunar(const QDate& day, int days) {
+    const int since = static_cast<int>(LunarStart.daysTo(day));
+    return since >= 0 ? since / days : -1 - (-1 - since) / days;
+}
+
+std::string periodOf(DateFunction function, const QDate& day) {
+    constexpr int Week = 7, LongMonth = 4 * Week, LunarQuarterDays = 13 * Week, LunarYearDays = 52 * Week;
+    switch (function) {
+        case Year:
+            return text(day.year());
+        case Quarter:
+            return text(day.year(), (day.month() - 1) / 3);
+        case Month:
+            return text(day.year(), day.month());
+        case DateFunction::Week:  // begins on Sunday, and is split where a month ends
+            return text(day.year(), day.month(), (day.toJulianDay() + 1) / Week);
+        case Day:
+            return text(day.toJulianDay());
+        case LunarYear:
+            return text(lunar(day, LunarYearDays));
+        case LunarQuarter:
+            return text(lunar(day, LunarQuarterDays));
+        case LunarMonth:
+            return text(lunar(day, LongMonth));
+        default: {  // 4-4-5
+            const int quarter = lunar(day, LunarQuarterDays);
+            const int inQuarter = static_cast<int>(LunarStart.daysTo(day)) - quarter * LunarQuarterDays;
+            return text(quarter, std::min(inQuarter / LongMonth, 2));
+        }
+    }
+}
+
+LwDimension make(const LwModel& model, const std::string& name, const std::vector<DateFunction>& functions) {
+    DateChoices choices;
+    DateDimensionPlan& plan = choices.plan;
+    plan = {.name = name, .column = "Date", .years = false, .quarters = false, .months = false};
+    for (const DateFunction function : functions) {
+        if (function <= LunarYear)
+            plan.years = true, plan.year = function;
+        else if (function <= LunarQuarter)
+            plan.quarters = true, plan.quarter = function;
+        else if (function <= LunarMonth544)
+            plan.months = true, plan.month = function;
+        else
+            (function == Week ? plan.weeks : plan.days) = true;
+    }
+    plan.yearStart = choices.isLunar() ? 20230102 : 20230101;
+    plan.weekStart = choices.isLunar();
+    plan.extraWeek = ExtraWeek::None;
+    settleKinds(choices);
+    return createDateDimension(model, plan);
 }
 
 TEST(DateWizard, MakesTheCalendarThatWasChosen) {
-    using enum DateFunction;
-    const QDate lunarStart(2023, 1, 2);  // a Monday
-    const auto lunarDay = [=](const QDate& day) { return static_cast<int>(lunarStart.daysTo(day)); };
-    const auto number = [](auto... parts) { return ((std::to_string(parts) + " ") + ...); };
-    const Period year{Year, [=](const QDate& day) { return number(day.year()); }};
-    const Period quarter{Quarter, [=](const QDate& day) { return number(day.year(), (day.month() - 1) / 3); }};
-    const Period month{Month, [=](const QDate& day) { return number(day.year(), day.month()); }};
-    // Weeks are split where a month ends.
-    const Period week{Week, [=](const QDate& day) { return number(day.year(), day.month(), weekOf(day, 0)); }};
-    const Period day{Day, [=](const QDate& day) { return number(day.toJulianDay()); }};
-    const Period lunarYear{LunarYear, [=](const QDate& day) { return number(lunarDay(day) / 364); }};
-    const Period lunarQuarter{LunarQuarter, [=](const QDate& day) { return number(lunarDay(day) / 91); }};
-    const Period pattern445{LunarMonth445, [=](const QDate& day) {
-                                return number(lunarDay(day) / 91, std::min(lunarDay(day) % 91 / 28, 2));
-                            }};
-    const Period fourWeeks{LunarMonth, [=](const QDate& day) { return number(lunarDay(day) / 28); }};
-
-    const std::vector<Period> calendars[] = {
-        {year, quarter, month},      {year, month, week, day},   {quarter, day}, {lunarYear, lunarQuarter, pattern445},
-        {lunarYear, fourWeeks, day}, {lunarQuarter, pattern445},
+    const std::vector<DateFunction> calendars[] = {
+        {Year, Quarter, Month},
+        {Year, Month, Week, Day},
+        {Quarter, Day},
+        {LunarYear, LunarQuarter, LunarMonth445},
+        {LunarYear, LunarMonth, Day},
+        {LunarQuarter, LunarMonth445},
     };
     Builder builder;
     builder.openShop();
     int count = 0;
-    for (const std::vector<Period>& periods : calendars) {
+    for (const std::vector<DateFunction>& functions : calendars) {
         SCOPED_TRACE(count);
-        DateChoices choices;
-        DateDimensionPlan& plan = choices.plan;
-        plan = {.name = "Calendar " + std::to_string(count++),
-                .column = "Date",
-                .years = false,
-                .quarters = false,
-                .months = false};
-        for (const Period& period : periods) {
-            const DateFunction function = period.function;
-            if (function <= LunarYear)
-                plan.years = true, plan.year = function;
-            else if (function <= LunarQuarter)
-                plan.quarters = true, plan.quarter = function;
-            else if (function <= LunarMonth544)
-                plan.months = true, plan.month = function;
-            else
-                (function == Week ? plan.weeks : plan.days) = true;
-        }
-        const bool lunar = choices.isLunar();
-        plan.yearStart = lunar ? 20230102 : 20230101;
-        plan.weekStart = lunar;
-        plan.extraWeek = ExtraWeek::None;
-        settleKinds(choices);
-        const LwDimension made = createDateDimension(builder.model(), plan);
-        // A year and a quarter.
-        const QDate first = lunar ? lunarStart : QDate(2023, 1, 1);
-        const QDate last = lunar ? lunarStart.addDays(364 + 91 - 1) : QDate(2024, 3, 31);
-        generateDates(made, first.toString("yyyyMMdd").toUInt(), last.toString("yyyyMMdd").toUInt());
-        ASSERT_EQ(made.levels().count(), periods.size());
-        for (std::size_t i = 0; i < periods.size(); ++i) {
+        const LwDimension made = make(builder.model(), "Calendar " + std::to_string(count++), functions);
+        constexpr int Days = 364 + 91;
+        generateDates(made, 20230102, LunarStart.addDays(Days - 1).toString("yyyyMMdd").toUInt());
+        ASSERT_EQ(made.levels().count(), functions.size());
+        for (std::size_t i = 0; i < functions.size(); ++i) {
             std::set<std::string> expected;
-            for (QDate day = first; day <= last; day = day.addDays(1)) expected.insert(periods[i].of(day));
-            const LwLevel level = made.levels()[i];
-            EXPECT_EQ(Edit<LwLevel>(level)->period.function, periods[i].function);
-            EXPECT_EQ(level.categories().count(), expected.size()) << level.name();
+            for (int day = 0; day < Days; ++day) expected.insert(periodOf(functions[i], LunarStart.addDays(day)));
+            EXPECT_EQ(Edit<LwLevel>(made.levels()[i])->period.function, functions[i]);
+            EXPECT_EQ(made.levels()[i].categories().count(), expected.size()) << made.levels()[i].name();
         }
     }
+}
+
+// None: the cube leaves the category out, as it has no rows.
+std::optional<double> revenueOf(QmdsConnection cube, const LwDimension& dimension, const std::string& code) {
+    QmdsMeasure revenue{};
+    QmdsDimension found{};
+    QmdsCategory category{};
+    EXPECT_EQ(qmdsFindMeasure(cube, "Revenue", &revenue), 0);
+    EXPECT_EQ(qmdsFindDimension(cube, dimension.name().c_str(), &found), 0);
+    if (qmdsFindCategory(cube, found.id, code.c_str(), &category) != 0) return {};
+    const QmdsId place[] = {revenue.id, category.id, 0};
+    QmdsValue value;
+    EXPECT_EQ(qmdsQuery(cube, place, &value), 0);
+    EXPECT_EQ(qmdsFlushQueries(cube), 0);
+    return qmds::isPresent(value.state) ? std::optional(qmds::unpack(value).toDouble()) : std::nullopt;
+}
+
+TEST(DateWizard, GivesCubesTheRightTotals) {
+    const std::vector<DateFunction> calendars[] = {{Year, Month, Week}, {LunarYear, LunarQuarter, LunarMonth445}};
+    Builder builder;
+    builder.openShop();
+    std::vector<LwDimension> made;
+    for (const auto& functions : calendars)
+        made.push_back(make(builder.model(), "Calendar " + std::to_string(made.size()), functions));
+    test::answer("OK");  // there are more weeks in a year than the builder likes
+    builder.document.createCubes();
+    const QmdsConnection cube = openCube(builder.file("shop.mdc"));
+    ASSERT_NE(cube, QmdsConnection{});
+    std::vector<std::pair<QDate, double>> sales;
+    std::ifstream rows(builder.file("sales.csv"));
+    std::string row;
+    for (std::getline(rows, row); std::getline(rows, row);)
+        sales.emplace_back(QDate::fromString(qt(row.substr(0, 10)), Qt::ISODate),
+                           std::atof(row.substr(row.rfind(',') + 1).c_str()));
+    for (std::size_t i = 0; i < made.size(); ++i)
+        for (std::size_t level = 0; level < calendars[i].size(); ++level) {
+            std::map<std::string, double> sums;
+            for (const auto& [day, revenue] : sales) sums[periodOf(calendars[i][level], day)] += revenue;
+            std::vector<double> expected, found;
+            for (const auto& [period, sum] : sums) expected.push_back(sum);
+            for (const LwCategory& category : made[i].levels()[level].categories())
+                if (const auto sum = revenueOf(cube, made[i], Edit<LwCategory>(category)->code)) found.push_back(*sum);
+            std::ranges::sort(expected);
+            std::ranges::sort(found);
+            ASSERT_EQ(found.size(), expected.size()) << made[i].levels()[level].name();
+            for (std::size_t each = 0; each < found.size(); ++each) EXPECT_NEAR(found[each], expected[each], 0.005);
+        }
+    qmdsClose(cube);
 }
 
 TEST(DateWizard, MakesATimeDimensionWithArrowsAndEnter) {

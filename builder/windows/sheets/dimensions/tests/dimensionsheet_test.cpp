@@ -78,6 +78,20 @@ TEST(DimensionSheet, TakesBackCalculationsWithCancel) {
     test::choose(Undo);  // one step, though the sheet changed the model at once
     EXPECT_TRUE(builder.products().calculations().empty());
     EXPECT_FALSE(builder.products().levels()[0].categories().empty());
+
+    EXPECT_TRUE(builder.show(builder.products(), define("OK")));
+    // A change deletes what the definition has made; without one it is there again.
+    const std::size_t made = builder.products().categoryCount();
+    EXPECT_TRUE(builder.show(builder.products(), [](QWidget&) {
+        test::key("Ctrl+PgDown");
+        auto& list = test::find<QListWidget>("definitions");
+        list.setCurrentRow(0);
+        test::answer("Yes");
+        test::answer("Cancel");
+        test::press("Modify");
+        test::press("OK");
+    }));
+    EXPECT_EQ(builder.products().categoryCount(), made);
 }
 
 }  // namespace
