@@ -123,6 +123,10 @@ std::vector<LwCategory> categoriesOf(Ref<CategorySet> set) {
     return categories;
 }
 
+bool canHave(Ref<CategorySet> set, Ref<Category> category) {
+    return engine::CategorySetCalcDef(set)->dimension == category->dimension;
+}
+
 Outcome setCategories(Ref<CategorySet> set, const std::vector<LwCategory>& wanted) {
     if (wanted.empty()) return MessageId::CategorySetEmpty;
     for (const LwCategory& old : categoriesOf(set))
@@ -131,6 +135,7 @@ Outcome setCategories(Ref<CategorySet> set, const std::vector<LwCategory>& wante
     unsigned place = 0;
     for (const LwCategory& each : wanted) {
         const Ref<Category> category = recordOf<Category>(each);
+        if (!canHave(set, category)) return MessageId::OnlyWithinDimension;
         engine::CategorySetAddCategory(set, category);
         engine::CategorySetMoveCategory(set, category, place++);
     }
@@ -158,6 +163,7 @@ void withMember(const LwCategorySet& set, const LwCategory& member,
                 const std::function<void(Ref<CategorySet>, Ref<Category>)>& change) {
     const Ref<CategorySet> record = recordOf<CategorySet>(set);
     const Ref<Category> category = recordOf<Category>(member);
+    if (!canHave(record, category)) raise(MessageId::OnlyWithinDimension);
     operate([&] { return change(record, category), MessageId::None; }, Touches::Categories);
 }
 

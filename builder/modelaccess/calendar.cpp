@@ -104,8 +104,14 @@ LwDimension createDateDimension(const LwModel& model, const DateDimensionPlan& p
 
 // ---- Its dates
 
-void generateDates(const LwDimension& dimension, std::uint32_t from, std::uint32_t to) {
+static Ref<Dimension> timeDimension(const LwDimension& dimension) {
     const Ref<Dimension> record = recordOf<Dimension>(dimension);
+    if (!engine::DimensionTime(record)) raise(MessageId::OperationNotAllowed);
+    return record;
+}
+
+void generateDates(const LwDimension& dimension, std::uint32_t from, std::uint32_t to) {
+    const Ref<Dimension> record = timeDimension(dimension);
     operate([&] { return engine::DimensionGenerateDates(record, from, to); }, Touches::Categories);
 }
 
@@ -122,12 +128,13 @@ void generateDates(const LwModel& model, std::uint32_t from, std::uint32_t to) {
 }
 
 void createRelativeTimes(const LwDimension& dimension, const LwDrillDown& drillDown, const LwLevel& level) {
-    const Ref<Dimension> record = recordOf<Dimension>(dimension);
+    const Ref<Dimension> record = timeDimension(dimension);
     Ref<Category> path = recordOrNone<Category>(drillDown);
     if (!path) path = engine::RootFirstDrill(engine::DimensionRoot(record));
     Ref<engine::Level> first = recordOrNone<engine::Level>(level);
     if (!first) first = engine::DrillFirstLevel(path);
     if (!first) return;
+    if (path->dimension != record || first->dimension != record) raise(MessageId::OnlyWithinDimension);
     bool completed = false;
     operate([&] { return engine::DimensionGenerateTimeSpecials(record, path, first, completed); }, Touches::Categories);
 }
@@ -136,7 +143,7 @@ LwCategory currentPeriod(const LwDimension& dimension) {
     return handleOf<LwCategory>(engine::DimensionCurrentPeriod(recordOf<Dimension>(dimension)));
 }
 void setCurrentPeriod(const LwDimension& dimension, const LwCategory& period) {
-    const Ref<Dimension> record = recordOf<Dimension>(dimension);
+    const Ref<Dimension> record = timeDimension(dimension);
     const Ref<Category> category = recordOf<Category>(period);
     operate([&] { return engine::DimensionSetCurrentPeriod(record, category); }, Touches::Categories);
 }
@@ -169,6 +176,7 @@ std::string dateSample(std::string& format) {
     std::replace(format.begin(), format.end(), '\'', '"');
     const auto known = calc::InternalDateFormat(format);
     if (!known) raise(MessageId::DateFormatInvalid);
+    format = calc::ExternalDateFormat(*known);
     return calc::FormatDate(SampleDate, *known);
 }
 

@@ -92,6 +92,8 @@ Outcome moveSpecial(Ref<Category> special, Ref<Category> parent, Ref<Category> b
 }
 
 Outcome move(Ref<Category> category, Ref<Category> parent, Ref<Category> before) {
+    if (parent->dimension != category->dimension || (before && before->dimension != category->dimension))
+        return MessageId::OnlyWithinDimension;
     const bool stays = engine::CategoryFindMomRef(category, parent) != Ref<engine::CategoryLink>();
     if (!stays && !engine::CategoryPrimary(category)) return moveSpecial(category, parent, before);
     if (!stays && !engine::CategoryPrimary(parent)) return engine::SpecialLinkPrimary(parent, category, before);

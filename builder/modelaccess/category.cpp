@@ -163,6 +163,10 @@ std::string nameOf(const LwLevel& level) {
 Outcome storeTime(Stored& to, Ref<Category>, const S& settings) {
     const RelativeTime& time = settings.relativeTime;
     const bool runs = time.aggregate > TimeAggregate::ToDateGroup;
+    using Offset = decltype(to.time.targetOffset);
+    if (!std::in_range<Offset>(time.targetOffset) || !std::in_range<Offset>(time.contextOffset) ||
+        !std::in_range<decltype(to.time.runningPeriods)>(time.runningPeriods))
+        return MessageId::OperationNotAllowed;
     const bool allTime = time.aggregate == TimeAggregate::ToDate && !time.toDateLevel;
     to.time = {.aggregate = time.aggregate,
                .runningPeriods = static_cast<std::uint16_t>(runs ? time.runningPeriods : 0),

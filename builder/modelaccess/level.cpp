@@ -141,14 +141,20 @@ Edit<LwLevel> LwLevel::newLevelAfter() const {
 
 // ---- Places
 
+static Ref<engine::Category> pathFor(Ref<Level> level, const LwDrillDown& drillDown) {
+    const Ref<engine::Category> path = recordOf<engine::Category>(drillDown);
+    if (path->dimension != level->dimension) raise(MessageId::OnlyWithinDimension);
+    return path;
+}
+
 void LwLevel::moveBefore(const LwLevel& other, const LwDrillDown& drillDown) const {
     const Ref<Level> level = recordOf<Level>(*this), target = recordOf<Level>(other);
-    const Ref<engine::Category> path = recordOf<engine::Category>(drillDown);
+    const Ref<engine::Category> path = pathFor(level, drillDown);
     operate([&] { return engine::LevelMoveBeforeInDrill(level, target, path); }, Touches::Categories);
 }
 void LwLevel::moveAfter(const LwLevel& other, const LwDrillDown& drillDown) const {
     const Ref<Level> level = recordOf<Level>(*this), target = recordOf<Level>(other);
-    const Ref<engine::Category> path = recordOf<engine::Category>(drillDown);
+    const Ref<engine::Category> path = pathFor(level, drillDown);
     operate([&] { return engine::LevelMoveAfterInDrill(level, target, path); }, Touches::Categories);
 }
 void LwLevel::addTo(const LwDrillDown& drillDown) const {

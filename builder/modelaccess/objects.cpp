@@ -9,6 +9,7 @@
 #include "builder/engine/model/association.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/sources/packages.h"
+#include "builder/modelaccess/categories.h"
 #include "builder/modelaccess/list.h"
 #include "builder/modelaccess/operation.h"
 
@@ -33,13 +34,14 @@ Outcome renameBySettings(Ref<Object> object, std::string_view name) {
 
 Outcome renameCategory(Ref<Object> object, std::string_view name) {
     const Ref<Category> category = as<Category>(object);
+    const std::string label = labelToStore(std::string(name));
     if (CategoryType(category) == CategoryKind::Special) {
         engine::SpecialSettings settings = engine::specialSettings(category);
-        settings.label = name;
+        settings.label = label;
         return engine::SpecialOk(category, settings);
     }
     engine::CategorySettings settings = engine::categorySettings(category);
-    settings.label = name;
+    settings.label = label;
     return engine::CategoryOk(category, settings);
 }
 

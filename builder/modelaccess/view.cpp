@@ -83,7 +83,11 @@ const std::vector<Maker::Row> Kind::fields{
                }),
     Maker::own(
         "Apex", &S::apex, [](Ref<View> view) { return handleOf<LwCategory>(view->apex); },
-        [](Ref<View> view, const LwCategory& apex) { return engine::ViewSetApex(view, recordOrNone<Category>(apex)); }),
+        [](Ref<View> view, const LwCategory& wanted) -> Outcome {
+            const Ref<Category> apex = recordOrNone<Category>(wanted);
+            if (apex && apex->dimension != view->dimension) return MessageId::OnlyWithinDimension;
+            return engine::ViewSetApex(view, apex);
+        }),
     Maker::own(
         "UserClass", &S::userClass, [](Ref<View> view) { return handleOf<LwUserClass>(view->user); },
         [](Ref<View> view, const LwUserClass& user) {

@@ -186,6 +186,7 @@ struct MeasureSettings {
     ObjectId companionId = 0;      // to give; 0 draws one
     ObjectId twinId = 0;           // an average gets a hidden copy of itself; 0: none
     bool relaxed = false;          // a text model is read: what it names may come later
+    bool stored = false;           // the measure was so when its model was saved
 };
 MeasureSettings measureSettings(Ref<Measure> measure);
 // Null for a measure that isn't made yet.

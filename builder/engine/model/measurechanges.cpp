@@ -118,7 +118,8 @@ Outcome calculationEnds(const Check& check) {
 }
 
 Outcome timeRollupHasOneTime(const Check& check) {
-    if (check.to.timeRollup == TimeRollup::Default) return MessageId::None;
+    // A second time dimension may have come after the measure: what was saved can be opened again.
+    if (check.to.timeRollup == TimeRollup::Default || check.to.stored) return MessageId::None;
     const auto dimensions = modelDimensions.of(session().application);
     const auto times = std::ranges::count_if(dimensions, [](Ref<Dimension> dimension) { return dimension->time; });
     return times > 1 ? MessageId::TimeRollupNeedsOneTimeDimension : MessageId::None;

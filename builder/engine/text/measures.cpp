@@ -174,9 +174,10 @@ bool isMissing(const std::string& measure) {
     return !measure.empty() && !MeasureFindByRpName(measure);
 }
 
-void apply(Reader& reader, Ref<Measure> measure, const MeasureText& text) {
+void apply(Reader& reader, Ref<Measure> measure, const MeasureText& text, StatementForm form) {
     MeasureSettings settings = text;
     settings.relaxed = true;
+    settings.stored = form == StatementForm::Plain;
     settings.parent = MeasureGetParentId(measure);
     settings.companionId = text.companion.id == 0 ? 0 : reader.newId(text.companion);
     settings.twinId = text.twin.id == 0 ? 0 : reader.newId(text.twin);
@@ -217,7 +218,7 @@ void readMeasure(Reader& reader, StatementForm form) {
     const bool isNew = !measure;
     if (isNew) measure = reader.made(MeasureCreate(reader.newId(subject.head)));
     applyAssociations(reader, measure, text.associations, form);
-    apply(reader, measure, text);
+    apply(reader, measure, text, form);
     if (isNew) MeasureListLink(measure);
     setDescription(measure, text.description);
     if (text.reports.told || form != StatementForm::Update) {

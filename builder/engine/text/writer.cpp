@@ -73,6 +73,13 @@ void Writer::item(language::MessageId list, unsigned code) {
 }
 
 void Writer::text(std::string_view text) {
+    if (text.find('\n') == std::string_view::npos) return quoted(text);
+    std::string line(text);
+    std::ranges::replace(line, '\n', ' ');
+    quoted(line);
+}
+
+void Writer::quoted(std::string_view text) {
     const bool hasDouble = text.find('"') != std::string_view::npos;
     const bool hasSingle = text.find('\'') != std::string_view::npos;
     const std::string_view quote = hasDouble && !hasSingle ? "'" : "\"";
@@ -91,7 +98,10 @@ void Writer::text(std::string_view text) {
 
 void Writer::exactText(std::string_view text) {
     const bool hasBoth = text.find('"') != std::string_view::npos && text.find('\'') != std::string_view::npos;
-    hasBoth ? longText(text) : this->text(text);
+    if (!hasBoth) return this->text(text);
+    std::string line(text);
+    std::ranges::replace(line, '\n', ' ');
+    longText(line);
 }
 
 void Writer::longText(std::string_view text) {
@@ -101,7 +111,7 @@ void Writer::longText(std::string_view text) {
         // A piece ends before the second kind of quotes.
         if (const std::size_t first = text.substr(0, size).find_first_of("\"'"); first != std::string_view::npos)
             size = std::min(size, text.find(text[first] == '"' ? '\'' : '"', first));
-        this->text(text.substr(0, size));
+        quoted(text.substr(0, size));
         text.remove_prefix(size);
     } while (!text.empty());
 }

@@ -45,7 +45,8 @@ class Writer {
     void word(std::string_view text);
     // The word for a code in a list of words.
     void item(language::MessageId list, unsigned code);
-    // In the quotes that the text lacks. One with both kinds has its double quotes turned into single ones.
+    // In the quotes that the text lacks. One with both kinds has its double quotes turned into single ones. Names have
+    // to stand on one line: where they have line ends, as codes from data can, blanks take their place.
     void text(std::string_view text);
     // The same, but one with both kinds comes in pieces that the reader joins.
     void exactText(std::string_view text);
@@ -72,6 +73,7 @@ class Writer {
 
   private:
     void put(std::string_view text);
+    void quoted(std::string_view text);
     void wrap();
     void writeOut();
 

@@ -388,6 +388,46 @@ TEST(Access, HandlesFollowTheirObjects) {
     EXPECT_FALSE(gone.text.empty());
 }
 
+// Nothing of one dimension gets into another one, and no number is cut to one that fits.
+TEST(Access, WhatFitsNowhereIsRefused) {
+    const TestModel test;
+    const LwDimension products = test.model.dimensions().find("Products"),
+                      staff = test.model.dimensions().find("Staff"), dates = test.model.dimensions().find("Dates");
+    const LwCategory works = staff.findCategory("Works");
+    const LwCategorySet set = products.calculations().find("Growth").sets()[0];
+    const std::pair<std::function<void()>, MessageId> refusals[] = {
+        {[&] { products.specials().find("Favourites").moveBelow(staff.root()); }, MessageId::OnlyWithinDimension},
+        {[&] { set.addCategory(works); }, MessageId::OnlyWithinDimension},
+        {[&] {
+             Edit<LwCategorySet> edit(set);
+             edit->categories.push_back(works);
+             edit.update();
+         },
+         MessageId::OnlyWithinDimension},
+        {[&] {
+             Edit<LwView> edit(products.views().find("Only tents"));
+             edit->apex = works;
+             edit.update();
+         },
+         MessageId::OnlyWithinDimension},
+        {[&] { products.levels()[0].moveAfter(products.levels()[1], staff.primaryDrillDown()); },
+         MessageId::OnlyWithinDimension},
+        {[&] { createRelativeTimes(dates, staff.primaryDrillDown()); }, MessageId::OnlyWithinDimension},
+        {[&] { createRelativeTimes(staff); }, MessageId::OperationNotAllowed},
+        {[&] {
+             Edit<LwCategory> edit(dates.specials().find("Last month"));
+             edit->relativeTime.targetOffset = 40'000;
+             edit.update();
+         },
+         MessageId::OperationNotAllowed},
+    };
+    const std::string before = test.text();
+    for (const auto& [change, message] : refusals) {
+        EXPECT_EQ(failureOf(change).number, message);
+        EXPECT_EQ(test.text(), before);
+    }
+}
+
 TEST(Access, LongOperationsCanBeStopped) {
     TestModel test;
     test.host.answer(MessageId::ManyDateCategories, {Answer::Yes});

@@ -115,6 +115,22 @@ TEST(ModelFiles, AnotherProcessReadsWhatWasBuiltHere) {
     EXPECT_EQ(products.findCategory("Zelte").children().count(), 3u);
 }
 
+// As data and people make them: line ends in names, and a second time dimension beside measures that roll up over time.
+TEST(ModelFiles, WhatWasSavedAsTextCanBeOpenedAgain) {
+    TestModel test;
+    const LwCategory tents = test.model.dimensions().find("Products").findCategory("Tents");
+    tents.rename("Tents\nand \"more\"");
+    createDateDimension(test.model, {.name = "Delivery", .column = "Day"});
+    const std::uint32_t id = tents.id();
+    test.model.save(test.file("again.mdl"));
+    const LwModel again = test.application.openModel(test.file("again.mdl"));
+    EXPECT_EQ(again.find(id).name(), "Tents and \"more\"");
+    EXPECT_EQ(Edit<LwMeasure>(again.measures().find("Stock"))->timeRollup, TimeRollup::Average);
+    // What only stands where a label is missing becomes none.
+    again.find(id).rename("<<Source Value>>");
+    EXPECT_EQ(again.find(id).name(), "Tents");
+}
+
 TEST(ModelFiles, WhatADeadProgramLeftCanBeOpened) {
     const platform::SettingsFolder folder;
     const std::string path = folder.file("shop.lmi");
