@@ -101,6 +101,7 @@ void AssociationList::refresh() {
     tree_->refresh();
     const std::vector<RowId> roles = children(desktop::Root);
     for (const RowId role : roles) tree_->setOpen(role, hasChildren(role));
+    tree_->resizeColumnToContents(0);  // a new name can be longer than all before
     if (!tree_->current() && !roles.empty()) tree_->select(roles.front());
     setButtons();
 }
