@@ -261,6 +261,13 @@ std::string labelToStore(const std::string& label) {
 
 namespace {
 
+// The sibling before which a new category comes.
+Ref<Category> siblingBelow(const LwObject& parent, const LwCategory& before) {
+    const Ref<Category> sibling = recordOrNone<Category>(before);
+    if (sibling && sibling->dimension != recordOf<Category>(parent)->dimension) raise(MessageId::OnlyWithinDimension);
+    return sibling;
+}
+
 // `parent` is a category, or a dimension for what lies below its root.
 Edit<LwCategory> beginCategory(const LwObject& parent, const LwLevel& level, const LwCategory& before) {
     Record::of(parent);
@@ -268,7 +275,7 @@ Edit<LwCategory> beginCategory(const LwObject& parent, const LwLevel& level, con
         [=]() -> Ref<engine::Object> {
             return engine::CategoryCreate({.parent = recordOf<Category>(parent),
                                            .level = recordOrNone<engine::Level>(level),
-                                           .sibling = recordOrNone<Category>(before)});
+                                           .sibling = siblingBelow(parent, before)});
         },
         {}, parent);
 }
@@ -277,7 +284,7 @@ Edit<LwCategory> beginSpecial(const LwCategory& parent, const LwCategory& before
     Record::of(parent);
     return EditState::begin<LwCategory>(
         [=]() -> Ref<engine::Object> {
-            return engine::SpecialCreate(0, recordOf<Category>(parent), recordOrNone<Category>(before));
+            return engine::SpecialCreate(0, recordOf<Category>(parent), siblingBelow(parent, before));
         },
         {}, parent);
 }

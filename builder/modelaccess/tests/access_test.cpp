@@ -413,6 +413,12 @@ TEST(Access, WhatFitsNowhereIsRefused) {
         {[&] { products.levels()[0].moveAfter(products.levels()[1], staff.primaryDrillDown()); },
          MessageId::OnlyWithinDimension},
         {[&] { createRelativeTimes(dates, staff.primaryDrillDown()); }, MessageId::OnlyWithinDimension},
+        {[&] {
+             Edit<LwCategory> edit = products.newSpecial(dates.specials()[0]);
+             edit->code = "Lost";
+             edit.update();
+         },
+         MessageId::OnlyWithinDimension},
         {[&] { createRelativeTimes(staff); }, MessageId::OperationNotAllowed},
         {[&] {
              Edit<LwCategory> edit(dates.specials().find("Last month"));
