@@ -654,7 +654,8 @@ TEST_F(StatementTest, TypedExpressionsAreNothingElse) {
     for (const std::string behind : {"MeasureDelete \"Qty\"", "SaveMDL \"stolen.mdl\"", "Token Measure 1 Calc 2",
                                      "Use \"more.mdl\"", "OpenMDL \"more.mdl\""}) {
         bool understood = true;
-        const TypedExpression typed{ObjectType::Measure, total->id, 0, "1 " + behind};
+        const std::string text = "1 " + behind;
+        const TypedExpression typed{ObjectType::Measure, total->id, 0, text};
         EXPECT_NE(ProcessExpressionBuf(CalcCreate(), typed, understood), MessageId::None) << behind;
         EXPECT_FALSE(understood);
         EXPECT_EQ(measures(), "Qty Total ");
