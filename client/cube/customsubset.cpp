@@ -309,16 +309,24 @@ void CustomSubset::create(Cube& cube) {
     fingerprint = Fingerprint(cube, all).of(*this, elsewhere);
 }
 
+// One may search below another, whatever their order: those that fail are tried again while others succeed.
 std::vector<std::string> createAll(std::span<CustomSubset> subsets, Cube& cube) {
-    std::vector<std::string> refused;
-    for (CustomSubset& subset : subsets) {
-        try {
-            subset.create(cube);
-        } catch (const CubeError& error) {
-            refused.emplace_back(error.what());
+    std::vector<CustomSubset*> waiting;
+    for (CustomSubset& subset : subsets) waiting.push_back(&subset);
+    for (;;) {
+        std::vector<CustomSubset*> failed;
+        std::vector<std::string> refused;
+        for (CustomSubset* subset : waiting) {
+            try {
+                subset->create(cube);
+            } catch (const CubeError& error) {
+                failed.push_back(subset);
+                refused.emplace_back(error.what());
+            }
         }
+        if (failed.empty() || failed.size() == waiting.size()) return refused;
+        waiting = std::move(failed);
     }
-    return refused;
 }
 
 }  // namespace cube

@@ -35,6 +35,12 @@ struct Builder {
         return opened;
     }
     LwModel model() const { return document.model(); }
+    // The whole model as text, to be compared with that of another moment.
+    std::string text() const {
+        const std::string path = file("compared.mdl");
+        model().save(path);
+        return platform::readFile(path).value();
+    }
     ModelView& select(int view, const LwObject& object) {
         ModelView* shown = window.showView(view);
         EXPECT_TRUE(shown->reveal(object)) << object.name();

@@ -14,6 +14,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 // Products: All > Drinks > Tea, Ale, Cola; Food > Bread, Salt. Sales in dollars of Y1 and Y2, a crown is half a dollar.
 //
@@ -273,6 +274,12 @@ TEST(CustomSubset, StandsOnAnotherOne) {
     CustomSubset within = byName({{"a", NameSearch::EndsWith, below(best.code.c_str(), SearchPlace::Children)}});
     within.create(shop.cube());
     EXPECT_THAT(shop.members(within), ElementsAre("Tea", "Cola"));
+
+    Shop rebuilt(200);
+    std::vector<CustomSubset> saved{within, best};  // in an order that needs a second look
+    for (CustomSubset& subset : saved) subset.category = 0;
+    EXPECT_THAT(createAll(saved, rebuilt.cube()), IsEmpty());
+    EXPECT_THAT(rebuilt.members(saved[0]), ElementsAre("Tea", "Cola"));
 }
 
 TEST(CustomSubset, ReadsWhatOthersWrote) {

@@ -1,8 +1,6 @@
 // Currencies and their rates, used as a person would use them.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <fstream>
-#include <sstream>
 
 #include "builder/windows/dialogs/currencies/currencyrules.h"
 #include "desktop/lists/tree.h"
@@ -20,13 +18,6 @@ struct Currencies : Builder {
         year->unique = true;
         year.update();
         document.generateCategories();
-    }
-    std::string text() {
-        const std::string path = file("compared.mdl");
-        model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
     }
 };
 

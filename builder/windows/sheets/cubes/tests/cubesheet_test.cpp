@@ -1,9 +1,7 @@
 // The sheet of a Dimvault, used as a person would use it, and the rules behind it.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <fstream>
 #include <random>
-#include <sstream>
 
 #include <QLabel>
 
@@ -67,14 +65,7 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     Builder builder;
     ASSERT_TRUE(builder.openShop());
     const LwCube shop = builder.model().cubes()[0];
-    const auto text = [&] {
-        const std::string path = builder.file("compared.mdl");
-        builder.model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
-    };
-    const std::string before = text();
+    const std::string before = builder.text();
     const auto visit = [&](bool changes, const char* end) {
         test::onDialog([=](QWidget& sheet) {
             for (const char* page : {"Output", "General", "Processing", "Drill Through", "Dimensions", "Auto-Partition",
@@ -104,20 +95,20 @@ TEST(CubeSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
         return builder.window.showProperties(shop);
     };
     EXPECT_TRUE(visit(false, "OK"));
-    EXPECT_EQ(text(), before);
+    EXPECT_EQ(builder.text(), before);
     EXPECT_FALSE(visit(true, "Cancel"));
-    EXPECT_EQ(text(), before);
+    EXPECT_EQ(builder.text(), before);
     EXPECT_TRUE(visit(true, "OK"));
     const Edit<LwCube> changed(shop);
     EXPECT_EQ(changed->file, "other.mdc");
     EXPECT_EQ(changed->password.view(), "hidden words");
-    EXPECT_EQ(text().find("hidden words"), std::string::npos);
+    EXPECT_EQ(builder.text().find("hidden words"), std::string::npos);
     EXPECT_EQ(changed->consolidate, Consolidate::No);
     EXPECT_EQ(changed->desiredPartitionSize, 1'000'000u);
     ASSERT_EQ(changed->subset.dimensions.size(), 1u);
     EXPECT_EQ(changed->subset.dimensions[0].dimension, builder.model().dimensions()[1]);
     test::choose(Undo);
-    EXPECT_EQ(text(), before);
+    EXPECT_EQ(builder.text(), before);
 }
 
 // Each line of products gets a Dimvault of its own, and the window of states shows what became of them.

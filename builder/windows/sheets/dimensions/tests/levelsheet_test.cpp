@@ -1,8 +1,6 @@
 // The sheet of a level, used as a person would use it.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <fstream>
-#include <sstream>
 
 #include <QComboBox>
 #include <QLabel>
@@ -21,13 +19,6 @@ struct Levels : Builder {
     Levels() { openShop(); }
     LwLevel level(const char* dimension, std::size_t place) {
         return model().dimensions().find(dimension).levels()[place];
-    }
-    std::string text() {
-        const std::string path = file("compared.mdl");
-        model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
     }
     bool show(const LwObject& object, std::function<void()> use) {
         test::onDialog([use](QWidget&) { use(); });

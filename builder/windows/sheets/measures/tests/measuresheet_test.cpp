@@ -1,9 +1,7 @@
 // The sheet of a measure, used as a person would use it, and the rules behind it.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <fstream>
 #include <random>
-#include <sstream>
 
 #include <QComboBox>
 
@@ -17,13 +15,6 @@ using namespace desktop;
 struct Measures : Builder {
     Measures() { openShop(); }
     LwMeasure measure(const char* name) { return model().measures().find(name); }
-    std::string text() {
-        const std::string path = file("compared.mdl");
-        model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
-    }
     bool show(const LwObject& object, std::function<void()> use) {
         test::onDialog([use](QWidget&) { use(); });
         return window.showProperties(object);

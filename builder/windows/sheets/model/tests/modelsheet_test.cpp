@@ -1,8 +1,6 @@
 // The sheet of the model itself.
 #include "builder/windows/tests/builderfixture.h"
 
-#include <fstream>
-#include <sstream>
 
 namespace windows {
 namespace {
@@ -12,14 +10,7 @@ using namespace desktop;
 TEST(ModelSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
     Builder builder;
     ASSERT_TRUE(builder.openShop());
-    const auto text = [&] {
-        const std::string path = builder.file("compared.mdl");
-        builder.model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
-    };
-    const std::string before = text();
+    const std::string before = builder.text();
     const auto visit = [&](bool changes, const char* end) {
         test::onDialog([=](QWidget& sheet) {
             for (const char* page : {"General", "Server", "Authentication", "Description"}) {
@@ -33,9 +24,9 @@ TEST(ModelSheet, LeavesNoTraceOfACancelledOrUnchangedVisit) {
         test::choose(ModelProperties);
     };
     visit(false, "OK");
-    EXPECT_EQ(text(), before);
+    EXPECT_EQ(builder.text(), before);
     visit(true, "Cancel");
-    EXPECT_EQ(text(), before);
+    EXPECT_EQ(builder.text(), before);
     visit(true, "OK");
     const Edit<LwModel> changed(builder.model());
     EXPECT_EQ(changed->orderDefault, OrderDefault::No);

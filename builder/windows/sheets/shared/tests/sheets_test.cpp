@@ -2,7 +2,6 @@
 #include "builder/windows/tests/builderfixture.h"
 
 #include <fstream>
-#include <sstream>
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -27,13 +26,6 @@ struct Everything : Builder {
         model.close();
         window.open(file("everything.mdl"));
         test::settle();
-    }
-    std::string text() {
-        const std::string path = file("compared.mdl");
-        model().save(path);
-        std::stringstream all;
-        all << std::ifstream(path).rdbuf();
-        return all.str();
     }
     bool show(std::uint32_t id, std::function<void(QWidget&)> use) {
         test::onDialog(std::move(use));
