@@ -48,9 +48,10 @@ std::string Document::locate(const std::string& path) {
 }
 
 std::optional<SuspendedModel> Document::suspended(const std::string& path) const {
-    const std::string file = std::filesystem::absolute(path);
+    // However the path is written: over "..", or through a link.
+    const std::filesystem::path file = std::filesystem::weakly_canonical(path);
     for (SuspendedModel& model : application_.suspendedModels())
-        if (model.path == file) return std::move(model);
+        if (!model.path.empty() && std::filesystem::weakly_canonical(model.path) == file) return std::move(model);
     return {};
 }
 

@@ -76,7 +76,8 @@ Outcome withReturn(const std::function<Outcome()>& action) {
     if (const Outcome error = engine::Checkpoint(); error != MessageId::None) return error;
     const Outcome error = action();
     const bool stopped = error == MessageId::Cancelled && !engine::session().backOut;
-    if (error != MessageId::None && !stopped) engine::DoBackout();
+    if (error != MessageId::None && !stopped && engine::DoBackout() != MessageId::None)
+        return MessageId::CheckpointCorrupted;
     return error;
 }
 

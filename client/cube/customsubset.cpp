@@ -258,6 +258,7 @@ void requireComplete(const CustomSubset& subset, const Cube& cube, const Ids& id
     };
     const auto requirePlace = [&](const SearchPlace& place) {
         require(ids[place.category], "category", place.category.code);
+        if (queryOf(place, ids).empty()) fail("it doesn't say where to look for them");
     };
     if (subset.method < CustomSubset::ByName || subset.method > CustomSubset::PickList ||
         (subset.method == CustomSubset::ByMeasure && !subset.byMeasure))

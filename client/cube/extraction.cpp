@@ -23,16 +23,18 @@ namespace {
 class FolderBeside {
   public:
     explicit FolderBeside(const std::filesystem::path& file) {
-        const std::string start = "." + file.filename().string() + ".";
+        constexpr std::string_view anySix = "XXXXXX";
+        const std::string start = "." + file.filename().string() + ".replacing-";
         std::error_code ignored;
         for (const auto& entry : std::filesystem::directory_iterator(file.parent_path(), ignored)) {
-            if (!entry.path().filename().string().starts_with(start)) continue;
+            const std::string name = entry.path().filename().string();
+            if (!name.starts_with(start) || name.size() != start.size() + anySix.size()) continue;
             const int left = lock(entry.path());
             if (left < 0) continue;
             std::filesystem::remove_all(entry.path(), ignored);
             ::close(left);
         }
-        path_ = file.parent_path() / (start + "XXXXXX");
+        path_ = file.parent_path() / (start + std::string(anySix));
         if (::mkdtemp(path_.data()) != nullptr) lock_ = lock(path_);
     }
     ~FolderBeside() {

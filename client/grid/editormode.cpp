@@ -116,7 +116,10 @@ Outcome Editor::setMode(Mode mode) {
     state_.mode = mode;
     state_.sets.clear();  // Explorer reports have none
     for (const QmdsId owner : consequences.owners) follow(owner);
-    for (const AxisId axis : allAxes) (void)put(axis, std::move(contents[static_cast<std::size_t>(axis)]));
+    for (const AxisId axis : allAxes)
+        if (const Outcome outcome = put(axis, std::move(contents[static_cast<std::size_t>(axis)]));
+            outcome != Outcome::Done)
+            return outcome;
     return Outcome::Done;
 }
 

@@ -184,6 +184,7 @@ QmdsStatus FilterQuery::readBlock(std::size_t first, std::size_t count) {
 }
 
 QmdsStatus FilterQuery::judgeCells(const Program& filter) {
+    if (rows_.empty() || columns_.empty()) return StatusOk;  // there is no cell
     constexpr std::size_t cellsAtOnce = 1 << 16;
     const bool inBlocks = isProduct();
     const std::size_t rowsAtOnce = inBlocks ? std::max<std::size_t>(1, cellsAtOnce / columns_.size()) : 1;

@@ -64,7 +64,15 @@ Result<void> endCreation(const std::string& path, Remove remove) {
     sqlite3_busy_timeout(database->handle(), 0);
     const auto locked = database->execute("PRAGMA locking_mode=EXCLUSIVE; BEGIN EXCLUSIVE;");
     if (!locked && (locked.error().number & 0xff) == SQLITE_BUSY) return fail(storageFailure(InUse, path));
-    const bool isWhole = locked && database->integer("PRAGMA user_version").value_or(0) != 0;
+    const auto version = database->integer("PRAGMA user_version");
+    // One that can't be read just now may be whole. Only one that surely isn't makes room for another.
+    const auto isUnknown = [](const auto& read) {
+        const auto code = read ? SQLITE_OK : static_cast<int>(read.error().number & 0xff);
+        return code != SQLITE_OK && code != SQLITE_NOTADB && code != SQLITE_CORRUPT;
+    };
+    if (remove != Remove::All && (isUnknown(locked) || isUnknown(version)))
+        return fail(storageFailure(Unreadable, name));
+    const bool isWhole = locked && version.value_or(0) != 0;
     if (isWhole && remove != Remove::All) return takePlace(path);
     if (remove != Remove::Nothing) {
         ::unlink((name + "-journal").c_str());

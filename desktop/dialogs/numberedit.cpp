@@ -69,7 +69,8 @@ bool NumberEdit::hasValue() const {
 }
 
 double NumberEdit::value() const {
-    if (!editing_) return value_;
+    // What nobody has changed keeps the digits that the field doesn't show.
+    if (!editing_ || (has_ && !isModified() && !text().isEmpty())) return value_;
     const std::string typed = utf8(text());
     double value = 0;
     std::from_chars(typed.data(), typed.data() + typed.size(), value);

@@ -51,11 +51,14 @@ bool Crosstab::key(const Key& key) {
             by.columns = 1;
             break;
         case Qt::Key_PageUp:
-            (key.keys & Qt::AltModifier ? by.columns : by.rows) = -page(AxisId::Rows);
+        case Qt::Key_PageDown: {
+            const Position way = key.key == Qt::Key_PageUp ? -1 : 1;
+            if (key.keys & Qt::AltModifier)
+                by.columns = way * page(AxisId::Columns);
+            else
+                by.rows = way * page(AxisId::Rows);
             break;
-        case Qt::Key_PageDown:
-            (key.keys & Qt::AltModifier ? by.columns : by.rows) = page(AxisId::Rows);
-            break;
+        }
         case Qt::Key_Home:
             by = {isControl ? -ToTheEnd : 0, -ToTheEnd};
             break;

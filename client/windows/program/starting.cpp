@@ -46,16 +46,21 @@ bool ClientWindow::recover() {
     if (copies.empty()) return false;
     std::string names;
     for (const std::string& copy : copies) names += platform::splitPath(copy).name + "\n";
+    // Only who says so loses them: Enter and Escape leave the copies for the next start.
+    enum { Yes, No, Later };
     const int answer =
         desktop::ask({.text = std::string(platform::trim(support::text(TextId::RecoverReports, {""}))),
                       .help = "Yes brings the reports back as they were then, No deletes these copies of them.",
                       .details = names,
-                      .buttons = {"&Yes", "&No"},
-                      .standard = 1,
+                      .buttons = {"&Yes", "&No", "&Later"},
+                      .standard = Later,
                       .mark = desktop::Mark::Warning},
                      this);
-    for (const std::string& copy : copies) answer == 0 ? (void)open(copy) : report::removeAbandoned(copy);
-    return answer == 0;
+    for (const std::string& copy : copies) {
+        if (answer == Yes) open(copy);
+        if (answer == No) report::removeAbandoned(copy);
+    }
+    return answer == Yes;
 }
 
 void ClientWindow::welcome() {

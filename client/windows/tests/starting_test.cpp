@@ -63,6 +63,10 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
     test::key("Ctrl+W");
     ASSERT_FALSE(window.active());
 
+    test::answer("Later");
+    test::answer("Close");  // the welcome
+    window.start({});
+    EXPECT_TRUE(fs::exists(left));
     test::answer("Yes");
     window.start({});
     test::settle();

@@ -32,7 +32,10 @@ void ClassChoice::begin(const LwUserClass& root) {
 const std::vector<ClassChoice::Id>& ClassChoice::children(Id id) {
     if (!known_.at(id).isRead) {
         const std::vector<DirectoryClass> found = read_(id);
-        for (const DirectoryClass& child : found) learn(child, id);
+        for (const DirectoryClass& child : found) {
+            learn(child, id);
+            known_.at(child.id).its = child;  // the model may have only some of what lies below
+        }
         Known& now = known_.at(id);
         now.isRead = true;
         // In the directory's order; what the model knew before comes in its place.

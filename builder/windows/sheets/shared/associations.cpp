@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "builder/document/objectlists.h"
+
 namespace windows {
 namespace {
 
@@ -41,12 +43,6 @@ std::string nameOf(const Association& association) {
     return association.label.empty() ? association.reference : association.label;
 }
 
-LwDataSource packageOf(const LwModel& model) {
-    for (const LwDataSource& source : model.sources())
-        if (source.kind() == ObjectType::PackageSource) return source;
-    return {};
-}
-
 Outcome canStandBeside(const LwModel& model, const std::vector<Association>& others, const Association& wanted) {
     if (wanted.role == AssociationRole::DrillThrough && !others.empty()) return MessageId::OneDrillThroughAssociation;
     const std::string role = roleName(wanted.role), name = nameOf(wanted);
@@ -54,7 +50,7 @@ Outcome canStandBeside(const LwModel& model, const std::vector<Association>& oth
         const std::string taken = nameOf(other);
         if (taken.empty() || other.type != wanted.type) continue;
         if (wanted.type == AssociationType::PackageItem) {
-            const LwDataSource package = packageOf(model);
+            const LwDataSource package = document::packageSource(model);
             return {MessageId::SecondAssociationFromSource, role, package ? package.name() : NoPackage};
         }
         if (taken == name) return {MessageId::SecondAssociationNamed, role, name};

@@ -12,9 +12,6 @@ const char* roleCaption(AssociationRole role);  // "Order By association"
 const char* typeName(AssociationType type);     // "Column"
 std::string nameOf(const Association& association);
 
-// The source that gives package items; empty when the model has none.
-LwDataSource packageOf(const LwModel& model);
-
 // Whether an association can stand beside these of the same role: None, or why not. Two columns of one source, or two
 // items of the package, would leave open which of them counts.
 Outcome canStandBeside(const LwModel& model, const std::vector<Association>& others, const Association& wanted);

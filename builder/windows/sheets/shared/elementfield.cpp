@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLayout>
 
+#include "builder/document/objectlists.h"
 #include "builder/windows/sheets/shared/associations.h"
 #include "desktop/guard.h"
 #include "desktop/sheets/form.h"
@@ -16,7 +17,7 @@ ElementField::ElementField(const LwModel& model, SourceElement element, QWidget*
     : QWidget(parent), before_(std::move(element)) {
     desktop::Form form(*this);
     layout()->setContentsMargins(0, 0, 0, 0);
-    if (before_.type == AssociationType::PackageItem || packageOf(model)) {
+    if (before_.type == AssociationType::PackageItem || document::packageSource(model)) {
         std::vector<desktop::Option> types;
         for (const AssociationType type : {AssociationType::Column, AssociationType::PackageItem})
             types.push_back({typeName(type), static_cast<int>(type)});
