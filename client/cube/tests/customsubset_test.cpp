@@ -268,15 +268,17 @@ TEST(CustomSubset, LosesNothingThatOneCubeLacks) {
 
 // Its category can be searched like any other.
 TEST(CustomSubset, StandsOnAnotherOne) {
-    Shop shop(100);
-    CustomSubset best = byMeasure(ValueCutoff{ValueCutoff::Top, 3});
-    best.create(shop.cube());
-    CustomSubset within = byName({{"a", NameSearch::EndsWith, below(best.code.c_str(), SearchPlace::Children)}});
-    within.create(shop.cube());
-    EXPECT_THAT(shop.members(within), ElementsAre("Tea", "Cola"));
-
+    std::vector<CustomSubset> saved;
+    {
+        Shop shop(100);
+        CustomSubset best = byMeasure(ValueCutoff{ValueCutoff::Top, 3});
+        best.create(shop.cube());
+        CustomSubset within = byName({{"a", NameSearch::EndsWith, below(best.code.c_str(), SearchPlace::Children)}});
+        within.create(shop.cube());
+        EXPECT_THAT(shop.members(within), ElementsAre("Tea", "Cola"));
+        saved = {within, best};  // in an order that needs a second look
+    }
     Shop rebuilt(200);
-    std::vector<CustomSubset> saved{within, best};  // in an order that needs a second look
     for (CustomSubset& subset : saved) subset.category = 0;
     EXPECT_THAT(createAll(saved, rebuilt.cube()), IsEmpty());
     EXPECT_THAT(rebuilt.members(saved[0]), ElementsAre("Tea", "Cola"));
