@@ -297,6 +297,10 @@ TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
         EXPECT_THAT(costs(false), testing::AnyOf(11, 111)) << "killed after " << delay << " ms";
     }
     EXPECT_EQ(costs(false), 111);
+    // Who is killed right after the part was replaced leaves an empty folder. It goes with the next refresh.
+    buildAnew(30);
+    host.answer = CubeHost::Answer::Yes;
+    EXPECT_EQ(costs(), 211);
     for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(part).parent_path()))
         EXPECT_FALSE(file.path().filename().string().starts_with(".part")) << "of a program that was killed";
 }
