@@ -113,8 +113,14 @@ CurrencyChoices& Report::currencies() const {
 void Report::open(const std::string& source) {
     const FileKind kind = kindOf(source);
     if (source.empty() || kind == FileKind::CubeFile || kind == FileKind::Connection) return openCube(source);
-    openFile(source);
-    if (kind != FileKind::Recovery) return;
+    if (kind != FileKind::Recovery) return openFile(source);
+    try {
+        openFile(source);
+    } catch (const ReportError& failure) {
+        if (failure.automation != AutomationError::Damaged) throw;
+        throw ReportError(TextId::CopyDamaged, support::text(TextId::CopyDamaged, {platform::splitPath(source).name}),
+                          AutomationError::Damaged);
+    }
     if (file_.isReadOnly()) throw ReportError::notOpened(source, platform::Failure{EBUSY, "Its program still runs."});
     recovery_.adopt(std::exchange(file_, {}));
     isModified_ = true;

@@ -30,7 +30,6 @@ int main(int count, char** arguments) {
     }
     desktop::Application program(count, arguments, "Quellmark");
     if (options.handsOver && windows::RunningCopy::handOver(options.files)) return EXIT_SUCCESS;
-    program.onFailure(windows::showFailure);
     const windows::Registry registry = windows::allParts();
     windows::ClientWindow window(registry);
     windows::RunningCopy copy([&window](const std::string& file) {

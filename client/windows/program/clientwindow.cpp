@@ -18,6 +18,7 @@
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/report/reportview.h"
 #include "client/windows/report/reportwindow.h"
+#include "desktop/application.h"
 #include "desktop/commands/toolbars.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/frames/childwindow.h"
@@ -83,6 +84,7 @@ constexpr Command windowCommands[] = {
 ClientWindow::ClientWindow(const Registry& registry)
     : MainWindow("Quellmark"), registry_(registry), recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
     setAcceptDrops(true);
+    if (desktop::Application* program = desktop::Application::running()) program->onFailure(showFailure);
     addHandlers();
     addCommands();
     user_.onConnectionLost([this](const std::string& message) { reconnect(message); });
@@ -177,6 +179,7 @@ ReportWindow* ClientWindow::open(const std::string& source, std::optional<grid::
         if (mode) options.mode = *mode;
         shown = add(std::make_unique<report::Report>(report::Program{server_, user_, reports_, options}, source));
     });
+    if (report::kindOf(source) == report::FileKind::Recovery) return shown;
     if (isOpen)
         recent_.add(source);
     else

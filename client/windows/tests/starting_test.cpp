@@ -1,6 +1,8 @@
 // The program's start: with files, after a crash, and for the first time.
 #include <filesystem>
+#include <fstream>
 
+#include <QLabel>
 #include <QThread>
 #include <QTimer>
 #include <QtTest/QTest>
@@ -56,10 +58,10 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
     window.start({"/E=" + path}, false);
     test::doubleClick(paper(), heading("Drinks"));
     const std::string drilled = text();
-    test::onDialog([](QWidget&) { test::press("Discard"); });
+    test::key("Ctrl+Z");  // a change waits for the copy of the one before
     const fs::path folder = fs::path(settings.path()) / "recovery", left = folder / "left.qmx.save";
-    for (int wait = 0; wait < 100 && (!fs::exists(folder) || fs::is_empty(folder)); ++wait) QTest::qWait(10);
     fs::copy_file(fs::directory_iterator(folder)->path(), left);
+    test::answer("Discard");
     test::key("Ctrl+W");
     ASSERT_FALSE(window.active());
 
@@ -73,6 +75,21 @@ TEST_F(StartTest, OffersWhatACrashLeft) {
     ASSERT_TRUE(window.active());
     EXPECT_EQ(text(), drilled);
     EXPECT_TRUE(report().report().isModified());
+}
+
+TEST_F(StartTest, TellsThatACopyIsDamaged) {
+    test::open(window, 1000, 700);
+    std::filesystem::create_directories(settings.file("recovery"));
+    for (const char* content : {"", "<Document><QuellmarkReport>", "<Document/>"}) {
+        std::ofstream(settings.file("recovery/half.qmx.save")) << content;
+        test::answer("Yes");
+        test::onDialog([](QWidget&) {
+            EXPECT_TRUE(test::find<QLabel>("text").text().contains("is damaged"));
+            test::press("OK");
+        });
+        window.start({});
+        EXPECT_FALSE(window.active());
+    }
 }
 
 // Nobody tells the end of a query: the window is free again as soon as it gets events.
