@@ -60,6 +60,7 @@ class Document {
     BuildResult createCubes();                            // some may be incomplete
     void updateCubes(const UpdateOptions& options = {});  // what can go into built cubes without their data
     UpdateOptions lastUpdate{};                           // what its user chose last, for the next time
+    SourceType lastSource = SourceType::None;             // the kind of the source that was made last
     void resetPartitions();                               // asks before
     // From a data file to a cube.
     LwCube demonstrate(const std::string& path);

@@ -13,6 +13,7 @@
 #include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/operation.h"
 #include "builder/modelaccess/savepoint.h"
+#include "builder/modelaccess/textsigns.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
 
@@ -146,6 +147,13 @@ LwCube demonstrate(const LwModel& model, const std::string& path, CharacterType 
     source->name = model.freeSourceName(name);
     source->path = path;
     source->characterType = characters;
+    if (source->type == SourceType::DelimitedWithNames) {
+        const TextSigns signs =
+            signsFor(path, {source->fieldSeparator.at(0), source->thousandsSeparator, source->decimalPoint});
+        source->fieldSeparator.assign(1, signs.separator);
+        source->thousandsSeparator = signs.thousands;
+        source->decimalPoint = signs.decimal;
+    }
     source.update();
     designModel(model);
     Edit<LwCube> edit = model.newCube();

@@ -19,6 +19,7 @@ struct SourceKind {
     bool separator;        // its fields are separated by a character that the user gives
     bool onServer;         // a build server can read it, at a path of its own
     SourceOption option;
+    bool authentication = false;  // only users of the security directory can read it
 };
 std::span<const SourceKind> sourceKinds();
 const SourceKind* sourceKind(SourceType type);  // null when no row has it

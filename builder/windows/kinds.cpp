@@ -24,6 +24,8 @@ Registry allKinds() {
     addCurrencies(registry);
     addUserClassSheets(registry);
     addUserClassBrowser(registry);
+    addSourceSheets(registry);
+    addModelWizard(registry);
     return registry;
 }
 

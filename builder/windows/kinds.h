@@ -26,5 +26,7 @@ void addPreferences(Registry& registry);
 void addCurrencies(Registry& registry);
 void addUserClassSheets(Registry& registry);
 void addUserClassBrowser(Registry& registry);
+void addSourceSheets(Registry& registry);
+void addModelWizard(Registry& registry);
 
 }  // namespace windows

@@ -47,7 +47,7 @@ class Wizard : public Dialog {
     // A picture there instead.
     void showPicture(QWidget* picture);
 
-    void goNext();
+    virtual void goNext();
     void goBack();
     void reject() override;
 

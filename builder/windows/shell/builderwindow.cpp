@@ -209,8 +209,7 @@ const ObjectKind* BuilderWindow::insertedKind() const {
 void BuilderWindow::insert() {
     const ObjectKind* kind = insertedKind();
     ModelView* view = activeView();
-    ObjectSheet sheet(*this, *kind, kind->insert(view->selectedObject(), *this));
-    if (sheet.run()) view->reveal(sheet.edited().object());
+    if (const LwObject made = kind->make(view->selectedObject(), *this)) view->reveal(made);
 }
 
 void BuilderWindow::noteName(const std::string& name) {

@@ -39,6 +39,11 @@ bool ObjectKind::showProperties(const LwObject& object, BuilderWindow& window) c
     return ObjectSheet(window, *this, edit(object)).run();
 }
 
+LwObject ObjectKind::make(const LwObject& selected, BuilderWindow& window) const {
+    ObjectSheet sheet(window, *this, insert(selected, window));
+    return sheet.run() ? sheet.edited().object() : LwObject();
+}
+
 bool ObjectKind::takes(const LwObject& target, const LwObject& dragged) const {
     return takesDrop(target, dragged);
 }

@@ -163,6 +163,8 @@ class ObjectKind {
     // above it, or none.
     virtual bool canInsert(const LwObject& /*selected*/) const { return false; }
     virtual std::unique_ptr<EditedObject> insert(const LwObject& /*selected*/, BuilderWindow&) const { return nullptr; }
+    // Has the user make it. An empty one: he has cancelled.
+    virtual LwObject make(const LwObject& selected, BuilderWindow& window) const;
     // Whether another object can be dropped on it, and what is done then; returns what is selected afterwards.
     virtual bool takes(const LwObject& target, const LwObject& dragged) const;
     virtual LwObject take(const LwObject& target, const LwObject& dragged, const LwModel& model) const;

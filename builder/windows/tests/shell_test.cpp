@@ -123,6 +123,7 @@ TEST(Builder, GoesOnAfterAFailedOpen) {
     EXPECT_FALSE(builder.window.open(builder.file("damaged.mdl")));
     test::settle();
     EXPECT_TRUE(builder.window.views().empty());
+    test::answer("Cancel");  // the wizard; the new model stays
     test::choose(NewModel);
     EXPECT_EQ(builder.window.views().size(), 4u);
     EXPECT_TRUE(builder.openShop());

@@ -1,29 +1,17 @@
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 
-#include <QIcon>
-#include <QPainter>
-
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/dialogs/datewizard/datepages.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/shared/texts.h"
+#include "builder/windows/sheets/shared/wizardpicture.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/modelview.h"
 #include "desktop/dialogs/dateedit.h"
-#include "desktop/icons/icon.h"
 #include "desktop/sheets/form.h"
 
 namespace windows {
 namespace {
-
-class Picture : public QWidget {
-  protected:
-    void paintEvent(QPaintEvent*) override {
-        QPainter painter(this);
-        const QRect place(0, 0, width(), width());
-        desktop::icon("date-wizard").paint(&painter, place);
-    }
-};
 
 class GenerateDatesDialog : public desktop::Dialog {
   public:
@@ -60,7 +48,7 @@ class GenerateDatesDialog : public desktop::Dialog {
 }  // namespace
 
 DateWizardDialog::DateWizardDialog(BuilderWindow& window) : Wizard("Date Wizard", *this, &window), window_(window) {
-    showPicture(new Picture);
+    showPicture(new WizardPicture("date-wizard"));
     add(new DateNamePage);
     add(new DateSourcePage);
     const std::vector<DateQuestion>& questions = dateQuestions();

@@ -1,0 +1,102 @@
+#include "builder/modelaccess/textsigns.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <vector>
+
+#include "builder/engine/expr/calc/values.h"
+#include "builder/engine/sources/read/reader.h"
+
+namespace modelaccess {
+namespace {
+
+using engine::MessageId;
+using Row = std::vector<std::string>;
+
+std::vector<Row> firstRows(const std::string& path, char separator, std::size_t count) {
+    const engine::SourceSpec spec{.kind = engine::SourceType::Delimited, .path = path, .separator = separator};
+    const auto reader = engine::makeReader(spec.kind);
+    std::vector<Row> rows;
+    if (reader->open(spec) != MessageId::None) return rows;
+    engine::RowBlock block;
+    while (rows.size() < count && reader->next(block, {.rows = count - rows.size()}) == MessageId::None && block.rows())
+        for (std::size_t row = 0; row < block.rows(); ++row) {
+            Row& texts = rows.emplace_back();
+            for (std::size_t field = 0; field < block.fields(row); ++field)
+                texts.emplace_back(block.field(row, field).view());
+        }
+    reader->close();
+    return rows;
+}
+
+// Without what stands in quotes.
+std::string headingOf(const std::string& path) {
+    constexpr std::size_t Longest = 65536;
+    std::ifstream file(path, std::ios::binary);
+    std::string text(Longest, '\0');
+    file.read(text.data(), Longest);
+    text.resize(static_cast<std::size_t>(file.gcount()));
+    text.erase(0, std::min(text.find_first_not_of("\r\n"), text.size()));
+    text.resize(std::min(text.find('\n'), text.size()));
+    if (std::ranges::count(text, '"') % 2 != 0) return text;
+    bool quoted = false;
+    std::erase_if(text, [&](char sign) { return quoted ^= sign == '"'; });
+    return text;
+}
+
+char separatorOf(const std::string& path, char preferred) {
+    const std::string heading = headingOf(path);
+    if (heading.find(preferred) != heading.npos) return preferred;
+    const auto most =
+        std::ranges::max({',', ';', '\t', '|'}, {}, [&](char sign) { return std::ranges::count(heading, sign); });
+    return heading.find(most) == heading.npos ? preferred : most;
+}
+
+// Three digits behind each thousands sign: "10.0.0.123" is an address.
+bool isGrouped(std::string_view text, char thousands) {
+    constexpr std::size_t Group = 3;
+    for (std::size_t at = text.find(thousands); at != text.npos; at = text.find(thousands, at + 1)) {
+        const std::string_view behind = text.substr(at + 1);
+        if (std::min(behind.find_first_not_of("0123456789"), behind.size()) != Group) return false;
+    }
+    return true;
+}
+
+// "12.2023" is a month of a year, and says nothing of decimals.
+bool isMonth(std::string_view text) {
+    constexpr std::size_t YearDigits = 4;
+    const std::size_t sign = text.find_first_of(".,");
+    if (sign == text.npos || sign > 2 || text.size() != sign + 1 + YearDigits) return false;
+    unsigned month = 0, year = 0;
+    const char* const end = text.data() + text.size();
+    return std::from_chars(text.data(), text.data() + sign, month).ptr == text.data() + sign &&
+           std::from_chars(text.data() + sign + 1, end, year).ptr == end && month >= 1 && month <= 12 && year >= 1900 &&
+           year < 2100;
+}
+
+bool isNumber(std::string_view text, const TextSigns& signs) {
+    calc::Status status{};
+    calc::ParseSourceNumber(text, 0, status, {signs.thousands, signs.decimal});
+    return status == calc::Status::Ok && isGrouped(text, signs.thousands) && !isMonth(text);
+}
+
+}  // namespace
+
+TextSigns signsFor(const std::string& path, TextSigns preferred) {
+    constexpr std::size_t Rows = 100;
+    TextSigns signs = preferred, other = preferred;
+    signs.separator = other.separator = separatorOf(path, preferred.separator);
+    other.decimal = preferred.decimal == ',' ? '.' : ',';
+    other.thousands = preferred.decimal;
+    bool found = false;
+    for (const Row& row : firstRows(path, signs.separator, Rows))
+        for (const std::string& text : row) {
+            const bool usual = isNumber(text, preferred), turned = isNumber(text, other);
+            if (usual && !turned) return signs;
+            found |= turned && !usual;
+        }
+    return found ? other : signs;
+}
+
+}  // namespace modelaccess

@@ -1,0 +1,17 @@
+// Which signs part the fields and the digits of a text file. Preferences tell the usual ones; a file that came from
+// elsewhere can have others, and would be read as one long field, or its numbers as none.
+#pragma once
+
+#include <string>
+
+namespace modelaccess {
+
+struct TextSigns {
+    char separator = ',', thousands = ',', decimal = '.';
+    friend bool operator==(const TextSigns&, const TextSigns&) = default;
+};
+
+// `preferred`, unless the first rows of the file plainly have others. One that can't be read has the preferred ones.
+TextSigns signsFor(const std::string& path, TextSigns preferred);
+
+}  // namespace modelaccess

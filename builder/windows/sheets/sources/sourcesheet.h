@@ -1,0 +1,19 @@
+// The sheet of a data source, and what can be done to it.
+#pragma once
+
+#include "builder/windows/shell/objectkind.h"
+
+namespace windows {
+
+class DataSourceKind : public EditedKind<LwDataSource> {
+  public:
+    std::string name(const LwObject&) const override;
+    const char* icon(const LwObject&) const override { return "data-source"; }
+    std::string nameLabel(const LwObject&) const override;
+    std::span<const ObjectHandler> commands() const override;
+    std::vector<ViewerPageMaker> viewerPages(const LwObject& source) const override;
+    bool canInsert(const LwObject&) const override { return true; }
+    LwObject make(const LwObject& selected, BuilderWindow& window) const override;
+};
+
+}  // namespace windows
