@@ -5,15 +5,31 @@
 //
 // FIGURE is in seconds, for "size" in bytes. TOTAL is the sum of the last column of the result; when it's given it must
 // be DuckDB's. Further queries: --query NAME=SQL before the program.
+//
+// Queries that are functions ask something else in each run; TOTAL is that of run 0. For those called "first-" the
+// database is opened anew each time.
 import { spawnSync } from 'node:child_process';
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { createRequire } from 'node:module';
 
 const usage = 'usage: bench/compare [--rows COUNT] [--query NAME=SQL]... PROGRAM [ARGUMENT...]';
+const numbered = (letter, digits, number) => `'${letter}${String(number).padStart(digits, '0')}'`;
+const month = (number) => `DATE '2021-01-01' + INTERVAL ${number} MONTH`;
+const store = (run) => numbered('S', 3, run + 1);
 const queries = {
   cell: `SELECT sum(revenue) FROM rows WHERE date BETWEEN '2023-03-01' AND '2023-03-31' AND line = 'L05' AND region = 'R03'`,
   'months-by-lines': `SELECT date_trunc('month', date) AS month, line, sum(revenue) FROM rows GROUP BY month, line`,
   'products-by-regions': 'SELECT product, region, sum(revenue) FROM rows GROUP BY product, region',
+  'empty-cells': (run) => `SELECT product, date, sum(revenue) FROM rows WHERE store = ${store(run)} GROUP BY product, date`,
+  'empty-lines': (run) => `SELECT count(DISTINCT product) + count(DISTINCT date) FROM rows WHERE store = ${store(run)}`,
+  'first-cell': (run) =>
+    `SELECT sum(revenue) FROM rows WHERE date >= ${month(26 + run)} AND date < ${month(27 + run)}
+      AND line = ${numbered('L', 2, ((4 + run) % 10) + 1)} AND region = 'R03'`,
+  'first-crosstab': (run) =>
+    `SELECT date_trunc('month', date) AS month, line, sum(revenue) FROM rows
+      WHERE region = ${numbered('R', 2, (run % 10) + 1)} GROUP BY month, line`,
+  'first-deep-crosstab': (run) =>
+    `SELECT product, date_trunc('month', date) AS month, sum(revenue) FROM rows WHERE store = ${store(run)} GROUP BY product, month`,
 };
 const runs = 15;
 
@@ -53,13 +69,21 @@ async function measureDuckDb() {
   const { DuckDBInstance } = createRequire(`${out}/`)('@duckdb/node-api');
   const file = `${out}/rows.duckdb`;
   rmSync(file, { force: true });
-  const instance = await DuckDBInstance.create(file);
-  const connection = await instance.connect();
+  let instance, connection;
+  const open = async () => {
+    instance = await DuckDBInstance.create(file);
+    connection = await instance.connect();
+  };
+  const close = () => {
+    connection.closeSync();
+    instance.closeSync();
+  };
   const seconds = async (work) => {
     const start = process.hrtime.bigint();
     await work();
     return Number(process.hrtime.bigint() - start) / 1e9;
   };
+  await open();
   const figures = {};
   const load = await seconds(async () => {
     await connection.run(`CREATE TABLE rows AS FROM read_csv('${csv}')`);
@@ -67,15 +91,24 @@ async function measureDuckDb() {
   });
   figures.load = { figure: load };
   figures.size = { figure: statSync(file).size };
-  for (const [name, sql] of Object.entries(queries)) {
-    const rows = (await connection.runAndReadAll(sql)).getRows();
+  for (const [name, query] of Object.entries(queries)) {
+    const sql = (run) => (typeof query === 'function' ? query(run) : query);
+    const isFirst = name.startsWith('first-');
+    const rows = (await connection.runAndReadAll(sql(0))).getRows();
     const times = [];
-    for (let i = 0; i < runs; ++i) times.push(await seconds(() => connection.runAndReadAll(sql)));
+    for (let run = 1; run <= runs; ++run) {
+      if (isFirst) close();
+      times.push(
+        await seconds(async () => {
+          if (isFirst) await open();
+          await connection.runAndReadAll(sql(run));
+        }),
+      );
+    }
     times.sort((a, b) => a - b);
     figures[name] = { figure: times[runs >> 1], total: rows.reduce((sum, row) => sum + Number(row.at(-1)), 0) };
   }
-  connection.closeSync();
-  instance.closeSync();
+  close();
   return figures;
 }
 

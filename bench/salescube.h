@@ -171,9 +171,22 @@ class SalesCube {
         must(qmdsXQuery(connection, nullptr, program.data(), static_cast<std::uint32_t>(cells), 0, values_.data(),
                         nullptr, nullptr, nullptr),
              "crosstab");
-        double total = 0;
-        for (const QmdsValue& value : values_) total += qmds::unpack(value).toDouble();
-        return total;
+        return total();
+    }
+
+    // The sum of all combinations of the lists.
+    double listed(std::vector<Ids> lists) {
+        std::size_t cells = 1;
+        std::vector<const QmdsId*> pointers;
+        for (Ids& list : lists) {
+            cells *= list.size();
+            list.push_back(0);
+            pointers.push_back(list.data());
+        }
+        pointers.push_back(nullptr);
+        values_.resize(cells);
+        must(qmdsVQuery(connection, pointers.data(), values_.data()), "lists");
+        return total();
     }
 
     // The crosstabs that bench/compare knows.
@@ -196,6 +209,13 @@ class SalesCube {
     QmdsConnection connection;
 
   private:
+    double total() const {
+        double total = 0;
+        for (const QmdsValue& value : values_)
+            if (value.state == qmds::State::Number) total += qmds::unpack(value).toDouble();
+        return total;
+    }
+
     QmdsClient client_;
     std::vector<QmdsValue> values_;
 };

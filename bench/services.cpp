@@ -3,45 +3,16 @@
 #include <cstring>
 #include <filesystem>
 
+#include "bench/drivercube.h"
 #include "bench/measure.h"
 #include "bench/salescube.h"
 #include "dataserver/util/opcodes.h"
 
-#define QMDS_DRIVER_PREFIX qmdsmv
-#include "dataserver/api/driverexports.h"
-
 namespace {
-
-class Cube {
-  public:
-    explicit Cube(const std::string& path)
-        : driver_(qmdsmvInitial("Local")),
-          connection_(
-              qmdsmvOpen(driver_, nullptr, 1, ("Local;" + path).c_str(), "", "", "", "", "", nullptr, nullptr, 0)) {
-        check(connection_ == 0);
-    }
-    ~Cube() { qmdsmvFinal(driver_); }
-
-    template <class Operation, class... Arguments>
-    void call(Operation operation, Arguments... arguments) {
-        check(operation(driver_, connection_, arguments...));
-    }
-
-  private:
-    void check(QmdsStatus status) {
-        if (status == 0) return;
-        char text[512] = "";
-        qmdsmvExplain(driver_, connection_, text, sizeof text);
-        std::fprintf(stderr, "%s\n", text);
-        std::exit(1);
-    }
-    void* driver_;
-    QmdsConnection connection_;
-};
 
 // 1,000 products by 10 regions, once as expressions and once as the items of two axes.
 void compareZeroCheck(const std::string& path) {
-    Cube cube(path);
+    bench::DriverCube cube(path);
     std::vector<std::uint8_t> program;
     const auto put = [&program](qmds::Opcode opcode) { program.push_back(static_cast<std::uint8_t>(opcode)); };
     for (QmdsId product = 0; product < bench::products; ++product)
@@ -97,7 +68,7 @@ int main() {
     bench::buildSalesCube(whole, bench::Insertion::Single, bench::allRows, 2 * Year);
     compareZeroCheck(whole);
     const double extraction = bench::seconds([&] {
-        Cube cube(whole);
+        bench::DriverCube cube(whole);
         const QmdsId firstYear[] = {bench::FirstYear, 0};
         cube.call(qmdsmvExtractSubcube, firstYear, half.c_str());
     });

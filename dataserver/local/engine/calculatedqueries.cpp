@@ -5,7 +5,7 @@
 
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
-#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/engine/listedcells.h"
 #include "dataserver/local/operation.h"
 #include "dataserver/util/program.h"
 #include "dataserver/util/summary.h"
@@ -188,27 +188,17 @@ QmdsStatus qmdsmvXQuery(void* driver, QmdsConnection connection, const QmdsId* c
 QmdsStatus qmdsmvVQuery(void* driver, QmdsConnection connection, const QmdsId* const* lists, QmdsValue* values) {
     const auto status = operation(driver, connection, Location::Query, [&](CubeConnection& cube) -> Result<> {
         if (!lists || !values) return fail(Error::InvalidArgument, Location::Query);
-        std::vector<std::span<const QmdsId>> axes;
+        ListedCells::Lists all;
         std::size_t count = 1;
         for (; *lists; ++lists) {
-            axes.push_back(idList(*lists));
-            count *= axes.back().size();
+            const auto list = idList(*lists);
+            all.emplace_back(list.begin(), list.end());
+            count *= list.size();
         }
         if (count == 0) return {};
         LOCAL_TRY(cellsOf(cube).begin());
         std::uint32_t steps = 0;
-        ManyCells cells(cube, [&] { return cube.goesOn(++steps); });
-        std::vector<std::size_t> at(axes.size());
-        std::vector<QmdsId> ids(axes.size());
-        for (std::size_t cell = 0; cell < count; ++cell) {
-            for (std::size_t axis = 0; axis < axes.size(); ++axis) ids[axis] = axes[axis][at[axis]];
-            cells.add(ids);
-            for (std::size_t axis = axes.size(); axis-- > 0;) {
-                if (++at[axis] < axes[axis].size()) break;
-                at[axis] = 0;
-            }
-        }
-        return cells.compute({values, count});
+        return ListedCells(cube, [&] { return cube.goesOn(++steps); }).compute(all, {values, count});
     });
     return status == qmds::StatusNotFound ? QmdsStatus{qmds::StatusFailed} : status;
 }

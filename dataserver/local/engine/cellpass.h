@@ -1,8 +1,7 @@
 // Works out many totals in one pass over the rows, instead of one selection for each.
 //
-// In each dimension the cells differ in, a table leads from the category at which a row is filed to a place on the
-// axis. Categories that overlap, such as a year and its months, are first split into places that don't; a cell is then
-// the sum of some places. Every thread adds up rows in places of its own.
+// In each dimension the cells differ in, an axis (cellaxis.h) leads from a row to a place; a cell is the sum of some
+// places. Every thread adds up rows in places of its own.
 #pragma once
 
 #include <cstdint>
@@ -41,18 +40,13 @@ class CellPass {
     Result<> run(CellGroup& group);
 
   private:
-    struct Axis;
     struct Job;
-    template <class Sums>
-    class Places;
 
     Result<> run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     Result<> oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     // False: the cells don't fit into one pass.
     Result<bool> addPiece(Job& job, const StoredCells::Part& part);
     Result<bool> layOut(Job& job, const Piece& piece);
-    template <class Use>
-    static void withPlaces(const std::vector<Axis>& axes, Use use);
     template <class Sums>
     void addRowsOf(Job& job, const Selection& selection, const MeasureColumns& values);
 

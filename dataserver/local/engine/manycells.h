@@ -5,18 +5,18 @@
 //     for (...) cells.add(ids);
 //     LOCAL_TRY(cells.compute(values));
 //
-// Cells that are nothing but stored rows go to the pass right away. What others need of stored rows is found out first
-// and joins the pass.
+// All combinations of some lists are recognised and go to ListedCells. Of other cells, those that are nothing but
+// stored rows go to the pass right away. What the rest needs of stored rows is found out first and joins the pass.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <span>
-#include <unordered_map>
 #include <vector>
 
 #include "dataserver/local/engine/cellpass.h"
 #include "dataserver/local/engine/cells.h"
+#include "dataserver/local/engine/plainids.h"
 
 namespace local {
 
@@ -34,19 +34,10 @@ class ManyCells {
 
     // One value for each cell. A cell that can't be asked for (unknown ids, no measure) has the state Error.
     Result<> compute(std::span<QmdsValue> values);
+    // The same, each cell for itself, also when they are all combinations of some lists.
+    Result<> computeEach(std::span<QmdsValue> values);
 
   private:
-    static constexpr std::uint32_t Nowhere = 0xFFFFFFFF;
-
-    // What an id means, looked up once.
-    struct Known {
-        std::uint32_t measure = Nowhere;  // place in the cube's table
-        bool plain = false;               // rows are all that is needed; so below
-        bool reverses = false;
-        std::size_t dimension = 0;
-        std::uint32_t category = 0;  // 0: the root, which has all rows
-        std::uint16_t partition = 0, partitionLevel = 0;
-    };
     struct Plain {
         std::size_t measure;
         CellGroup group;
@@ -58,8 +49,6 @@ class ManyCells {
         const std::uint32_t begin = cell == 0 ? 0 : ends_[cell - 1];
         return {ids_.data() + begin, ends_[cell] - begin};
     }
-    const Known& lookUp(std::uint32_t id);
-    bool isPlain(std::size_t measure);
     bool addPlain(std::size_t cell);
     Plain& groupOf(std::size_t measure, std::uint16_t partition);
     Result<> computePlain(std::span<QmdsValue> values);
@@ -70,13 +59,9 @@ class ManyCells {
     std::function<bool()> goesOn_;
     std::vector<std::uint32_t> ids_, ends_;
 
-    std::unordered_map<std::uint32_t, Known> known_;
+    PlainIds plainIds_;
     std::vector<Plain> plain_;
-    std::vector<signed char> plainMeasures_;  // 1 yes, 0 no, -1 not known yet
-    std::vector<const Known*> context_;       // for each dimension; null: not named
-    std::vector<const Known*> unnamed_;       // what stands for a dimension that isn't named
-    std::vector<const Known*> row_;
-    bool contextIsPlain_ = true;
+    std::vector<const PlainIds::Id*> row_;  // of the cell at hand, for each dimension
 };
 
 }  // namespace local

@@ -1,12 +1,15 @@
 // Tells which rows and columns of a crosstab hold nothing but empty cells.
 #include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
 
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/idlist.h"
-#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/engine/listedcells.h"
 #include "dataserver/local/operation.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -31,7 +34,7 @@ class Axis {
         if (!std::ranges::is_sorted(axis.offsets_)) return fail(Error::InvalidArgument, Location::ZeroCheck);
         axis.ids_ = array + axis.offsets_.size();
         axis.asked_ = asked;
-        axis.filled_.resize(count->items);
+        axis.filled_ = std::vector<std::atomic<bool>>(count->items);
         axis.answers_ = answers;
         return axis;
     }
@@ -40,9 +43,14 @@ class Axis {
     std::span<const QmdsId> idsOf(std::size_t item) const {
         return {ids_ + offsets_[item], offsets_[item + 1] - offsets_[item]};
     }
+    // The lists whose combinations the items are, if they are such.
+    std::optional<ListedCells::Lists> lists() const {
+        if (offsets_.front() != 0) return std::nullopt;
+        return listsOf({ids_, offsets_.back()}, offsets_.subspan(1));
+    }
     // Nobody knows yet whether the item is to be kept.
-    bool isOpen(std::size_t item) const { return asked_ && !filled_[item]; }
-    void keep(std::size_t item) { filled_[item] = true; }
+    bool isOpen(std::size_t item) const { return asked_ && !filled_[item].load(std::memory_order_relaxed); }
+    void keep(std::size_t item) { filled_[item].store(true, std::memory_order_relaxed); }
     void answer() const {
         for (std::size_t item = 0; item < size(); ++item) answers_[item] = isOpen(item) ? OnlyEmptyCells : Keep;
     }
@@ -51,61 +59,86 @@ class Axis {
     std::span<const std::uint32_t> offsets_;
     const QmdsId* ids_ = nullptr;
     bool asked_ = false;
-    std::vector<bool> filled_;
+    std::vector<std::atomic<bool>> filled_;
     std::uint8_t* answers_ = nullptr;
 };
 
-class ZeroCheck {
+// Cells are numbered row by row: those of one item of the second axis follow one another.
+class ZeroCheck final : public ListedCells::Receiver {
   public:
     ZeroCheck(CubeConnection& cube, std::uint32_t empty, std::span<const QmdsId> fixed, Axis first, Axis second)
         : cube_(cube), empty_(empty), fixed_(fixed), first_(std::move(first)), second_(std::move(second)) {}
 
-    // Cells whose row and column are known to be kept aren't asked for.
     Result<> run() {
-        for (std::size_t row = 0; row < second_.size(); ++row) {
-            for (std::size_t column = 0; column < first_.size(); ++column)
-                if (first_.isOpen(column) || second_.isOpen(row)) places_.emplace_back(column, row);
-            if (places_.size() >= CellsAtOnce || row + 1 == second_.size()) LOCAL_TRY(ask());
+        LOCAL_TRY(ask());
+        for (const auto& [cell, value] : doubtful_) {
+            if (!wants(cell)) continue;
+            auto filled = isFilled(idsOf(cell), value);
+            if (!filled) return failed(filled);
+            if (*filled) keep(cell);
         }
         first_.answer();
         second_.answer();
         return {};
     }
 
+    bool common(const CellBlock&, const QmdsValue& value) override { return (statusOf(value) & empty_) != 0; }
+    void value(std::uint64_t cell, const QmdsValue& value) override {
+        const CellStatus status = statusOf(value);
+        const bool mayHideNumbers = status == StatusZero && (cube_.options & Option::DisableMaxZeroSuppress);
+        if (value.state == qmds::State::Error || ((status & empty_) && mayHideNumbers)) {
+            const std::scoped_lock lock(mutex_);
+            doubtful_.emplace_back(cell, value);
+        } else if (!(status & empty_)) {
+            keep(cell);
+        }
+    }
+    bool wants(std::uint64_t cell) const override {
+        return first_.isOpen(cell % first_.size()) || second_.isOpen(cell / first_.size());
+    }
+
   private:
-    std::span<const QmdsId> idsOf(const std::pair<std::size_t, std::size_t>& place) {
+    void keep(std::uint64_t cell) {
+        first_.keep(cell % first_.size());
+        second_.keep(cell / first_.size());
+    }
+
+    std::span<const QmdsId> idsOf(std::uint64_t cell) {
         ids_.assign(fixed_.begin(), fixed_.end());
-        for (const auto some : {first_.idsOf(place.first), second_.idsOf(place.second)})
+        for (const auto some : {first_.idsOf(cell % first_.size()), second_.idsOf(cell / first_.size())})
             ids_.insert(ids_.end(), some.begin(), some.end());
         return ids_;
     }
 
     Result<> ask() {
-        ManyCells cells(cube_, [this] { return cube_.goesOn(++steps_); });
-        for (const auto& place : places_) cells.add(idsOf(place));
-        std::vector<QmdsValue> values(cells.size());
-        LOCAL_TRY(cells.compute(values));
-        for (std::size_t i = 0; i < values.size(); ++i) {
-            const auto& [column, row] = places_[i];
-            if (!first_.isOpen(column) && !second_.isOpen(row)) continue;
-            auto filled = isFilled(places_[i], values[i]);
-            if (!filled) return failed(filled);
-            if (!*filled) continue;
-            first_.keep(column);
-            second_.keep(row);
+        const auto goesOn = [this] { return cube_.goesOn(++steps_); };
+        auto lists = second_.lists(), columns = first_.lists();
+        if (lists && columns) {
+            lists->insert(lists->end(), columns->begin(), columns->end());
+            for (const QmdsId id : fixed_) lists->push_back({id});
+            return ListedCells(cube_, goesOn).compute(*lists, *this);
         }
-        places_.clear();
+        const std::uint64_t cells = std::uint64_t{first_.size()} * second_.size();
+        for (std::uint64_t cell = 0; cell < cells;) {
+            ManyCells some(cube_, goesOn);
+            std::vector<std::uint64_t> numbers;
+            for (; cell < cells && numbers.size() < CellsAtOnce; ++cell)
+                if (wants(cell)) {
+                    some.add(idsOf(cell));
+                    numbers.push_back(cell);
+                }
+            std::vector<QmdsValue> values(numbers.size());
+            LOCAL_TRY(some.compute(values));
+            for (std::size_t i = 0; i < values.size(); ++i) value(numbers[i], values[i]);
+        }
         return {};
     }
 
-    Result<bool> isFilled(const std::pair<std::size_t, std::size_t>& place, const QmdsValue& value) {
-        // Cells that can't be asked for look like failed ones; asked for alone, they say why.
-        if (value.state == qmds::State::Error)
-            if (auto single = cellsOf(cube_).value(idsOf(place)); !single) return failed(single);
-        const CellStatus status = statusOf(value);
-        if ((status & empty_) == 0) return true;
-        if (status != StatusZero || !(cube_.options & Option::DisableMaxZeroSuppress)) return false;
-        return hasOtherNumbers(idsOf(place));
+    // Cells that can't be asked for look like failed ones; asked for alone, they say why.
+    Result<bool> isFilled(std::span<const QmdsId> ids, const QmdsValue& value) {
+        if (value.state != qmds::State::Error) return hasOtherNumbers(ids);
+        if (auto single = cellsOf(cube_).value(ids); !single) return failed(single);
+        return (statusOf(value) & empty_) == 0;
     }
 
     // Behind a cell whose value is 0: do its rows hold anything but zeros?
@@ -129,7 +162,8 @@ class ZeroCheck {
     const std::uint32_t empty_;  // the CellStatus that count as empty
     std::span<const QmdsId> fixed_;
     Axis first_, second_;
-    std::vector<std::pair<std::size_t, std::size_t>> places_;  // of the cells that are asked for next
+    std::mutex mutex_;
+    std::vector<std::pair<std::uint64_t, QmdsValue>> doubtful_;  // cells that need a closer look
     std::vector<QmdsId> ids_;
     std::uint32_t steps_ = 0;
 };

@@ -1,10 +1,11 @@
 // Queries for many cells give what single ones give, to the last byte, whoever counts the rows and however many there
 // are to share the work.
 #include <cstring>
+#include <map>
 
 #include "dataserver/local/engine/cells.h"
 #include "dataserver/local/engine/kernels.h"
-#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/engine/listedcells.h"
 #include "dataserver/local/engine/tests/rowscube.h"
 #include "dataserver/util/opcodes.h"
 
@@ -159,10 +160,12 @@ TEST(ManyCells, AreTheSameOnAnyProcessorAndAnyNumberOfThreads) {
     }
 }
 
-// Cells that have little in common, such as the customers' favourite products: far more combinations than cells.
+// Far more cells than rows: some that have little in common, such as the customers' favourite products, and a whole
+// crosstab with totals on both sides, one of them twice.
 TEST(ManyCells, MayLieFarApart) {
     const NewPath path;
     constexpr QmdsId Wide = 700, Products = 10'000, Customers = 20'000, Sales = 1101;
+    std::map<std::pair<QmdsId, QmdsId>, std::int32_t> sums;
     {
         CubeBuild build(*path);
         build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
@@ -172,10 +175,14 @@ TEST(ManyCells, MayLieFarApart) {
         }
         build.measure(Sales, RollupKind::Sum);
         std::mt19937 random(5);
-        for (int i = 0; i < 20'000; ++i)
-            build.row({Products + 1 + static_cast<QmdsId>(random() % Wide),
-                       Customers + 1 + static_cast<QmdsId>(random() % Wide)},
-                      {QmdsValue::int32(static_cast<std::int32_t>(random() % 1000))});
+        for (int i = 0; i < 20'000; ++i) {
+            const QmdsId product = Products + 1 + static_cast<QmdsId>(random() % Wide),
+                         customer = Customers + 1 + static_cast<QmdsId>(random() % Wide);
+            const auto sale = static_cast<std::int32_t>(random() % 1000);
+            build.row({product, customer}, {QmdsValue::int32(sale)});
+            for (const QmdsId one : {product, Products})
+                for (const QmdsId other : {customer, Customers}) sums[{one, other}] += sale;
+        }
         build.commit();
         build.close();
     }
@@ -191,4 +198,25 @@ TEST(ManyCells, MayLieFarApart) {
     ASSERT_DONE(cells.compute(values));
     for (const auto& ids : asked) expected.push_back(*cellsOf(*single).value(ids));
     expectEqual(values, expected, "far apart");
+
+    ListedCells::Lists lists{{}, {Customers}, {Sales}};
+    for (QmdsId i = 0; i <= Wide; ++i) {
+        lists[0].push_back(Products + i);
+        lists[1].push_back(Customers + Wide - i);
+    }
+    values.assign(lists[0].size() * lists[1].size(), {});
+    ASSERT_DONE(ListedCells(*many).compute(lists, values));
+    const QmdsValue empty = *cellsOf(*single).value(std::vector{Sales, Products + 1, Customers + 1});
+    ASSERT_FALSE(sums.contains({Products + 1, Customers + 1}));
+    expected.clear();
+    for (const QmdsId product : lists[0])
+        for (const QmdsId customer : lists[1]) {
+            const auto sum = sums.find({product, customer});
+            expected.push_back(empty);
+            if (sum != sums.end()) expected.back() = *cellsOf(*single).value(std::vector{Sales, product, customer});
+            if (sum != sums.end()) {
+                ASSERT_EQ(expected.back().asInt32(), sum->second);
+            }
+        }
+    expectEqual(values, expected, "crosstab");
 }

@@ -17,7 +17,7 @@
 
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/engine/cells.h"
-#include "dataserver/local/engine/manycells.h"
+#include "dataserver/local/engine/listedcells.h"
 #include "dataserver/local/engine/rollupgroups.h"
 
 using namespace local;
@@ -502,6 +502,42 @@ std::vector<Cell> drawCells(Model& model, std::span<const std::vector<QmdsId>, 3
     return cells;
 }
 
+// All combinations of random lists, within some of their categories as the context.
+void expectListsLikeSingleCells(Model& model, std::span<const std::vector<QmdsId>, 3> choices, CubeConnection& single,
+                                CubeConnection& many) {
+    ListedCells::Lists lists;
+    std::vector<QmdsId> context;
+    for (const std::vector<QmdsId>& ids : choices) {
+        const auto one = [&] { return ids[model.draw(static_cast<unsigned>(ids.size()))]; };
+        if (model.draw(2)) context.push_back(one());
+        std::ranges::generate(lists.emplace_back(1 + model.draw(7)), one);
+    }
+    auto& measures = lists.emplace_back(LastMeasure - Amount + 1);
+    std::iota(measures.begin(), measures.end(), QmdsId{Amount});
+    std::ranges::rotate(lists, lists.begin() + model.draw(4));
+    for (CubeConnection* cube : {&single, &many}) ASSERT_DONE(cellsOf(*cube).setContext(context));
+
+    std::vector<QmdsValue> values(lists[0].size() * lists[1].size() * lists[2].size() * lists[3].size());
+    ASSERT_DONE(ListedCells(many).compute(lists, values));
+    auto value = values.begin();
+    unsigned wrong = 0;
+    for (const QmdsId first : lists[0])
+        for (const QmdsId second : lists[1])
+            for (const QmdsId third : lists[2])
+                for (const QmdsId fourth : lists[3]) {
+                    const QmdsId ids[] = {first, second, third, fourth};
+                    const auto alone = cellsOf(single).value(ids);
+                    const QmdsValue expected = alone ? *alone : QmdsValue::absent(State::Error);
+                    const QmdsValue& listed = *value++;
+                    if (std::memcmp(&expected, &listed, sizeof expected) == 0 || ++wrong > 5) continue;
+                    ADD_FAILURE() << first << ' ' << second << ' ' << third << ' ' << fourth << " in "
+                                  << ::testing::PrintToString(context) << ": " << int(listed.state) << ' '
+                                  << qmds::unpack(listed).toDouble() << ", not " << int(expected.state) << ' '
+                                  << qmds::unpack(expected).toDouble() << ", flags " << int(listed.flags) << ", not "
+                                  << int(expected.flags);
+                }
+}
+
 }  // namespace
 
 TEST(RandomCells, AreWhatTheModelSays) {
@@ -561,6 +597,10 @@ TEST(RandomCells, AreWhatTheModelSays) {
                           << cell.place << ' ' << cell.time << ", " << cell.otherProduct << ' ' << cell.otherTime
                           << ": " << int(value.state) << ' ' << value.toDouble() << ", not " << int(expected.state)
                           << ' ' << expected.number << (isSame ? "" : "; among others it differs");
+        }
+        for (int i = 0; i < 3; ++i) {
+            SCOPED_TRACE(seed);
+            expectListsLikeSingleCells(model, choices, *single, *many);
         }
     }
 }
