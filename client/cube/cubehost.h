@@ -2,6 +2,7 @@
 // user: nobody can be asked, nothing is shown, and nothing waits.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 
@@ -20,6 +21,19 @@ struct SignOn {
     ~SignOn();
 
     bool empty() const { return user.empty() && password.empty() && directoryUser.empty() && directoryClass.empty(); }
+};
+
+// Which part of a sign-on an open lacks.
+struct SignOnQuestion {
+    enum class Wanted : std::uint8_t {
+        CubePassword,   // `password`
+        DirectoryUser,  // `directoryUser` and `directoryPassword`: who may see what
+        SourceUser,     // `user` and `password`: of the database or server that the cube lies on
+    };
+
+    std::string key;  // of the cube, as for CubeHost::signOn
+    Wanted wanted = Wanted::CubePassword;
+    bool wasRefused = false;  // what the sign-on holds already
 };
 
 // Why a cube must be chosen, so that the dialog can begin there. The user has been told already.
@@ -42,6 +56,8 @@ class CubeHost {
     virtual std::optional<std::string> chooseCube(const CubeChoice&) { return std::nullopt; }
     // Saved texts for a cube: `key` is a file's name or a remote cube's, then "*" for all cubes. Empty: none.
     virtual SignOn signOn(const std::string& /*key*/) { return {}; }
+    // Yes: the sign-on holds now what the user entered. No: he gave up.
+    virtual Answer askSignOn(const SignOnQuestion&, SignOn&) { return Answer::Nobody; }
 
     // Long work begins, with a text to show; an empty one tells its end.
     virtual void busy(const std::string& /*text*/) {}

@@ -1,6 +1,7 @@
 #include "client/cube/opening.h"
 
 #include <algorithm>
+#include <map>
 #include <variant>
 
 #include "client/support/texts/texts.h"
@@ -22,6 +23,47 @@ const char* orNull(const std::string& text) {
 QmdsConnection openOnce(const DataServer& server, const Source& source, const SignOn& signOn) {
     return qmdsOpen(server.client(), source.format().c_str(), nullptr, orNull(signOn.user), orNull(signOn.password),
                     orNull(signOn.directoryUser), orNull(signOn.directoryPassword), orNull(signOn.directoryClass));
+}
+
+std::optional<SignOnQuestion::Wanted> wantedAfter(std::uint32_t error) {
+    using enum SignOnQuestion::Wanted;
+    switch (Error(error)) {
+        case Error::CubePasswordWrong:
+            return CubePassword;
+        case Error::SignOnRefused:
+            return DirectoryUser;
+        case Error::SignOnNeeded:
+        case Error::SignOnIncomplete:
+            return SourceUser;
+        default:
+            return {};
+    }
+}
+
+bool isAnswered(SignOnQuestion::Wanted wanted, const SignOn& signOn) {
+    return !(wanted == SignOnQuestion::Wanted::DirectoryUser ? signOn.directoryUser : signOn.password).empty();
+}
+
+// Asks for what the cube wants to know of its user, up to three times for each part of it.
+platform::Result<QmdsConnection, ServerError> openSignedOn(const DataServer& server, const Source& source,
+                                                           SignOn& signOn, CubeHost& host) {
+    constexpr int mostQuestions = 3;
+    std::map<SignOnQuestion::Wanted, int> asked;
+    for (;;) {
+        if (const QmdsConnection number = openOnce(server, source, signOn); number != 0) return number;
+        ServerError error = ServerError::last(0);
+        const auto wanted = wantedAfter(error.number);
+        if (!wanted || asked[*wanted]++ == mostQuestions) return platform::fail(std::move(error));
+        switch (host.askSignOn({source.key(), *wanted, isAnswered(*wanted, signOn)}, signOn)) {
+            case CubeHost::Answer::Yes:
+                break;
+            case CubeHost::Answer::No:
+                error.number = static_cast<std::uint32_t>(Error::DirectoryCancelled);
+                [[fallthrough]];
+            case CubeHost::Answer::Nobody:
+                return platform::fail(std::move(error));
+        }
+    }
 }
 
 bool unpack(const Source& source, CubeHost& host) {
@@ -151,12 +193,12 @@ platform::Result<Opened, ServerError> connect(const DataServer& server, const So
     SignOn signOn = host.signOn(source.key());
     if (signOn.empty()) signOn = host.signOn("*");
     if (signOn.empty()) signOn.directoryClass = ownClass;
-    QmdsConnection number = openOnce(server, source, signOn);
-    if (number == 0 && packed == Packed::IsUnpacked &&
-        qmdsGetError(0) == static_cast<std::uint32_t>(Error::CubePacked) && unpack(source, host))
-        number = openOnce(server, source, signOn);
-    if (number == 0) return platform::fail(ServerError::last(0));
-    return readOpened(std::make_unique<Connection>(number, source.shown(), source.isRemote(), host), source);
+    auto number = openSignedOn(server, source, signOn, host);
+    if (!number && packed == Packed::IsUnpacked &&
+        number.error().number == static_cast<std::uint32_t>(Error::CubePacked) && unpack(source, host))
+        number = openSignedOn(server, source, signOn, host);
+    if (!number) return platform::fail(std::move(number.error()));
+    return readOpened(std::make_unique<Connection>(*number, source.shown(), source.isRemote(), host), source);
 }
 
 namespace {

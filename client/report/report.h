@@ -155,6 +155,9 @@ class Report : private grid::Host, private cube::CubeHost {
         return program_.user.chooseCube(choice);
     }
     cube::SignOn signOn(const std::string& key) override { return program_.user.signOn(key); }
+    Answer askSignOn(const cube::SignOnQuestion& question, cube::SignOn& signOn) override {
+        return program_.user.askSignOn(question, signOn);
+    }
     void busy(const std::string& text) override {
         isBusy_ = !text.empty();
         program_.user.busy(text);

@@ -15,9 +15,10 @@ SignOnDialog::SignOnDialog(const SignOnTexts& texts, std::string user, QWidget* 
     form.note(texts.text);
     for (const auto& [label, value] : texts.facts) form.value(label, value);
     // Blanks at the end belong to a name, but blanks alone are none.
-    bind(form.edit(texts.user), user_).rule([this, missing = texts.missing] {
-        return platform::trim(user_).empty() ? missing : std::string();
-    });
+    if (!texts.user.empty())
+        bind(form.edit(texts.user), user_).rule([this, missing = texts.missing] {
+            return platform::trim(user_).empty() ? missing : std::string();
+        });
     auto* password_edit = new PasswordEdit(&body());
     form.add(texts.password, password_edit);
     bind(password_edit, password_);

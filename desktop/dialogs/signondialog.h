@@ -18,7 +18,8 @@ namespace desktop {
 
 struct SignOnTexts {
     std::string title, heading, text;
-    std::string user = "&User ID:", password = "&Password:", ok = "&Log On", cancel = "Cancel";
+    std::string user = "&User ID:";  // empty: only a password is asked for
+    std::string password = "&Password:", ok = "&Log On", cancel = "Cancel";
     std::string missing = "Please enter a user ID. It is required.";
     std::string notice = "Only those who were given these may use them.";
     std::vector<std::pair<std::string, std::string>> facts = {};  // label and value: "Server:", "finance"

@@ -140,6 +140,7 @@ TEST_F(Opening, ShowsUsersWhatTheirClassesMaySee) {
         EXPECT_EQ(qmdsRevokeAccess(cube, clerks, Costs, measure), qmds::StatusOk);
         for (const QmdsId id : {Sales, Costs}) EXPECT_EQ(qmdsRevokeAccess(cube, nobodies, id, measure), qmds::StatusOk);
     });
+    host.isThere = false;
     EXPECT_EQ(open({.source = path}), "cause 7") << "nobody signed on";
     const auto signOnAs = [](const char* user, const char* password) {
         SignOn signOn;
@@ -159,6 +160,18 @@ TEST_F(Opening, ShowsUsersWhatTheirClassesMaySee) {
     EXPECT_EQ(open({.source = path}), "cause 10");
     host.signOns["sales"] = signOnAs("bob", "guess");
     EXPECT_EQ(open({.source = path}), "cause 7");
+    host.isThere = true;
+    EXPECT_EQ(open({.source = path}), "cause 2") << "the user gives up";
+
+    // The cube's own password comes first, then its user.
+    alter([&](QmdsConnection cube) { EXPECT_EQ(qmdsSetPassword(cube, server.client(), "sesame"), qmds::StatusOk); });
+    host.signOns.clear();
+    host.said.clear();
+    host.answers = {"/hushhush", "/sesame", "ann/guess", "ann/secret"};
+    EXPECT_EQ(Cube(server, {.source = path, .host = &host}).measures().size(), 1u);
+    EXPECT_THAT(host.said, ElementsAre("sign on sales", "sign on again sales", "sign on sales", "sign on again sales"));
+    host.answers = {"/a", "/b", "/c", "/sesame"};
+    EXPECT_EQ(open({.source = path}), "cause 7") << "after three wrong ones";
 }
 
 // ---- Parts of cubes

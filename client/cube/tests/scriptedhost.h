@@ -18,6 +18,7 @@ class ScriptedHost : public CubeHost {
     std::string choice;           // in place of a cube that isn't there
     int escapeAfter = -1;         // so many questions; -1: never
     std::map<std::string, SignOn> signOns;
+    std::vector<std::string> answers;  // to questions for a sign-on: "user/password"; without one the user gives up
 
     std::vector<std::string> said;
 
@@ -35,6 +36,17 @@ class ScriptedHost : public CubeHost {
     }
     SignOn signOn(const std::string& key) override { return signOns[key]; }
     void busy(const std::string& text) override { note("busy " + text); }
+    Answer askSignOn(const SignOnQuestion& question, SignOn& signOn) override {
+        if (answers.empty()) return isThere ? Answer::No : Answer::Nobody;
+        const bool isOfDirectory = question.wanted == SignOnQuestion::Wanted::DirectoryUser;
+        note((question.wasRefused ? "sign on again " : "sign on ") + question.key);
+        const std::string answer = answers.front();
+        answers.erase(answers.begin());
+        const std::size_t middle = answer.find('/');
+        (isOfDirectory ? signOn.directoryUser : signOn.user) = answer.substr(0, middle);
+        (isOfDirectory ? signOn.directoryPassword : signOn.password) = answer.substr(middle + 1);
+        return Answer::Yes;
+    }
     bool cancelled() override { return escapeAfter >= 0 && escapeAfter-- == 0; }
     void connectionLost(const std::string& message) override { note("lost " + message); }
 

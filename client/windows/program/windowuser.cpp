@@ -10,6 +10,7 @@
 #include "desktop/dialogs/ask.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/filetypes.h"
+#include "desktop/dialogs/signondialog.h"
 #include "desktop/guard.h"
 
 namespace windows {
@@ -20,6 +21,29 @@ const desktop::FileTypes cubes({{"Cubes", {"mdc"}}, {"All files", {}}});
 const desktop::FileTypes reports(std::vector<desktop::FileType>{{"XML report", {"qmx"}}});
 
 enum { FirstButton = 0 };
+
+desktop::SignOnTexts textsOf(const cube::SignOnQuestion& question) {
+    using enum cube::SignOnQuestion::Wanted;
+    const std::string cube = "“" + question.key + "”";
+    const std::string again = question.wasRefused ? "That wasn't right. " : "";
+    desktop::SignOnTexts texts{.title = "Sign On to " + question.key, .heading = {}, .text = {}, .ok = "&Sign On"};
+    switch (question.wanted) {
+        case CubePassword:
+            texts.heading = "Cube Password";
+            texts.text = again + "The cube " + cube + " opens with a password.";
+            texts.user.clear();
+            break;
+        case DirectoryUser:
+            texts.heading = "Security Directory";
+            texts.text = again + "Enter your user ID and password. They settle what you may see in " + cube + ".";
+            break;
+        case SourceUser:
+            texts.heading = "Data Source";
+            texts.text = again + "Enter a user ID and password that is valid for the source of " + cube + ".";
+            break;
+    }
+    return texts;
+}
 
 constexpr std::chrono::milliseconds Patience{300};  // so long the user waits without a sign
 
@@ -95,6 +119,27 @@ cube::CubeHost::Answer WindowUser::ask(const std::string& question) {
 bool WindowUser::tell(const std::string& message) {
     desktop::ask({.text = message});
     return true;
+}
+
+cube::SignOn WindowUser::signOn(const std::string& key) {
+    const auto known = signOns_.find(key);
+    return known == signOns_.end() ? cube::SignOn() : known->second;
+}
+
+WindowUser::Answer WindowUser::askSignOn(const cube::SignOnQuestion& question, cube::SignOn& signOn) {
+    const bool isOfDirectory = question.wanted == cube::SignOnQuestion::Wanted::DirectoryUser;
+    std::string& user = isOfDirectory ? signOn.directoryUser : signOn.user;
+    std::string& password = isOfDirectory ? signOn.directoryPassword : signOn.password;
+    const desktop::Busy::Asking asking;
+    desktop::SignOnDialog dialog(textsOf(question), user, QApplication::activeWindow());
+    if (!dialog.run()) {
+        signOns_.erase(question.key);
+        return Answer::No;
+    }
+    user = dialog.user();
+    password = dialog.password();
+    signOns_[question.key] = signOn;
+    return Answer::Yes;
 }
 
 std::optional<std::string> WindowUser::chooseCube(const cube::CubeChoice&) {

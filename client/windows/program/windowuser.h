@@ -1,10 +1,10 @@
 // What reports ask or tell, as messages and questions of the program.
 #pragma once
 
-#include <exception>
-
 #include <chrono>
+#include <exception>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -28,6 +28,9 @@ class WindowUser : public report::ReportUser {
     Answer ask(const std::string& question) override;
     bool tell(const std::string& message) override;
     std::optional<std::string> chooseCube(const cube::CubeChoice& choice) override;
+    // What he entered is kept for this run, so that a cube asks him once.
+    cube::SignOn signOn(const std::string& key) override;
+    Answer askSignOn(const cube::SignOnQuestion& question, cube::SignOn& signOn) override;
     // What takes a while shows that, and ends when the user presses Escape.
     void busy(const std::string& text) override;
     bool cancelled() override;
@@ -41,6 +44,7 @@ class WindowUser : public report::ReportUser {
 
     QObject context_;  // nothing is told after the end of this object
     std::function<void(const std::string&)> lost_;
+    std::map<std::string, cube::SignOn> signOns_;
     std::unique_ptr<desktop::Busy> busy_;
     bool isTold_ = false;  // its end will be told, too; else it ends with the work
     bool isWorking_ = false, isStepping_ = false;

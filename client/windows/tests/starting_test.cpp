@@ -92,6 +92,32 @@ TEST_F(StartTest, TellsThatACopyIsDamaged) {
     }
 }
 
+// He is asked once for each cube in a run of the program, and giving up opens nothing.
+TEST_F(StartTest, SignsOnToAProtectedCube) {
+    const cube::DataServer server;
+    const QmdsConnection cube = qmdsAlter(server.client(), path.c_str(), nullptr, qmds::CreateSubcube, nullptr, nullptr,
+                                          nullptr, nullptr, nullptr, nullptr);
+    ASSERT_EQ(qmdsSetPassword(cube, server.client(), "sesame"), qmds::StatusOk);
+    ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);
+    ASSERT_EQ(qmdsClose(cube), qmds::StatusOk);
+    test::open(window, 1000, 700);
+    const auto enter = [](const char* password) {
+        test::onDialog([=](QWidget& dialog) {
+            test::checkWindow(dialog);
+            test::picture(dialog, "signon");
+            test::type(password);
+            test::press("Sign On");
+        });
+    };
+    test::answer("Cancel");
+    EXPECT_FALSE(window.open(path));
+    enter("hushhush");
+    enter("sesame");
+    ASSERT_TRUE(window.open(path));
+    EXPECT_TRUE(window.open(path, grid::Mode::Explorer));
+    window.active()->report().refreshFromCube();  // asks nobody
+}
+
 // Nobody tells the end of a query: the window is free again as soon as it gets events.
 TEST(WindowUser, EndsLongWorkOnEscape) {
     QWidget window;
