@@ -55,14 +55,14 @@ std::optional<SuspendedModel> Document::suspended(const std::string& path) const
     return {};
 }
 
-void Document::open(const std::string& path, WorkCopy workCopy) {
+void Document::open(const std::string& path, WorkCopy workCopy, const LogOn& logOn) {
     const std::string file = locate(path);
     const std::optional<SuspendedModel> left =
         workCopy == WorkCopy::Leave ? std::optional<SuspendedModel>() : suspended(file);
     if (left && workCopy == WorkCopy::Resume) return resume(*left);
     lookBeside(file);
     hasSuspended_.reset();
-    application_.openModel(file);
+    application_.openModel(file, logOn);
     resumed_ = false;
     if (left) forget(*left);
 }

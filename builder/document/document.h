@@ -22,8 +22,8 @@ using namespace modelaccess;
 
 class Document {
   public:
-    // The host must live longer.
-    explicit Document(LwHost& host) : application_(host) {}
+    // The host must live longer, and so must the service for metadata packages.
+    explicit Document(LwHost& host, PackageService* packages = nullptr) : application_(host, packages) {}
 
     LwApplication& application() { return application_; }
     LwModel model() const { return application_.model(); }  // empty when none is open
@@ -35,7 +35,7 @@ class Document {
     // Where a file is that was named without a folder: here, or in the folder of the preferences. Throws when there is
     // none, so that nothing closes for it.
     static std::string locate(const std::string& path);
-    void open(const std::string& path, WorkCopy workCopy = WorkCopy::Leave);
+    void open(const std::string& path, WorkCopy workCopy = WorkCopy::Leave, const LogOn& logOn = {});
     // What a killed program left of this model, if it did.
     std::optional<SuspendedModel> suspended(const std::string& path) const;
     // Goes on with a model whose program died, as it was at its last checkpoint.

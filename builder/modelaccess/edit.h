@@ -10,6 +10,7 @@
 // was typed. An object that `new...` functions begin enters the model at its first update().
 #pragma once
 
+#include <optional>
 #include <variant>
 
 #include "builder/modelaccess/settings.h"
@@ -44,12 +45,16 @@ class Edit {
     T update();
     // Forgets what was changed here.
     void reset();
+    // Takes over what others changed meanwhile, in all fields that weren't changed here.
+    void refresh();
 
     // By name, as scripts know the settings: "ShortName". An unknown name and a value of another type are refused with
     // message 34876. Passwords can be set but not read.
     Value get(std::string_view name) const;
     void set(std::string_view name, const Value& value);
     static std::vector<std::string_view> names();
+    // A value of the setting's type; monostate for objects, none for what can't be read.
+    static std::optional<Value> example(std::string_view name);
 
   private:
     friend struct EditState;

@@ -187,6 +187,17 @@ void Edit<T>::reset() {
     settings_ = original_;
 }
 
+template <class T>
+void Edit<T>::refresh() {
+    if (!object_) return;
+    const typename T::Settings now = readSettings(object_);
+    typename T::Settings merged = now;
+    for (const auto& field : EditedKind<T>::fields)
+        if (!field.same(original_, settings_)) field.copy(merged, settings_);
+    original_ = now;
+    settings_ = std::move(merged);
+}
+
 // ---- By name
 
 template <class T>
@@ -217,6 +228,13 @@ std::vector<std::string_view> Edit<T>::names() {
     for (const auto& field : EditedKind<T>::fields)
         if (!field.name.empty()) names.push_back(field.name);
     return names;
+}
+
+template <class T>
+std::optional<Value> Edit<T>::example(std::string_view name) {
+    const auto& field = fieldNamed<T>(name);
+    if (!field.get) return {};
+    return field.get(typename T::Settings());
 }
 
 }  // namespace modelaccess

@@ -18,6 +18,8 @@ std::string read(const std::string& path) {
 // No model with such a source can be opened any more.
 constexpr std::string_view OldPackages = "KelvaneManager";
 
+}  // namespace
+
 std::string everything() {
     std::istringstream lines(read(MIRVANE_SOURCE_DIR "/builder/engine/text/tests/everything.mdl"));
     std::string text;
@@ -25,8 +27,6 @@ std::string everything() {
         if (!line.starts_with(OldPackages)) text += line + '\n';
     return text;
 }
-
-}  // namespace
 
 TestModel::TestModel() : TestModel(everything()) {}
 

@@ -10,9 +10,12 @@
 
 namespace modelaccess {
 
+// A model that has something of every kind of object, as text. It is builder/engine/text/tests/everything.mdl.
+std::string everything();
+
 class TestModel {
   public:
-    // The model that has something of every kind of object. Its text is builder/engine/text/tests/everything.mdl.
+    // The model of everything.
     TestModel();
     // One that a test writes down.
     explicit TestModel(std::string_view text, PackageService* packages = nullptr);

@@ -1,0 +1,39 @@
+// The classes of objects that scripts see, each in the file of its family.
+#pragma once
+
+#include <span>
+
+#include "automation/class.h"
+#include "builder/modelaccess/object.h"
+
+namespace loomauto {
+
+using automation::Class;
+
+namespace classes {
+
+const Class& application();
+const Class& enumerator();
+const Class& measure();
+const Class& measures();
+const Class& model();
+const Class& name();
+const Class& names();
+const Class& suspendedModel();
+const Class& suspendedModels();
+
+}  // namespace classes
+
+using ClassOf = const Class& (*)();
+std::span<const ClassOf> allClasses();
+
+// The class of an object of the model; null when it has none.
+const Class* classOf(const modelaccess::LwObject& object);
+// As what kind of object a class is counted in lists; None when it is none of the model's.
+modelaccess::ObjectType kindOf(int classNumber);
+// The number of the class that scripts call so: "lwMeasure". None when no class has the name.
+std::optional<int> numberOf(std::string_view className);
+// How messages name a class; some have no name.
+std::string_view shownName(const Class& type);
+
+}  // namespace loomauto

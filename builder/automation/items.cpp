@@ -1,0 +1,93 @@
+#include "builder/automation/items.h"
+
+namespace loomauto {
+namespace {
+
+using automation::integerIn;
+
+// Where an object comes to lie: beside another one, on this side of it.
+struct Place {
+    LwObject beside{};  // none: it stays where it is
+    bool before = true;
+    bool byObject = false;
+};
+
+// Places count from 1 in the list that the object lies in. Levels stay where they are when there is no such place.
+LwObject siblingAt(const LwObject& object, std::int64_t place, const char* detail) {
+    if (place <= 0) throw Trouble(Problem::OutOfRange, detail);
+    const LwObject found = object.parent().members(object.kind())[static_cast<std::size_t>(place - 1)];
+    if (!found && !LwLevel::holds(object.kind())) throw Trouble(Problem::OutOfRange, detail);
+    return found;
+}
+
+Place placeIn(const Object& self, const LwObject& object, const Optional& before, const Optional& after) {
+    if (before.isAbsent() && after.isAbsent()) throw Trouble(Problem::WrongArguments, "Before,After");
+    const AutomationValue& given = before.isAbsent() ? after : before;
+    const char* detail = before.isAbsent() ? "After" : "Before";
+    Place place{.before = !before.isAbsent(), .byObject = given.as<Object>() != nullptr};
+    if (place.byObject) {
+        place.beside = automation::detail::take<LwObject>(self, given, detail);
+    } else {
+        const auto number = integerIn(given);
+        if (!number) throw Trouble(Problem::WrongType, detail);
+        place.beside = siblingAt(object, *number, detail);
+    }
+    return place;
+}
+
+}  // namespace
+
+Members item() {
+    Members rows;
+    join(rows, reads("Application", [](const Object& self) { return sessionOf(self).root(); }));
+    join(rows, reads("Parent", [](const Object& self) {
+             Session& session = sessionOf(self);
+             return session.isNew(self) ? session.owner(self) : session.object(session.handle(self).parent());
+         }));
+    join(rows, reads("Type", [](const Object& self) { return self.type->number(); }));
+    join(rows, calls("Update", [](const Object& self) { sessionOf(self).update(self); }));
+    return rows;
+}
+
+Members deletes() {
+    return calls("Delete", [](const Object& self) {
+        Session& session = sessionOf(self);
+        if (!session.isNew(self)) session.handle(self).remove();
+        session.forget(self);
+    });
+}
+
+Members moves(MoveUpdates updates) {
+    const auto move = [updates](const Object& self, const Optional& before, const Optional& after) {
+        const LwObject object = automation::detail::take<LwObject>(self, self, {});
+        const Place place = placeIn(self, object, before, after);
+        if (place.beside && !(place.beside == object))
+            place.before ? object.moveBefore(place.beside) : object.moveAfter(place.beside);
+        if (updates == MoveUpdates::Always || place.byObject) sessionOf(self).update(self);
+    };
+    return calls("Move", move, {.failure = ""});
+}
+
+Association associationWith(const Object& self, const Object& reference, int role, const Optional& context) {
+    constexpr int LastRole = 11;
+    Session& session = sessionOf(self);
+    const auto itemIn = [&](const Object& object, const char* detail) {
+        const auto handle = object ? session.record(object) : std::nullopt;
+        if (!handle || !*handle) throw Trouble(Problem::Gone, detail);
+        return *handle;
+    };
+    const LwObject bound = itemIn(reference, "ReferenceObject");
+    Association made;
+    if (!context.isAbsent()) {
+        if (!context.as<Object>()) throw Trouble(Problem::WrongType, "ContextObject");
+        made.context = LwDrillDown(itemIn(*context.as<Object>(), "ContextObject"));
+    }
+    if (!LwColumn::holds(bound.kind())) throw Trouble(Problem::UnexpectedObject, "ReferenceObject");
+    if (role < 0 || role > LastRole) throw Trouble(Problem::WrongArguments, "Role");
+    made.type = bound.kind() == ObjectType::Attribute ? AssociationType::PackageItem : AssociationType::Column;
+    made.role = static_cast<AssociationRole>(role);
+    made.label = bound.name();
+    return made;
+}
+
+}  // namespace loomauto

@@ -1,0 +1,62 @@
+// The builder for other programs. The session bus starts it with -Embedding for each client; any other start registers
+// it there for the user.
+#include <strings.h>
+
+#include <QCoreApplication>
+#include <QDBusConnectionInterface>
+#include <QDir>
+#include <QSaveFile>
+#include <QStandardPaths>
+#include <cstdio>
+
+#include "builder/automation/program/server.h"
+
+namespace {
+
+int fail(const QString& reason) {
+    std::fprintf(stderr, "loomauto: %s\n", qPrintable(reason));
+    return 1;
+}
+
+bool isServing(const QStringList& arguments) {
+    if (arguments.size() < 2) return false;
+    const QString& first = arguments[1];
+    if (!first.startsWith('-') && !first.startsWith('/')) return false;
+    const QString name = first.mid(1).toLower();
+    return name == "embedding" || name == "automation";
+}
+
+// A file from which the session bus knows what to start.
+int registerService(const QDBusConnection& bus) {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation) + "/dbus-1/services";
+    const QString path = folder + "/" + loomauto::WellKnownName + ".service";
+    QSaveFile file(path);
+    const QString text = QStringLiteral("[D-BUS Service]\nName=%1\nExec=\"%2\" -Embedding\n")
+                             .arg(loomauto::WellKnownName, QCoreApplication::applicationFilePath());
+    if (!QDir().mkpath(folder) || !file.open(QIODevice::WriteOnly) || file.write(text.toUtf8()) < 0 || !file.commit())
+        return fail(path + " can't be written: " + file.errorString());
+    const QDBusMessage reload = QDBusMessage::createMethodCall("org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                                               "org.freedesktop.DBus", "ReloadConfig");
+    const QDBusMessage answer = bus.call(reload);
+    if (answer.type() == QDBusMessage::ErrorMessage)
+        return fail("The session bus doesn't read its services again: " + answer.errorMessage());
+    return 0;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    QCoreApplication application(count, arguments);
+    const QDBusConnection bus = QDBusConnection::sessionBus();
+    if (!bus.isConnected()) return fail("There is no session bus: " + bus.lastError().message());
+    if (!isServing(application.arguments())) return registerService(bus);
+    try {
+        loomauto::Session session;
+        loomauto::Server server(session, bus);
+        if (!server.open())
+            return fail(QString("The name ") + loomauto::WellKnownName + " is taken on the session bus.");
+        return QCoreApplication::exec();
+    } catch (const std::exception& error) {
+        return fail(error.what());
+    }
+}

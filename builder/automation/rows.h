@@ -1,0 +1,111 @@
+// Rows for objects of the model, on top of automation/rows.h: functions may take handles, and plain settings need their
+// names only.
+//
+//     fields<LwLevel>({"BlankSubstitute", "Partition"}),         // written by the next Update
+//     reads("CategoryCount", &LwLevel::categoryCount),
+//     list("LevelCategories", levelCategories),
+#pragma once
+
+#include "automation/rows.h"
+#include "builder/automation/classes.h"
+#include "builder/automation/session.h"
+
+namespace automation {
+
+// An argument must be in the model already.
+template <std::derived_from<modelaccess::LwObject> T>
+struct Convert<T> {
+    static constexpr Type type = Type::Object;
+    static std::optional<T> take(const Object& self, const Value& value) {
+        using loomauto::Problem;
+        const Object* object = value.as<Object>();
+        if (!object || !*object) return {};
+        const std::optional<modelaccess::LwObject> handle = loomauto::sessionOf(self).record(*object);
+        if (!handle) return {};
+        if (!*handle) throw loomauto::Trouble(*object == self ? Problem::NotAllowed : Problem::Gone);
+        if constexpr (std::same_as<T, modelaccess::LwObject>)
+            return handle;
+        else
+            return T::holds(handle->kind()) ? std::optional(T(*handle)) : std::nullopt;
+    }
+    static bool isBlank(const Object& self) { return loomauto::sessionOf(self).isNew(self); }
+    static Value give(const Object& self, const T& handle) { return loomauto::sessionOf(self).object(handle); }
+};
+
+// An object with a state of its own.
+template <class T>
+struct Convert<T*> {
+    static std::optional<T*> take(const Object& self, const Value&) { return loomauto::sessionOf(self).state<T>(self); }
+};
+
+}  // namespace automation
+
+namespace loomauto {
+
+using automation::calls;
+using automation::Details;
+using automation::indexed;
+using automation::Member;
+using automation::Members;
+using automation::Optional;
+using automation::property;
+using automation::reads;
+using automation::Type;
+using automation::Values;
+using automation::writes;
+using AutomationValue = automation::Value;
+
+// ---- Settings by their names
+
+// Makes the row of a setting, given an example of its value.
+Member fieldRow(std::string_view name, const std::optional<Value>& example);
+AutomationValue fromModel(const Object& self, const Value& value);
+// For the setting whose type the example has.
+Value toModel(const Object& self, const AutomationValue& value, const Member& row);
+// A wrong object isn't a failure of the model.
+void set(const Member& row, const std::function<void()>& write);
+
+template <class T>
+Member field(const std::string& name, const std::string& detail = {}) {
+    Member row = fieldRow(name, Edit<T>::example(name));
+    row.parameters.front().detail = detail;
+    row.write = [row](const Object& self, const Values& values) -> AutomationValue {
+        const Value value = toModel(self, values.front(), row);
+        Edit<T>& edit = sessionOf(self).edit<T>(self);
+        set(row, [&] { edit.set(row.name, value); });
+        return {};
+    };
+    if (!row.results.empty())
+        row.read = [name](const Object& self, const Values&) {
+            return fromModel(self, sessionOf(self).settings<T>(self).get(name));
+        };
+    return row;
+}
+
+template <class T>
+Members fields(std::initializer_list<const char*> names) {
+    Members rows;
+    for (const char* name : names) rows.push_back(field<T>(name));
+    return rows;
+}
+
+// Numbers that are too wide for the setting lose their upper bits.
+template <class T, std::integral Width>
+Members narrow(std::initializer_list<const char*> names) {
+    Members rows = fields<T>(names);
+    for (Member& row : rows)
+        row.write = [write = row.write](const Object& self, const Values& values) {
+            return write(self, {std::int64_t{static_cast<Width>(automation::integerIn(values.front()).value_or(0))}});
+        };
+    return rows;
+}
+
+// ---- What lies below an object
+
+Members list(const std::string& name, ClassOf type);
+
+Members releases();  // Release, of what has a state of its own
+
+void join(Members& rows, const Members& more);
+
+}  // namespace loomauto
