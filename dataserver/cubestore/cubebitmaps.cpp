@@ -143,7 +143,7 @@ GroupRow::Block storedBlock(const StorageRecord& record) {
 }
 
 Result<bool> CubeFile::storeGroup(Statement& statement, const GroupKey& key, const GroupRow& row) {
-    if (auto writable = checkWritable(); !writable) return fail(writable.error());
+    if (auto writable = beforeChange(); !writable) return fail(writable.error());
     for (int i = 0; i < GroupBlocks; ++i)
         if (row.has(i) && !isSound(row.blocks[i])) return fail(storageFailure(BadRecord, path()));
     row.write(key, written_);
@@ -235,7 +235,7 @@ Result<bool> CubeFile::removeBitmaps(std::span<const StorageRecord> blocks) {
         if (row->present) {
             done = storeGroup(statements_.replaceGroup, key, *row);
         } else {
-            if (auto writable = checkWritable(); !writable) return fail(writable.error());
+            if (auto writable = beforeChange(); !writable) return fail(writable.error());
             bindKey(statements_.removeGroup, key);
             done = change(statements_.removeGroup);
         }

@@ -238,14 +238,22 @@ Result<void> CubeFile::checkWritable() const {
     return {};
 }
 
+Result<void> CubeFile::beforeChange() {
+    return checkWritable().and_then([this] { return written(undo_.beforeChange(database_)); });
+}
+
+void CubeFile::giveUp() {
+    if (!sqlite3_get_autocommit(database_.handle())) (void)database_.execute("ROLLBACK");
+}
+
 Result<bool> CubeFile::change(Statement& statement) {
-    return told(statement.run()).map([this] { return sqlite3_changes(database_.handle()) > 0; });
+    return written(statement.run()).map([this] { return sqlite3_changes(database_.handle()) > 0; });
 }
 
 // ---- Small records
 
 Result<bool> CubeFile::store(Statement& statement, RecordKind kind, const StorageRecord& record) {
-    if (auto writable = checkWritable(); !writable) return fail(writable.error());
+    if (auto writable = beforeChange(); !writable) return fail(writable.error());
     const auto* bytes = static_cast<const std::uint8_t*>(record.record);
     const auto key = keySize(kind);
     if (record.recordSize < key) return fail(storageFailure(BadRecord, path()));
@@ -302,35 +310,32 @@ Result<bool> CubeFile::get(RecordKind kind, StorageRecord& record) {
 }
 
 Result<bool> CubeFile::remove(RecordKind kind, const StorageRecord& record) {
-    if (auto writable = checkWritable(); !writable) return fail(writable.error());
+    if (auto writable = beforeChange(); !writable) return fail(writable.error());
     if (record.recordSize < keySize(kind)) return fail(storageFailure(BadRecord, path()));
     bindKey(statements_.remove, kind, record.record);
     return change(statements_.remove);
 }
 
 Result<void> CubeFile::removeAll(RecordKind kind) {
-    if (auto writable = checkWritable(); !writable) return writable;
+    if (auto writable = beforeChange(); !writable) return writable;
     statements_.removeAll.bind(1, static_cast<std::int64_t>(kind));
-    return told(statements_.removeAll.run());
+    return written(statements_.removeAll.run());
 }
 
 // ---- Transactions
 
 Result<void> CubeFile::startTransaction() {
-    if (auto writable = checkWritable(); !writable) return writable;
-    return told(undo_.begin(database_));
+    if (mode_ != CubeMode::Update) return fail(storageFailure(OpenedForQuery, path()));
+    beganEmpty_ = isNew_ && !isWhole_;
+    if (!beganEmpty_) undo_.mark();
+    return {};
 }
 
 Result<void> CubeFile::commit() {
     if (auto writable = checkWritable(); !writable) return writable;
     const std::string format = isNew_ && !isWhole_ ? "PRAGMA user_version=" + std::to_string(FileFormat) + "; " : "";
-    if (const auto done = told(database_.execute(format + "COMMIT")); !done) {
-        // What couldn't be stored whole is given up; further changes are refused until the caller rolls back.
-        if (!sqlite3_get_autocommit(database_.handle())) (void)database_.execute("ROLLBACK");
-        return done;
-    }
+    if (const auto done = written(database_.execute(format + "COMMIT")); !done) return done;
     isWhole_ = true;
-    undo_.committed();
     return told(database_.execute("BEGIN EXCLUSIVE"));
 }
 
@@ -340,13 +345,25 @@ Result<void> CubeFile::rollback() {
     if (!sqlite3_get_autocommit(database_.handle()))
         if (auto done = told(database_.execute("ROLLBACK")); !done) return done;
     if (auto begun = told(database_.execute("BEGIN EXCLUSIVE")); !begun) return begun;
-    if (undo_.holdsCommits()) {
-        const auto restored = told(undo_.restore(database_)).and_then([this] {
-            return told(database_.execute("COMMIT; BEGIN EXCLUSIVE"));
-        });
-        if (!restored) return restored;
-    }
-    return undo_.isBegun() ? told(undo_.begin(database_)) : Result<void>();
+    if (beganEmpty_) return clear();
+    // A first commit may have reached the file although it failed.
+    if (isNew_ && !isWhole_) isWhole_ = database_.integer("PRAGMA user_version").value_or(0) == FileFormat;
+    const auto holdsCommits = written(undo_.holdsCommits(database_));
+    if (!holdsCommits) return fail(holdsCommits.error());
+    if (*holdsCommits)
+        if (const auto restored = written(
+                undo_.restore(database_).and_then([this] { return database_.execute("COMMIT; BEGIN EXCLUSIVE"); }));
+            !restored)
+            return restored;
+    undo_.restored();
+    return {};
+}
+
+// A new file that is closed now goes, even when it can't be emptied.
+Result<void> CubeFile::clear() {
+    isWhole_ = false;
+    return written(
+        database_.execute("PRAGMA user_version=0; DELETE FROM record; DELETE FROM bitmap; COMMIT; BEGIN EXCLUSIVE"));
 }
 
 }  // namespace cubestore

@@ -89,8 +89,9 @@ class CubeFile {
     // Adds the blocks of `row` to those that are there, or replaces them.
     platform::Result<void> putGroup(const GroupKey& key, const GroupRow& row);
 
-    // Marks the state to which rollback() returns, whatever is committed until the next mark. Without one it is the
-    // last commit. A file that is opened again still knows its mark.
+    // Marks the last commit as the state to which rollback() returns, whatever is committed until the next mark; in a
+    // new file that is the empty one. Without a mark rollback() only drops what wasn't committed. A file that is opened
+    // again still knows its mark. Nothing is written before the next change.
     platform::Result<void> startTransaction();
     platform::Result<void> commit();
     platform::Result<void> rollback();
@@ -114,12 +115,22 @@ class CubeFile {
     platform::Result<void> checkForm();
     platform::Result<void> prepare();
     platform::Result<void> checkWritable() const;
+    platform::Result<void> beforeChange();
 
     // The same result, its failure told as one of this file.
     template <class T>
     platform::Result<T> told(platform::Result<T> result) const {
         return std::move(result).map_error([this](const auto& failure) { return storageFailure(failure, path()); });
     }
+    // The same for a result of writing. What couldn't be stored whole is given up: then further changes are refused
+    // until the caller rolls back.
+    template <class T>
+    platform::Result<T> written(platform::Result<T> result) {
+        if (!result) giveUp();
+        return told(std::move(result));
+    }
+    void giveUp();
+    platform::Result<void> clear();
     platform::Result<bool> change(platform::Statement& statement);  // whether a row was changed
     platform::Result<bool> store(platform::Statement& statement, RecordKind kind, const StorageRecord& record);
     platform::Result<bool> storeGroup(platform::Statement& statement, const GroupKey& key, const GroupRow& row);
@@ -128,9 +139,10 @@ class CubeFile {
     std::string path_;
     platform::Database database_;
     UndoLog undo_;
-    bool isNew_ = false;     // it isn't at its path yet
-    bool isWhole_ = false;   // a new cube that was committed
-    Statements statements_;  // end before the database
+    bool isNew_ = false;       // it isn't at its path yet
+    bool isWhole_ = false;     // a new cube that was committed
+    bool beganEmpty_ = false;  // rollback() returns to the empty file
+    Statements statements_;    // end before the database
     CubeMode mode_;
     std::vector<std::uint8_t> read_, written_;  // the bytes of the row at hand
     RunReader* reader_ = nullptr;               // while a run is read

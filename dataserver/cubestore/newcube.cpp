@@ -56,8 +56,11 @@ Result<void> takePlace(const std::string& path) {
 }
 
 Result<void> endCreation(const std::string& path, Remove remove) {
-    const std::string name = unfinishedName(path);
-    if (::access(name.c_str(), F_OK) != 0) return {};
+    const std::string name = unfinishedName(path), journal = name + "-journal";
+    if (::access(name.c_str(), F_OK) != 0) {
+        ::unlink(journal.c_str());
+        return {};
+    }
     // Its lock holds until the database is closed, when the file has moved or gone.
     auto database = Database::open(name, platform::OpenMode::Write, checkedPages());
     if (!database) return fail(storageFailure(Unreadable, name));
@@ -73,11 +76,14 @@ Result<void> endCreation(const std::string& path, Remove remove) {
     if (remove != Remove::All && (isUnknown(locked) || isUnknown(version)))
         return fail(storageFailure(Unreadable, name));
     const bool isWhole = locked && version.value_or(0) != 0;
-    if (isWhole && remove != Remove::All) return takePlace(path);
-    if (remove != Remove::Nothing) {
-        ::unlink((name + "-journal").c_str());
+    if (isWhole && remove != Remove::All) {
+        if (auto placed = takePlace(path); !placed) return placed;
+    } else {
+        if (remove == Remove::Nothing) return {};
         ::unlink(name.c_str());
     }
+    // The lock has undone what it held.
+    ::unlink(journal.c_str());
     return {};
 }
 

@@ -1,8 +1,12 @@
 #include "dataserver/cubestore/undolog.h"
 
+#include <random>
+#include <vector>
+
 namespace cubestore {
 
 using platform::Database;
+using platform::fail;
 using platform::Result;
 
 namespace {
@@ -60,10 +64,20 @@ Result<void> UndoLog::begin(Database& database) {
         sql += "CREATE TABLE IF NOT EXISTS " + table.logDefinition() + "; DELETE FROM " + table.log() + ";";
         for (const auto& [event, row] : Events) sql += trigger(table, event, row);
     }
-    return database.execute(sql).map([this] {
-        begun_ = true;
-        committed_ = false;
-    });
+    std::random_device random;
+    const std::int64_t number = (std::int64_t{1} << 32) + random();
+    sql += "INSERT INTO before_record VALUES (0, " + std::to_string(number) + ", NULL);";
+    return database.execute(sql).map([&] { number_ = number; });
+}
+
+Result<bool> UndoLog::holdsCommits(Database& database) const {
+    if (!isMarked_) return wasThere_;
+    if (number_ == 0) return false;
+    const auto hasTable = database.integer("SELECT count(*) FROM sqlite_master WHERE name = 'before_record'");
+    if (!hasTable) return fail(hasTable.error());
+    if (*hasTable == 0) return false;
+    return database.integer("SELECT count(*) FROM before_record WHERE kind = 0 AND key = " + std::to_string(number_))
+        .map([](std::int64_t rows) { return rows > 0; });
 }
 
 Result<void> UndoLog::restore(Database& database) {

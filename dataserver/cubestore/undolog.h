@@ -1,12 +1,16 @@
 // Takes back commits of a cube file: what a cube of several files needs when only some of them could be committed.
 //
-// From begin() on the file keeps how each row was that changes since. restore() brings the rows back, after any number
-// of commits and in another process too.
+// The first change after mark() begins the log: from there on the file keeps how each row was that changes. restore()
+// brings the rows back, after any number of commits and in another process too.
 //
 //     before_record, before_bitmap     the rows of `record` and `bitmap` as they were; `data` is null for a new row
+//
+// One more row of before_record, of kind 0, has the log's own number. It tells whether a commit reached the file: when
+// a commit fails, nothing else does.
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <string>
 
 #include "platform/sqlite/sqlite.h"
@@ -21,20 +25,27 @@ class UndoLog {
     // `wasThere`: the file came with its tables.
     explicit UndoLog(bool wasThere = false) : wasThere_(wasThere) {}
 
-    // Both belong to the open transaction.
-    platform::Result<void> begin(platform::Database& database);
+    // restore() shall return to the last commit.
+    void mark() {
+        isMarked_ = true;
+        number_ = 0;
+    }
+    platform::Result<void> beforeChange(platform::Database& database) {
+        return isMarked_ && number_ == 0 ? begin(database) : platform::Result<void>();
+    }
+
+    // Both belong to a transaction that has no changes yet.
+    platform::Result<bool> holdsCommits(platform::Database& database) const;
     platform::Result<void> restore(platform::Database& database);
-
-    // ---- What the owner tells of its transactions
-
-    void committed() { committed_ = true; }
-    bool isBegun() const { return begun_; }
-    // Whether rolling back takes more than undoing the open transaction.
-    bool holdsCommits() const { return begun_ ? committed_ : wasThere_; }
+    // The file is as it was at the mark.
+    void restored() { number_ = 0; }
 
   private:
+    platform::Result<void> begin(platform::Database& database);
+
     bool wasThere_;
-    bool begun_ = false, committed_ = false;  // since the last begin
+    bool isMarked_ = false;
+    std::int64_t number_ = 0;  // 0: not begun
 };
 
 }  // namespace cubestore

@@ -140,7 +140,7 @@ QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
         if (cube.isStored()) {
             // When this fails the cube stays open, to be committed again or rolled back.
             LOCAL_TRY(commitBuild(cube));
-            LOCAL_TRY(removeSurplusFiles(cube));
+            (void)removeSurplusFiles(cube);  // all is stored: a cube with a file too many is whole
         }
         if (cube.isDynamic()) LOCAL_TRY(saveDynamicCube(cube));
         return closeCube(cube);

@@ -5,10 +5,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <cstring>
 #include <filesystem>
 #include <random>
+#include <thread>
 
+#include "dataserver/cubestore/storageerror.h"
 #include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
 #include "platform/text/text.h"
@@ -20,7 +23,8 @@ using cubestore::StorageOps;
 namespace {
 
 constexpr std::int64_t DefaultCacheKilobytes = 262144;
-constexpr std::uint32_t StoragePacked = 149;     // the storage library's number for a packed file
+constexpr std::uint32_t StoragePacked = cubestore::Packed, StorageInUse = cubestore::InUse;
+constexpr int LongestRepair = 10'000;            // ms
 constexpr std::uint32_t OpenWhileUpdated = 0x8;  // option of the driver
 constexpr std::size_t StampOffset = 8;           // of the build's stamp in the status block
 
@@ -31,7 +35,10 @@ Login loginTo(const StorageSession& session, const std::string& path) {
 // ---- Files
 
 Result<> closeFiles(CubeConnection& cube) {
+    const bool hasNoCommit = cube.isStored() && cube.files.commit == 0;
     while (!cube.partitionFiles.empty()) {
+        // Its first commit may have reached some files before it failed: nothing of it stays.
+        if (hasNoCommit) (void)cube.partitionFiles.back().call(&StorageOps::Rollback, Location::Rollback);
         LOCAL_TRY(closeFile(cube.partitionFiles.back()));
         cube.partitionFiles.pop_back();
     }
@@ -111,7 +118,7 @@ bool removeFile(DriverContext& context, const Login& login) {
     return session && destroyFile(**session);
 }
 
-// From here on a rollback brings the partition files back to this state, even when some of them were committed.
+// From here on a rollback brings the partition files back to their last commit, even when some of them have another.
 Result<> startTransactions(const CubeConnection& cube) {
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::StartTransaction, Location::Commit));
     return {};
@@ -125,18 +132,18 @@ bool isSameBuild(const CubeConnection& cube, const MainRecord& main, const Parti
 // Takes back the commit of a partition file that the main file didn't follow, since the process or the machine stopped
 // in between.
 Result<> takeBackCommit(const CubeConnection& cube, CubeFile& file) {
+    if (cube.mode == CubeMode::Update) return file.call(&StorageOps::Rollback, Location::Rollback);
     const auto session = file.session();
-    const auto reopen = [&](CubeMode mode) -> Result<> {
-        if (cube.mode == CubeMode::Update) return {};
-        LOCAL_TRY(closeFile(file));
-        auto opened = openFile(session, cube.number, mode);
-        if (!opened) return failed(opened);
-        file = *opened;
-        return {};
-    };
-    LOCAL_TRY(reopen(CubeMode::Update));
-    LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
-    return reopen(CubeMode::Query);
+    LOCAL_TRY(closeFile(file));
+    auto writable = openFile(session, cube.number, CubeMode::Update);
+    if (!writable) return failed(writable);
+    const auto done = writable->call(&StorageOps::Rollback, Location::Rollback);
+    LOCAL_TRY(closeFile(*writable));
+    if (!done) return done;
+    auto opened = openFile(session, cube.number, CubeMode::Query);
+    if (!opened) return failed(opened);
+    file = *opened;
+    return {};
 }
 
 // A packed file is unpacked first.
@@ -152,6 +159,7 @@ Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
     auto session = openSession(cube.context, loginTo(*cube.file.session(), path));
     if (!session) return missing();
     auto file = openUnpacked(*session, cube);
+    if (!file && file.error().detail == StorageInUse) return failed(file);
     if (!file) return missing();
 
     MainRecord main;
@@ -161,8 +169,13 @@ Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
                file->call(&StorageOps::GetApplication60, Location::Header, files);
     };
     bool sound = read();
-    if (sound && files.buildStamp == cube.files.buildStamp && files.commit == cube.files.commit + 1)
-        sound = takeBackCommit(cube, *file) && read();
+    if (sound && files.buildStamp == cube.files.buildStamp && files.commit == cube.files.commit + 1) {
+        if (auto done = takeBackCommit(cube, *file); !done) {
+            (void)closeFile(*file);
+            return done;
+        }
+        sound = read();
+    }
     cube.partitionFiles.push_back(*file);
     if (!sound || !isSameBuild(cube, main, files))
         return fail(Error::PartitionFileForeign, Location::OpenCube, 0, path);
@@ -170,8 +183,16 @@ Result<> openPartitionFile(CubeConnection& cube, const std::string& path) {
 }
 
 Result<> openPartitionFiles(CubeConnection& cube) {
-    for (int number = 1; number < cube.files.files; ++number)
-        LOCAL_TRY(openPartitionFile(cube, partitionFileName(cube.file.session()->path, number)));
+    for (int number = 1; number < cube.files.files; ++number) {
+        const std::string path = partitionFileName(cube.file.session()->path, number);
+        auto opened = openPartitionFile(cube, path);
+        // Nobody updates the cube while we have its main file: another reader takes a commit back, and is done soon.
+        for (int wait = 0; !opened && opened.error().detail == StorageInUse && wait < LongestRepair; ++wait) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            opened = openPartitionFile(cube, path);
+        }
+        if (!opened) return opened;
+    }
     return cube.mode == CubeMode::Update ? startTransactions(cube) : Result<>();
 }
 
@@ -199,6 +220,14 @@ Result<> checkPartitionFiles(const CubeConnection& cube) {
             return fail(Error::PartitionFileForeign, Location::Commit, 0, file.session()->path);
     }
     return {};
+}
+
+// Whether a commit that failed has reached the file all the same. Then its next transaction begins.
+bool hasCommit(const CubeFile& file, const PartitionFilesRecord& wanted) {
+    if (wanted.files < 2) return false;
+    PartitionFilesRecord found;
+    return file.call(&StorageOps::GetApplication60, Location::Header, found) && found.commit == wanted.commit &&
+           file.call(&StorageOps::Rollback, Location::Rollback);
 }
 
 // ---- Settings
@@ -292,7 +321,7 @@ Result<> createPartitionFiles(CubeConnection& cube, std::uint16_t files) {
         if (!file) return failed(file);
         cube.partitionFiles.push_back(*file);
     }
-    return {};
+    return startTransactions(cube);
 }
 
 // Ends an update whose process died, where that can be done. Others may read the cube meanwhile, or it may be
@@ -396,7 +425,7 @@ Result<> commitStorage(CubeConnection& cube) {
         return file.call(&StorageOps::Commit, Location::Commit);
     };
     for (const auto& file : cube.partitionFiles) LOCAL_TRY(commit(file));
-    LOCAL_TRY(commit(cube.file));
+    if (const auto done = commit(cube.file); !done && !hasCommit(cube.file, files)) return done;
     cube.files = files;
     return startTransactions(cube);
 }
@@ -404,13 +433,17 @@ Result<> commitStorage(CubeConnection& cube) {
 Result<> rollbackStorage(CubeConnection& cube) {
     if (!cube.isStored()) return {};
     cube.discardRecords();
-    for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
+    // What the main file has counts, whatever was said of its last commit.
     LOCAL_TRY(cube.file.call(&StorageOps::Rollback, Location::Rollback));
+    const PartitionFilesRecord before = cube.files;
     auto read = readMainRecords(cube);
     if (!read && read.error().notFound())
         cube.main = emptyMainRecord();  // a new cube, never committed
     else if (!read)
         return read;
+    if (cube.files.commit == 0) cube.files = before;  // the main file doesn't know its new partition files yet
+    if (cube.files.commit != before.commit) LOCAL_TRY(startTransactions(cube));
+    for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
     LOCAL_TRY(checkPartitionFiles(cube));
     return cube.loadTables();
 }
@@ -419,15 +452,18 @@ Result<> removeSurplusFiles(CubeConnection& cube) {
     const std::size_t needed = cube.main.partitions;  // a file for each, beside the main file
     if (!cube.isStored() || needed == 0 || needed >= cube.partitionFiles.size()) return {};
     // The main file must never name a file that is gone.
-    std::vector<std::shared_ptr<StorageSession>> surplus;
+    const auto before = cube.files.files;
+    cube.files.files = static_cast<std::uint16_t>(needed + 1);
+    if (auto done = commitStorage(cube); !done) {
+        cube.files.files = before;
+        return done;
+    }
     while (cube.partitionFiles.size() > needed) {
-        surplus.push_back(cube.partitionFiles.back().session());
+        const auto session = cube.partitionFiles.back().session();
         LOCAL_TRY(closeFile(cube.partitionFiles.back()));
         cube.partitionFiles.pop_back();
+        LOCAL_TRY(destroyFile(*session));
     }
-    cube.files.files = static_cast<std::uint16_t>(needed + 1);
-    LOCAL_TRY(commitStorage(cube));
-    for (const auto& session : surplus) LOCAL_TRY(destroyFile(*session));
     return {};
 }
 

@@ -1,17 +1,23 @@
 // What kills, full disks and second processes do to cubes that are made or changed through the data-server API.
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 
+#include <array>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 
 #include "dataserver/api/qmds.h"
+#include "dataserver/cubestore/tests/failingdisk.h"
 #include "dataserver/local/build/tests/buildcube.h"
 #include "dataserver/local/build/tests/storedrows.h"
 
 namespace local::testing {
 namespace {
+
+using cubestore::testing::DiskFault;
+using cubestore::testing::FailingDisk;
 
 enum Id : QmdsId { Things = 10, AllThings = 11, One, Two, Amount = 20 };
 
@@ -162,7 +168,15 @@ TEST(CubeOfSeveralFiles, HasAllOfACommitOrNothing) {
         changeOnFullDisk(build);
         dieNow();
     });
-    EXPECT_EQ(total(*path), 5);
+    // Many find the half commit at the same time.
+    std::array<pid_t, 8> readers;
+    for (pid_t& reader : readers)
+        if ((reader = ::fork()) == 0) ::_exit(total(*path) == 5 ? 0 : 1);
+    for (const pid_t reader : readers) {
+        int status = 0;
+        EXPECT_EQ(::waitpid(reader, &status, 0), reader);
+        EXPECT_EQ(status, 0);
+    }
     inAnotherProcess([&] {
         CubeBuild build(CubeBuild::Existing(), *path);
         changeOnFullDisk(build);
@@ -171,6 +185,113 @@ TEST(CubeOfSeveralFiles, HasAllOfACommitOrNothing) {
         build.close();
     });
     EXPECT_EQ(total(*path), 6);
+}
+
+// One and Two have partitions of their own, so their rows go to different files. Returns whether it could be stored.
+bool makeDividedCube(const std::string& path, FailingDisk* disk = nullptr, int write = 0, DiskFault fault = {}) {
+    CubeBuild build(path, ";MultiFile=4");
+    build.dimension(Things, AllThings);
+    build.dimension(CubeBuild::Measures, CubeBuild::AllMeasures, qmds::FlagMeasure);
+    for (const QmdsId id : {One, Two}) build.category(id, Things, AllThings, 1 << 2);
+    build.measure(Amount, qmds::RollupKind::Sum);
+    for (const QmdsId id : {One, Two}) build.row({id}, {QmdsValue::int32(1)});
+    if (disk) disk->failAt(write, fault);
+    return qmdsmvClose(build.driver(), build.connection()) == qmds::StatusOk;
+}
+
+// What a process has stored, for the one that waits for its end.
+struct Progress {
+    int certain, tried;  // rows
+    bool hasFailed;      // the disk
+};
+
+// Adds rows to both files, commit by commit, while the disk fails. Then it ends, or goes on with a sound disk.
+void addRowsOnFailingDisk(const std::string& path, int write, DiskFault fault, Progress& progress) {
+    FailingDisk disk;
+    CubeBuild build(CubeBuild::Existing(), path);
+    const auto addRows = [&] {
+        const QmdsValue value = QmdsValue::int32(1);
+        bool added = true;
+        for (const QmdsId id : {One, Two})
+            added &= qmdsmvInsertData(build.driver(), build.connection(), &id, &value) == qmds::StatusOk;
+        progress.tried = progress.certain + 2;
+        if (!added || qmdsmvCommit(build.driver(), build.connection()) != qmds::StatusOk) return false;
+        progress.certain = progress.tried;
+        return true;
+    };
+    disk.failAt(write, fault);
+    const bool stored = addRows() && addRows();
+    progress.hasFailed = disk.hasFailed();
+    if (!stored && write % 8 < 4) return;
+    if (!stored) (void)qmdsmvRollback(build.driver(), build.connection());  // may fail as well
+    disk.mend();
+    if (!stored) build.done(qmdsmvRollback(build.driver(), build.connection()));
+    EXPECT_TRUE(addRows()) << build.driver().error();
+}
+
+// Tries `work` in processes of their own, each with the next write failing, until one has no such write. Each kind of
+// fault has its turn. Hundreds of commits: on a real disk they would take a minute.
+class EachWriteFails : public ::testing::Test {
+  protected:
+    EachWriteFails() { ::setenv("TMPDIR", "/dev/shm", 1); }
+    ~EachWriteFails() override {
+        ::unsetenv("TMPDIR");
+        ::munmap(&progress, sizeof progress);
+    }
+    void forEachWrite(const auto& work, const auto& check) {
+        progress.hasFailed = true;
+        for (int write = 0; progress.hasFailed; ++write) {
+            const auto fault = static_cast<DiskFault>(write % 4);
+            SCOPED_TRACE("write " + std::to_string(write));
+            progress.hasFailed = fault == DiskFault::Killed;
+            const pid_t child = ::fork();
+            if (child == 0) {
+                work(write, fault);
+                ::_exit(HasFailure() ? 1 : 0);
+            }
+            int status = 0;
+            ASSERT_EQ(::waitpid(child, &status, 0), child);
+            ASSERT_TRUE(status == 0 || (fault == DiskFault::Killed && WIFSIGNALED(status)));
+            check(WIFSIGNALED(status));
+            if (HasFatalFailure()) return;
+        }
+    }
+
+    Progress& progress = *static_cast<Progress*>(
+        ::mmap(nullptr, sizeof(Progress), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+};
+
+TEST_F(EachWriteFails, AnUpdateOfSeveralFilesIsStoredOrNot) {
+    const NewPath path;
+    ASSERT_TRUE(makeDividedCube(*path));
+    progress.certain = progress.tried = 2;
+    forEachWrite([&](int write, DiskFault fault) { addRowsOnFailingDisk(*path, write, fault, progress); },
+                 [&](bool wasKilled) {
+                     const double found = total(*path);
+                     ASSERT_TRUE(found == progress.certain || (wasKilled && found == progress.tried))
+                         << found << " rows instead of " << progress.certain;
+                     progress.certain = static_cast<int>(found);
+                 });
+}
+
+TEST_F(EachWriteFails, ANewCubeOfSeveralFilesIsWholeOrNotThere) {
+    const NewPath path;
+    const DataServer server;
+    const auto make = [&](int write, DiskFault fault) {
+        FailingDisk disk;
+        progress.certain = 0;
+        progress.certain = makeDividedCube(*path, &disk, write, fault) ? 2 : 0;
+        progress.hasFailed = disk.hasFailed();
+    };
+    forEachWrite(make, [&](bool wasKilled) {
+        const bool isThere = server.opens(*path);
+        ASSERT_TRUE(isThere == (progress.certain > 0) || wasKilled) << server.explain();
+        ASSERT_TRUE(isThere || wasKilled || filesBeside(*path) == 0);
+        ASSERT_TRUE(isThere || makeDividedCube(*path));
+        ASSERT_EQ(total(*path), 2);
+        ASSERT_EQ(server.drop(*path), qmds::StatusOk) << server.explain();
+        ASSERT_EQ(filesBeside(*path), 0u);
+    });
 }
 
 TEST(CubeOfSeveralFiles, SurvivesKillsAtAnyMoment) {
