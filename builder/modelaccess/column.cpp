@@ -81,11 +81,14 @@ template class Edit<LwColumn>;
 
 Edit<LwColumn> LwDataSource::newColumn() const {
     Record::of(*this);
-    return EditState::begin<LwColumn>([source = *this]() -> Ref<engine::Object> {
-        const Ref<Column> column = engine::ColumnCreate(0, recordOf<engine::Query>(source), {}, ColumnOrigin::Source);
-        if (column) engine::ColumnListLink(column);
-        return column;
-    });
+    return EditState::begin<LwColumn>(
+        [source = *this]() -> Ref<engine::Object> {
+            const Ref<Column> column =
+                engine::ColumnCreate(0, recordOf<engine::Query>(source), {}, ColumnOrigin::Source);
+            if (column) engine::ColumnListLink(column);
+            return column;
+        },
+        {}, *this);
 }
 
 }  // namespace modelaccess

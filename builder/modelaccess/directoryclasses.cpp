@@ -62,6 +62,11 @@ std::uint32_t DirectoryClasses::stamp() const {
     return found(directory().generation());
 }
 
+bool isSignOnInDirectory(std::string_view name) {
+    std::uint32_t database = 0;
+    return engine::FindWDDatabaseByName(std::string(name), database);
+}
+
 void chooseUserClasses(const LwModel& model, const UserClassChoice& choice) {
     Record::of(model);
     operate([&]() -> Outcome {

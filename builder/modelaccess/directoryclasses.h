@@ -31,6 +31,9 @@ class DirectoryClasses {
     std::uint32_t stamp() const;                                   // another one after the tree has changed
 };
 
+// Whether it has a sign-on for a database of this name, which then counts in place of the model's.
+bool isSignOnInDirectory(std::string_view name);
+
 // Which classes of the directory the model is to have, by their numbers there.
 struct UserClassChoice {
     struct Added {

@@ -25,6 +25,8 @@ Registry allKinds() {
     addUserClassSheets(registry);
     addUserClassBrowser(registry);
     addSourceSheets(registry);
+    addSignOnSheet(registry);
+    addColumnDialogs(registry);
     addModelWizard(registry);
     return registry;
 }

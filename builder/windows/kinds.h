@@ -27,6 +27,8 @@ void addCurrencies(Registry& registry);
 void addUserClassSheets(Registry& registry);
 void addUserClassBrowser(Registry& registry);
 void addSourceSheets(Registry& registry);
+void addSignOnSheet(Registry& registry);
+void addColumnDialogs(Registry& registry);
 void addModelWizard(Registry& registry);
 
 }  // namespace windows

@@ -1,4 +1,4 @@
-// The sheet of a data source, and what can be done to it.
+// The sheet of a data source, and what can be done to sources and their columns.
 #pragma once
 
 #include "builder/windows/shell/objectkind.h"
@@ -11,9 +11,13 @@ class DataSourceKind : public EditedKind<LwDataSource> {
     const char* icon(const LwObject&) const override { return "data-source"; }
     std::string nameLabel(const LwObject&) const override;
     std::span<const ObjectHandler> commands() const override;
+    std::vector<PageMaker> pages(const LwObject&) const override;
     std::vector<ViewerPageMaker> viewerPages(const LwObject& source) const override;
     bool canInsert(const LwObject&) const override { return true; }
     LwObject make(const LwObject& selected, BuilderWindow& window) const override;
 };
+
+std::span<const ObjectHandler> sourceCommands();
+std::span<const ObjectHandler> columnCommands();
 
 }  // namespace windows

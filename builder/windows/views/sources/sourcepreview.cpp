@@ -1,15 +1,12 @@
 #include "builder/windows/views/sources/sourcepreview.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include <QDropEvent>
 #include <QHeaderView>
 #include <QVBoxLayout>
 
 #include "builder/diagram/objectdrag.h"
-#include "builder/language/preferences.h"
-#include "builder/modelaccess/sourcerows.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/shell/modelview.h"
@@ -22,62 +19,7 @@ namespace {
 enum : int { CopyAll = 7578 };
 constexpr std::chrono::milliseconds Rest{250};
 
-// The preference leaves the choice between texts and headings to its lowest bit. Its further bits are crossed on
-// purpose: so people have their widths from old settings.
-int widthRule(int preference) {
-    using desktop::DataGrid;
-    const bool longest = preference & 1;
-    int rule = preference & DataGrid::Heading ? DataGrid::Texts : DataGrid::Heading;
-    if (preference & DataGrid::Texts) rule |= DataGrid::Heading;
-    return rule | (longest ? DataGrid::Longest : 0);
-}
-
-bool isNumber(std::string_view text) {
-    double value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    return error == std::errc() && end == text.data() + text.size();
-}
-
 }  // namespace
-
-// What was read, kept: the source itself is closed at once.
-struct SourcePreview::Rows : desktop::GridRows {
-    Rows(const LwDataSource& source, int sample) {
-        SourceRows rows(source);
-        columns = rows.columns();
-        for (const LwColumn& column : columns) names.push_back(column.name());
-        numbers.assign(columns.size(), false);
-        while (count < sample && rows.read(static_cast<std::size_t>(sample - count))) {
-            for (std::size_t row = 0; row < rows.count(); ++row)
-                for (std::size_t column = 0; column < columns.size(); ++column)
-                    texts.emplace_back(rows.text(row, column));
-            count += static_cast<int>(rows.count());
-        }
-        for (std::size_t column = 0; column < columns.size(); ++column) numbers[column] = holdsNumbers(column);
-    }
-
-    int rowCount() const override { return count; }
-    int columnCount() const override { return static_cast<int>(columns.size()); }
-    std::string heading(int column) const override { return names[column]; }
-    std::string text(int row, int column) const override { return texts[row * columns.size() + column]; }
-    bool isNumber(int column) const override { return numbers[column]; }
-
-    // Files don't tell what a column holds.
-    bool holdsNumbers(std::size_t column) const {
-        bool any = false;
-        for (std::size_t text = column; text < texts.size(); text += columns.size()) {
-            if (texts[text].empty()) continue;
-            if (!windows::isNumber(texts[text])) return false;
-            any = true;
-        }
-        return any;
-    }
-
-    std::vector<LwColumn> columns;
-    std::vector<std::string> names, texts;
-    std::vector<bool> numbers;
-    int count = 0;
-};
 
 SourcePreview::SourcePreview() {
     rest_.setSingleShot(true);
@@ -147,8 +89,8 @@ bool SourcePreview::showObject(const LwObject& object) {
     const LwDataSource source = column ? column.source() : object.as<LwDataSource>();
     if (!source || source.kind() == ObjectType::PackageSource) return false;
     column_ = column;
-    const int sample = language::GetMainPreferences()[MessageId::KeyDsPreviewSampleSize].number();
-    grid_->setWidthRule(widthRule(language::GetMainPreferences()[MessageId::KeyDsPreviewColumnWidthRule].number()));
+    const int sample = previewSize();
+    setPreviewWidths(*grid_);
     const bool same = source == source_ && sample == sampleSize_;
     source_ = source;
     sampleSize_ = sample;
@@ -171,7 +113,7 @@ void SourcePreview::load() {
     if (!source_.exists()) return;
     const WindowHost::Quiet quiet(view().builder().host());
     try {
-        auto rows = std::make_unique<Rows>(source_, sampleSize_);
+        auto rows = std::make_unique<PreviewRows>(source_, sampleSize_);
         rows_ = std::move(rows);
         grid_->setRows(rows_.get());
         showColumn();

@@ -7,8 +7,8 @@
 #include <QTimer>
 
 #include "builder/windows/shell/viewerpane.h"
+#include "builder/windows/views/sources/previewrows.h"
 #include "desktop/commands/command.h"
-#include "desktop/lists/datagrid.h"
 
 namespace windows {
 
@@ -33,7 +33,6 @@ class SourcePreview : public ViewerPage, public desktop::CommandTarget {
     void dropEvent(QDropEvent* event) override;
 
   private:
-    struct Rows;
     void await();
     void load();
     void showColumn();
@@ -47,7 +46,7 @@ class SourcePreview : public ViewerPage, public desktop::CommandTarget {
     QTimer rest_;
     LwDataSource source_;
     LwColumn column_;
-    std::unique_ptr<Rows> rows_;
+    std::unique_ptr<PreviewRows> rows_;
     int sampleSize_ = 0;
     bool following_ = false;  // the selection here and in the view
     std::vector<desktop::Handler> handlers_;

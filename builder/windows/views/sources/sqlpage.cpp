@@ -1,12 +1,11 @@
 #include "builder/windows/views/sources/sqlpage.h"
 
-#include <QFontDatabase>
 #include <QHBoxLayout>
 #include <QPlainTextEdit>
 #include <QPushButton>
 
-#include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/views/sources/modifysql.h"
 #include "builder/windows/views/sources/sourcepages.h"
 #include "builder/windows/views/sources/sourcepreview.h"
 #include "desktop/drawing.h"
@@ -16,12 +15,7 @@
 namespace windows {
 
 void SqlPage::build() {
-    text_ = new QPlainTextEdit(this);
-    text_->setObjectName("SQL");
-    text_->setFrameShape(QFrame::NoFrame);
-    text_->setLineWrapMode(QPlainTextEdit::NoWrap);
-    text_->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
-    text_->setTabChangesFocus(false);
+    text_ = newSqlField(this);
     auto* modify = new QPushButton("&Modify...", this);
     modify->setObjectName("Modify");
     auto* below = new QHBoxLayout;
@@ -35,8 +29,9 @@ void SqlPage::build() {
     layout->addLayout(below);
     setFocusProxy(text_);
     connect(text_, &QPlainTextEdit::modificationChanged, this, [this](bool modified) { setModified(modified); });
-    connect(modify, &QPushButton::clicked, this,
-            desktop::guard([this] { BuilderWindow::of(*this).showProperties(query_); }));
+    connect(modify, &QPushButton::clicked, this, desktop::guard([this] {
+                if (modifySql(BuilderWindow::of(*this), query_)) showObject(query_);
+            }));
 }
 
 bool SqlPage::showObject(const LwObject& object) {
@@ -48,26 +43,11 @@ bool SqlPage::showObject(const LwObject& object) {
     return true;
 }
 
-// From now on the text is the user's: it isn't made anew from the package.
 bool SqlPage::applyChanges() {
     const bool stored = desktop::guarded([this] {
         const LwModel model = BuilderWindow::of(*this).document().model();
-        const ChangeGuard toldOnce;
         model.checkpoint();
-        Savepoint step(model);
-        Edit<LwDataSource> edit(query_);
-        const std::string typed = desktop::utf8(text_->toPlainText());
-        edit->sql = typed;
-        edit->sqlEditable = true;
-        edit.update();
-        // Only what a database runs has a place for it.
-        if (Edit<LwDataSource>(query_)->sql != typed) throw LwError(messageOf({MessageId::ChangesNotApplied}));
-        if (const LwDataSource package = query_.package()) {
-            Edit<LwDataSource> owner(package);
-            owner->remotePackage = true;
-            owner.update();
-        }
-        step.keep();
+        storeSql(model, query_, desktop::utf8(text_->toPlainText()));
     });
     if (stored) text_->document()->setModified(false);
     return stored;

@@ -1,0 +1,60 @@
+#include "builder/windows/views/sources/previewrows.h"
+
+#include <charconv>
+
+#include "builder/language/preferences.h"
+#include "builder/modelaccess/sourcerows.h"
+
+namespace windows {
+namespace {
+
+// The preference leaves the choice between texts and headings to its lowest bit. Its further bits are crossed on
+// purpose: so people have their widths from old settings.
+int widthRule(int preference) {
+    using desktop::DataGrid;
+    const bool longest = preference & 1;
+    int rule = preference & DataGrid::Heading ? DataGrid::Texts : DataGrid::Heading;
+    if (preference & DataGrid::Texts) rule |= DataGrid::Heading;
+    return rule | (longest ? DataGrid::Longest : 0);
+}
+
+bool isNumberText(std::string_view text) {
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+}  // namespace
+
+PreviewRows::PreviewRows(const LwDataSource& source, int sample) {
+    SourceRows rows(source);
+    columns = rows.columns();
+    for (const LwColumn& column : columns) names.push_back(column.name());
+    while (count < sample && rows.read(static_cast<std::size_t>(sample - count))) {
+        for (std::size_t row = 0; row < rows.count(); ++row)
+            for (std::size_t column = 0; column < columns.size(); ++column) texts.emplace_back(rows.text(row, column));
+        count += static_cast<int>(rows.count());
+    }
+    for (std::size_t column = 0; column < columns.size(); ++column) numbers.push_back(holdsNumbers(column));
+}
+
+// Files don't tell what a column holds.
+bool PreviewRows::holdsNumbers(std::size_t column) const {
+    bool any = false;
+    for (std::size_t text = column; text < texts.size(); text += columns.size()) {
+        if (texts[text].empty()) continue;
+        if (!isNumberText(texts[text])) return false;
+        any = true;
+    }
+    return any;
+}
+
+int previewSize() {
+    return language::GetMainPreferences()[MessageId::KeyDsPreviewSampleSize].number();
+}
+
+void setPreviewWidths(desktop::DataGrid& grid) {
+    grid.setWidthRule(widthRule(language::GetMainPreferences()[MessageId::KeyDsPreviewColumnWidthRule].number()));
+}
+
+}  // namespace windows
