@@ -5,7 +5,6 @@
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
 #include "builder/engine/session/engine.h"
-#include "builder/engine/text/textmodel.h"
 #include "builder/modelaccess/record.h"
 #include "platform/text/text.h"
 
@@ -26,21 +25,6 @@ engine::ValueKind resultOf(Ref<engine::Column> column) {
     }
 }
 
-// Whose calculation it is, as the reader of expressions wants to know it.
-engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view text) {
-    engine::TypedExpression typed{.owner = owner->type, .id = owner->id, .text = text};
-    if (const Ref<engine::Category> category = as<engine::Category>(owner)) typed.parent = category->dimension->id;
-    if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner)) {
-        typed.owner = engine::ObjectType::Dimension;
-        typed.parent = definition->dimension->id;
-    }
-    if (const Ref<engine::Column> column = as<engine::Column>(owner)) {
-        typed.parent = column->query->id;
-        typed.result = resultOf(column);
-    }
-    return typed;
-}
-
 Outcome refuseUnreadable(Ref<engine::Object> owner) {
     if (as<engine::Measure>(owner)) return MessageId::MeasureExpressionNeeded;
     if (as<engine::Column>(owner)) return MessageId::ColumnCalculationError;
@@ -59,6 +43,20 @@ Outcome fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
 
 }  // namespace
 
+engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view text) {
+    engine::TypedExpression typed{.owner = owner->type, .id = owner->id, .text = text};
+    if (const Ref<engine::Category> category = as<engine::Category>(owner)) typed.parent = category->dimension->id;
+    if (const Ref<engine::CalculationDefinition> definition = as<engine::CalculationDefinition>(owner)) {
+        typed.owner = engine::ObjectType::Dimension;
+        typed.parent = definition->dimension->id;
+    }
+    if (const Ref<engine::Column> column = as<engine::Column>(owner)) {
+        typed.parent = column->query->id;
+        typed.result = resultOf(column);
+    }
+    return typed;
+}
+
 std::string expressionText(Ref<engine::Calculation> calculation, engine::ObjectType context) {
     if (!calculation) return {};
     return std::string(platform::trim(
@@ -76,27 +74,24 @@ std::string expressionText(Ref<engine::Object> owner) {
 
 namespace {
 
-Outcome read(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& calculation) {
-    calculation = engine::CalcCreate();
-    bool understood = false;
-    return engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
-}
-
-// The engine reads a calculation like a line of a model file, and says no more of it than that. Here people typed it:
-// they are told which name nobody has, or else what can't be read.
-void explain(Ref<engine::Object> owner, std::string_view text) {
-    constexpr char Quote = '"';
-    std::string_view unknown;
-    for (std::size_t begin = 0; unknown.empty() && (begin = text.find(Quote, begin)) != text.npos;) {
-        const std::size_t end = text.find(Quote, begin + 1);
-        if (end == text.npos) break;
-        const std::string_view name = text.substr(begin, end + 1 - begin);
-        Ref<engine::Calculation> alone;
-        if (read(owner, name, alone) == MessageId::ImportModelError) unknown = name;
-        begin = end + 1;
+// Which name nobody has, or what else can't be read.
+std::string reasonFor(Ref<engine::Object> owner, std::string_view text) {
+    for (const engine::TypedWord& word : engine::readTyped(typedFor(owner, text)).words) {
+        const std::string typed(text.substr(word.begin, word.length));
+        switch (word.fault) {
+            case engine::Fault::UnknownWord:
+                return "Here " + typed + " means nothing.";
+            case engine::Fault::UnknownName:
+                return "Nothing here is called " + typed + ".";
+            case engine::Fault::AmbiguousName:
+                return "More than one category or level is called " + typed + ".";
+            case engine::Fault::OpenQuote:
+                return "The closing quote is missing: " + typed;
+            default:
+                break;
+        }
     }
-    engine::AddServiceMessage(unknown.empty() ? "This can't be worked out: " + std::string(text)
-                                              : "Nothing here is called " + std::string(unknown) + ".");
+    return "This can't be worked out: " + std::string(text);
 }
 
 }  // namespace
@@ -104,11 +99,11 @@ void explain(Ref<engine::Object> owner, std::string_view text) {
 Outcome makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
     made = {};
     if (platform::trim(text).empty()) return MessageId::None;
-    Ref<engine::Calculation> calculation;
-    const Outcome unread = read(owner, text, calculation);
-    const bool typing = unread == MessageId::ImportModelError || unread == MessageId::ImportTypeOrSyntaxError;
-    if (typing || (unread == MessageId::None && calculation->valueKind == engine::ValueKind::Null)) {
-        explain(owner, text);
+    const Ref<engine::Calculation> calculation = engine::CalcCreate();
+    bool understood = false;
+    const Outcome unread = engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
+    if (!understood || (unread == MessageId::None && calculation->valueKind == engine::ValueKind::Null)) {
+        engine::AddServiceMessage(reasonFor(owner, text));
         return refuseUnreadable(owner);
     }
     if (unread != MessageId::None) return unread;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "builder/engine/expr/calculation.h"
+#include "builder/engine/text/typed.h"
 
 namespace modelaccess {
 
@@ -12,6 +13,9 @@ using language::Outcome;
 std::string expressionText(engine::Ref<engine::Calculation> calculation, engine::ObjectType context);
 // That of a measure, category, calculation definition or column.
 std::string expressionText(engine::Ref<engine::Object> owner);
+
+// Whose calculation a text is, as the reader of expressions wants to know it.
+engine::TypedExpression typedFor(engine::Ref<engine::Object> owner, std::string_view text);
 
 // Makes the calculation that an object is to have: refused when it can't be read, doesn't fit, or leads back to the
 // object itself. It is the caller's; none for an empty text.

@@ -1,11 +1,14 @@
 #include "desktop/dialogs/dialog.h"
 
+#include <algorithm>
+
 #include <QAbstractButton>
 #include <QButtonGroup>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QSplitter>
 #include <QVBoxLayout>
 
 #include "desktop/dialogs/ask.h"
@@ -100,7 +103,10 @@ void Dialog::focusDefault() {
 namespace {
 
 void collect(QWidget& place, std::vector<QWidget*>& controls) {
-    for (QObject* child : place.children()) {
+    // Splitters keep their parts in the reverse order.
+    QObjectList children = place.children();
+    if (qobject_cast<QSplitter*>(&place)) std::ranges::reverse(children);
+    for (QObject* child : children) {
         auto* widget = qobject_cast<QWidget*>(child);
         if (!widget || widget->isWindow()) continue;
         if (widget->focusPolicy() & Qt::TabFocus)

@@ -37,6 +37,9 @@ Ref<ItemObject> itemOf(Ref<Object> object);
 // Drops it with its object.
 void dropItemOf(ObjectId object);
 
+// What an object is as an operand, also before an expression names it.
+ValueKind operandKind(Ref<Object> object);
+
 // What the values of a column are; Null when its class doesn't tell.
 ValueKind valueKindOf(DataClass dataClass);
 

@@ -65,6 +65,13 @@ Ref<ItemObject> itemOf(Ref<Object> object) {
     return item;
 }
 
+ValueKind operandKind(Ref<Object> object) {
+    if (!object) return ValueKind::Null;
+    if (const Ref<ItemObject> known = itemObjects.find({0, object->id})) return known->valueKind;
+    const auto kinds = kindsOf(object);
+    return kinds ? kinds->value : ValueKind::Null;
+}
+
 void dropItemOf(ObjectId object) {
     if (const Ref<ItemObject> item = itemObjects.find({0, object})) {
         itemObjects.remove(item);

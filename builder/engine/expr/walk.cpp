@@ -22,8 +22,6 @@ constexpr KindMask Categories = maskOf(ValueKind::Category);
 constexpr KindMask Sets = maskOf(ValueKind::CategorySet);
 constexpr KindMask Levels = maskOf(ValueKind::Level);
 constexpr KindMask Values = Numbers | Texts | Dates | Categories;
-// How the editor is told that a word for a set or a level may stand here.
-constexpr KindMask SetWord = 0x100, LevelWord = 0x200;
 
 KindMask maskOfType(ValueType type) {
     return type == ValueType::Number ? Numbers
@@ -96,6 +94,15 @@ std::optional<ValueKind> unify(ValueKind left, ValueKind right) {
     return {};
 }
 
+// The kinds for which a rule holds. Where it holds for none, any will do: something else is wrong then.
+template <class Rule>
+KindMask kindsFor(Rule holds) {
+    KindMask kinds = 0;
+    for (int kind = 0; kind <= static_cast<int>(ValueKind::DayCount); ++kind)
+        if (maskOf(ValueKind(kind)) & Values && holds(ValueKind(kind))) kinds |= maskOf(ValueKind(kind));
+    return kinds == 0 ? Values : kinds;
+}
+
 // ---- The walk
 
 struct Operand {
@@ -110,8 +117,9 @@ class Walk {
 
     Walked run() {
         for (PlainToken& token : tokens_) token.expected = token.allowed = 0;
+        const KindMask number = maskOf(ValueKind::Number) | (isCategory() || isDefinition() ? Categories : KindMask{0});
         const KindMask wanted = settings_.result == ValueKind::Date ? maskOf(ValueKind::Date)
-                                : isNumeric(settings_.result)       ? maskOf(ValueKind::Number)
+                                : isNumeric(settings_.result)       ? number
                                                                     : Texts;
         Operand whole = condition(wanted);
         require(whole, ~Bool);
@@ -132,15 +140,23 @@ class Walk {
     PlainToken& current() { return at_ < tokens_.size() ? tokens_[at_] : end_; }
     TokenCode code() { return current().code; }
 
+    // Behind a value of the wrong kind it must go on: "if ( 5" with "> 3".
     void offer(std::uint32_t expected) {
+        if (wrongBefore_ == at_) expected &= ~(ExpectClose | ExpectComma | ExpectEnd);
         if (!(current().expected & SyntaxError)) current().expected |= expected;
+    }
+    void allow(KindMask kinds) {
+        if (!(current().expected & SyntaxError)) current().allowed |= kinds;
     }
     void syntaxError() {
         offer(SyntaxError);
         ++errors_;
     }
+    // Where a text ends within parentheses, what makes it right may still come: then only the end is marked.
     void kindError(std::size_t token) {
-        if (!(tokens_[token].expected & SyntaxError)) tokens_[token].expected |= KindError;
+        const bool goesOn = code() == TokenCode::End && open_ > 0;
+        if (!goesOn && !(tokens_[token].expected & SyntaxError)) tokens_[token].expected |= KindError;
+        wrongBefore_ = at_;
         ++errors_;
     }
     void require(const Operand& operand, KindMask mask) {
@@ -265,7 +281,7 @@ class Walk {
             return made(operation, kind, token, left.token, {left.node});
         }
         take();
-        const Operand right = sum(Values);
+        const Operand right = sum(kindsFor([&](ValueKind kind) { return unify(left.kind, kind).has_value(); }));
         if (left.kind == ValueKind::Bool || !unify(left.kind, right.kind)) kindError(right.token);
         return made(operation, kind, token, left.token, {left.node, right.node});
     }
@@ -284,7 +300,11 @@ class Walk {
         while (code() == first || code() == second) {
             const std::size_t token = at_;
             take();
-            left = arithmetic(left, token, (this->*part)(Values));
+            const KindMask partners = kindsFor([&](ValueKind kind) {
+                const auto result = combine(tokens_[token].code, left.kind, kind);
+                return result && isOneOf(*result, wanted);
+            });
+            left = arithmetic(left, token, (this->*part)(partners));
         }
         return left;
     }
@@ -298,7 +318,7 @@ class Walk {
         while (code() == TokenCode::Power) {
             signs.push_back(at_);
             take();
-            parts.push_back(factor(Numbers | Categories));
+            parts.push_back(factor(Numbers | (wanted & Categories)));
         }
         Operand whole = parts.back();
         for (std::size_t i = signs.size(); i-- > 0;) whole = arithmetic(parts[i], signs[i], whole);
@@ -307,7 +327,8 @@ class Walk {
 
     Operand factor(KindMask wanted) {
         const std::size_t sign = at_;
-        if (wanted & Numbers) offer(ExpectPlus | ExpectMinus);
+        // Only a number can have a sign, and definitions are offered none.
+        if (wanted & Numbers && !isDefinition()) offer(ExpectPlus | ExpectMinus);
         if (code() != TokenCode::Plus && code() != TokenCode::Minus) return operand(wanted);
         if (!(wanted & Numbers)) kindError(sign);
         take();
@@ -322,11 +343,12 @@ class Walk {
     Operand operand(KindMask wanted) {
         bool misplaced = false;  // tokens before it
         for (;; misplaced = true) {
-            offer(ExpectFunction);
-            if (parentheses_ < DeepestParentheses) offer(ExpectOpen);
+            // Nothing gives a set or a level.
+            if (wanted & (Values | Bool))
+                offer(parentheses_ < DeepestParentheses ? ExpectFunction | ExpectOpen : ExpectFunction);
             if (!isDefinition()) offer(ExpectObject | ExpectLiteral);
             if (!isDefinition() && !isCategory()) offer(ExpectIf);
-            current().allowed |= wanted;
+            allow(wanted);
             if (isOperand(wanted)) break;
             syntaxError();
             const bool isOver = code() == TokenCode::End || (code() == TokenCode::Close && open_ > 0);
@@ -447,7 +469,8 @@ class Walk {
             take();
             otherwise = made(TokenCode::Null, ValueKind::Null, missing, missing, {});
         } else {
-            otherwise = condition(wanted & ~Bool);
+            otherwise = condition(
+                kindsFor([&](ValueKind kind) { return isOneOf(kind, wanted) && unify(then.kind, kind).has_value(); }));
         }
         close(opened);
         if (forCubes) put(")");
@@ -466,7 +489,7 @@ class Walk {
         const bool opened = open();
         std::vector<std::size_t> arguments;
         if (word(function).forms[0].run)
-            isDefinition() ? arguments.push_back(setOrLevel(0).node) : listed(arguments);
+            isDefinition() ? arguments.push_back(setOrLevel(0, SetWord | LevelWord).node) : listed(arguments);
         else
             compared(function, arguments);
         close(opened);
@@ -488,7 +511,7 @@ class Walk {
 
     // What is compared with what: categories with each other, the members of a set or level, or these with one more.
     void compared(TokenCode function, std::vector<std::size_t>& arguments) {
-        const Operand first = setOrLevel(Categories);
+        const Operand first = setOrLevel(Categories, SetWord | LevelWord);
         arguments.push_back(first.node);
         const bool alone = first.kind == ValueKind::CategorySet || first.kind == ValueKind::Level;
         if (alone && function != TokenCode::Share) return;
@@ -496,18 +519,19 @@ class Walk {
         const KindMask mask = first.kind == ValueKind::Level         ? Levels
                               : first.kind == ValueKind::CategorySet ? Categories | Sets
                                                                      : Categories;
-        arguments.push_back(setOrLevel(mask).node);
+        const KindMask words = mask & Levels ? LevelWord : mask & Sets ? SetWord : KindMask{0};
+        arguments.push_back(setOrLevel(mask, words).node);
     }
 
     // "catset" or "level" with a set or level in parentheses, or an object of one of these kinds. Only calculation
-    // definitions know the words.
-    Operand setOrLevel(KindMask objects) {
+    // definitions know the words; `words` are those that fit.
+    Operand setOrLevel(KindMask objects, KindMask words) {
         const std::size_t token = at_;
         const bool isSet = code() == TokenCode::Catset, isLevel = code() == TokenCode::Level;
         if (!isDefinition() || (!isSet && !isLevel)) {
             if (isDefinition()) {
                 offer(ExpectObject);
-                current().allowed |= SetWord | LevelWord;
+                allow(words);
                 if (objects == 0) {
                     syntaxError();
                     if (!startsOperand()) return wrong(std::min(token, tokens_.size() - 1));
@@ -521,7 +545,7 @@ class Walk {
         const bool opened = open();
         const KindMask mask = isSet ? Sets : Levels;
         offer(ExpectObject);
-        current().allowed |= mask;
+        allow(mask);
         insideWord_ = true;
         Operand object = wrong(token);
         if (code() == TokenCode::Item) {
@@ -601,9 +625,10 @@ class Walk {
     PlainToken end_{TokenCode::End};
     std::size_t at_ = 0;
     int errors_ = 0;
-    int parentheses_ = 0, calls_ = 0;  // around the current token
-    int open_ = 0;                     // parentheses of both that wait for their end
-    bool insideWord_ = false;          // the name of a set or level, behind "catset" or "level"
+    int parentheses_ = 0, calls_ = 0;            // around the current token
+    int open_ = 0;                               // parentheses of both that wait for their end
+    std::size_t wrongBefore_ = ~std::size_t{0};  // the place behind the last value of a wrong kind
+    bool insideWord_ = false;                    // the name of a set or level, behind "catset" or "level"
     Walked walked_;
 };
 

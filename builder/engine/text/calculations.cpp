@@ -1,4 +1,4 @@
-// Calculation definitions with their sets of categories; and single expressions, as the editor sends them.
+// Calculation definitions with their sets of categories; and single expressions.
 #include "builder/engine/expr/calculationdefinition.h"
 
 #include "builder/engine/dimension/calculated.h"
@@ -108,7 +108,7 @@ void readDefinition(Reader& reader) {
     reader.context = before;
 }
 
-// Token Measure 105 Calc "Revenue" - "Cost"
+// Token Measure 105 Calc "Revenue" - "Cost": changes nothing. Editors of old sent calculations so, to have them read.
 void readToken(Reader& reader) {
     ExpressionText expression;
     const Keyword owner = reader.peekKeyword();
@@ -140,7 +140,7 @@ void readToken(Reader& reader) {
     reader.expect(Keyword::Calc);
     readExpression(reader, expression);
     reader.complete();
-    if (reader.target) fillCalculation(reader, reader.target, expression, true);
+    if (!isKnown(reader, expression)) reader.refuse();
 }
 
 }  // namespace

@@ -33,19 +33,19 @@ std::span<const Target> targetsOf(const ExpressionText& expression, std::size_t 
     return word == TokenCode::Level ? std::span<const Target>(Levels) : Categories;
 }
 
-Ref<Object> findNamed(Reader& reader, std::string_view name, std::span<const Target> targets) {
+Ref<Object> findNamed(std::string_view name, std::span<const Target> targets, const TextContext& context) {
     Reference reference;
     reference.name = name;
     for (const Target target : targets) {
         bool wrongType = false;
-        if (const Ref<Object> found = findReference(reference, target, reader.context, wrongType)) return found;
+        if (const Ref<Object> found = findReference(reference, target, context, wrongType)) return found;
     }
     return {};
 }
 
 // Behind the name may stand the kind and the id, or a level's drill path.
-Ref<Object> findObject(Reader& reader, std::string_view text, std::span<const Target> targets) {
-    if (const Ref<Object> found = findNamed(reader, text, targets)) return found;
+Ref<Object> findObject(std::string_view text, std::span<const Target> targets, const TextContext& context) {
+    if (const Ref<Object> found = findNamed(text, targets, context)) return found;
 
     const std::size_t last = text.rfind('@');
     if (last == std::string_view::npos) return {};
@@ -56,11 +56,10 @@ Ref<Object> findObject(Reader& reader, std::string_view text, std::span<const Ta
         reference.id = id;
         for (const Target target : targets) {
             bool wrongType = false;
-            const Ref<Object> found = findReference(reference, target, reader.context, wrongType);
-            if (found) return found;
+            if (const Ref<Object> found = findReference(reference, target, context, wrongType)) return found;
         }
         text = text.substr(0, last);
-        if (const Ref<Object> found = findNamed(reader, text, targets)) return found;
+        if (const Ref<Object> found = findNamed(text, targets, context)) return found;
     }
     const struct {
         MessageId word;
@@ -74,13 +73,11 @@ Ref<Object> findObject(Reader& reader, std::string_view text, std::span<const Ta
         if (at == std::string_view::npos) continue;
         const std::string_view rest = text.substr(at + mark.size());
         const std::string drill = "@" + language::LoadStringT(MessageId::KeywordDrill) + "@";
-        const TextContext before = reader.context;
+        TextContext onPath = context;
         if (rest.starts_with(drill))
-            reader.context.drillPath =
-                as<Category>(findNamed(reader, rest.substr(drill.size()), std::array{Target::DrillPath}));
-        const Ref<Object> found = findNamed(reader, text.substr(0, at), std::array{target});
-        reader.context = before;
-        if (found) return found;
+            onPath.drillPath =
+                as<Category>(findNamed(rest.substr(drill.size()), std::array{Target::DrillPath}, context));
+        if (const Ref<Object> found = findNamed(text.substr(0, at), std::array{target}, onPath)) return found;
     }
     return {};
 }
@@ -94,69 +91,61 @@ void reportUnknown(Reader& reader, const ExpressionText& expression, const std::
 
 // ---- Reading
 
+bool ExpressionText::add(const TextToken& token, std::uint64_t origin) {
+    const auto begin = static_cast<std::int32_t>(token.begin - std::min(token.begin, origin));
+    const auto length = static_cast<std::int32_t>(token.end - token.begin);
+    if (token.kind == TokenKind::Text) {
+        Piece* const before = pieces.empty() ? nullptr : &pieces.back();
+        if (before && before->quote == token.quote && before->begin + before->length == begin) {
+            before->text += token.quote + token.text;
+            before->length += length;
+            return true;
+        }
+        const bool reference = token.quote == '"';
+        pieces.push_back({reference ? TokenCode::Item : TokenCode::Constant,
+                          reference ? ValueKind::Null : ValueKind::Char, token.text, begin, length, token.quote});
+    } else if (token.function != TokenCode::None) {
+        pieces.push_back({token.function, ValueKind::Null, {}, begin, length});
+    } else if (token.kind == TokenKind::Integer || token.kind == TokenKind::Real || token.kind == TokenKind::Date) {
+        pieces.push_back({TokenCode::Constant, kindOf(token.kind), token.text, begin, length});
+    } else {
+        return false;
+    }
+    return true;
+}
+
+Ref<Object> ExpressionText::objectAt(std::size_t place, const TextContext& context) const {
+    return findObject(pieces[place].text, targetsOf(*this, place), context);
+}
+
 void readExpression(Reader& reader, ExpressionText& expression) {
     reader.scanner().setInExpression(true);
     expression.told = true;
     expression.pieces.clear();
     const std::uint64_t origin = reader.lastEnd() + 1;  // behind the blank
-    char quote = 0;
-    for (;; reader.take()) {
-        const TextToken& token = reader.peek();
-        const auto begin = static_cast<std::int32_t>(token.begin - std::min(token.begin, origin));
-        const auto length = static_cast<std::int32_t>(token.end - token.begin);
-        if (expression.pieces.empty()) expression.line = token.line;
-        if (token.kind == TokenKind::Text) {
-            Piece* const before = expression.pieces.empty() ? nullptr : &expression.pieces.back();
-            if (before && quote == token.quote && before->begin + before->length == begin) {
-                before->text += quote + token.text;
-                before->length += length;
-                continue;
-            }
-            const bool reference = token.quote == '"';
-            expression.pieces.push_back({reference ? TokenCode::Item : TokenCode::Constant,
-                                         reference ? ValueKind::Null : ValueKind::Char, token.text, begin, length});
-        } else if (token.function != TokenCode::None) {
-            expression.pieces.push_back({token.function, ValueKind::Null, {}, begin, length});
-        } else if (reader.atNumber() || token.kind == TokenKind::Date) {
-            expression.pieces.push_back({TokenCode::Constant, kindOf(token.kind), token.text, begin, length});
-        } else {
-            break;
-        }
-        quote = token.kind == TokenKind::Text ? token.quote : char{0};
-    }
+    expression.line = reader.peek().line;
+    while (expression.add(reader.peek(), origin)) reader.take();
     reader.scanner().setInExpression(false);
 }
 
 bool isKnown(Reader& reader, const ExpressionText& expression) {
-    for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
-        const Piece& piece = expression.pieces[place];
-        if (piece.code == TokenCode::Item && !findObject(reader, piece.text, targetsOf(expression, place)))
+    for (std::size_t place = 0; place < expression.pieces.size(); ++place)
+        if (expression.pieces[place].code == TokenCode::Item && !expression.objectAt(place, reader.context))
             return false;
-    }
     return true;
 }
 
-void fillCalculation(Reader& reader, Ref<Calculation> calculation, const ExpressionText& expression, bool strict) {
-    for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
-        const Piece& piece = expression.pieces[place];
-        Ref<Item> item;
-        if (piece.code == TokenCode::Item) {
-            const Ref<Object> object = findObject(reader, piece.text, targetsOf(expression, place));
-            if (object)
-                item = itemOf(object);
-            else if (strict)
-                reader.refuse();
-            else
-                reportUnknown(reader, expression, piece.text);
-        }
-        // A name that stands for nothing yet is kept: the file that is saved has it again.
-        const bool named = piece.code == TokenCode::Constant || (piece.code == TokenCode::Item && !item);
-        const Ref<ExpressionToken> token = ExpTokCreate(piece.code, piece.kind, item, named ? piece.text : "");
-        ExpressionToken& fields = edit(token);
-        fields.begin = piece.begin;
-        fields.length = piece.length;
-        CalculationAppend(calculation, token);
-    }
+void append(Ref<Calculation> calculation, const Piece& piece, Ref<Object> object) {
+    // A name that stands for nothing yet is kept: the file that is saved has it again.
+    const bool named = piece.code == TokenCode::Constant || (piece.code == TokenCode::Item && !object);
+    const Ref<ExpressionToken> token =
+        ExpTokCreate(piece.code, piece.kind, itemOf(object), named ? piece.text : std::string());
+    ExpressionToken& fields = edit(token);
+    fields.begin = piece.begin;
+    fields.length = piece.length;
+    CalculationAppend(calculation, token);
+}
+void appendEnd(Ref<Calculation> calculation) {
     const Ref<ExpressionToken> end = ExpTokCreate(TokenCode::End);
     edit(end).begin = std::numeric_limits<std::int32_t>::max();
     CalculationAppend(calculation, end);
@@ -165,7 +154,14 @@ void fillCalculation(Reader& reader, Ref<Calculation> calculation, const Express
 Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression) {
     if (!expression.told || expression.pieces.empty()) return {};
     const Ref<Calculation> calculation = CalcCreate();
-    fillCalculation(reader, calculation, expression, false);
+    for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
+        const Piece& piece = expression.pieces[place];
+        const bool isName = piece.code == TokenCode::Item;
+        const Ref<Object> object = isName ? expression.objectAt(place, reader.context) : Ref<Object>();
+        if (isName && !object) reportUnknown(reader, expression, piece.text);
+        append(calculation, piece, object);
+    }
+    appendEnd(calculation);
     std::string text = CalculationGetExpressionText(calculation, expression.owner, {.displayWords = true});
     while (text.ends_with(' ')) text.pop_back();
     setText(edit(calculation).source, text);

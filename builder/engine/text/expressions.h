@@ -15,12 +15,18 @@ struct ExpressionText {
         ValueKind kind;
         std::string text;  // of a literal or reference
         std::int32_t begin, length;
+        char quote = 0;  // around it
     };
     std::vector<Piece> pieces{};
     bool told = false;
     std::uint32_t line = 1;
     Ref<Calculation> known{};  // of an object that is written
     ObjectType owner{};
+
+    // False: the token is no part of an expression.
+    bool add(const TextToken& token, std::uint64_t origin);
+    // What the reference at a place stands for; null when that is nothing.
+    Ref<Object> objectAt(std::size_t place, const TextContext& context) const;
 };
 
 // What stands behind "Calc".
@@ -29,10 +35,11 @@ void readExpression(Reader& reader, ExpressionText& expression);
 bool isKnown(Reader& reader, const ExpressionText& expression);
 void writeExpression(Writer& writer, Keyword keyword, const ExpressionText& expression);
 
-// Puts the tokens into a calculation and checks it. A name that stands for nothing stops the import when it is
-// `strict`; else its token stays without an object, and the batch log names it.
-void fillCalculation(Reader& reader, Ref<Calculation> calculation, const ExpressionText& expression, bool strict);
-// A new one, with the text that the editor shows. Null for an expression that wasn't told, or is empty.
+// Puts a part behind the others of a calculation, or its end.
+void append(Ref<Calculation> calculation, const ExpressionText::Piece& piece, Ref<Object> object);
+void appendEnd(Ref<Calculation> calculation);
+// A new one, with the text that the editor shows. Null for an expression that wasn't told, or is empty. A name that
+// stands for nothing stays without an object, and the batch log has it.
 Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression);
 
 // Refuses one that nobody could work out, by the name of its owner. One that names what isn't there may come right.

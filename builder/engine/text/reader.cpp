@@ -241,7 +241,6 @@ void Reader::readDrillPath() {
 const Statement* Reader::nextStatement() {
     const Statement* statement = statements()[static_cast<std::size_t>(peekKeyword())];
     if (!statement) return nullptr;
-    if (target) return begun_ || statement->keyword != Keyword::Token ? nullptr : statement;
     const bool fits = begun_ ? statement->section >= section && statement->section != Section::Model
                              : statement->section == Section::Model || statement->section == Section::Statements;
     return fits ? statement : nullptr;

@@ -47,8 +47,6 @@ struct Statement {
 class Reader {
   public:
     explicit Reader(Scanner& scanner) : scanner_(scanner) {}
-    // For an expression that a user typed: the only statement is one that fills `target`.
-    Reader(Scanner& scanner, Ref<Calculation> target) : target(target), scanner_(scanner) { scanner.refuseIncludes(); }
 
     // To the end of the input. Throws what stops it.
     void read();
@@ -135,7 +133,6 @@ class Reader {
     void readDrillPath();
 
     TextContext context;
-    const Ref<Calculation> target;
     Scanner& scanner() { return scanner_; }
     Section section = Section::Statements;
     // What this import has made in the model, by the message that stands for its kind.

@@ -262,9 +262,9 @@ void Scanner::skipBlanks() {
             advance(1);
         } else if (c == ' ' || c == '\t' || c == '\r') {
             advance(1);
-        } else if (c == '/' && look(1) == '/') {
+        } else if (!typed_ && c == '/' && look(1) == '/') {
             while (look() >= 0 && look() != '\n') advance(1);
-        } else if (c == '/' && look(1) == '*') {
+        } else if (!typed_ && c == '/' && look(1) == '*') {
             const std::uint32_t begin = line();
             for (advance(2); look() != '*' || look(1) != '/'; advance(1)) {
                 if (look() < 0) stop(MessageId::ImportKeywordInvalid, begin, "/*");
@@ -314,7 +314,7 @@ void Scanner::read(TextToken& token) {
             if (!inExpression_ || !readDate(token)) readNumber(token);
         } else if (isLetter(c) || (inExpression_ && c >= 0x80)) {
             readWord(token);
-            if (includes_ && (token.keyword == Keyword::Use || token.keyword == Keyword::OpenMDL)) {
+            if (token.keyword == Keyword::Use || token.keyword == Keyword::OpenMDL) {
                 include();
                 continue;
             }
@@ -326,6 +326,11 @@ void Scanner::read(TextToken& token) {
     }
 }
 
+void Scanner::giveUp(TextToken& token, char quote) {
+    token.kind = TokenKind::Unreadable;
+    token.quote = quote;
+}
+
 void Scanner::readText(TextToken& token) {
     token.kind = TokenKind::Text;
     token.quote = static_cast<char>(look());
@@ -334,7 +339,10 @@ void Scanner::readText(TextToken& token) {
     const std::uint32_t begin = line();
     const std::size_t longest = inExpression_ ? LongestInExpression : LongestText;
     for (advance(1);;) {
-        if (look() < 0) refuseText(token, begin, false);
+        if (look() < 0) {
+            if (typed_) return giveUp(token, token.quote);
+            refuseText(token, begin, false);
+        }
         Input& input = *inputs_.back();
         const char* const start = input.buffer.data() + input.at;
         const std::size_t left = input.buffer.size() - input.at;
@@ -342,7 +350,7 @@ void Scanner::readText(TextToken& token) {
         const std::size_t size = quote ? static_cast<std::size_t>(quote - start) : left;
         token.text.append(start, size);
         input.at += size;
-        if (token.text.size() > 2 * longest) refuseText(token, begin, true);
+        if (!typed_ && token.text.size() > 2 * longest) refuseText(token, begin, true);
         if (quote) break;
     }
     advance(1);
@@ -352,7 +360,10 @@ void Scanner::readText(TextToken& token) {
         // Lines end with LF whatever wrote the file.
         for (std::size_t at = 0; (at = token.text.find("\r\n", at)) != std::string::npos;) token.text.erase(at, 1);
     }
-    if (token.text.size() > longest) refuseText(token, begin, true);
+    if (token.text.size() > longest) {
+        if (typed_) return giveUp(token);
+        refuseText(token, begin, true);
+    }
     if (characterSet_) token.text = characterSet_->toUtf8(token.text);
 }
 
@@ -369,7 +380,7 @@ void Scanner::readNumber(TextToken& token) {
     const std::size_t word = wordLength();
     std::size_t digits = 0;
     while (isDigit(look(digits))) ++digits;
-    if (digits > 0 && word > digits) {
+    if (!typed_ && digits > 0 && word > digits) {
         std::string text;
         for (std::size_t i = 0; i < word; ++i) text.push_back(static_cast<char>(look(i)));
         if (const Keyword keyword = findKeyword(text); keyword != Keyword::Unknown) {
@@ -427,7 +438,7 @@ std::size_t Scanner::wordLength(bool withNumbers) {
     for (;; ++size) {
         const int c = look(size);
         if (isWordByte(c)) continue;
-        if (c == '/' && isLetter(look(size + 1))) continue;  // N/A
+        if (!typed_ && c == '/' && isLetter(look(size + 1))) continue;  // N/A
         const bool goesOn = isLetter(look(size + 1)) || (withNumbers && isDigit(look(size + 1)));
         if (inExpression_ && (c >= 0x80 || (c == '-' && goesOn))) continue;
         return size;
@@ -446,8 +457,9 @@ void Scanner::readWord(TextToken& token) {
     if (token.function == calc::TokenCode::None) see(wordLength());
     advance(word.size());
     token.kind = TokenKind::Word;
-    token.keyword = findKeyword(word);
+    token.keyword = typed_ ? Keyword::Unknown : findKeyword(word);
     if (token.keyword == Keyword::Unknown && token.function == calc::TokenCode::None) {
+        if (typed_) return giveUp(token);
         const bool truth = platform::equalIgnoringCase(word, "True");
         if (!truth && !platform::equalIgnoringCase(word, "False"))
             stop(MessageId::ImportKeywordInvalid, token.line, word);
@@ -466,8 +478,10 @@ void Scanner::readSign(TextToken& token) {
     for (std::size_t i = 0; i < size; ++i) token.text.push_back(static_cast<char>(look(i)));
     const bool known = inExpression_ || c == '+' || c == '-';
     if (known) token.function = codeOfSign(token.text);
-    if (token.function == calc::TokenCode::None) stop(MessageId::ImportKeywordInvalid, token.line, token.text);
     advance(size);
+    if (token.function != calc::TokenCode::None) return;
+    if (typed_) return giveUp(token);
+    stop(MessageId::ImportKeywordInvalid, token.line, token.text);
 }
 
 void Scanner::readVerbatim(TextToken& token) {

@@ -26,7 +26,17 @@ namespace engine {
 using language::MessageId;
 using language::Outcome;
 
-enum class TokenKind : std::uint8_t { End, Word, Text, Integer, Real, Boolean, Date, Verbatim };
+enum class TokenKind : std::uint8_t {
+    End,
+    Word,
+    Text,
+    Integer,
+    Real,
+    Boolean,
+    Date,
+    Verbatim,
+    Unreadable,  // in what people type; with a quote it is a text that doesn't end
+};
 
 struct TextToken {
     TokenKind kind = TokenKind::End;
@@ -61,8 +71,9 @@ class Scanner {
     void whenRead(std::function<void(std::size_t bytes)> tell) { tell_ = std::move(tell); }
     // In an expression, functions and operators are words too.
     void setInExpression(bool on) { inExpression_ = on; }
-    // What users type may not bring in files.
-    void refuseIncludes() { includes_ = false; }
+    // For what people type: an expression and nothing else, neither statements nor comments nor other files. What can't
+    // be read is a token, too.
+    void readTyped() { typed_ = inExpression_ = true; }
     // Texts that follow are in this character set, by its name in text models; an unknown one changes nothing.
     void setCharacterSet(std::string_view name);
 
@@ -91,6 +102,7 @@ class Scanner {
     void readWord(TextToken& token);
     void readSign(TextToken& token);
     void readVerbatim(TextToken& token);
+    void giveUp(TextToken& token, char quote = 0);
     [[noreturn]] void refuseText(const TextToken& token, std::uint32_t line, bool closed);
     bool readDate(TextToken& token);
     std::size_t wordLength(bool withNumbers = false);  // behind a "-"
@@ -98,7 +110,7 @@ class Scanner {
     std::vector<std::unique_ptr<Input>> inputs_;  // the including ones below
     std::optional<platform::CodePage> characterSet_;
     std::function<void(std::size_t bytes)> tell_;
-    bool inExpression_ = false, verbatim_ = false, includes_ = true;
+    bool inExpression_ = false, verbatim_ = false, typed_ = false;
 };
 
 // Ends an import: what stopped it stands in the session.

@@ -94,57 +94,6 @@ Outcome ApplicationImportModelBuffer(std::string_view text) {
     return import(scanner, Reader(scanner));
 }
 
-// ---- Expressions
-
-Outcome ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation) {
-    Scanner scanner(text, std::string(Memory));
-    return import(scanner, Reader(scanner, calculation));
-}
-
-namespace {
-
-// The outermost function is one that takes lists of values, or none that can be worked out.
-bool hasSpecialFunction(Ref<Calculation> calculation) {
-    for (Ref<ExpressionToken> token; (token = CalculationNextToken(calculation, token));) {
-        const calc::Role role = calc::word(token->code).role;
-        if (role == calc::Role::Function) return false;
-        if (role == calc::Role::Summary || role == calc::Role::Unknown) return token->code != TokenCode::End;
-    }
-    return false;
-}
-
-}  // namespace
-
-Outcome ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood) {
-    const Outcome error = allOrNothing([&] {
-        if (const Ref<Expression> old = calculation->expression) {
-            edit(calculation).expression = {};
-            ExprRemove(old);
-        }
-        setText(edit(calculation).source, expression.text);
-        const auto word = [](Keyword keyword, ObjectId id) {
-            return std::string(spelling(keyword)) + " " + std::to_string(id) + " ";
-        };
-        std::string statement = language::LoadStringT(MessageId::KeywordToken) + " ";
-        if (expression.owner == ObjectType::Measure)
-            statement += word(Keyword::Measure, expression.id);
-        else if (expression.owner == ObjectType::Column)
-            statement += word(Keyword::Column, expression.id) + word(Keyword::DataSource, expression.parent);
-        else
-            statement += word(expression.owner == ObjectType::Category ? Keyword::Category : Keyword::DimCalcDef,
-                              expression.id) +
-                         word(Keyword::Dimension, expression.parent);
-        statement += language::LoadStringT(MessageId::KeywordCalculation) + " ";
-        statement += expression.text;
-        return ImportExpressionBuffer(statement, calculation);
-    });
-    understood = error == MessageId::None;
-    if (!understood) return error;
-    const ValueKind kind = CalculationCheck(calculation, expression.owner, expression.result);
-    return kind == ValueKind::Null && hasSpecialFunction(calculation) ? fail(MessageId::FunctionNotValid, "")
-                                                                      : MessageId::None;
-}
-
 // ---- Writing
 
 int TurnMdlVerbOutputOn(int level) {

@@ -5,12 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "builder/engine/expr/calc/functions.h"
 #include "builder/engine/session/session.h"
 
 namespace engine {
-
-struct Calculation;
 
 // ---- Reading. All give what stopped them, with its parameters; statements before it stay.
 
@@ -21,21 +18,6 @@ Outcome ApplicationImportDef(std::FILE* file, const std::string& path);
 Outcome ApplicationImportGen(std::FILE* file, const std::string& path);
 // Statements from memory.
 Outcome ApplicationImportModelBuffer(std::string_view text);
-
-// ---- Expressions
-
-// Runs one expression statement ("Token Measure 105 Calc ...") and puts its tokens into a calculation.
-Outcome ImportExpressionBuffer(std::string_view text, Ref<Calculation> calculation);
-// Compiles what the user typed into a calculation, whose tokens it replaces. `owner`: Category, Dimension (a
-// calculation definition), Column or Measure; `parent`: its dimension or query.
-struct TypedExpression {
-    ObjectType owner{};
-    ObjectId id = 0, parent = 0;
-    std::string_view text{};
-    calc::ValueKind result = calc::ValueKind::Number;
-};
-// `understood`: the text could be read, whatever the checks say. The kind of the value stays with the calculation.
-Outcome ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood);
 
 // ---- Writing
 

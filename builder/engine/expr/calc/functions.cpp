@@ -56,11 +56,16 @@ bool negation(bool value) {
 
 constexpr bool Cubes = true, Here = false;  // where a word can be computed: in cubes too, or in sources only
 
-#define WORD(name, role, cubes, ...)                                                         \
-    {                                                                                        \
-        TokenCode::name, MessageId::Saved##name, MessageId::Word##name, Role::role, cubes, { \
-            __VA_ARGS__                                                                      \
-        }                                                                                    \
+#define WORD(name, role, cubes, ...)                                                                               \
+    {                                                                                                              \
+        TokenCode::name, MessageId::Saved##name, MessageId::Word##name, MessageId::Tip##name, Role::role, cubes, { \
+            __VA_ARGS__                                                                                            \
+        }                                                                                                          \
+    }
+// What stands for itself.
+#define UNTOLD(name, role)                                                                                     \
+    {                                                                                                          \
+        TokenCode::name, MessageId::Saved##name, MessageId::Word##name, MessageId::None, Role::role, Cubes, {} \
     }
 #define COMPARISON(name, Compare)                                                                     \
     WORD(name, Comparison, Cubes, Comparison<Compare, double>, Comparison<Compare, std::string_view>, \
@@ -68,7 +73,7 @@ constexpr bool Cubes = true, Here = false;  // where a word can be computed: in 
 
 constexpr std::array<Word, TokenCodes> Words{{
     {},
-    WORD(End, Structure, Cubes),
+    UNTOLD(End, Structure),
     WORD(Absolute, Function, Cubes, Function<meaning::absolute>),
     WORD(Accumulate, Unknown, Here),
     WORD(AccumulatePercentOfBase, Unknown, Here),
@@ -82,7 +87,7 @@ constexpr std::array<Word, TokenCodes> Words{{
     WORD(Ceiling, Function, Here, Function<meaning::ceiling>),
     WORD(CharLength, Function, Here, Function<meaning::charLength>),
     WORD(Comma, Structure, Cubes),
-    WORD(Constant, Operand, Cubes),
+    UNTOLD(Constant, Operand),
     WORD(DateToDaysFrom1900, Function, Here, Function<meaning::dayNumber>),
     WORD(Day, Function, Here, Function<meaning::day>),
     WORD(DaysFrom1900ToDatetime, Function, Here, Function<meaning::dateOfDay>),
@@ -99,7 +104,7 @@ constexpr std::array<Word, TokenCodes> Words{{
     WORD(If, Structure, Cubes, Choice<double>, Choice<std::string_view>, Choice<Date>),
     WORD(IntegerDivide, Function, Here, Function<meaning::integerDivide>),
     WORD(Isnull, Comparison, Cubes, IsNull<double>, IsNull<std::string_view>, IsNull<Date>),
-    WORD(Item, Operand, Cubes),
+    UNTOLD(Item, Operand),
     WORD(LastOfMonth, Function, Here, Function<meaning::lastOfMonth>),
     WORD(Left, Function, Here, Function<meaning::left>),
     COMPARISON(Less, std::less<>),
@@ -153,6 +158,7 @@ constexpr std::array<Word, TokenCodes> Words{{
     COMPARISON(Unequal, std::not_equal_to<>),
 }};
 #undef WORD
+#undef UNTOLD
 #undef COMPARISON
 
 static_assert([] {

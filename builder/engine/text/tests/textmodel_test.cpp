@@ -23,6 +23,7 @@
 #include "builder/engine/sources/packages.h"
 #include "builder/engine/testhost/modelcheck.h"
 #include "builder/engine/text/synchronisation.h"
+#include "builder/engine/text/typed.h"
 #include "builder/engine/text/writer.h"
 
 namespace engine {

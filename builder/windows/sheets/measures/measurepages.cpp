@@ -7,7 +7,9 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QPushButton>
 
+#include "builder/expression/window/editexpression.h"
 #include "builder/windows/sheets/shared/associationlist.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
@@ -87,6 +89,8 @@ void MeasureTypePage::build() {
             }));
     QPlainTextEdit* calculation = form.text("Calc&ulation:", Lines);
     bind(calculation, edit->expression);
+    QPushButton* write = form.button("Calculation...");
+    connect(write, &QPushButton::clicked, this, desktop::guard([this] { writeCalculation(); }));
     buildLevels(form);
     form.fill(columns);
     bind.onShow([=, this] {
@@ -95,7 +99,15 @@ void MeasureTypePage::build() {
         columns->setVisible(can_.columns.shown);
         columns->setEnabled(can_.columns.enabled);
         setShown(*calculation, can_.calculation.shown);
+        write->setVisible(can_.calculation.shown);
     });
+}
+
+void MeasureTypePage::writeCalculation() {
+    const auto text =
+        expressions::editExpression(this, LwExpression(edit.copy()), textOf(MessageId::MeasureCalculation));
+    if (text) edit->expression = *text;
+    sheet()->refresh();
 }
 
 // Without it a measure keeps whole numbers only, and the decimals of its column would be lost.

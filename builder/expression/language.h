@@ -1,0 +1,47 @@
+// A language of expressions: what a text consists of, and what can stand where. The window knows nothing else of it.
+#pragma once
+
+#include <span>
+
+#include "builder/expression/offer.h"
+#include "builder/modelaccess/expression.h"
+
+namespace expressions {
+
+using modelaccess::ExpressionWord;
+using Words = std::span<const ExpressionWord>;
+
+// The forms that a function has, for the one whose arguments are being typed.
+struct Signature {
+    std::string name{};
+    std::vector<std::vector<std::string>> forms{};  // their arguments
+    std::size_t argument = 0;                       // that the caret is in
+};
+
+class ExpressionLanguage {
+  public:
+    virtual ~ExpressionLanguage() = default;
+
+    virtual std::vector<ExpressionWord> read(std::string_view text) = 0;
+    // What can stand at the caret: folders first, each part in the order of its labels.
+    virtual std::vector<Offer> offers(Words words, std::size_t caret) = 0;
+    // A title and what there is to say, in two lines; empty for nothing.
+    virtual std::string tip(const ExpressionWord& word) = 0;
+    // Throws LwError with the reason when this can't be accepted.
+    virtual void verify(std::string_view text) = 0;
+
+    // For the small windows beside the caret. The builder's own language has neither.
+    virtual std::vector<Offer> completions(Words, std::size_t /*caret*/) { return {}; }
+    virtual Signature signature(Words, std::size_t /*caret*/) { return {}; }
+};
+
+// The word in whose place something would stand that is typed at the caret: the one behind it, but for an unfinished
+// one that ends there.
+const ExpressionWord& wordAt(Words words, std::size_t caret);
+
+// What there is to say of an offer, like tip().
+std::string tipOf(const Offer& offer);
+// What users are told of a marked word, and why it is wrong.
+std::string faultTip(modelaccess::Fault fault);
+
+}  // namespace expressions

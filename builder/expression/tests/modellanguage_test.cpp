@@ -1,0 +1,132 @@
+// What is offered can be written, and what is written can be stored.
+#include "builder/expression/modellanguage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "builder/modelaccess/error.h"
+#include "builder/modelaccess/testhost/testmodel.h"
+
+namespace expressions {
+namespace {
+
+using namespace modelaccess;
+using testing::ElementsAre;
+
+std::vector<Offer> leavesOf(const std::vector<Offer>& offers) {
+    std::vector<Offer> leaves;
+    for (const Offer& offer : offers) {
+        if (!offer.isFolder()) {
+            leaves.push_back(offer);
+            continue;
+        }
+        const std::vector<Offer> members = offer.members();
+        leaves.insert(leaves.end(), members.begin(), members.end());
+    }
+    return leaves;
+}
+
+std::string labelsOf(const std::vector<Offer>& offers) {
+    std::string labels;
+    for (const Offer& offer : offers) labels += (labels.empty() ? "" : " ") + offer.label;
+    return labels;
+}
+
+std::string offered(ExpressionLanguage& language, std::string_view text) {
+    return labelsOf(language.offers(language.read(text), text.size()));
+}
+
+// The words that are wrong, each with its fault.
+std::string faults(ExpressionLanguage& language, std::string_view text) {
+    std::string faults;
+    for (const ExpressionWord& word : language.read(text))
+        if (word.fault != Fault::None)
+            faults += "[" + std::string(text.substr(word.begin, word.length)) + "]" +
+                      std::to_string(static_cast<int>(word.fault));
+    return faults;
+}
+
+struct Everything : testing::Test {
+    TestModel test;
+    LwDimension products = test.model.dimensions().find("Products");
+    LwMeasure margin = test.model.measures().find("Margin");
+    ModelLanguage measure{LwExpression(margin)};
+    ModelLanguage column{LwExpression(test.model.sources().find("Sales").columns().find("Double"))};
+    ModelLanguage category{LwExpression(products.findCategory("Share of tents"))};
+    ModelLanguage definition{LwExpression(products.calculations().find("Growth"))};
+};
+
+TEST_F(Everything, OffersWhatCanStandAtEachPlace) {
+    struct Case {
+        ModelLanguage& language;
+        const char *text, *offers;
+    } const cases[] = {
+        {measure, "", "Functions Measures ( + - if Number"},
+        {measure, "\"Revenue\" ", "* + - / ^"},
+        {measure, "if ( \"Revenue\" ", "!= * + - / < <= = > >= ^"},
+        {measure, "average ", "("},
+        {column, "\"Price\" ", "* + - / ^"},
+    };
+    for (const Case& each : cases) EXPECT_EQ(offered(each.language, each.text), each.offers) << each.text;
+}
+
+TEST_F(Everything, MarksWhatIsWrongWhereItStands) {
+    struct Case {
+        ModelLanguage& language;
+        const char *text, *faults;
+    } const cases[] = {
+        {measure, R"("Revenue" - "Cost" * 0.5)", ""},
+        {measure, "", "[]5"},
+        {measure, R"("Revenue" - avg ( "Cost" ))", "[avg]1"},
+        {measure, R"("Revenue" - "Nobody" * 2)", "[\"Nobody\"]2"},
+        {measure, R"("Revenue" - "Cost)", "[\"Cost]4"},
+        {measure, R"("Revenue" "Cost")", "[\"Cost\"]5"},
+        {measure, R"(floor ( "Revenue" ))", "[floor]5"},
+        {measure, R"(1 MeasureDelete "Cost")", "[MeasureDelete]1"},
+        {measure, R"(1 Use "more.mdl")", "[Use]1[\"more.mdl\"]2"},
+        {measure, "1 // 2", "[/]5"},
+        {column, R"("Price" * 'two')", "['two']6"},
+        {column, "days-to-end-of-month ( 2024-02-31 )", "[2024-02-31]1"},
+    };
+    for (const Case& each : cases) EXPECT_EQ(faults(each.language, each.text), each.faults) << each.text;
+}
+
+// Writes an expression of what is offered at each place, until it is complete. Checks each step.
+std::string write(ExpressionLanguage& language, std::mt19937& random, const std::string& category) {
+    constexpr int MostWords = 60, FewWords = 4;
+    std::string text;
+    for (int word = 0; word < MostWords; ++word) {
+        const std::vector<ExpressionWord> words = language.read(text);
+        if (word > FewWords && words.back().fault == Fault::None) return text;
+        const std::vector<Offer> leaves = leavesOf(language.offers(words, text.size()));
+        EXPECT_FALSE(leaves.empty()) << text;
+        if (leaves.empty()) break;
+        const Offer& chosen = leaves[random() % leaves.size()];
+        const bool isPlaceholder = chosen.text.find("<<") != std::string::npos;
+        text += (isPlaceholder ? inQuotes(category) : chosen.text) + " ";
+        for (const ExpressionWord& now : language.read(text))
+            EXPECT_TRUE(now.fault == Fault::None || now.length == 0) << text << "\n" << text.substr(now.begin);
+        if (testing::Test::HasFailure()) break;
+    }
+    return {};
+}
+
+TEST_F(Everything, TakesAllThatItOffers) {
+    constexpr unsigned Expressions = 1000;
+    std::mt19937 random(1);
+    ModelLanguage* const languages[] = {&measure, &column, &category, &definition};
+    unsigned complete = 0;
+    for (unsigned i = 0; i < Expressions && !HasFailure(); ++i) {
+        ModelLanguage& language = *languages[i % 4];
+        const std::string text = write(language, random, "Dome");
+        if (text.empty()) continue;
+        ++complete;
+        EXPECT_NO_THROW(language.verify(text)) << text;
+    }
+    EXPECT_GT(complete, Expressions / 10);
+}
+
+}  // namespace
+}  // namespace expressions

@@ -1,0 +1,265 @@
+#include "builder/expression/window/expressionwindow.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QLabel>
+#include <QSplitter>
+#include <QTextEdit>
+#include <QToolButton>
+
+#include "builder/expression/modellanguage.h"
+#include "builder/modelaccess/error.h"
+#include "desktop/dialogs/ask.h"
+#include "desktop/drawing.h"
+#include "desktop/guard.h"
+#include "desktop/icons/icon.h"
+#include "desktop/lists/tree.h"
+#include "desktop/sheets/form.h"
+#include "desktop/text.h"
+#include "platform/text/text.h"
+
+namespace expressions {
+
+using desktop::qt;
+using modelaccess::LwError;
+using modelaccess::LwExpression;
+namespace space = desktop::space;
+
+namespace {
+
+// Sizes at a font of the usual height, with which they grow.
+constexpr int UsualLine = 18;
+constexpr QSize Smallest{500, 370}, Usual{700, 500};
+constexpr int ComponentWidth = 220, TipHeight = 110;
+
+int scaled(const QWidget& widget, int size) {
+    return size * std::max(widget.fontMetrics().height(), UsualLine) / UsualLine;
+}
+QSize scaled(const QWidget& widget, const QSize& size) {
+    return {scaled(widget, size.width()), scaled(widget, size.height())};
+}
+
+QSplitter* splitter(Qt::Orientation direction, std::initializer_list<QWidget*> parts, QWidget* parent) {
+    auto* made = new QSplitter(direction, parent);
+    made->setChildrenCollapsible(false);
+    for (QWidget* part : parts) {
+        // The line between two parts keeps away from both.
+        const int left = direction == Qt::Horizontal && made->count() > 0 ? space::Near : 0;
+        const int top = direction == Qt::Vertical && made->count() > 0 ? space::Near : 0;
+        const bool isLast = made->count() + 1 == static_cast<int>(parts.size());
+        if (part->layout())
+            part->layout()->setContentsMargins(left, top, direction == Qt::Horizontal && !isLast ? space::Near : 0,
+                                               direction == Qt::Vertical && !isLast ? space::Near : 0);
+        made->addWidget(part);
+    }
+    return made;
+}
+
+constexpr int Yes = 0;
+
+}  // namespace
+
+ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::string& title,
+                                   const ExpressionOptions& options, QWidget* parent)
+    : Dialog(title, parent),
+      options_(options),
+      language_(std::make_unique<ModelLanguage>(expression)),
+      savepoint_(expression.model()),
+      before_(platform::equalIgnoringCase(expression.text(), "null") ? std::string() : expression.text()),
+      edit_(new ExpressionEdit(*language_, this)) {
+    setSizable();
+    QWidget* components = componentArea();
+    QWidget* tips = tipArea();
+    QSplitter* right = splitter(Qt::Vertical, {expressionArea(*components, *tips), tips}, this);
+    QSplitter* all = splitter(Qt::Horizontal, {components, right}, this);
+    right->setStretchFactor(0, 1);
+    all->setStretchFactor(1, 1);
+    right->setSizes({scaled(*this, Usual.height() - TipHeight), scaled(*this, TipHeight)});
+    all->setSizes({scaled(*this, ComponentWidth), scaled(*this, Usual.width() - ComponentWidth)});
+    body().layout()->addWidget(all);
+    addOkCancel();
+
+    edit_->begin(before_);
+    connect(edit_, &ExpressionEdit::moved, this, desktop::guard([this] { follow(); }));
+    follow();
+    edit_->setFocus();
+}
+
+ExpressionWindow::~ExpressionWindow() = default;
+
+// ---- Areas
+
+QWidget* ExpressionWindow::area(const char* label, QWidget& content, std::initializer_list<QAction*> actions) {
+    auto* made = new QWidget(this);
+    auto* title = new QLabel(label, made);
+    title->setBuddy(&content);
+    content.setObjectName(qt(desktop::nameOf(label)));
+    auto* head = new QHBoxLayout;
+    head->setSpacing(0);
+    head->addWidget(title);
+    head->addStretch();
+    for (QAction* action : actions) {
+        if (!action) {
+            head->addSpacing(space::Group);
+            continue;
+        }
+        auto* button = new QToolButton(made);
+        button->setDefaultAction(action);
+        button->setAutoRaise(true);
+        button->setFocusPolicy(Qt::NoFocus);
+        head->addWidget(button);
+    }
+    auto* layout = new QVBoxLayout(made);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(space::Tight);
+    layout->addLayout(head);
+    layout->addWidget(&content, 1);
+    return made;
+}
+
+QAction* ExpressionWindow::action(const char* icon, const char* tip, std::function<void()> run) {
+    auto* made = new QAction(desktop::icon(icon), tip, this);
+    connect(made, &QAction::triggered, this, desktop::guard(std::move(run)));
+    return made;
+}
+
+QAction* ExpressionWindow::toggle(const char* icon, const char* tip, QWidget& shown) {
+    auto* made = new QAction(desktop::icon(icon), tip, this);
+    made->setCheckable(true);
+    made->setChecked(true);
+    connect(made, &QAction::toggled, &shown, &QWidget::setVisible);
+    return made;
+}
+
+QWidget* ExpressionWindow::componentArea() {
+    tree_ = new desktop::Tree(components_, this);
+    tree_->installEventFilter(this);
+    insert_ = action("go-next", "Insert", [this] { insertSelected(); });
+    insert_->setEnabled(false);
+    connect(tree_, &desktop::Tree::rowsSelected, this, [this] {
+        const Offer* offer = components_.offer(tree_->current());
+        insert_->setEnabled(offer && !offer->isFolder());
+        if (offer) showTip(tipOf(*offer));
+    });
+    connect(tree_, &desktop::Tree::rowActivated, this, desktop::guard([this](desktop::RowId row) {
+                if (components_.hasChildren(row))
+                    tree_->setOpen(row, !tree_->isOpen(row));
+                else
+                    insertSelected();
+            }));
+    return area("A&vailable Components:", *tree_, {insert_});
+}
+
+QWidget* ExpressionWindow::tipArea() {
+    tip_ = new QTextEdit(this);
+    tip_->setReadOnly(true);
+    tip_->setTabChangesFocus(true);
+    return area("Tips:", *tip_, {});
+}
+
+QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget& tips) {
+    return area("Expression &definition:", *edit_,
+                {toggle("view-list-tree", "Available Components", components), toggle("help-about", "Tips", tips),
+                 nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
+                 action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
+                 action("edit-paste", "Paste (Ctrl + V)", [this] { edit_->paste(); }), nullptr,
+                 action("edit-clear", "Clear definition", [this] { clearText(); })});
+}
+
+QSize ExpressionWindow::sizeHint() const {
+    return scaled(*this, Smallest);
+}
+
+void ExpressionWindow::showEvent(QShowEvent* event) {
+    if (!std::exchange(shown_, true)) resize(scaled(*this, Usual));
+    Dialog::showEvent(event);
+}
+
+// ---- What can stand at the caret, and what stands there
+
+void ExpressionWindow::follow() {
+    if (!(options_.keepsComponents && shown_) && components_.set(language_->offers(edit_->words(), edit_->caret())))
+        tree_->refresh();
+    std::string tip;
+    for (const ExpressionWord& word : edit_->words()) {
+        if (word.begin > edit_->caret() || word.length == 0) break;
+        if (edit_->caret() > word.end()) continue;
+        const bool isTyped = edit_->caret() == edit_->text().size();
+        tip = word.fault != modelaccess::Fault::None && !isTyped ? faultTip(word.fault) : language_->tip(word);
+    }
+    showTip(tip);
+}
+
+void ExpressionWindow::showTip(const std::string& tip) {
+    const QString all = qt(tip).toHtmlEscaped();
+    const qsizetype end = all.indexOf(u'\n');
+    const QString title = all.left(end), rest = end < 0 ? QString() : all.mid(end + 1).replace(u'\n', "<br>");
+    tip_->setHtml(title.isEmpty() ? QString() : "<b>" + title + "</b><br>" + rest);
+}
+
+void ExpressionWindow::insertSelected() {
+    const Offer* offer = components_.offer(tree_->current());
+    if (!offer || offer->isFolder()) return;
+    edit_->insert(Offer(*offer));
+    edit_->setFocus();
+}
+
+bool ExpressionWindow::eventFilter(QObject* object, QEvent* event) {
+    if (object == tree_ && event->type() == QEvent::KeyPress &&
+        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Copy)) {
+        const Offer* offer = components_.offer(tree_->current());
+        if (offer && !offer->isFolder()) QApplication::clipboard()->setText(qt(offer->text));
+        return true;
+    }
+    return Dialog::eventFilter(object, event);
+}
+
+void ExpressionWindow::clearText() {
+    if (edit_->text().empty()) return;
+    if (desktop::ask({.text = "Are you sure you want to delete all text in the Expression Editor?",
+                      .buttons = {"&Yes", "&No"},
+                      .mark = desktop::Mark::Question},
+                     this) == Yes)
+        edit_->clearText();
+}
+
+// ---- The end
+
+bool ExpressionWindow::agreed() {
+    result_ = platform::trim(edit_->text());
+    try {
+        if (!options_.allowsFaults) language_->verify(result_);
+    } catch (const LwError& error) {
+        if (error.isCancelled()) return false;
+        std::string reason = error.details.empty() ? error.text : error.details.front();
+        const bool corrects = desktop::ask({.text = "The expression cannot be saved as it contains an error.",
+                                            .help = reason + "\nDo you want to correct the error?",
+                                            .buttons = {"&Yes", "&No"}},
+                                           this) == Yes;
+        corrects ? edit_->setFocus() : Dialog::reject();
+        return false;
+    }
+    savepoint_.keep();
+    return true;
+}
+
+void ExpressionWindow::reject() {
+    const bool hasChanged = edit_->text() != before_;
+    if (!hasChanged || desktop::ask({.text = "This action will close the expression editor, and you will lose any "
+                                             "changes that you may have made.",
+                                     .help = "Are you sure?",
+                                     .buttons = {"&Yes", "&No"},
+                                     .mark = desktop::Mark::Question},
+                                    this) == Yes)
+        Dialog::reject();
+}
+
+std::optional<std::string> editExpression(QWidget* parent, const LwExpression& expression, const std::string& title,
+                                          const ExpressionOptions& options) {
+    ExpressionWindow window(expression, title, options, parent);
+    return window.run() ? std::optional(window.result()) : std::nullopt;
+}
+
+}  // namespace expressions

@@ -1,0 +1,63 @@
+// The window in which one expression is written: what can stand at the caret, the text, and what its words mean.
+//
+// All that the user does to the model meanwhile is taken back unless OK takes the text.
+#pragma once
+
+#include "builder/expression/window/components.h"
+#include "builder/expression/window/editexpression.h"
+#include "builder/expression/window/expressionedit.h"
+#include "builder/modelaccess/savepoint.h"
+#include "desktop/dialogs/dialog.h"
+
+class QTextEdit;
+
+namespace desktop {
+class Tree;
+}
+
+namespace expressions {
+
+class ExpressionWindow : public desktop::Dialog {
+    Q_OBJECT
+  public:
+    ExpressionWindow(const modelaccess::LwExpression& expression, const std::string& title,
+                     const ExpressionOptions& options, QWidget* parent);
+    ~ExpressionWindow() override;
+
+    const std::string& result() const { return result_; }
+
+    void reject() override;
+    QSize sizeHint() const override;
+
+  protected:
+    bool agreed() override;
+    void showEvent(QShowEvent* event) override;
+    bool eventFilter(QObject* object, QEvent* event) override;
+
+  private:
+    QWidget* componentArea();
+    QWidget* tipArea();
+    QWidget* expressionArea(QWidget& components, QWidget& tips);
+    // A part of the window below its label, with buttons; null sets them apart.
+    QWidget* area(const char* label, QWidget& content, std::initializer_list<QAction*> actions);
+    QAction* action(const char* icon, const char* tip, std::function<void()> run);
+    QAction* toggle(const char* icon, const char* tip, QWidget& shown);
+    void follow();
+    void showTip(const std::string& tip);
+    void insertSelected();
+    void clearText();
+
+    const ExpressionOptions options_;
+    const std::unique_ptr<ExpressionLanguage> language_;
+    modelaccess::Savepoint savepoint_;
+    std::string before_, result_;
+
+    Components components_;
+    desktop::Tree* tree_ = nullptr;
+    QAction* insert_ = nullptr;
+    ExpressionEdit* edit_;
+    QTextEdit* tip_ = nullptr;
+    bool shown_ = false;
+};
+
+}  // namespace expressions
