@@ -170,7 +170,7 @@ QPushButton* Form::button(std::string_view caption) {
         grid_->removeWidget(widget);
         grid_->addWidget(widget, row, FieldColumn);
     }
-    grid_->addWidget(button, row, ButtonColumn);
+    grid_->addWidget(button, row, ButtonColumn, Qt::AlignTop);
     return button;
 }
 
