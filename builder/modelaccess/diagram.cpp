@@ -1,6 +1,9 @@
 #include "builder/modelaccess/diagram.h"
 
+#include <algorithm>
+
 #include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/changescope.h"
@@ -14,6 +17,7 @@ namespace {
 using engine::CategoryNode;
 using engine::LevelNode;
 using engine::Ref;
+using engine::ShownCategory;
 
 constexpr int Unfold = 0, Fold = 1;  // by the user
 
@@ -65,26 +69,72 @@ Ref<engine::Diagram> diagramOf(const LwDiagram& diagram, std::uint32_t record) {
     return Ref<engine::Diagram>(record);
 }
 
-bool canUnfold(Ref<CategoryNode> node) {
-    return engine::CategoryNodeKidsSet(node) ? bool(engine::CategoryNodeNextKid(node, {}))
-                                             : engine::CategoryKidCount(node->category) != 0;
+// Summaries and what a view leaves out hide what lies below them.
+bool canUnfold(const ShownCategory& place, NodeKind kind) {
+    return kind != NodeKind::Summarized && kind != NodeKind::Filtered && kind != NodeKind::Cloaked &&
+           engine::CategoryKidCount(place.category) != 0;
 }
 
-DiagramNode shown(Ref<CategoryNode> node, std::uint32_t firstRow) {
-    return {.row = rowOf(node->category, 0),
-            .kind = node->kind,
-            .drillDown = handleOf<LwDrillDown>(node->drillPath),
-            .breadth = engine::CategoryNodeBreadth(node),
-            .firstRow = firstRow,
-            .canUnfold = canUnfold(node),
-            .place = node.number};
+DiagramNode shown(const ShownCategory& place) {
+    const NodeKind kind = engine::kindOf(place);
+    const Ref<engine::Category> path = engine::drillPathOf(place);
+    const Ref<engine::Category> above = place.parent ? place.parent->category : Ref<engine::Category>();
+    const bool special = place.category->kind == CategoryKind::Special;
+    const Ref<engine::View> view = (place.node ? place.node : place.parent)->diagram->view;
+    return {
+        .row = rowOf(place.category, 0),
+        .kind = kind,
+        .drillDown = handleOf<LwDrillDown>(path),
+        .breadth = engine::breadthOf(place),
+        .firstRow = place.firstRow,
+        .column = above ? engine::columnsBetween(above, place.category, path) : 0,
+        .canUnfold = canUnfold(place, kind),
+        .apex = view && engine::ViewCategoryStatus(view, place.category) == ViewStatus::Apex,
+        .levelRow = (kind == NodeKind::WithLevel || kind == NodeKind::Suppressed) && engine::hasLevelRow(place.node),
+        .member = above && above->kind == CategoryKind::Special && !special,
+        .sumsOverTime = special && engine::SpecialAggregate(place.category) != engine::TimeAggregate::None,
+        .place = place.node.number,
+        .parent = place.parent.number};
+}
+
+// What a view says of a level, else what holds in all cubes.
+NodeKind stateOf(Ref<engine::Level> level, Ref<engine::View> view) {
+    switch (engine::ViewLevelStatus(view, level)) {
+        case ViewStatus::Summarized:
+            return NodeKind::Summarized;
+        case ViewStatus::Filtered:
+            return NodeKind::Filtered;
+        case ViewStatus::Suppressed:
+            return NodeKind::Suppressed;
+        case ViewStatus::Cloaked:
+            return NodeKind::Cloaked;
+        default:
+            break;
+    }
+    const LevelStatus status = engine::LevelCategoryStatus(level);
+    return status == LevelStatus::Clipped      ? NodeKind::Filtered
+           : status == LevelStatus::Suppressed ? NodeKind::Suppressed
+                                               : NodeKind::Plain;
 }
 
 DiagramLevel shown(Ref<LevelNode> node) {
+    const Ref<engine::Category> path = engine::LevelNodeDrill(node);
+    const Ref<engine::Category> top = (node->category ? node->category : node->diagram->base)->category;
     return {.level = handleOf<LwLevel>(node->level),
-            .drillDown = handleOf<LwDrillDown>(engine::LevelNodeDrill(node)),
+            .drillDown = handleOf<LwDrillDown>(path),
             .hidden = engine::LevelNodeHideStatus(node) != 0,
+            .state = stateOf(node->level, node->diagram->view),
+            .column = engine::LevelDepth(node->level, path) - engine::depthOn(top, path),
             .place = node.number};
+}
+
+// The record of a node, which one gets that is unfolded for the first time.
+Ref<CategoryNode> recordOf(const DiagramNode& node) {
+    if (node.place != 0) return alive<CategoryNode>(node.place);
+    const ShownCategory place =
+        engine::findShown(alive<CategoryNode>(node.parent), modelaccess::recordOf<engine::Category>(node.row.category));
+    if (!place) raise(MessageId::ObjectNotFound);
+    return engine::nodeFor(place);
 }
 
 }  // namespace
@@ -100,22 +150,34 @@ LwView LwDiagram::view() const {
 DiagramNode LwDiagram::base() const {
     const Ref<CategoryNode> node = engine::DiagramBaseCategoryNode(diagramOf(*this, record_));
     if (!node) raise(MessageId::ObjectNotFound);
-    return shown(node, 0);
+    return shown(engine::placeOf(node));
 }
 
-std::vector<DiagramNode> LwDiagram::children(const DiagramNode& node, std::uint32_t firstRow,
-                                             std::uint32_t endRow) const {
+std::vector<DiagramNode> LwDiagram::children(const DiagramNode& node, std::uint32_t firstRow, std::uint32_t endRow,
+                                             std::uint32_t step) const {
     diagramOf(*this, record_);
-    const Ref<CategoryNode> parent = alive<CategoryNode>(node.place);
     std::vector<DiagramNode> children;
-    if (engine::CategoryNodeHideKids(parent) != 0) return children;
-    std::uint32_t row = 0;
-    for (Ref<CategoryNode> child; row < endRow && (child = engine::CategoryNodeNextKid(parent, child));) {
-        const std::uint32_t breadth = engine::CategoryNodeBreadth(child);
-        if (breadth != 0 && row + breadth > firstRow) children.push_back(shown(child, row));
-        row += breadth;
-    }
+    const bool open =
+        node.kind == NodeKind::Plain || node.kind == NodeKind::WithLevel || node.kind == NodeKind::Suppressed;
+    if (node.place == 0 || !open) return children;
+    engine::visitShown(alive<CategoryNode>(node.place), firstRow, endRow, step,
+                       [&](const ShownCategory& child) { children.push_back(shown(child)); });
     return children;
+}
+
+DiagramNode LwDiagram::child(const DiagramNode& node, std::uint32_t id) const {
+    diagramOf(*this, record_);
+    const Ref<engine::Category> category = engine::as<engine::Category>(engine::UniqueObject(id));
+    if (node.place == 0 || !category) return {};
+    const ShownCategory place = engine::findShown(alive<CategoryNode>(node.place), category);
+    return place ? shown(place) : DiagramNode{};
+}
+
+std::uint32_t LwDiagram::columns() const {
+    const Ref<engine::Diagram> diagram = diagramOf(*this, record_);
+    std::uint32_t columns = diagram->base ? engine::columnsBelow(diagram->base) : 0;
+    for (const DiagramLevel& head : levels()) columns = std::max(columns, head.column);
+    return columns;
 }
 
 std::vector<DiagramLevel> LwDiagram::levels() const {
@@ -126,23 +188,24 @@ std::vector<DiagramLevel> LwDiagram::levels() const {
 }
 std::vector<DiagramLevel> LwDiagram::levels(const DiagramNode& node) const {
     diagramOf(*this, record_);
-    const Ref<CategoryNode> path = alive<CategoryNode>(node.place);
     std::vector<DiagramLevel> heads;
+    if (node.place == 0) return heads;
+    const Ref<CategoryNode> path = alive<CategoryNode>(node.place);
     for (Ref<LevelNode> one; (one = engine::CategoryNodeNextLevelNode(path, one));) heads.push_back(shown(one));
     return heads;
 }
 
 void LwDiagram::setFolded(const DiagramNode& node, bool folded) const {
     diagramOf(*this, record_);
-    arrange([&] { engine::CategoryNodeSetHideKids(alive<CategoryNode>(node.place), folded ? Fold : Unfold); });
+    arrange([&] { engine::CategoryNodeSetHideKids(recordOf(node), folded ? Fold : Unfold); });
 }
 void LwDiagram::unfoldTo(const DiagramNode& node, int depth) const {
     diagramOf(*this, record_);
-    arrange([&] { engine::CategoryNodeUnhideKidsToDepth(alive<CategoryNode>(node.place), depth); });
+    arrange([&] { engine::CategoryNodeUnhideKidsToDepth(recordOf(node), depth); });
 }
 void LwDiagram::foldAt(const DiagramNode& node, int depth) const {
     diagramOf(*this, record_);
-    arrange([&] { engine::CategoryNodeHideKidsAtDepth(alive<CategoryNode>(node.place), depth); });
+    arrange([&] { engine::CategoryNodeHideKidsAtDepth(recordOf(node), depth); });
 }
 void LwDiagram::setHidden(const DiagramLevel& level, bool hidden) const {
     diagramOf(*this, record_);
@@ -153,6 +216,58 @@ std::uint32_t LwDiagram::countAt(const DiagramNode& node, int depth, bool& more)
     diagramOf(*this, record_);
     more = false;
     return engine::CategoryNodeCountKidsAtDepth(alive<CategoryNode>(node.place), depth, more);
+}
+
+// ---- Branches
+
+namespace {
+
+void gather(Ref<CategoryNode> node, std::uint32_t entry, DiagramBranches& branches) {
+    for (Ref<LevelNode> level; (level = engine::CategoryNodeNextLevelNode(node, level));)
+        if (engine::LevelNodeHideStatus(level) != 0) branches.hiddenLevels.push_back({level->level->id, entry});
+    for (const Ref<CategoryNode> child : engine::childNodes.of(node)) {
+        if (child->hideChildren != 0) continue;
+        branches.open.push_back({child->category->id, entry});
+        gather(child, static_cast<std::uint32_t>(branches.open.size() - 1), branches);
+    }
+}
+
+}  // namespace
+
+DiagramBranches LwDiagram::branches() const {
+    const Ref<engine::Diagram> diagram = diagramOf(*this, record_);
+    DiagramBranches branches;
+    if (!diagram->base) return branches;
+    branches.baseOpen = diagram->base->hideChildren == 0;
+    branches.open.push_back({diagram->base->category->id, 0});
+    for (Ref<LevelNode> level; (level = engine::DiagramNextLevelNode(diagram, level));)
+        if (engine::LevelNodeHideStatus(level) == 0) branches.shownHeads.push_back(level->level->id);
+    gather(diagram->base, 0, branches);
+    return branches;
+}
+
+void LwDiagram::unfold(const DiagramBranches& branches) const {
+    const Ref<engine::Diagram> diagram = diagramOf(*this, record_);
+    if (!diagram->base || branches.open.empty()) return;
+    arrange([&] {
+        std::vector<Ref<CategoryNode>> nodes{diagram->base};
+        if (branches.baseOpen) engine::CategoryNodeSetHideKids(diagram->base, Unfold);
+        for (std::size_t i = 1; i < branches.open.size(); ++i) {
+            const auto [id, above] = branches.open[i];
+            const Ref<engine::Category> category = engine::as<engine::Category>(engine::UniqueObject(id));
+            const ShownCategory place =
+                category && nodes[above] ? engine::findShown(nodes[above], category) : ShownCategory{};
+            nodes.push_back(place ? engine::nodeFor(place) : Ref<CategoryNode>());
+            if (place) engine::CategoryNodeSetHideKids(nodes.back(), Unfold);
+        }
+        for (Ref<LevelNode> level; (level = engine::DiagramNextLevelNode(diagram, level));)
+            if (std::ranges::find(branches.shownHeads, level->level->id) != branches.shownHeads.end())
+                engine::edit(level).hideLevel = 0;
+        for (const auto& [id, above] : branches.hiddenLevels)
+            for (Ref<LevelNode> level;
+                 nodes[above] && (level = engine::CategoryNodeNextLevelNode(nodes[above], level));)
+                if (level->level->id == id) engine::edit(level).hideLevel = 1;
+    });
 }
 
 LwDiagram::Place LwDiagram::place() const {

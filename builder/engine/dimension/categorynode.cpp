@@ -1,5 +1,5 @@
-// The nodes of a diagram's tree, and how they follow the categories.
-#include "builder/engine/dimension/diagram.h"
+// The categories of a diagram, and the records of those whose children were shown.
+#include "builder/engine/dimension/diagramrows.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 
@@ -12,42 +12,88 @@ Ref<CategoryNodes> nodesOf(Ref<Category> category) {
     return category && category->flags.hasSideData ? sideRecordOf<CategoryNodes>(category->id) : Ref<CategoryNodes>();
 }
 
-bool hasChildren(Ref<CategoryNode> node) {
-    return node->childrenMade ? bool(node->children) : CategoryKidCount(node->category) != 0;
+bool isFolded(const ShownCategory& place) {
+    return CategoryKidCount(place.category) != 0 && (!place.node || place.node->hideChildren != 0);
 }
 
-Ref<CategoryNode> nodeUnder(Ref<CategoryNode> parent, Ref<Category> category) {
-    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(category, node));)
-        if (node->parent == parent) return node;
-    return {};
+Ref<Diagram> diagramOf(const ShownCategory& place) {
+    return (place.node ? place.node : place.parent)->diagram;
 }
 
-// Tells the nodes above that one takes more or fewer columns.
-void widen(Ref<CategoryNode> parent, int columns) {
-    for (; parent && columns != 0; parent = parent->parent) {
-        const std::uint32_t before = CategoryNodeBreadth(parent);
-        edit(parent).breadth = static_cast<std::uint32_t>(static_cast<int>(parent->breadth) + columns);
-        columns = static_cast<int>(CategoryNodeBreadth(parent) - before);
+// Drill paths hold the names of their levels, so they have records from the beginning.
+void makeChildren(Ref<CategoryNode> node) {
+    if (node->childrenMade) return;
+    edit(node).childrenMade = true;
+    if (node->category->kind == CategoryKind::Root)
+        for (Ref<CategoryLink> link : childrenOf.of(node->category->part))
+            if (link->child->kind == CategoryKind::Drill && !nodeUnder(node, link->child))
+                CategoryNodeCreate(node, link->child, node->diagram);
+}
+
+int depthBetween(Ref<CategoryNode> node, const ShownCategory& child) {
+    const Ref<Category> path = drillPathOf(child);
+    return static_cast<int>(depthOn(child.category, path)) - static_cast<int>(depthOn(node->category, path));
+}
+
+// What a diagram's rows rest on has changed.
+void treeChanged(Ref<CategoryNode> node) {
+    diagramRows().forget();
+    redraw(node->diagram);
+}
+
+}  // namespace
+
+// ---- Places
+
+ShownCategory placeOf(Ref<CategoryNode> node) {
+    return node ? ShownCategory{node->category, node->parent, node} : ShownCategory{};
+}
+
+ShownCategory findShown(Ref<CategoryNode> parent, Ref<Category> category) {
+    const Ref<CategoryLink> link = findLink(parent->category, category);
+    ShownCategory place{category, parent, nodeUnder(parent, category)};
+    if (!link || breadthOf(place) == 0) return {};
+    place.firstRow = diagramRows().firstRow(parent, link);
+    return place;
+}
+
+void visitShown(Ref<CategoryNode> parent, std::uint32_t firstRow, std::uint32_t endRow, std::uint32_t step,
+                const std::function<void(const ShownCategory&)>& visit) {
+    constexpr std::uint32_t Far = 32;  // from here on looking a row up is quicker than passing over those before it
+    std::uint32_t wanted = firstRow - firstRow % step;
+    auto [link, row] = diagramRows().before(parent, wanted);
+    while (link && row < endRow) {
+        ShownCategory place{link->child, parent, nodeUnder(parent, link->child), row};
+        const std::uint32_t end = row + breadthOf(place);
+        if (end > wanted && end > row) {
+            visit(place);
+            wanted = (end + step - 1) / step * step;
+        }
+        row = end;
+        link = childrenOf.next(parent->category->part, link);
+        if (wanted > row + Far)
+            if (const auto next = diagramRows().before(parent, wanted); !next.link || next.row > row) {
+                link = next.link;
+                row = next.row;
+            }
     }
 }
 
-NodeKind kindOf(Ref<CategoryNode> node) {
-    const Ref<Category> category = node->category;
-    const Ref<View> view = node->diagram->view;
-    const ViewStatus status = view ? ViewCategoryStatus(view, category) : ViewStatus::Shown;
+NodeKind kindOf(const ShownCategory& place) {
+    const Ref<Category> category = place.category;
+    const Ref<Diagram> diagram = diagramOf(place);
+    const ViewStatus status = diagram->view ? ViewCategoryStatus(diagram->view, category) : ViewStatus::Shown;
     if (CategoryClipped(category)) {
         bool below = status == ViewStatus::Excluded;
         for (Ref<CategoryLink> link : parentsOf.of(category))
             below = below || (CategoryPrimary(link->parent) && CategoryClipped(link->parent));
         return below ? NodeKind::Hidden : NodeKind::Filtered;
     }
-    const bool collapsed = node->hideChildren != 0;
     switch (status) {
         case ViewStatus::Shown:
             if (CategorySuppressed(category)) break;
-            if (collapsed) return NodeKind::Collapsed;
-            return node->parent && node->levelNodes && DiagramShowsLevelNodes(node->diagram) ? NodeKind::WithLevel
-                                                                                             : NodeKind::Plain;
+            if (isFolded(place)) return NodeKind::Collapsed;
+            return hasLevelRow(place.node) ? NodeKind::WithLevel : NodeKind::Plain;
         case ViewStatus::Suppressed:
             break;
         case ViewStatus::Apex:
@@ -61,64 +107,94 @@ NodeKind kindOf(Ref<CategoryNode> node) {
         default:
             return NodeKind::Hidden;
     }
-    return collapsed ? NodeKind::SuppressedCollapsed : NodeKind::Suppressed;
+    return isFolded(place) ? NodeKind::SuppressedCollapsed : NodeKind::Suppressed;
 }
 
-void makeChildren(Ref<CategoryNode> node) {
-    if (node->childrenMade) return;
-    edit(node).childrenMade = true;
-    if (node->category->part)
-        for (Ref<CategoryLink> link : childrenOf.of(node->category->part))
-            CategoryNodeCreate(node, link->child, childNodes.last(node), node->diagram,
-                               CategoryKidCount(link->child) != 0);
+bool hasLevelRow(Ref<CategoryNode> node) {
+    return node && node->parent && node->levelNodes && DiagramShowsLevelNodes(node->diagram);
 }
 
-int depthBetween(Ref<CategoryNode> node, Ref<CategoryNode> child) {
-    return static_cast<int>(CategoryDepth(child->category, child->drillPath)) -
-           static_cast<int>(CategoryDepth(node->category, child->drillPath));
+std::uint32_t breadthOf(const ShownCategory& place) {
+    switch (kindOf(place)) {
+        case NodeKind::None:
+        case NodeKind::Hidden:
+            return 0;
+        case NodeKind::Plain:
+        case NodeKind::WithLevel:
+        case NodeKind::Suppressed: {
+            const std::uint32_t children = place.node && !isFolded(place) ? diagramRows().count(place.node) : 0;
+            return std::max(children, 1u) + hasLevelRow(place.node);
+        }
+        default:
+            return 1;
+    }
 }
 
-}  // namespace
+Ref<Category> drillPathOf(const ShownCategory& place) {
+    if (place.category->kind == CategoryKind::Drill) return place.category;
+    // A member of a special category isn't below a drill path here, but belongs to one by its level.
+    Ref<Level> highest = place.category->level;
+    for (Ref<CategoryNode> above = place.parent; above; above = above->parent) {
+        if (above->category->kind == CategoryKind::Drill) return above->category;
+        if (above->category->level) highest = above->category->level;
+    }
+    return highest ? LevelDrill(highest) : Ref<Category>();
+}
+
+std::uint32_t depthOn(Ref<Category> category, Ref<Category> drillPath) {
+    return category->kind == CategoryKind::Drill ? 1 : CategoryDepth(category, drillPath);
+}
+
+std::uint32_t columnsBetween(Ref<Category> parent, Ref<Category> child, Ref<Category> drillPath) {
+    if (parent->kind == CategoryKind::Root || parent->kind == CategoryKind::Special) return 1;
+    const std::uint32_t above = depthOn(parent, drillPath), below = depthOn(child, drillPath);
+    return above < below ? below - above : above - below;
+}
+
+std::uint32_t columnsBelow(Ref<CategoryNode> node) {
+    const ShownCategory place = placeOf(node);
+    const NodeKind kind = kindOf(place);
+    const bool open = kind == NodeKind::Plain || kind == NodeKind::WithLevel || kind == NodeKind::Suppressed;
+    std::uint32_t columns = 0;
+    if (hasLevelRow(node))
+        for (Ref<LevelNode> level : levelNodesOfCategory.of(node))
+            columns = std::max(columns, LevelDepth(level->level, drillPathOf(place)) - 1);
+    if (!open || isFolded(place) || diagramRows().count(node) == 0) return columns;
+    if (const std::uint32_t known = diagramRows().columns(node)) return known;
+    columns = std::max(columns, 1u);
+    for (Ref<CategoryNode> child : childNodes.of(node))
+        columns = std::max(columns, columnsBetween(node->category, child->category, drillPathOf(placeOf(child))) +
+                                        columnsBelow(child));
+    return diagramRows().columns(node) = columns;
+}
 
 // ---- Life cycle
 
-Ref<CategoryNode> CategoryNodeCreate(Ref<CategoryNode> parent, Ref<Category> category, Ref<CategoryNode> sibling,
-                                     Ref<Diagram> diagram, bool hideChildren) {
+Ref<CategoryNode> CategoryNodeCreate(Ref<CategoryNode> parent, Ref<Category> category, Ref<Diagram> diagram) {
     const Ref<CategoryNode> node = make<CategoryNode>();
     CategoryNode& fields = edit(node);
     fields.category = category;
     fields.diagram = diagram;
     fields.parent = parent;
-    fields.hideChildren = hideChildren ? HiddenByUser : 0;
+    fields.hideChildren = CategoryKidCount(category) != 0 ? HiddenByUser : 0;
     fields.primary = CategoryPrimary(category);
-    if (category->kind == CategoryKind::Drill)
-        fields.drillPath = category;
-    else if (parent && parent->drillPath)
-        fields.drillPath = parent->drillPath;
-    else if (category->level)
-        fields.drillPath = LevelDrill(category->level);
     nodesOfCategory.addLast(makeSideRecord<CategoryNodes>(category->id), node);
-    if (!parent)
-        edit(diagram).base = node;
-    else if (sibling)
-        childNodes.addAfter(parent, sibling, node);
-    else
-        childNodes.addFirst(parent, node);
+    parent ? childNodes.addLast(parent, node) : void(edit(diagram).base = node);
     if (category->kind == CategoryKind::Drill && parent && parent->primary)
-        for (Ref<Level> level; (level = DrillNextLevel(category, level));) LevelNodeCreate(level, diagram, node, false);
-    CategoryNodeSetType(node);
+        for (const Ref<Level> level : levelsFrom(category)) LevelNodeCreate(level, diagram, node, false);
     return node;
+}
+
+Ref<CategoryNode> nodeFor(const ShownCategory& place) {
+    return place.node ? place.node : CategoryNodeCreate(place.parent, place.category, place.parent->diagram);
 }
 
 void CategoryNodeDeleteTree(Ref<CategoryNode> node) {
     while (const Ref<CategoryNode> child = childNodes.last(node)) CategoryNodeDeleteTree(child);
     while (const Ref<LevelNode> level = levelNodesOfCategory.last(node)) LevelNodeDelete(level);
     const Ref<Diagram> diagram = node->diagram;
-    redraw(diagram);
-    if (node->parent) {
-        widen(node->parent, -static_cast<int>(CategoryNodeBreadth(node)));
-        childNodes.remove(node->parent, node);
-    }
+    treeChanged(node);
+    if (node->parent) childNodes.remove(node->parent, node);
     if (diagram->base == node) DiagramClearBaseCategoryNode(diagram);
     const Ref<CategoryNodes> nodes = nodesOf(node->category);
     nodesOfCategory.remove(nodes, node);
@@ -126,62 +202,17 @@ void CategoryNodeDeleteTree(Ref<CategoryNode> node) {
     drop(node);
 }
 
-// ---- What a node is
-
 Ref<CategoryNode> CategoryNextCategoryNode(Ref<Category> category, Ref<CategoryNode> previous) {
     const Ref<CategoryNodes> nodes = nodesOf(category);
     return nodes ? nodesOfCategory.next(nodes, previous) : Ref<CategoryNode>();
 }
-Ref<Category> CategoryNodeCategory(Ref<CategoryNode> node) {
-    return node ? node->category : Ref<Category>();
-}
-Ref<Diagram> CategoryNodeDiagram(Ref<CategoryNode> node) {
-    return node ? node->diagram : Ref<Diagram>();
-}
-Ref<Category> CategoryNodeDrill(Ref<CategoryNode> node) {
-    return node ? node->drillPath : Ref<Category>();
-}
-NodeKind CategoryNodeType(Ref<CategoryNode> node) {
-    return node ? node->kind : NodeKind::Hidden;
-}
-Ref<CategoryNode> CategoryNodeNextKid(Ref<CategoryNode> node, Ref<CategoryNode> previous) {
-    return node ? childNodes.next(node, previous) : Ref<CategoryNode>();
+Ref<CategoryNode> nodeUnder(Ref<CategoryNode> parent, Ref<Category> category) {
+    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(category, node));)
+        if (node->parent == parent) return node;
+    return {};
 }
 Ref<LevelNode> CategoryNodeNextLevelNode(Ref<CategoryNode> node, Ref<LevelNode> previous) {
     return node ? levelNodesOfCategory.next(node, previous) : Ref<LevelNode>();
-}
-std::uint16_t CategoryNodeHideKids(Ref<CategoryNode> node) {
-    return node ? node->hideChildren : std::uint16_t{0};
-}
-bool CategoryNodeKidsSet(Ref<CategoryNode> node) {
-    return !node || node->childrenMade;
-}
-
-std::uint32_t CategoryNodeBreadth(Ref<CategoryNode> node) {
-    if (!node || node->kind == NodeKind::Hidden || node->kind == NodeKind::None) return 0;
-    const std::uint32_t children = std::max(node->breadth, 1u);
-    switch (node->kind) {
-        case NodeKind::Plain:
-            return children;
-        case NodeKind::WithLevel:
-            return children + 1;
-        case NodeKind::Suppressed: {
-            const bool headed = node->category->kind == CategoryKind::Drill &&
-                                (!node->parent || node->parent->primary) && DiagramShowsLevelNodes(node->diagram);
-            return children + headed;
-        }
-        default:
-            return 1;
-    }
-}
-
-void CategoryNodeSetType(Ref<CategoryNode> node) {
-    const NodeKind kind = kindOf(node);
-    if (kind == node->kind) return;
-    const std::uint32_t before = CategoryNodeBreadth(node);
-    edit(node).kind = kind;
-    widen(node->parent, static_cast<int>(CategoryNodeBreadth(node) - before));
-    redraw(node->diagram);
 }
 
 std::uint32_t CategoryNodeCountKidsAtDepth(Ref<CategoryNode> node, int depth, bool& more) {
@@ -190,26 +221,34 @@ std::uint32_t CategoryNodeCountKidsAtDepth(Ref<CategoryNode> node, int depth, bo
         return 1;
     }
     if (depth == 0) {
-        const bool shown = node->childrenMade && node->hideChildren == 0;
-        if (!shown && hasChildren(node)) more = true;
+        if (isFolded(placeOf(node))) more = true;
         return 1;
     }
+    if (!node->childrenMade || !node->category->part) return 1;
     std::uint32_t count = 0;
-    for (Ref<CategoryNode> child : childNodes.of(node)) {
-        const int step =
-            static_cast<int>(CategoryDistance(child->category)) - static_cast<int>(CategoryDistance(node->category));
-        count += CategoryNodeCountKidsAtDepth(child, depth - step, more);
+    for (Ref<CategoryLink> link : childrenOf.of(node->category->part)) {
+        const int below = depth - static_cast<int>(CategoryDistance(link->child)) +
+                          static_cast<int>(CategoryDistance(node->category));
+        if (const Ref<CategoryNode> child = nodeUnder(node, link->child)) {
+            count += CategoryNodeCountKidsAtDepth(child, below, more);
+        } else {
+            ++count;
+            if (below < 0 || (below == 0 && CategoryKidCount(link->child) != 0)) more = true;
+        }
     }
     return std::max(count, 1u);
 }
 
 // ---- Showing and hiding children
 
+std::uint16_t CategoryNodeHideKids(Ref<CategoryNode> node) {
+    return node ? node->hideChildren : std::uint16_t{0};
+}
+
 void CategoryNodeSetHideKids(Ref<CategoryNode> node, int value) {
     constexpr int ShowButForUser = 3, Show = 0;
     if (!node) return;
-    if (value == Show || value == ShowButForUser) makeChildren(node);
-    if ((value == HiddenByUser || value == HiddenByDepth) && !hasChildren(node))
+    if ((value == HiddenByUser || value == HiddenByDepth) && CategoryKidCount(node->category) == 0)
         value = value == HiddenByUser ? Show : ShowButForUser;
     std::uint16_t hidden = node->hideChildren;
     if (value == Show)
@@ -218,16 +257,18 @@ void CategoryNodeSetHideKids(Ref<CategoryNode> node, int value) {
         hidden &= HiddenByUser;
     else if (value == HiddenByUser || value == HiddenByDepth)
         hidden |= static_cast<std::uint16_t>(value);
-    if (hidden == node->hideChildren && value <= ShowButForUser) return;
-    if (hidden != node->hideChildren) edit(node).hideChildren = hidden;
-    CategoryNodeSetType(node);
+    if (hidden == node->hideChildren && (hidden != 0 || node->childrenMade)) return;
+    const std::uint32_t before = breadthOf(placeOf(node));
+    if (hidden == 0) makeChildren(node);
+    edit(node).hideChildren = hidden;
+    diagramRows().widen(node, static_cast<int>(breadthOf(placeOf(node)) - before));
     redraw(node->diagram);
 }
 
 void CategoryNodeHideKidsAtDepth(Ref<CategoryNode> node, int depth) {
     if (depth > 0) {
         for (Ref<CategoryNode> child : childNodes.of(node))
-            CategoryNodeHideKidsAtDepth(child, depth - depthBetween(node, child));
+            CategoryNodeHideKidsAtDepth(child, depth - depthBetween(node, placeOf(child)));
     } else if (depth == 0) {
         CategoryNodeSetHideKids(node, HiddenByDepth);
         CategoryNodeSetHideKids(node, HiddenByUser);
@@ -236,31 +277,32 @@ void CategoryNodeHideKidsAtDepth(Ref<CategoryNode> node, int depth) {
 
 void CategoryNodeUnhideKidsToDepth(Ref<CategoryNode> node, int depth) {
     if (depth < 0) return;
-    CategoryNodeSetHideKids(node, 3);
     CategoryNodeSetHideKids(node, 0);
-    for (Ref<CategoryNode> child : childNodes.of(node))
-        CategoryNodeUnhideKidsToDepth(child, depth - depthBetween(node, child));
+    if (depth == 0 || !node->category->part) return;
+    for (Ref<CategoryLink> link : childrenOf.of(node->category->part)) {
+        if (CategoryKidCount(link->child) == 0) continue;
+        const ShownCategory child{link->child, node, nodeUnder(node, link->child)};
+        if (const int below = depth - depthBetween(node, child); below >= 0)
+            CategoryNodeUnhideKidsToDepth(nodeFor(child), below);
+    }
 }
 
 // ---- What the tree tells
 
 void DiagramObserver::categoryAdded(Ref<CategoryLink> link) {
-    const Ref<Category> parent = link->parent, child = link->child;
-    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(parent, node));) {
-        redraw(node->diagram);
-        if (!node->childrenMade || nodeUnder(node, child)) continue;
-        Ref<CategoryNode> sibling;
-        for (Ref<CategoryLink> before = link; !sibling && (before = childrenOf.previous(parent->part, before));)
-            sibling = nodeUnder(node, before->child);
-        const Ref<CategoryNode> made =
-            CategoryNodeCreate(node, child, sibling, node->diagram, CategoryKidCount(child) != 0);
-        if (child->kind == CategoryKind::Special) CategoryNodeSetHideKids(made, 0);
+    const Ref<Category> child = link->child;
+    const bool special = child->kind == CategoryKind::Special;
+    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(link->parent, node));) {
+        treeChanged(node);
+        if (!node->childrenMade || (!special && child->kind != CategoryKind::Drill) || nodeUnder(node, child)) continue;
+        const Ref<CategoryNode> made = CategoryNodeCreate(node, child, node->diagram);
+        if (special) CategoryNodeSetHideKids(made, 0);
     }
 }
 
 void DiagramObserver::categoryRemoved(Ref<CategoryLink> link) {
     for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(link->parent, node));) {
-        redraw(node->diagram);
+        treeChanged(node);
         if (const Ref<CategoryNode> child = nodeUnder(node, link->child)) CategoryNodeDeleteTree(child);
     }
 }
@@ -270,18 +312,13 @@ void DiagramObserver::categoryDeleted(Ref<Category> category) {
 }
 
 void DiagramObserver::categoryChanged(Ref<Category> category) {
-    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(category, node));) CategoryNodeSetType(node);
+    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(category, node));) treeChanged(node);
+    for (Ref<CategoryLink> link : parentsOf.of(category))
+        for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(link->parent, node));) treeChanged(node);
 }
 
 void DiagramObserver::childrenSorted(Ref<Category> parent) {
-    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(parent, node));) {
-        if (!node->childrenMade) continue;
-        std::vector<Ref<CategoryNode>> order;
-        for (Ref<CategoryLink> link : childrenOf.of(parent->part))
-            if (const Ref<CategoryNode> child = nodeUnder(node, link->child)) order.push_back(child);
-        childNodes.arrange(node, order);
-        redraw(node->diagram);
-    }
+    for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(parent, node));) treeChanged(node);
 }
 
 }  // namespace engine

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "builder/engine/dimension/diagramrows.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 
@@ -23,23 +24,14 @@ void forEachDiagram(Visit&& visit) {
         if (const Ref<Diagram> diagram = as<Diagram>(visual)) visit(diagram);
 }
 
-// The levels that head a diagram: that of its category, and those below it.
-std::vector<Ref<Level>> levelsBelow(Ref<Category> category) {
-    std::vector<Ref<Level>> levels;
-    if (category->level) levels.push_back(category->level);
-    for (Ref<Level> level = CategoryFindLevelByIndex(category, 0); level; level = level->next) levels.push_back(level);
-    return levels;
-}
-
-// Down to the drill paths and the specials with their members; what lies below is made when it is shown.
+// Down to the drill paths and the specials; what lies below gets its records when it is shown.
 void makeTree(Ref<Category> category, Ref<CategoryNode> parent, Ref<Diagram> diagram) {
-    const Ref<CategoryNode> sibling = parent ? childNodes.last(parent) : Ref<CategoryNode>();
-    const Ref<CategoryNode> node =
-        CategoryNodeCreate(parent, category, sibling, diagram, CategoryKidCount(category) != 0);
-    const bool member = parent && !parent->primary && CategoryPrimary(category);
-    if (member || (category->kind != CategoryKind::Special && category->kind != CategoryKind::Root)) return;
+    const Ref<CategoryNode> node = CategoryNodeCreate(parent, category, diagram);
+    if (category->kind != CategoryKind::Special && category->kind != CategoryKind::Root) return;
     edit(node).childrenMade = true;
-    for (Ref<CategoryLink> link : childrenOf.of(category->part)) makeTree(link->child, node, diagram);
+    for (Ref<CategoryLink> link : childrenOf.of(category->part))
+        if (const CategoryKind kind = link->child->kind; kind == CategoryKind::Special || kind == CategoryKind::Drill)
+            makeTree(link->child, node, diagram);
 }
 
 void arrangeLevels(Ref<Diagram> diagram, Ref<CategoryNode> node, const std::vector<Ref<Level>>& levels) {
@@ -67,7 +59,7 @@ Ref<Diagram> DiagramCreate(Ref<Category> category, Ref<View> view) {
         edit(diagram).kind = VisualKind::Diagram;
         edit(diagram).view = view;
         modelVisuals.addLast(session().application, diagram);
-        arrangeLevels(diagram, {}, levelsBelow(category));
+        arrangeLevels(diagram, {}, levelsFrom(category));
         makeTree(category, {}, diagram);
         return MessageId::None;
     });
@@ -77,6 +69,7 @@ void DiagramDelete(Ref<Diagram> diagram) {
     if (!diagram) return forEachDiagram([](Ref<Diagram> one) { DiagramDelete(one); });
     while (const Ref<LevelNode> node = levelNodesOfDiagram.first(diagram)) LevelNodeDelete(node);
     if (diagram->base) CategoryNodeDeleteTree(diagram->base);
+    diagramRows().forget();
     removeWindow(diagram);
 }
 
@@ -159,6 +152,17 @@ void DiagLWDelete(Ref<Visual> list) {
 
 // ---- Nodes of levels
 
+std::vector<Ref<Level>> levelsFrom(Ref<Category> category) {
+    std::vector<Ref<Level>> levels;
+    if (category->kind == CategoryKind::Drill) {
+        for (Ref<Level> level; (level = DrillNextLevel(category, level));) levels.push_back(level);
+        return levels;
+    }
+    if (category->level) levels.push_back(category->level);
+    for (Ref<Level> level = CategoryFindLevelByIndex(category, 0); level; level = level->next) levels.push_back(level);
+    return levels;
+}
+
 Ref<LevelNode> LevelNodeCreate(Ref<Level> level, Ref<Diagram> diagram, Ref<CategoryNode> category, bool hide) {
     const Ref<LevelNode> node = make<LevelNode>();
     LevelNode& fields = edit(node);
@@ -168,6 +172,7 @@ Ref<LevelNode> LevelNodeCreate(Ref<Level> level, Ref<Diagram> diagram, Ref<Categ
     fields.hideLevel = hide;
     levelNodesOfLevel.addLast(level, node);
     category ? levelNodesOfCategory.addLast(category, node) : levelNodesOfDiagram.addLast(diagram, node);
+    diagramRows().forget();
     redraw(diagram);
     return node;
 }
@@ -179,6 +184,7 @@ void LevelNodeDelete(Ref<LevelNode> node) {
     node->category ? levelNodesOfCategory.remove(node->category, node)
                    : levelNodesOfDiagram.remove(node->diagram, node);
     drop(node);
+    diagramRows().forget();
 }
 
 Ref<Level> LevelNodeLevel(Ref<LevelNode> node) {
@@ -186,7 +192,7 @@ Ref<Level> LevelNodeLevel(Ref<LevelNode> node) {
 }
 Ref<Category> LevelNodeDrill(Ref<LevelNode> node) {
     if (!node) return {};
-    return node->category ? node->category->drillPath : LevelDrill(node->level);
+    return node->category ? drillPathOf(placeOf(node->category)) : LevelDrill(node->level);
 }
 std::uint8_t LevelNodeHideStatus(Ref<LevelNode> node) {
     return node ? node->hideLevel : std::uint8_t{1};
@@ -210,10 +216,12 @@ void LevelNodeSetHideLevel(Ref<LevelNode> node, std::uint8_t status) {
 void DiagramObserver::levelsChanged(Ref<Dimension> dimension) {
     forEachDiagram([dimension](Ref<Diagram> diagram) {
         if (!diagram->base || diagram->base->category->dimension != dimension) return;
-        arrangeLevels(diagram, {}, levelsBelow(diagram->base->category));
-        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
-            for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(path, node));)
-                if (node->diagram == diagram) arrangeLevels(diagram, node, levelsBelow(path));
+        arrangeLevels(diagram, {}, levelsFrom(diagram->base->category));
+        for (Ref<RootPart> root : rootsOf.of(dimension))
+            for (Ref<DrillPart> path : drillPathsOf.of(root))
+                for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(path->category, node));)
+                    if (node->diagram == diagram && node->parent)
+                        arrangeLevels(diagram, node, levelsFrom(path->category));
     });
 }
 
@@ -226,9 +234,7 @@ void DiagramObserver::viewDeleted(Ref<View> view) {
     recordstore::forEach<Diagram>([=](Ref<Diagram> diagram) {
         if (diagram->view != view) return;
         edit(diagram).view = all == view ? Ref<View>() : all;
-        recordstore::forEach<CategoryNode>([=](Ref<CategoryNode> node) {
-            if (node->diagram == diagram) CategoryNodeSetType(node);
-        });
+        diagramRows().forget();
         redraw(diagram);
     });
 }

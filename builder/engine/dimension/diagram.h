@@ -1,6 +1,8 @@
 // Diagrams of a dimension's tree: the window's record, and its nodes for categories and levels.
 #pragma once
 
+#include <functional>
+
 #include "builder/engine/dimension/level.h"
 #include "builder/engine/model/visual.h"
 
@@ -19,22 +21,21 @@ struct Diagram : Visual {
     RECORD(Diagram, Visual, xOrigin, yOrigin, xScale, yScale, view, base, levelNodes, owner, visible)
 };
 
+// A category whose children were shown at this place. All others are just rows of their parents and have no record.
 struct CategoryNode {
+    static constexpr std::string_view FormerFields[] = {"breadth", "drillPath", "kind"};
     Ref<Category> category;
     Ref<Diagram> diagram;
     Ref<CategoryNode> parent;
-    Ref<Category> drillPath;
-    std::uint32_t breadth = 0;  // columns that its children take
     Ref<LevelNode> levelNodes;
     std::uint16_t hideChildren = 0;  // bit 0 by the user, bit 1 by a depth rule
-    NodeKind kind = NodeKind::Hidden;
-    bool childrenMade = false;
+    bool childrenMade = false;       // they were shown
     bool primary = true;
-    Ref<CategoryNode> children;
+    Ref<CategoryNode> children;  // those with a record, in no order
     Links<CategoryNode> siblings;
     Links<CategoryNode> inCategory;
-    ROOT_RECORD(CategoryNode, category, diagram, parent, drillPath, breadth, levelNodes, hideChildren, kind,
-                childrenMade, primary, children, siblings, inCategory)
+    ROOT_RECORD(CategoryNode, category, diagram, parent, levelNodes, hideChildren, childrenMade, primary, children,
+                siblings, inCategory)
 };
 inline constexpr List childNodes{&CategoryNode::children, &CategoryNode::siblings};
 
@@ -84,29 +85,50 @@ bool DiagramShowsLevelNodes(Ref<Diagram> diagram);
 Ref<Visual> DiagLWCreate();
 void DiagLWDelete(Ref<Visual> list);
 
+// ---- Categories at their places in a diagram
+
+struct ShownCategory {
+    Ref<Category> category;
+    Ref<CategoryNode> parent;    // none: it is the base
+    Ref<CategoryNode> node;      // none: its children were never shown
+    std::uint32_t firstRow = 0;  // of those that its parent's children take
+
+    explicit operator bool() const { return bool(category); }
+};
+ShownCategory placeOf(Ref<CategoryNode> node);
+// A child that is shown below an unfolded node; none when the diagram's view hides it.
+ShownCategory findShown(Ref<CategoryNode> parent, Ref<Category> category);
+// From one row up to another one. With a step only as many as can be told apart: one on each multiple of it.
+void visitShown(Ref<CategoryNode> parent, std::uint32_t firstRow, std::uint32_t endRow, std::uint32_t step,
+                const std::function<void(const ShownCategory&)>& visit);
+
+NodeKind kindOf(const ShownCategory& place);            // by the category's status in the diagram's view
+Ref<Category> drillPathOf(const ShownCategory& place);  // on which it stands here
+std::uint32_t breadthOf(const ShownCategory& place);    // rows that it takes with all that is unfolded below it
+bool hasLevelRow(Ref<CategoryNode> node);               // the names of its levels stand above its children
+// Steps below the root of the drill path, also where that lies in a subdimension.
+std::uint32_t depthOn(Ref<Category> category, Ref<Category> drillPath);
+std::uint32_t columnsBetween(Ref<Category> parent, Ref<Category> child, Ref<Category> drillPath);
+std::uint32_t columnsBelow(Ref<CategoryNode> node);  // that are needed for all that is unfolded
+
 // ---- Nodes of categories
 
-Ref<CategoryNode> CategoryNodeCreate(Ref<CategoryNode> parent, Ref<Category> category, Ref<CategoryNode> sibling,
-                                     Ref<Diagram> diagram, bool hideChildren);
+Ref<CategoryNode> CategoryNodeCreate(Ref<CategoryNode> parent, Ref<Category> category, Ref<Diagram> diagram);
+Ref<CategoryNode> nodeFor(const ShownCategory& place);  // made when it is missing
 void CategoryNodeDeleteTree(Ref<CategoryNode> node);
 Ref<CategoryNode> CategoryNextCategoryNode(Ref<Category> category, Ref<CategoryNode> previous);
-Ref<Category> CategoryNodeCategory(Ref<CategoryNode> node);
-Ref<Diagram> CategoryNodeDiagram(Ref<CategoryNode> node);
-Ref<Category> CategoryNodeDrill(Ref<CategoryNode> node);
-NodeKind CategoryNodeType(Ref<CategoryNode> node);
-void CategoryNodeSetType(Ref<CategoryNode> node);  // from the category's status in the diagram's view
-Ref<CategoryNode> CategoryNodeNextKid(Ref<CategoryNode> node, Ref<CategoryNode> previous);
+Ref<CategoryNode> nodeUnder(Ref<CategoryNode> parent, Ref<Category> category);  // none: it has no record there
 Ref<LevelNode> CategoryNodeNextLevelNode(Ref<CategoryNode> node, Ref<LevelNode> previous);
-std::uint32_t CategoryNodeBreadth(Ref<CategoryNode> node);
 std::uint32_t CategoryNodeCountKidsAtDepth(Ref<CategoryNode> node, int depth, bool& more);
 std::uint16_t CategoryNodeHideKids(Ref<CategoryNode> node);
-bool CategoryNodeKidsSet(Ref<CategoryNode> node);
 void CategoryNodeSetHideKids(Ref<CategoryNode> node, int value);
 void CategoryNodeHideKidsAtDepth(Ref<CategoryNode> node, int depth);
 void CategoryNodeUnhideKidsToDepth(Ref<CategoryNode> node, int depth);
 
 // ---- Nodes of levels
 
+// Those that head what is shown below a category, its own before them.
+std::vector<Ref<Level>> levelsFrom(Ref<Category> category);
 Ref<LevelNode> LevelNodeCreate(Ref<Level> level, Ref<Diagram> diagram, Ref<CategoryNode> category, bool hide);
 void LevelNodeDelete(Ref<LevelNode> node);
 Ref<Level> LevelNodeLevel(Ref<LevelNode> node);

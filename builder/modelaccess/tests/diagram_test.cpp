@@ -35,7 +35,7 @@ TEST(Diagrams, KeepWhatIsFoldedAndWhereTheyWere) {
 
     // It follows the model.
     products.findCategory("Tunnel").remove();
-    EXPECT_EQ(drawn(diagram, diagram.base()), "Tents\n Dome\n Share of tents\n");
+    EXPECT_EQ(drawn(diagram, diagram.base()), "Tents\n Dome\n Share of tents\n average ( \"Dome\" )\n");
     diagram.close();
     EXPECT_FALSE(diagram.exists());
     EXPECT_EQ(failureOf([&] { diagram.base(); }).number, MessageId::ObjectNotFound);

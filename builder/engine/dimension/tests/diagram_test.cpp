@@ -7,14 +7,14 @@
 namespace engine {
 namespace {
 
-// "Places:2 [By Places:1 [East West]]": nodes with their breadth, where it isn't 1, and what they show.
-std::string drawn(Ref<CategoryNode> node) {
-    std::string text = CategoryGetLabelOrCode(node->category);
-    if (const std::uint32_t breadth = CategoryNodeBreadth(node); breadth != 1) text += ':' + std::to_string(breadth);
-    if (!node->children || CategoryNodeHideKids(node) != 0) return text;
+// "Places:2 [By Places:1 [East West]]": categories with their breadth, where it isn't 1, and what they show.
+std::string drawn(const ShownCategory& place) {
+    std::string text = CategoryGetLabelOrCode(place.category);
+    if (const std::uint32_t breadth = breadthOf(place); breadth != 1) text += ':' + std::to_string(breadth);
+    if (kindOf(place) == NodeKind::Collapsed || !place.node || CategoryKidCount(place.category) == 0) return text;
     text += " [";
-    for (Ref<CategoryNode> child; (child = CategoryNodeNextKid(node, child));)
-        text += (text.back() == '[' ? "" : " ") + drawn(child);
+    visitShown(place.node, 0, ~0u, 1,
+               [&](const ShownCategory& child) { text += (text.back() == '[' ? "" : " ") + drawn(child); });
     return text + ']';
 }
 
@@ -34,26 +34,27 @@ class DiagramTest : public testing::Test {
 TEST_F(DiagramTest, NodesAreMadeWhenTheyAreShownAndFollowTheTree) {
     const Ref<Diagram> diagram = DiagramCreate(places->root, {});
     const Ref<CategoryNode> root = DiagramBaseCategoryNode(diagram);
-    EXPECT_EQ(drawn(root), "Places");
+    EXPECT_EQ(drawn(placeOf(root)), "Places");
     bool more = false;
     EXPECT_EQ(CategoryNodeCountKidsAtDepth(root, 1, more), 1u);
     EXPECT_TRUE(more);
     CategoryNodeUnhideKidsToDepth(root, 1);
-    EXPECT_EQ(drawn(root), "Places:3 [By Places:3 [East West]]");  // with the row of the path's levels
-    EXPECT_FALSE(CategoryNodeKidsSet(CategoryNextCategoryNode(east, {})));
-    CategoryNodeSetHideKids(CategoryNextCategoryNode(east, {}), 0);
+    EXPECT_EQ(drawn(placeOf(root)), "Places:3 [By Places:3 [East West]]");  // with the row of the path's levels
+    EXPECT_FALSE(CategoryNextCategoryNode(east, {}));
+    const Ref<CategoryNode> path = CategoryNextCategoryNode(RootPrimaryDrill(places->root), {});
+    CategoryNodeSetHideKids(nodeFor(findShown(path, east)), 0);
 
     VisualSetPaint(diagram, Paint::Unchanged);
     add(east, "City", "Boston");
     EXPECT_EQ(VisualPaint(diagram), Paint::StructureChanged);
     const Ref<Category> dallas = add(west, "City", "Dallas");  // not shown
-    EXPECT_EQ(drawn(root), "Places:4 [By Places:4 [East:2 [Salem Boston] West]]");
+    EXPECT_EQ(drawn(placeOf(root)), "Places:4 [By Places:4 [East:2 [Salem Boston] West]]");
     ASSERT_EQ(CategoryMoveWithinLevel(dallas, east, salem), MessageId::None);
-    EXPECT_EQ(drawn(root), "Places:5 [By Places:5 [East:3 [Dallas Salem Boston] West]]");
+    EXPECT_EQ(drawn(placeOf(root)), "Places:5 [By Places:5 [East:3 [Dallas Salem Boston] West]]");
     ASSERT_EQ(CategorySetClipped(salem, true), MessageId::None);
-    EXPECT_EQ(CategoryNodeType(CategoryNextCategoryNode(salem, {})), NodeKind::Filtered);
+    EXPECT_EQ(kindOf(findShown(CategoryNextCategoryNode(east, {}), salem)), NodeKind::Filtered);
     ASSERT_EQ(CategoryDelete(east), MessageId::None);
-    EXPECT_EQ(drawn(root), "Places:2 [By Places:2 [West]]");
+    EXPECT_EQ(drawn(placeOf(root)), "Places:2 [By Places:2 [West]]");
 
     DiagramDelete({});
     EXPECT_FALSE(recordstore::nextRecord<CategoryNode>({}) || recordstore::nextRecord<LevelNode>({}) ||
@@ -71,9 +72,9 @@ TEST_F(DiagramTest, LevelsHeadADiagramAndHideWhatLiesBelow) {
     };
     EXPECT_EQ(levels(), "Region City ");
     LevelNodeSetHideLevel(DiagramNextLevelNode(diagram, {}), 0);
-    EXPECT_EQ(drawn(base), "East [Salem]");
+    EXPECT_EQ(drawn(placeOf(base)), "East [Salem]");
     LevelNodeSetHideLevel(DiagramNextLevelNode(diagram, {}), 1);
-    EXPECT_EQ(CategoryNodeType(base), NodeKind::Collapsed);
+    EXPECT_EQ(kindOf(placeOf(base)), NodeKind::Collapsed);
     ASSERT_TRUE(addLevel(places, "Street"));
     EXPECT_EQ(levels(), "Region City Street ");
 }
@@ -85,9 +86,9 @@ TEST_F(DiagramTest, SpecialsShowTheirMembers) {
     EXPECT_FALSE(DiagramShowsLevelNodes(diagram));
     ASSERT_EQ(SpecialLinkPrimary(special, salem), MessageId::None);
     const Ref<CategoryNode> base = DiagramBaseCategoryNode(diagram);
-    EXPECT_EQ(drawn(base), "Best [Salem]");
+    EXPECT_EQ(drawn(placeOf(base)), "Best [Salem]");
     SpecialRemovePrimary(special, salem);
-    EXPECT_EQ(drawn(base), "Best");
+    EXPECT_EQ(drawn(placeOf(base)), "Best");
     ASSERT_EQ(SpecialDelete(special), MessageId::None);
     EXPECT_FALSE(DiagramBaseCategoryNode(diagram));
 }

@@ -1,0 +1,116 @@
+#include "builder/diagram/diagrampane.h"
+
+#include <gmock/gmock.h>
+
+#include <QDropEvent>
+
+#include "builder/diagram/objectdrag.h"
+#include "builder/modelaccess/testhost/testmodel.h"
+#include "desktop/testing/testing.h"
+
+namespace diagram {
+namespace {
+
+namespace test = desktop::test;
+using testing::ElementsAre;
+
+class PaneTest : public testing::Test {
+  protected:
+    PaneTest() {
+        pane.open(products.root());
+        test::open(pane, 900, 500);
+    }
+
+    // By the names of its categories.
+    BoxName box(const std::vector<std::string>& names) const {
+        BoxName name{BoxKind::Category, {products.root().id()}};
+        for (const std::string& wanted : names)
+            for (const Box& one : pane.layout().picture({-100'000, -100'000, 100'000, 100'000}).boxes)
+                if (one.parent >= 0 && one.object().name() == wanted && one.kind == BoxKind::Category) {
+                    const BoxName found = pane.layout().picture({-100'000, -100'000, 100'000, 100'000}).nameOf(one);
+                    if (found.path.size() == name.path.size() + 1) {
+                        name = found;
+                        break;
+                    }
+                }
+        return name;
+    }
+    void click(const BoxName& name, Qt::KeyboardModifiers keys = {}) {
+        test::click(*pane.viewport(), pane.rectOf(name).center(), Qt::LeftButton, keys);
+    }
+    std::vector<std::string> selected() const {
+        std::vector<std::string> names;
+        for (const LwObject& object : pane.selectedObjects()) names.push_back(object.name());
+        return names;
+    }
+
+    TestModel model;
+    LwDimension products = model.model.dimensions().find("Products");
+    DiagramPane pane;
+};
+
+TEST_F(PaneTest, IsSelectedAndFoldedWithTheMouse) {
+    const BoxName path = box({"By Products"}), tents = box({"By Products", "Tents"});
+    test::picture(pane, "diagram-pane");
+    click(tents);
+    EXPECT_THAT(selected(), ElementsAre("Tents"));
+    click(box({"Favourites"}), Qt::ShiftModifier);
+    EXPECT_THAT(selected(), ElementsAre("Tents", "Favourites"));
+    click(tents, Qt::ShiftModifier);
+    EXPECT_THAT(selected(), ElementsAre("Favourites"));
+
+    const auto clickSign = [&] {
+        const QRect sign = Painting::signOf(*pane.layout().find(path), pane.rectOf(path));
+        test::click(*pane.viewport(), sign.center());
+    };
+    clickSign();
+    EXPECT_FALSE(pane.layout().find(tents));
+    EXPECT_THAT(selected(), ElementsAre("Favourites"));
+    clickSign();
+    EXPECT_TRUE(pane.layout().find(tents));
+}
+
+TEST_F(PaneTest, CanBeUsedWithTheKeyboardAlone) {
+    pane.setFocus();
+    std::vector<std::string> way;
+    for (const char* key : {"Ctrl+Right", "Ctrl+Right", "Ctrl+Right", "Ctrl+Down", "Ctrl+Up", "Ctrl+Up", "Ctrl+Left"}) {
+        test::key(key);
+        way.push_back(pane.selectedObject().name());
+    }
+    EXPECT_THAT(way, ElementsAre("Products", "By Products", "Tents", "Bags", "Tents", "Line", "By Products"));
+}
+
+TEST_F(PaneTest, LooksTheSameAfterStepsBack) {
+    const BoxName tents = box({"By Products", "Tents"});
+    pane.setFolded(tents, false);
+    pane.select({box({"By Products", "Tents", "Tunnel"})});
+    const QRect place = pane.rectOf(pane.selection().front());
+    model.model.checkpoint();
+    products.findCategory("Dome").remove();
+    pane.refresh();
+    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+    model.model.backOut();
+    pane.refresh();
+    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+    EXPECT_EQ(pane.rectOf(pane.selection().front()), place);
+    EXPECT_TRUE(pane.reveal(products.findCategory("Summer")));
+    EXPECT_THAT(selected(), ElementsAre("Summer"));
+}
+
+TEST_F(PaneTest, WhatIsSelectedCanBeDraggedAway) {
+    struct Taker : QWidget {
+        Taker() { setAcceptDrops(true); }
+        void dragEnterEvent(QDragEnterEvent* event) override { event->acceptProposedAction(); }
+        void dragMoveEvent(QDragMoveEvent* event) override { event->acceptProposedAction(); }
+        void dropEvent(QDropEvent* event) override { taken = windows::ObjectDrag::of(*event->mimeData()); }
+        std::vector<LwObject> taken;
+    } taker;
+    test::open(taker, 200, 100);
+    test::open(pane);
+    test::drag(*pane.viewport(), pane.rectOf(box({"By Products", "Tents"})).center(), taker, {10, 10});
+    ASSERT_EQ(taker.taken.size(), 1u);
+    EXPECT_EQ(taker.taken.front().name(), "Tents");
+}
+
+}  // namespace
+}  // namespace diagram
