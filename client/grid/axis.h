@@ -127,6 +127,8 @@ class Axis {
     const std::set<QmdsId>& dimensions() const;
     bool holdsTime() const;
     bool holdsMeasures() const;
+    // By the user; also members that an Explorer group would show again later.
+    bool hasHidden() const;
     bool endsInSummary() const;
     std::uint64_t version() const { return version_; }  // grows with each change
 
@@ -234,6 +236,8 @@ class Axis {
     std::uint64_t version_ = 0;
     mutable std::set<QmdsId> dimensions_;
     mutable std::uint64_t dimensionsOf_ = ~std::uint64_t{0};  // the version for which they were worked out
+    mutable bool hasHidden_ = false;
+    mutable std::uint64_t hasHiddenOf_ = ~std::uint64_t{0};  // likewise
 };
 
 }  // namespace grid

@@ -253,6 +253,19 @@ HideReasons Axis::hiddenFor(MemberId member) const {
 }
 
 // Reporter groups may mix them.
+bool Axis::hasHidden() const {
+    if (std::exchange(hasHiddenOf_, version_) == version_) return hasHidden_;
+    const auto isHidden = [this](MemberId member) { return member != 0 && own(member).hidden; };
+    const auto hides = [&](const Group& group) {
+        for (MemberTree::Node node = 0; node < group.tree->size(); ++node)
+            if (isHidden(group.tree->member(node))) return true;
+        return group.remembered && std::ranges::any_of(*group.remembered, isHidden, &Remembered::member);
+    };
+    hasHidden_ =
+        std::ranges::any_of(content_.blocks, [&](const Block& block) { return std::ranges::any_of(block, hides); });
+    return hasHidden_;
+}
+
 const std::set<QmdsId>& Axis::dimensions() const {
     if (dimensionsOf_ == version_) return dimensions_;
     dimensions_.clear();

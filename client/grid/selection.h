@@ -37,6 +37,14 @@ class Selection {
     std::int64_t count(AxisId axis) const;  // of members
     std::int64_t count() const;
     std::int64_t blanks(AxisId axis) const;
+    // Whether it holds for each selected member, blanks aside; asks no further than it must.
+    template <class Test>
+    bool all(Test&& test) const {
+        for (const AxisId axis : allAxes)
+            for (const MemberId member : of(axis).order)
+                if (of(axis).has(member) && !test(MemberRef{axis, member})) return false;
+        return true;
+    }
     // By axis and order of selecting, blanks behind members.
     std::vector<MemberRef> members(AxisId axis) const;
     std::vector<MemberRef> members() const;

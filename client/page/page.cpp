@@ -70,6 +70,15 @@ void Page::setActive(Frame& frame) {
     drawAgain();
 }
 
+void Page::restack(Frame& frame, bool inFront) {
+    const auto place = std::ranges::find(frames_, &frame, [](const auto& each) { return each.get(); });
+    if (inFront)
+        std::rotate(place, place + 1, frames_.end());
+    else
+        std::rotate(frames_.begin(), place, place + 1);
+    layOutAgain();
+}
+
 std::vector<Frame*> Page::displays() const {
     std::vector<Frame*> displays;
     for (const auto& frame : frames_)

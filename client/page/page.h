@@ -74,6 +74,9 @@ class Page : public report::ReportPart {
     // The one that keys and commands are for; null on an empty page.
     Frame* active() const { return active_; }
     void setActive(Frame& frame);
+    // In the page view displays may lie over each other. Moves one in front of all others, or behind them.
+    void restack(Frame& frame, bool inFront);
+    bool isPageView() const { return isPageView_; }
 
     // ---- How they stand. On the screen displays fill the window; laid out for a preview, the page shows how it will
     // be printed, and its frames can be moved and sized.

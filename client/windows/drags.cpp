@@ -1,9 +1,10 @@
 #include "client/windows/drags.h"
 
-#include <QCoreApplication>
 #include <QMimeData>
 
 #include "client/grid/grid.h"
+#include "client/page/actions/subsets.h"
+#include "client/report/report.h"
 
 namespace windows {
 namespace {
@@ -11,12 +12,6 @@ namespace {
 constexpr char Format[] = "Quellmark 6 Nested Categories";
 
 constexpr char SubsetFormat[] = "Quellmark 6.0 query clipboard format.";
-
-// Tells reports apart, also those of other processes.
-QByteArray nameOf(const grid::Grid& grid) {
-    return QByteArray::number(QCoreApplication::applicationPid()) + ' ' +
-           QByteArray::number(reinterpret_cast<quintptr>(&grid)) + ' ';
-}
 
 }  // namespace
 
@@ -31,16 +26,31 @@ grid::Bundle unpacked(const QMimeData& data, grid::Grid& grid) {
     return grid.unpack(data.data(Format).toStdString());
 }
 
-std::unique_ptr<QMimeData> packedSubset(int key, const grid::Grid& grid) {
+std::unique_ptr<QMimeData> packedSubset(int key, const report::Report& report) {
     auto data = std::make_unique<QMimeData>();
-    data->setData(SubsetFormat, nameOf(grid) + QByteArray::number(key));
+    const std::string text = actions::packSubset(report, static_cast<queries::Key>(key));
+    data->setData(SubsetFormat, QByteArray::fromStdString(text));
     return data;
 }
 
-std::optional<int> unpackedSubset(const QMimeData& data, const grid::Grid& grid) {
-    const QByteArray text = data.data(SubsetFormat), name = nameOf(grid);
-    if (!text.startsWith(name) || grid.mode() == grid::Mode::Explorer) return {};
-    return text.mid(name.size()).toInt();
+std::optional<int> unpackedSubset(const QMimeData& data, const report::Report& report) {
+    if (!data.hasFormat(SubsetFormat) || report.grid().mode() == grid::Mode::Explorer) return {};
+    const auto subset = actions::lookAtSubset(report, data.data(SubsetFormat).toStdString());
+    if (!subset) return {};
+    return subset->isFromHere ? int{subset->key} : ForeignSubset;
+}
+
+grid::Outcome dropSubset(const QMimeData& data, const actions::Scene& scene,
+                         const std::function<grid::Outcome(int key)>& put) {
+    const auto key = unpackedSubset(data, scene.report);
+    if (!key) return grid::Outcome::Refused;
+    if (*key != ForeignSubset) return put(*key);
+    grid::Change change(scene.report.grid(), grid::UndoText::AddSubset);
+    const auto taken = actions::unpackSubset(scene, data.data(SubsetFormat).toStdString());
+    if (!taken) return grid::Outcome::Refused;
+    const grid::Outcome outcome = put(*taken);
+    if (outcome == grid::Outcome::Done) change.done();
+    return outcome;
 }
 
 }  // namespace windows

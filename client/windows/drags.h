@@ -5,11 +5,13 @@
 //     if (grid::Bundle bundle = unpacked(*event->mimeData(), report.grid())) ...
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 
 #include "client/grid/bundle.h"
+#include "client/page/actions/action.h"
 
 class QMimeData;
 
@@ -23,8 +25,13 @@ std::unique_ptr<QMimeData> packed(const std::string& bundle);
 // Empty when it holds none, or members of another cube.
 grid::Bundle unpacked(const QMimeData& data, grid::Grid& grid);
 
-// A saved subset travels by its key, within its own report. Explorer reports have no use for one.
-std::unique_ptr<QMimeData> packedSubset(int key, const grid::Grid& grid);
-std::optional<int> unpackedSubset(const QMimeData& data, const grid::Grid& grid);
+// A saved subset. Its own report knows it by its key; another one on the same cube takes it over when it is dropped,
+// and until then calls it ForeignSubset. Explorer reports have no use for one.
+inline constexpr int ForeignSubset = -1;
+std::unique_ptr<QMimeData> packedSubset(int key, const report::Report& report);
+std::optional<int> unpackedSubset(const QMimeData& data, const report::Report& report);
+// `put` places it, all in one step for undo.
+grid::Outcome dropSubset(const QMimeData& data, const actions::Scene& scene,
+                         const std::function<grid::Outcome(int key)>& put);
 
 }  // namespace windows

@@ -172,8 +172,12 @@ QmdsValue Calculator::gridValue(PoolNumber expression, AxisId id, const CellPlac
 
 QmdsValue Calculator::gridValue(const CellPlace& place) const {
     QmdsValue value = QmdsValue::absent(qmds::State::Missing);
-    if (place.row >= 0 && place.column >= 0)
-        report_.cells().read({place.row, place.row}, {place.column, place.column}, {&value, 1}, grid::List::Actual);
+    const Axis& layers = report_.axis(AxisId::Layers);
+    const bool hasLayers = layers.count(grid::List::Actual) > 0;
+    const Position layer = hasLayers ? layers.toShown(place.layer) : grid::Cells::CurrentLayer;
+    // In the current layer a calculation on the layers could find itself.
+    if (place.row < 0 || place.column < 0 || (hasLayers && layer < 0)) return value;
+    report_.cells().read({place.row, place.row}, {place.column, place.column}, {&value, 1}, grid::List::Actual, layer);
     return value;
 }
 

@@ -30,6 +30,7 @@ class AddDirector {
     void choose(std::vector<Run> runs);
     void chooseSubsets(std::vector<int> keys);
     const std::vector<int>& subsets() const { return subsets_; }
+    const std::vector<QmdsId>& categories() const { return categories_; }
     bool hasCategories() const { return !dimensions_.empty(); }
 
     bool canPress(AddOption option) const;

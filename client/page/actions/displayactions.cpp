@@ -36,6 +36,30 @@ ActionState canDeleteDisplay(const Scene& scene) {
     return scene.page.active() && displays(scene) > 1;
 }
 
+// ---- Which lies over which, in the page view
+
+template <bool inFront>
+void restackActive(const Scene& scene) {
+    changePage(scene, inFront ? TextId::UndoBringToFront : TextId::UndoSendToBack,
+               inFront ? TextId::RedoBringToFront : TextId::RedoSendToBack,
+               [&] { scene.page.restack(*scene.page.active(), inFront); });
+}
+// The display at the back comes to the front, or the one in front goes to the back; the one that is in front then is
+// active.
+template <bool isNext>
+void turnDisplays(const Scene& scene) {
+    const auto isDisplay = [](const auto& frame) { return frame->role() == page::Role::Display; };
+    const auto& frames = scene.page.frames();
+    const auto last = [&] { return std::ranges::find_if(frames.rbegin(), frames.rend(), isDisplay)->get(); };
+    changePage(scene, TextId::UndoBringToFront, TextId::RedoBringToFront, [&] {
+        scene.page.restack(isNext ? **std::ranges::find_if(frames, isDisplay) : *last(), isNext);
+        scene.page.setActive(*last());
+    });
+}
+ActionState canRestack(const Scene& scene) {
+    return scene.page.isPageView() && scene.page.active() && displays(scene) > 1;
+}
+
 template <page::Tiling tiling>
 void tile(const Scene& scene) {
     changePage(scene, TextId::UndoTileDisplays, TextId::RedoTileDisplays, [&] { scene.page.tile(tiling); });
@@ -81,6 +105,10 @@ ActionState highlightsSubsets(const Scene& scene) {
 constexpr Action all[] = {
     {AddCrosstab, addCrosstab, always},
     {DeleteDisplay, deleteDisplay, canDeleteDisplay},
+    {NextDisplay, turnDisplays<true>, canRestack},
+    {PreviousDisplay, turnDisplays<false>, canRestack},
+    {BringToFront, restackActive<true>, canRestack},
+    {SendToBack, restackActive<false>, canRestack},
     {TileBestFit, tile<page::Tiling::Square>, isTiled<page::Tiling::Square>},
     {TileBelow, tile<page::Tiling::Below>, isTiled<page::Tiling::Below>},
     {TileBeside, tile<page::Tiling::Beside>, isTiled<page::Tiling::Beside>},

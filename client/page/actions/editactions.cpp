@@ -30,6 +30,7 @@ ActionState canGo(const Scene& scene) {
 // Each dimension on the rows and columns of an Explorer report keeps a member.
 bool leavesMembers(const grid::Axis& axis, const grid::Selection& selection) {
     const std::int64_t selected = selection.count(axis.id());
+    if (selected == 0) return true;
     for (const grid::Block& block : axis.content().blocks)
         for (const grid::Group& group : block) {
             const grid::MemberTree& tree = *group.tree;
@@ -57,10 +58,9 @@ void deleteMembers(const Scene& scene) {
 
 template <MemberKind kind>
 ActionState canDeleteKind(const Scene& scene) {
-    const std::vector<grid::MemberRef> members = scene.page.selection().members();
-    return !members.empty() && std::ranges::all_of(members, [&](const auto& each) {
-        return axis(scene, each.axis).kind(each.member) == kind;
-    }) && canDelete(scene).isEnabled;
+    const grid::Selection& selection = scene.page.selection();
+    const auto isOfKind = [&](grid::MemberRef each) { return axis(scene, each.axis).kind(each.member) == kind; };
+    return !selection.isEmpty() && selection.all(isOfKind) && canDelete(scene).isEnabled;
 }
 
 // Of the rows or columns, whichever has a current heading.
@@ -121,8 +121,14 @@ void insertBlanks(const Scene& scene) {
     change(scene, grid::UndoText::InsertBlanks, [&](grid::Editor& edit) { return edit.insertBlanks(members); });
 }
 
+// Of members and the blanks behind them.
+bool isAnythingSelected(const Scene& scene) {
+    const grid::Selection& selection = scene.page.selection();
+    return !selection.isEmpty() || selection.blanks(AxisId::Rows) + selection.blanks(AxisId::Columns) > 0;
+}
+
 ActionState canInsertBlanks(const Scene& scene) {
-    return !isExplorer(scene) && !scene.page.selection().members().empty();
+    return !isExplorer(scene) && isAnythingSelected(scene);
 }
 
 template <AxisId id>
@@ -142,7 +148,7 @@ void selectNothing(const Scene& scene) {
     scene.page.selection().clear();
 }
 ActionState hasSelection(const Scene& scene) {
-    return !scene.page.selection().members().empty();
+    return isAnythingSelected(scene);
 }
 
 void editLabel(const Scene& scene) {

@@ -110,20 +110,8 @@ ActionState canHideAboveLowest(const Scene& scene) {
 void unhide(const Scene& scene) {
     formatEditor(scene).unhideAll();
 }
-// Also members that an Explorer group would show again later.
 ActionState hasHidden(const Scene& scene) {
-    for (const AxisId id : grid::allAxes)
-        for (const grid::Block& block : axis(scene, id).content().blocks)
-            for (const grid::Group& group : block) {
-                const auto isHidden = [&](grid::MemberId member) {
-                    return member != 0 && axis(scene, id).own(member).hidden;
-                };
-                for (grid::MemberTree::Node node = 0; node < group.tree->size(); ++node)
-                    if (isHidden(group.tree->member(node))) return true;
-                if (group.remembered && std::ranges::any_of(*group.remembered, isHidden, &grid::Remembered::member))
-                    return true;
-            }
-    return false;
+    return std::ranges::any_of(grid::allAxes, [&](AxisId id) { return axis(scene, id).hasHidden(); });
 }
 
 // ---- Zero suppression and 80/20

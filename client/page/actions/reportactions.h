@@ -73,6 +73,10 @@ enum ReportAction : int {
     OutlineLayout,
     IndentedLayout,
     HighlightSubsets,
+    NextDisplay,
+    PreviousDisplay,
+    BringToFront,
+    SendToBack,
 };
 
 std::span<const Action> editActions();

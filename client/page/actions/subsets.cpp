@@ -1,6 +1,11 @@
 #include "client/page/actions/subsets.h"
 
+#include <sstream>
+
+#include "client/formats/calculations/calculator.h"
 #include "client/grid/grid.h"
+#include "client/grid/gridstate.h"
+#include "client/grid/namepool.h"
 #include "client/report/report.h"
 
 namespace actions {
@@ -51,6 +56,52 @@ void renameSubset(const Scene& scene, queries::Key key, const std::string& name)
     scene.report.queries().rename(key, name);
     change.done();
     tell(scene, SubsetHint::Edited, key);
+}
+
+namespace {
+
+// <Subset Cube="..." Report="7" Key="3"> <QueryList/> <DataPool/> </Subset>
+constexpr char PackedName[] = "Subset";
+
+pugi::xml_node parsePacked(pugi::xml_document& document, const report::Report& report, const std::string& text) {
+    document.load_string(text.c_str());
+    const pugi::xml_node packed = document.child(PackedName);
+    return packed.attribute("Cube").value() == report.cube().fingerprint() ? packed : pugi::xml_node();
+}
+
+}  // namespace
+
+std::string packSubset(const report::Report& report, queries::Key key) {
+    pugi::xml_document document;
+    pugi::xml_node packed = document.append_child(PackedName);
+    packed.append_attribute("Cube") = report.cube().fingerprint().c_str();
+    packed.append_attribute("Report") = static_cast<unsigned long long>(report.grid().state().stamp);
+    packed.append_attribute("Key") = key;
+    grid::NamePool names(report.cube());
+    report.queries().copy(key, packed, names);
+    names.write(packed, report.calculations(), false);
+    std::ostringstream text;
+    document.print(text, "", pugi::format_raw);
+    return text.str();
+}
+
+std::optional<queries::Key> unpackSubset(const Scene& scene, const std::string& text) {
+    pugi::xml_document document;
+    const pugi::xml_node packed = parsePacked(document, scene.report, text);
+    if (!packed) return std::nullopt;
+    grid::NamePool names(scene.report.cube());
+    names.read(packed, scene.report.calculations());
+    const auto key = scene.report.queries().paste(packed, names);
+    if (key) tell(scene, SubsetHint::Added, *key);
+    return key;
+}
+
+std::optional<PackedSubset> lookAtSubset(const report::Report& report, const std::string& text) {
+    pugi::xml_document document;
+    const pugi::xml_node packed = parsePacked(document, report, text);
+    if (!packed) return std::nullopt;
+    if (packed.attribute("Report").as_ullong() != report.grid().state().stamp) return PackedSubset();
+    return PackedSubset{true, static_cast<queries::Key>(packed.attribute("Key").as_uint())};
 }
 
 void runSubset(const Scene& scene, queries::Key key) {

@@ -18,6 +18,16 @@ std::optional<queries::Key> addSubset(const Scene& scene, queries::Definition de
 // It runs again, also where it stands on the report, and so do the subsets that are made of it.
 void editSubset(const Scene& scene, queries::Key key, queries::Definition definition);
 void renameSubset(const Scene& scene, queries::Key key, const std::string& name);
+// With all that it needs, as a text for other reports on the same cube. There it gets a key of its own; nothing when
+// the text is of another cube, or there is no room.
+std::string packSubset(const report::Report& report, queries::Key key);
+std::optional<queries::Key> unpackSubset(const Scene& scene, const std::string& text);
+// Whether a text holds one for this report, and the key when it is from here; else 0 stands for it.
+struct PackedSubset {
+    bool isFromHere = false;
+    queries::Key key = 0;
+};
+std::optional<PackedSubset> lookAtSubset(const report::Report& report, const std::string& text);
 // When the cube refuses or the user ends the run, this throws, and what was found before stays.
 void runSubset(const Scene& scene, queries::Key key);
 

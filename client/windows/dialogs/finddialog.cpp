@@ -1,36 +1,19 @@
 #include "client/windows/dialogs/finddialog.h"
 
-#include <QComboBox>
-#include <QSignalBlocker>
-
 #include "desktop/sheets/form.h"
-#include "desktop/text.h"
 
 namespace windows {
 
 FindDialog::FindDialog(Find find, QWidget* parent)
     : Dialog("Find in report", parent), find_(std::move(find)), history_(FindHistory::read()) {
     setAttribute(Qt::WA_DeleteOnClose);
-    using Where = actions::FindSettings::Where;
     using Way = actions::FindSettings::Way;
     actions::FindSettings& settings = history_.settings;
     desktop::Form form(body());
-    std::vector<desktop::Option> texts;
-    for (const std::string& text : history_.texts) texts.push_back({text, static_cast<std::int64_t>(texts.size())});
-    text_ = form.editableList("&Text:", texts);
-    bind(text_, settings.text);
-    bind(form.list("&Simple patterns:", {{"Contains", static_cast<int>(Where::Contains)},
-                                         {"Begins with", static_cast<int>(Where::Begins)},
-                                         {"Ends with", static_cast<int>(Where::Ends)}}),
-         settings.where)
-        .usable([&settings] { return !settings.wholeLabel && !settings.wildcards; });
+    fields_.emplace(form, bind, history_);
     bind(form.list("Dir&ection:", {{"Down", static_cast<int>(Way::Down)}, {"Up", static_cast<int>(Way::Up)}}),
          settings.way);
-    bind(form.check("&Match the whole category"), settings.wholeLabel).usable([&settings] {
-        return !settings.wildcards;
-    });
-    bind(form.check("&Use wildcards"), settings.wildcards).usable([&settings] { return !settings.wholeLabel; });
-    bind(form.check("Match &case"), settings.matchCase);
+    fields_->addOptions(form, bind);
     form.group("Labels");
     const auto isAny = [&settings] {
         return settings.rows || settings.columns || settings.layers ? "" : "Choose at least one kind of labels.";
@@ -45,10 +28,7 @@ FindDialog::FindDialog(Find find, QWidget* parent)
 
 void FindDialog::findNext() {
     if (!taken() || history_.settings.text.empty()) return;
-    history_.write();
-    const QSignalBlocker quiet(text_);
-    text_->clear();
-    for (const std::string& text : history_.texts) text_->addItem(desktop::qt(text));
+    fields_->remember();
     find_(history_.settings);
 }
 

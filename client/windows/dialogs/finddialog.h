@@ -2,11 +2,10 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
-#include "client/windows/dialogs/findhistory.h"
+#include "client/windows/dialogs/searchfields.h"
 #include "desktop/dialogs/dialog.h"
-
-class QComboBox;
 
 namespace windows {
 
@@ -23,7 +22,7 @@ class FindDialog : public desktop::Dialog {
 
     Find find_;
     FindHistory history_;
-    QComboBox* text_;
+    std::optional<SearchFields> fields_;
 };
 
 }  // namespace windows

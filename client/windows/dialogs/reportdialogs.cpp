@@ -233,7 +233,8 @@ constexpr desktop::Command dialogCommands[] = {
     {ShowCalculatedCategories, "&Calculated Categories", "Shows or hides the cube's calculated categories."},
     {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
     {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
-    {FindInCube, "Find in C&ube...", "Finds categories of the cube.\nFind in cube"},
+    {FindInCube, "Find in C&ube...", "Finds categories of the cube, and keeps the search as a subset.\nFind in cube",
+     "", "subset-find"},
     {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "documentinfo"},
 };
 

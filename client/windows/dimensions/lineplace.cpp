@@ -137,7 +137,7 @@ DimensionBar::Landing DimensionBar::landingOf(const QDropEvent& event) const {
     Landing landing;
     desktop::guarded([&] {
         const bool isOverLayers = layers_->geometry().contains(event.position().toPoint());
-        if (const auto subset = unpackedSubset(*event.mimeData(), scene_.report.grid()); subset && isOverLayers)
+        if (const auto subset = unpackedSubset(*event.mimeData(), scene_.report); subset && isOverLayers)
             landing = {.effect = TextId::DropSubsetsAsLayers, .dragged = {.what = *subset, .copies = true}};
         grid::Bundle bundle = unpacked(*event.mimeData(), scene_.report.grid());
         if (bundle.categories.empty()) return;
@@ -186,6 +186,9 @@ void DimensionBar::dropEvent(QDropEvent* event) {
     desktop::guarded([&] {
         if (landing.folder)
             choose(landing.category);
+        else if (std::holds_alternative<int>(landing.dragged.what))
+            dropSubset(*event->mimeData(), scene_,
+                       [this](int subset) { return scene_.page.dropOnLayers({.what = subset, .copies = true}); });
         else
             scene_.page.dropOnLayers(landing.dragged);
     });

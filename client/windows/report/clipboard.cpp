@@ -5,6 +5,7 @@
 #include <QImage>
 #include <QMimeData>
 
+#include "client/cube/cube.h"
 #include "client/page/actions/copytext.h"
 #include "client/page/actions/edits.h"
 #include "client/page/page.h"
@@ -33,42 +34,51 @@ std::optional<Landing> landing(const actions::Scene& scene, const grid::Bundle& 
     return {};
 }
 
-grid::Bundle onClipboard(const actions::Scene& scene) {
-    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
-    return data ? unpacked(*data, scene.report.grid()) : grid::Bundle();
-}
-
 }  // namespace
 
-void copy(const actions::Scene& scene, const QImage& picture) {
-    const grid::Selection& selection = scene.page.selection();
-    std::unique_ptr<QMimeData> data = packed(scene.report.grid().pack(selection.members()));
-    data->setText(desktop::qt(actions::copyText(scene.report.grid(), selection, scene.report.options().region)));
+ReportClipboard::ReportClipboard(const actions::Scene& scene) : scene_(scene) {
+    connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { isKnown_ = false; });
+}
+
+const grid::Bundle& ReportClipboard::content() {
+    const QmdsConnection cube = scene_.report.cube().connection();
+    const bool isSameCube = std::exchange(cube_, cube) == cube;
+    if (std::exchange(isKnown_, true) && isSameCube) return content_;
+    const QMimeData* data = QGuiApplication::clipboard()->mimeData();
+    content_ = data ? unpacked(*data, scene_.report.grid()) : grid::Bundle();
+    return content_;
+}
+
+void ReportClipboard::copy(const QImage& picture) const {
+    const grid::Selection& selection = scene_.page.selection();
+    std::unique_ptr<QMimeData> data = packed(scene_.report.grid().pack(selection.members()));
+    data->setText(desktop::qt(actions::copyText(scene_.report.grid(), selection, scene_.report.options().region)));
     data->setImageData(picture);
     QGuiApplication::clipboard()->setMimeData(data.release());
 }
 
-void cut(const actions::Scene& scene, const QImage& picture) {
-    copy(scene, picture);
-    const std::vector<grid::MemberRef> members = scene.page.selection().members();
-    actions::change(scene, grid::UndoText::CutCategories, [&](grid::Editor& edit) { return edit.remove(members); });
+void ReportClipboard::cut(const QImage& picture) const {
+    copy(picture);
+    const std::vector<grid::MemberRef> members = scene_.page.selection().members();
+    actions::change(scene_, grid::UndoText::CutCategories, [&](grid::Editor& edit) { return edit.remove(members); });
 }
 
-actions::ActionState canCut(const actions::Scene& scene) {
-    return !actions::isExplorer(scene) && !scene.page.selection().isEmpty();
+actions::ActionState ReportClipboard::canCut() const {
+    return !actions::isExplorer(scene_) && !scene_.page.selection().isEmpty();
 }
 
-void paste(const actions::Scene& scene) {
-    const grid::Bundle bundle = onClipboard(scene);
-    const auto where = landing(scene, bundle);
+void ReportClipboard::paste() {
+    isKnown_ = false;  // its names may mean something else by now
+    const grid::Bundle& bundle = content();
+    const auto where = landing(scene_, bundle);
     if (!where) return;
-    actions::change(scene, grid::UndoText::Paste, [&](grid::Editor& edit) {
+    actions::change(scene_, grid::UndoText::Paste, [&](grid::Editor& edit) {
         return edit.insert(where->place, bundle, where->how, grid::Editor::Take::Copy);
     });
 }
 
-actions::ActionState canPaste(const actions::Scene& scene) {
-    return landing(scene, onClipboard(scene)).has_value();
+actions::ActionState ReportClipboard::canPaste() {
+    return landing(scene_, content()).has_value();
 }
 
 }  // namespace windows

@@ -2,18 +2,35 @@
 // spreadsheet, or as a picture.
 #pragma once
 
+#include <QObject>
+
+#include "client/grid/bundle.h"
 #include "client/page/actions/action.h"
 
 class QImage;
 
 namespace windows {
 
-void copy(const actions::Scene& scene, const QImage& picture);
-// In Reporter reports only.
-void cut(const actions::Scene& scene, const QImage& picture);
-actions::ActionState canCut(const actions::Scene& scene);
-// At the current place, else at the end of the rows.
-void paste(const actions::Scene& scene);
-actions::ActionState canPaste(const actions::Scene& scene);
+class ReportClipboard : public QObject {
+  public:
+    explicit ReportClipboard(const actions::Scene& scene);
+
+    void copy(const QImage& picture) const;
+    // In Reporter reports only.
+    void cut(const QImage& picture) const;
+    actions::ActionState canCut() const;
+    // At the current place, else at the end of the rows.
+    void paste();
+    actions::ActionState canPaste();
+
+  private:
+    const grid::Bundle& content();
+
+    actions::Scene scene_;
+    // Another program may have it, and be slow to answer: it is asked once for each time that something is copied.
+    grid::Bundle content_;
+    bool isKnown_ = false;
+    QmdsConnection cube_ = 0;  // as `content_` was taken
+};
 
 }  // namespace windows

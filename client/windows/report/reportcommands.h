@@ -37,6 +37,7 @@ enum WindowCommand : int {
     DrillDownList,
     ToolbarMenu,
     ToolbarList,
+    OrderMenu,
 
     // ---- File
     NewReport = 1100,

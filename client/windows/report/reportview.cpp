@@ -292,7 +292,7 @@ void ReportView::startDrag(const std::string& bundle, const std::string& label) 
 }
 
 void ReportView::dragEnterEvent(QDragEnterEvent* event) {
-    if (const auto subset = unpackedSubset(*event->mimeData(), report_.grid())) {
+    if (const auto subset = unpackedSubset(*event->mimeData(), report_)) {
         dragged_ = {.what = *subset};
         event->accept();
         return;
@@ -318,7 +318,14 @@ void ReportView::dragLeaveEvent(QDragLeaveEvent*) {
 }
 
 void ReportView::dropEvent(QDropEvent* event) {
-    event->setAccepted(page_.drop() == grid::Outcome::Done);
+    const auto put = [this](int subset) {
+        dragged_.what = subset;
+        page_.dragOver(point(pointer_), dragged_);
+        return page_.drop();
+    };
+    const bool isSubset = std::holds_alternative<int>(dragged_.what);
+    const grid::Outcome outcome = isSubset ? dropSubset(*event->mimeData(), {report_, page_}, put) : page_.drop();
+    event->setAccepted(outcome == grid::Outcome::Done);
     emit changed();
 }
 

@@ -8,9 +8,12 @@
 #include <QCloseEvent>
 #include <QProcess>
 #include <QSplitter>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "client/page/page.h"
+#include "client/report/explanations.h"
+#include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/dialogs/findhistory.h"
 #include "client/windows/program/windowuser.h"
 #include "client/windows/report/clipboard.h"
@@ -69,13 +72,15 @@ ReportWindow::ReportWindow(std::unique_ptr<report::Report> report, const Registr
       content_(std::make_unique<QWidget>(this)),
       view_(new ReportView(*report_, newCrosstabs(preferences))),
       scene_(new actions::Scene{*report_, view_->page(), director_.get()}),
-      finder_(new actions::Finder(*scene_)) {
+      finder_(new actions::Finder(*scene_)),
+      clipboard_(new ReportClipboard(*scene_)) {
     addPanes(registry);
     addHandlers(registry);
     setFocusProxy(view_);
     connect(view_, &ReportView::changed, this, [this] {
         showTitle();
         if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->changed();
+        if (isExplaining()) explainLater();
     });
     connect(view_, &ReportView::menuWanted, this, [this](const page::Hit& hit, const QPoint& where) {
         if (desktop::Commands* commands = desktop::Commands::of(*this))
@@ -117,9 +122,9 @@ void ReportWindow::addHandlers(const Registry& registry) {
                              [this, state = action.state] { return commandState(state(*scene_)); }});
     const auto hasSelection = [this] { return !scene_->page.selection().isEmpty(); };
     const std::vector<desktop::Handler> own = {
-        {Copy, [this] { copy(*scene_, view_->picture()); }, hasSelection},
-        {Cut, [this] { cut(*scene_, view_->picture()); }, [this] { return commandState(canCut(*scene_)); }},
-        {Paste, [this] { paste(*scene_); }, [this] { return commandState(canPaste(*scene_)); }},
+        {Copy, [this] { clipboard_->copy(view_->picture()); }, hasSelection},
+        {Cut, [this] { clipboard_->cut(view_->picture()); }, [this] { return commandState(clipboard_->canCut()); }},
+        {Paste, [this] { clipboard_->paste(); }, [this] { return commandState(clipboard_->canPaste()); }},
         {SaveReport, [this] { save(); }},
         {SaveReportAs, [this] { saveAs(); }},
         {SendReport, [this] { send(); }},
@@ -160,6 +165,17 @@ void ReportWindow::goToNextPane() {
     while (at < panes_.size() && panes_[at] != focus && !panes_[at]->isAncestorOf(focus)) ++at;
     for (std::size_t i = 1; i <= panes_.size(); ++i)
         if (QWidget* next = panes_[(at + i) % panes_.size()]; next->isVisible()) return next->setFocus();
+}
+
+// The window that explains follows the current place.
+void ReportWindow::explainLater() {
+    if (std::exchange(mustExplain_, true)) return;
+    QTimer::singleShot(0, this, desktop::guard([this] {
+                           mustExplain_ = false;
+                           if (!isExplaining()) return;
+                           if (const auto explanation = report::explainCurrent(*report_))
+                               explain(explanation->title, explanation->text, window());
+                       }));
 }
 
 void ReportWindow::showTitle() {

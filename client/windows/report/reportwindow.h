@@ -14,6 +14,7 @@
 
 namespace windows {
 
+class ReportClipboard;
 class ReportView;
 
 class ReportWindow : public QWidget, public desktop::CommandTarget {
@@ -45,6 +46,7 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
     void addPanes(const Registry& registry);
     void addHandlers(const Registry& registry);
     void showTitle();
+    void explainLater();
     void goToNextPane();
     void send();
     void findAgain(actions::FindSettings::Way way);
@@ -55,8 +57,10 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
     ReportView* view_;
     std::unique_ptr<const actions::Scene> scene_;
     std::unique_ptr<actions::Finder> finder_;
+    std::unique_ptr<ReportClipboard> clipboard_;
     std::vector<QWidget*> panes_;  // the view among them, in the order in which F6 reaches them
     std::vector<desktop::Handler> handlers_;
+    bool mustExplain_ = false;
 };
 
 }  // namespace windows

@@ -7,9 +7,12 @@
 #include "client/windows/dimensions/dimensionbar.h"
 #include "client/windows/dimensions/flyout.h"
 #include "client/windows/dimensions/folder.h"
+#include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
 #include "client/windows/viewer/viewer.h"
 #include "client/windows/viewer/viewercommands.h"
+#include "desktop/frames/childwindow.h"
+#include "desktop/frames/framearea.h"
 #include "desktop/lists/tree.h"
 #include "desktop/text.h"
 
@@ -156,9 +159,12 @@ TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
     test::onDialog([](QWidget& dialog) {
         test::checkWindow(dialog);
         test::enter("Text", "a");
+        test::press("Find all");
         test::press("Save Subset");
+        test::press("Close");
     });
-    test::choose(SearchCube);
+    test::choose(FindInCube);
+    test::settle();
     test::picture(window, "subsets");
     EXPECT_EQ(report().report().queries().size(), 1u);
     test::choose(actions::AddAsRows);
@@ -179,6 +185,36 @@ TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
     EXPECT_NE(text(), with);
     test::key("Ctrl+Z");
     EXPECT_EQ(text(), with);
+
+    test::onDialog([](QWidget&) {
+        test::enter("Text", "ears");
+        test::press("OK");
+    });
+    test::click(*viewer().subsets().viewport(), {60, 30});
+    test::choose(EditSubset);
+    EXPECT_EQ(text(), "All years|") << "the report follows its definition";
+
+    // Another report takes it over.
+    QWidget& from = *viewer().subsets().viewport();
+    ReportWindow& other = *window.openArgument("/R=" + path);
+    test::choose(TileWindows);
+    test::settle();
+    test::drag(from, {60, 30}, *other.view().viewport(), {10, 100});
+    window.area().show(static_cast<desktop::ChildWindow&>(*other.parentWidget()));
+    EXPECT_EQ(text(), "All years|");
+    EXPECT_EQ(report().report().queries().size(), 1u);
+    test::key("Ctrl+Z");
+    EXPECT_EQ(report().report().queries().size(), 0u);
+}
+
+TEST_F(DimensionsTest, CarriesCategoriesOverTheReportByKeys) {
+    test::key("F8");
+    select("All products/Drinks");
+    test::key("Ctrl+M");
+    EXPECT_TRUE(report().view().hasFocus());
+    const std::string before = text();
+    test::key("Return");
+    EXPECT_NE(text(), before);
 }
 
 // Open a cube, put years on the rows and products on the columns, filter: with the keyboard alone.

@@ -157,6 +157,16 @@ TEST_F(WindowTest, LooksRight) {
     test::doubleClick(paper(), heading("Drinks"));  // what is under the pointer is the same on the page
     EXPECT_NE(text().find("Tea"), std::string::npos);
     test::picture(window, "page");
+
+    test::choose(actions::AddCrosstab);
+    test::settle();
+    const page::Frame* const added = page().active();
+    test::choose(actions::SendToBack);
+    EXPECT_EQ(page().frames().front().get(), added);
+    test::settle();
+    test::choose(actions::NextDisplay);
+    EXPECT_EQ(page().frames().back().get(), added);
+    EXPECT_EQ(page().active(), added);
 }
 
 // What others add needs no change of the window, and what goes wrong in it leaves the window and the report as they

@@ -1,12 +1,15 @@
 #include "client/windows/viewer/trees.h"
 
+#include <QKeyEvent>
 #include <QMimeData>
 
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/reportactions.h"
+#include "client/page/page.h"
 #include "client/report/report.h"
 #include "client/windows/drags.h"
 #include "client/windows/report/reportcommands.h"
+#include "client/windows/report/reportwindow.h"
 #include "client/windows/viewer/viewercommands.h"
 #include "desktop/commands/commands.h"
 #include "desktop/guard.h"
@@ -26,6 +29,22 @@ void dragChosen(desktop::Tree& from, desktop::RowSource& rows, const actions::Sc
     });
 }
 
+bool isToCarry(const QKeyEvent& event) {
+    return event.key() == Qt::Key_M && event.modifiers() == Qt::ControlModifier;
+}
+
+// Over the report, whose keys go on with it.
+void carry(QWidget& from, const actions::Scene& scene, const page::Dragged& dragged) {
+    if (!scene.page.carry(dragged)) return;
+    for (QWidget* above = from.parentWidget(); above; above = above->parentWidget())
+        if (auto* report = dynamic_cast<ReportWindow*>(above)) report->setFocus();
+    scene.director->release();
+}
+
+page::Dragged chosen(const actions::Scene& scene) {
+    return {.what = scene.report.grid().unpack(scene.director->bundle()), .copies = true};
+}
+
 }  // namespace
 
 CategoryTree::CategoryTree(CategoryRows& rows, const actions::Scene& scene, QWidget* parent)
@@ -36,6 +55,11 @@ CategoryTree::CategoryTree(CategoryRows& rows, const actions::Scene& scene, QWid
 
 void CategoryTree::startDrag(Qt::DropActions) {
     dragChosen(*this, rows_, scene_);
+}
+
+void CategoryTree::keyPressEvent(QKeyEvent* event) {
+    if (!isToCarry(*event)) return Tree::keyPressEvent(event);
+    if (scene_.director->hasCategories()) carry(*this, scene_, chosen(scene_));
 }
 
 SubsetTree::SubsetTree(SubsetRows& rows, const actions::Scene& scene, QWidget* parent)
@@ -60,14 +84,20 @@ desktop::CommandTarget* SubsetTree::next() {
     return nullptr;
 }
 
+void SubsetTree::keyPressEvent(QKeyEvent* event) {
+    if (!isToCarry(*event)) return Tree::keyPressEvent(event);
+    const std::vector<int>& keys = scene_.director->subsets();
+    if (scene_.director->hasCategories()) carry(*this, scene_, chosen(scene_));
+    if (!keys.empty() && scene_.director->canAdd(grid::AxisId::Rows)) carry(*this, scene_, {.what = keys.front()});
+}
+
 void SubsetTree::startDrag(Qt::DropActions) {
     const std::vector<int>& keys = scene_.director->subsets();
     if (keys.empty()) return dragChosen(*this, rows_, scene_);
     desktop::guarded([&] {
         if (!scene_.director->canAdd(grid::AxisId::Rows)) return;  // it isn't complete, or can't stand there
         const desktop::Look look = rows_.look(SubsetRows::rowOf(static_cast<queries::Key>(keys.front())), 0);
-        desktop::startDrag(*this, packedSubset(keys.front(), scene_.report.grid()), look.text, look.icon,
-                           Qt::CopyAction);
+        desktop::startDrag(*this, packedSubset(keys.front(), scene_.report), look.text, look.icon, Qt::CopyAction);
     });
 }
 

@@ -15,6 +15,7 @@ class CategoryTree : public desktop::Tree {
     CategoryTree(CategoryRows& rows, const actions::Scene& scene, QWidget* parent);
 
   protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void startDrag(Qt::DropActions actions) override;
 
   private:
@@ -31,6 +32,7 @@ class SubsetTree : public desktop::Tree, public desktop::CommandTarget {
     desktop::CommandTarget* next() override;
 
   protected:
+    void keyPressEvent(QKeyEvent* event) override;
     void startDrag(Qt::DropActions actions) override;
 
   private:

@@ -98,9 +98,10 @@ void Viewer::fillBar() {
     if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->fill(*bar_, buttons(mode_));
 }
 
-void Viewer::hear(grid::Hint hint, const grid::HintInfo&) {
+void Viewer::hear(grid::Hint hint, const grid::HintInfo& info) {
     using actions::SubsetHint;
     const auto subset = static_cast<SubsetHint>(hint);
+    if (subset == SubsetHint::Added) added_ = static_cast<queries::Key>(info.key);
     const bool isAboutSubsets =
         subset == SubsetHint::Added || subset == SubsetHint::Edited || subset == SubsetHint::Removed;
     if (hint != grid::Hint::Anything && hint != grid::Hint::ModeChanged && !isAboutSubsets) return;
@@ -111,11 +112,16 @@ void Viewer::hear(grid::Hint hint, const grid::HintInfo&) {
 
 void Viewer::refresh() {
     mustRefresh_ = false;
+    if (added_) show();
     if (!isFilled_) return;
     if (mode_ != scene_.report.grid().mode()) fillBar();
     tree_->refresh();
     subsets_->refresh();
     subsets_->setOpen(SubsetRows::TitleRow, true);
+    if (const auto added = std::exchange(added_, std::nullopt)) {
+        subsets_->select(SubsetRows::rowOf(*added));
+        subsets_->setOpen(SubsetRows::rowOf(*added), true);
+    }
 }
 
 void Viewer::toggle() {
@@ -153,11 +159,13 @@ void Viewer::chooseSubsets() {
         else if (row != SubsetRows::TitleRow)
             runs.push_back({SubsetRows::categoryOf(row)});
     }
-    if (!keys.empty() || !runs.empty()) clear(*tree_);
+    const bool isAny = !keys.empty() || !runs.empty();
+    if (isAny) clear(*tree_);
     if (keys.empty())
         scene_.director->choose(std::move(runs));
     else
         scene_.director->chooseSubsets(std::move(keys));
+    if (isAny && isExplaining()) explainChosen();
 }
 
 std::optional<queries::Key> Viewer::currentSubset() const {

@@ -42,11 +42,14 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     void toggleLongNames();
     void toggleExplanation();
     void explainChosen();
+    void explainSubset();
+    std::string explanationOf(const cube::Category& category) const;
 
     void chooseCategories();
     void chooseSubsets();
     std::optional<queries::Key> currentSubset() const;
-    void findInCube();
+    bool canEditSubset() const;
+    void editSubset();
     void renameSubset();
     void deleteSubset();
     void runSubset();
@@ -59,6 +62,7 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     desktop::Tree *tree_, *subsets_;
     grid::Mode mode_;  // for which the buttons are
     bool isFilled_ = false, mustRefresh_ = false;
+    std::optional<queries::Key> added_;  // a subset that is to be shown when it is listed
 };
 
 void addViewer(Registry& registry);

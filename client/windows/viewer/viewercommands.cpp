@@ -4,9 +4,9 @@
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
 #include "client/page/actions/subsets.h"
+#include "client/windows/dialogs/cubefinddialog.h"
 #include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/report/reportcommands.h"
-#include "client/windows/viewer/searchdialog.h"
 #include "client/windows/viewer/viewer.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/lists/tree.h"
@@ -18,6 +18,7 @@ using namespace actions;
 using desktop::Command;
 using desktop::CommandState;
 using desktop::Separator;
+using support::TextId;
 
 constexpr Command commands[] = {
     {ShowViewer, "Dimension &Viewer", "Shows or hides the dimension viewer.", "F8"},
@@ -26,8 +27,6 @@ constexpr Command commands[] = {
     {AddAsLayers, "Add as &Layers", "Puts what is selected on the layers.", "Ctrl+Shift+L", "report-layers"},
     {FilterByChosen, "&Filter", "Filters the report by the selected categories.", "Ctrl+Shift+F", "view-filter"},
     {LongNames, "Long Name&s", "Shows long or short names in the viewer.", "", "long-names"},
-    {SearchCube, "Fi&nd in Cube...", "Finds categories of the cube and keeps the search as a subset.", "",
-     "subset-find"},
     {OptionNextLevel, "&Next Level Children of", "Adds the children of the selected categories.", "", "children-next"},
     {OptionLowestLevel, "&Lowest Level Children of", "Adds the lowest categories below the selected ones.", "",
      "children-lowest"},
@@ -38,19 +37,20 @@ constexpr Command commands[] = {
     {OptionIntersect, "&Intersect", "Adds what the selected categories have in common.", "", "intersect"},
     {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
     {ExplainChosen, "E&xplain", "Explains the selected category."},
+    {EditSubset, "&Edit...", "Edits the current subset definition and updates all subsets in the report.\nEdit Subset"},
     {RenameSubset, "Rena&me", "Renames the subset."},
     {RemoveSubset, "&Delete", "Deletes the selected subset."},
     {RunSubset, "Find A&gain", "Finds the categories of the subset again."},
 };
 
 constexpr int explorerButtons[] = {AddAsRows, AddAsColumns, AddAsLayers, FilterByChosen,
-                                   Separator, LongNames,    Separator,   SearchCube};
+                                   Separator, LongNames,    Separator,   FindInCube};
 constexpr int reporterButtons[] = {AddAsRows,         AddAsColumns, AddAsLayers,    FilterByChosen, Separator,
-                                   LongNames,         Separator,    SearchCube,     Separator,      OptionNextLevel,
+                                   LongNames,         Separator,    FindInCube,     Separator,      OptionNextLevel,
                                    OptionLowestLevel, Separator,    OptionLevels,   OptionEach,     OptionSum,
                                    OptionAverage,     OptionShare,  OptionIntersect};
-constexpr int subsetEntries[] = {AddAsRows, AddAsColumns, AddAsLayers,  FilterByChosen, Separator,
-                                 RunSubset, RenameSubset, RemoveSubset, Separator,      SearchCube};
+constexpr int subsetEntries[] = {AddAsRows, AddAsColumns, AddAsLayers,  FilterByChosen, Separator,     EditSubset,
+                                 RunSubset, RenameSubset, RemoveSubset, Separator,      ExplainChosen, FindInCube};
 
 }  // namespace
 
@@ -79,8 +79,8 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
     return {
         {ShowViewer, [this] { toggle(); }, [this] { return CommandState::ticked(!isHidden()); }},
         {LongNames, [this] { toggleLongNames(); }, [this] { return CommandState::ticked(rows_.showsLongNames); }},
-        {SearchCube, [this] { findInCube(); }},
         {ExplainChosen, [this] { toggleExplanation(); }, [] { return CommandState::ticked(isExplaining()); }},
+        {EditSubset, [this] { editSubset(); }, [this] { return canEditSubset(); }},
         {RenameSubset, [this] { renameSubset(); }, isComplete},
         {RemoveSubset, [this] { deleteSubset(); }, hasSubset},
         {RunSubset, [this] { runSubset(); }, isComplete},
@@ -96,33 +96,49 @@ void Viewer::toggleExplanation() {
     isExplaining() ? closeExplanation() : explainChosen();
 }
 
-void Viewer::explainChosen() {
-    using support::TextId;
-    const desktop::RowId row = tree_->current();
-    if (row == desktop::Root || row == CategoryRows::CubeRow) return;
-    const cube::Category chosen = scene_.report.cube().category(CategoryRows::categoryOf(row));
+std::string Viewer::explanationOf(const cube::Category& category) const {
     std::string told;
-    for (const auto& [id, value] : {std::pair{TextId::ExplainedDescription, chosen.text(cube::Text::Description)},
-                                    {TextId::ExplainedLevel, chosen.level().label()}})
+    for (const auto& [id, value] : {std::pair{TextId::ExplainedDescription, category.text(cube::Text::Description)},
+                                    {TextId::ExplainedLevel, category.level().label()}})
         if (!value.empty()) told += support::text(id, {value});
-    explain(support::text(TextId::ExplainedCategory, {rows_.look(row, 0).text}), told, window());
+    return told;
 }
 
-// The search begins with the name that is selected.
-void Viewer::findInCube() {
-    queries::FindQuery search;
-    if (const desktop::RowId row = tree_->current(); row != desktop::Root && row != CategoryRows::CubeRow)
-        search.text = rows_.look(row, 0).text;
-    if (!SearchDialog(search, scene_.report.queries(), window()).run()) return;
-    const auto key = addSubset(scene_, search);
-    if (!key) {
-        desktop::ask({.text = "The report has no room for another subset.", .help = "Delete one before."}, this);
-        return;
-    }
-    if (isHidden()) toggle();
-    refresh();
-    subsets_->select(SubsetRows::rowOf(*key));
-    subsets_->setOpen(SubsetRows::rowOf(*key), true);
+void Viewer::explainSubset() {
+    constexpr const char* kinds[] = {"Find Subset", "Parentage Subset", "Advanced Subset"};
+    const queries::SavedQuery* subset = scene_.report.queries().find(*currentSubset());
+    if (subset == nullptr) return;
+    std::string told;
+    if (subset->label() != subset->name) told += support::text(TextId::ExplainedOriginalName, {subset->name});
+    told += support::text(TextId::ExplainedType, {kinds[subset->definition.index()]});
+    told += subset->found ? support::text(TextId::ExplainedCount, {std::to_string(subset->found->ids.size())})
+                          : std::string(support::text(TextId::SubsetNotRun));
+    explain(support::text(TextId::ExplainedName, {subset->label()}), told, window());
+}
+
+// A category or a subset, from whichever tree it was chosen last.
+void Viewer::explainChosen() {
+    const bool isFound = !subsets_->selected().empty();
+    const desktop::RowId row = isFound ? subsets_->current() : tree_->current();
+    if (row == desktop::Root || row == CategoryRows::CubeRow) return;
+    if (isFound && SubsetRows::isSubset(row)) return explainSubset();
+    const cube::Category chosen = scene_.report.cube().category(CategoryRows::categoryOf(row));
+    std::string told = explanationOf(chosen);
+    if (isFound)
+        told += support::text(TextId::ExplainedSubset, {scene_.report.queries().find(*currentSubset())->label()});
+    const std::string name = isFound ? chosen.label() : rows_.look(row, 0).text;
+    explain(support::text(TextId::ExplainedCategory, {name}), told, window());
+}
+
+// Those of other kinds have dialogs of their own.
+bool Viewer::canEditSubset() const {
+    const auto key = currentSubset();
+    const queries::SavedQuery* subset = key ? scene_.report.queries().find(*key) : nullptr;
+    return subset && std::holds_alternative<queries::FindQuery>(subset->definition);
+}
+
+void Viewer::editSubset() {
+    CubeFindDialog(scene_, *currentSubset(), window()).run();
 }
 
 void Viewer::renameSubset() {

@@ -11,7 +11,7 @@ namespace windows {
 enum ViewerCommand : int {
     ShowViewer = 3100,
     LongNames,
-    SearchCube,
+    EditSubset,
     RenameSubset,
     RemoveSubset,
     RunSubset,

@@ -259,6 +259,15 @@ TEST_F(CalculatorTest, TakesRanksFromTheGrid) {
     EXPECT_EQ(calculator->explain(0, tenfold, -1), "Filter:\tSales\n\nValue:\t" +
                                                        std::to_string(static_cast<int>(10 * first)) +
                                                        "\n\nCalculation:\tRank([Ale, 2024] = 4) * 10");
+
+    // Ranks have no values as layers, so neither has what is made of them there.
+    const QmdsId measures = salescube::AllMeasures;
+    edit([&](grid::Editor& editor) {
+        return editor.insert({AxisId::Layers, -1, 0}, {&measures, 1}, grid::Insert::Replace);
+    });
+    edit([](grid::Editor& editor) { return editor.swapAxes(AxisId::Columns, AxisId::Layers); });
+    report().setCurrent({AxisId::Layers, tenfold, 0});
+    EXPECT_FALSE(qmds::isPresent(cell(0, 0).state));
 }
 
 TEST_F(CalculatorTest, ExplainsForecasts) {

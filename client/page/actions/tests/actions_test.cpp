@@ -136,9 +136,10 @@ TEST_F(ActionsTest, AreEnabledWhenTheyDoSomething) {
     std::vector<Action> all;
     for (const auto some : {editActions(), exploreActions(), displayActions()})
         all.insert(all.end(), some.begin(), some.end());
-    // The first two change nothing that lasts; subsets have a test of their own.
+    // The first two change nothing that lasts; subsets have a test of their own; the last four need a page in sight.
     const auto isLeftOut = [](const Action& each) {
-        return each.id == EditLabel || each.id == GetDataNow || (each.id >= SelectSubset && each.id <= DeleteSubset);
+        return each.id == EditLabel || each.id == GetDataNow || (each.id >= SelectSubset && each.id <= DeleteSubset) ||
+               (each.id >= NextDisplay && each.id <= SendToBack);
     };
     std::erase_if(all, isLeftOut);
     std::map<int, int> idle, busy;
