@@ -30,6 +30,15 @@ class ExpressionLanguage {
     // Throws LwError with the reason when this can't be accepted.
     virtual void verify(std::string_view text) = 0;
 
+    // It was accepted: what was only needed for writing it can go.
+    virtual void finish(std::string_view /*text*/) {}
+
+    // Does what names in the text ask for once they are complete, as making the set that one wants to name. True: the
+    // model has changed, so the text is to be read again.
+    virtual bool settle(std::string_view /*text*/, Words, std::size_t /*caret*/) { return false; }
+    // What stands for an object that is dropped on the text; nothing to insert: it is refused.
+    virtual Offer offerFor(const modelaccess::LwObject&) { return {}; }
+
     // For the small windows beside the caret. The builder's own language has neither.
     virtual std::vector<Offer> completions(Words, std::size_t /*caret*/) { return {}; }
     virtual Signature signature(Words, std::size_t /*caret*/) { return {}; }

@@ -7,7 +7,8 @@
 #include "builder/language/messages.h"
 #include "builder/modelaccess/category.h"
 #include "builder/modelaccess/dimension.h"
-#include "builder/modelaccess/model.h"
+#include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/savepoint.h"
 #include "builder/modelaccess/source.h"
 #include "platform/text/text.h"
 
@@ -86,11 +87,6 @@ Offer folder(MessageId label, const char* icon, std::function<std::vector<Offer>
     return {.label = text(label), .icon = icon, .members = std::move(members), .membersFor = kinds};
 }
 
-// "Level" or "Catset" with a name in parentheses.
-std::string inWord(TokenCode word, const std::string& name) {
-    return wordInfo(word).text + " ( " + inQuotes(name) + " )";
-}
-
 }  // namespace
 
 std::string inQuotes(std::string_view name) {
@@ -100,7 +96,14 @@ std::string inQuotes(std::string_view name) {
     return text += Quote;
 }
 
-ModelLanguage::ModelLanguage(LwExpression expression) : expression_(std::move(expression)) {}
+std::string inWord(TokenCode word, const std::string& name) {
+    return wordInfo(word).text + " ( " + inQuotes(name) + " )";
+}
+
+ModelLanguage::ModelLanguage(LwExpression expression, AskDataClass askDataClass)
+    : expression_(std::move(expression)), askDataClass_(std::move(askDataClass)) {
+    if (const auto definition = expression_.owner().as<LwCalcDef>()) sets_.emplace(definition);
+}
 
 std::vector<Offer> ModelLanguage::offers(Words words, std::size_t caret) {
     const ExpressionWord& place = wordAt(words, caret);
@@ -109,9 +112,11 @@ std::vector<Offer> ModelLanguage::offers(Words words, std::size_t caret) {
     if (place.expected & engine::ExpectLiteral) addValues(offers, place.kinds);
     addWords(offers, place.expected);
     if (place.expected & engine::ExpectFunction) addFunctions(offers, place.kinds);
+    if (sets_)
+        for (Offer& set : sets_->offers(words, place.kinds)) offers.push_back(std::move(set));
     std::ranges::stable_sort(offers, [](const Offer& one, const Offer& other) {
-        return one.isFolder() != other.isFolder() ? one.isFolder()
-                                                  : platform::compareIgnoringCase(one.label, other.label) < 0;
+        return bool(one.members) != bool(other.members) ? bool(one.members)
+                                                        : platform::compareIgnoringCase(one.label, other.label) < 0;
     });
     return offers;
 }
@@ -177,6 +182,7 @@ void ModelLanguage::addObjects(std::vector<Offer>& offers, std::uint16_t kinds) 
         case ObjectType::Column:
             return addOperands(offers, MessageId::FolderColumns, "source-column", kinds);
         case ObjectType::CalculationDefinition:
+            if (kinds & engine::SetWord) offers.push_back(sets_->newSet(kinds));
             if (kinds & (engine::LevelWord | Levels)) addLevels(offers, kinds);
             [[fallthrough]];
         default:
@@ -217,6 +223,47 @@ void ModelLanguage::addLevels(std::vector<Offer>& offers, std::uint16_t kinds) c
         return levels;
     };
     offers.push_back(folder(MessageId::FolderLevels, "level", members, kinds));
+}
+
+void ModelLanguage::verify(std::string_view text) {
+    const Savepoint trial(expression_.model());
+    finish(text);
+    expression_.verify(text);
+}
+void ModelLanguage::finish(std::string_view text) {
+    if (sets_) sets_->finish(expression_.read(text));
+}
+
+// ---- The model
+
+bool ModelLanguage::settle(std::string_view text, Words words, std::size_t caret) {
+    if (sets_) return sets_->makeNamed(text, words, caret);
+    bool hasChanged = false;
+    for (const ExpressionWord& word : words) hasChanged = askForClass(word, caret) || hasChanged;
+    return hasChanged;
+}
+
+bool ModelLanguage::askForClass(const ExpressionWord& word, std::size_t caret) {
+    const auto column = word.object.as<LwColumn>();
+    const bool isComplete = caret <= word.begin || caret >= word.end();
+    if (!column || !askDataClass_ || !isComplete || asked_.contains(column.id())) return false;
+    Edit<LwColumn> edit(column);
+    if (edit->dataClass != DataClass::Default && edit->dataClass < DataClass::Ignore) return false;
+    asked_.insert(column.id());
+    edit->dataClass = askDataClass_();
+    if (edit->dataClass == DataClass::None) return false;
+    edit.update();
+    return true;
+}
+
+Offer ModelLanguage::offerFor(const LwObject& object) {
+    const ObjectType owner = expression_.kind();
+    if (object == expression_.owner()) return {};
+    if (const auto level = object.as<LwLevel>(); level && owner == ObjectType::CalculationDefinition)
+        return {.text = inWord(Level, level.expressionName())};
+    const auto category = object.as<LwCategory>();
+    if (!category || (owner != ObjectType::CalculationDefinition && owner != ObjectType::Category)) return {};
+    return {.text = inQuotes(Edit<LwCategory>(category)->code)};
 }
 
 std::string ModelLanguage::tip(const ExpressionWord& word) {

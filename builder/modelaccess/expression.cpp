@@ -1,8 +1,10 @@
 #include "builder/modelaccess/expression.h"
 
 #include "builder/engine/expr/calc/functions.h"
+#include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/model/source.h"
+#include "builder/engine/session/engine.h"
 #include "builder/engine/text/typed.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/expressions.h"
@@ -30,16 +32,17 @@ LwModel LwExpression::model() const {
 }
 
 engine::TypedExpression LwExpression::typed() const {
-    if (owner_) return typedFor(Record::of(owner_), {});
-    engine::TypedExpression& known = memory_->newOwner;
-    if (known.owner == engine::ObjectType::None)
+    engine::TypedExpression& fresh = memory_->newOwner;
+    if (!owner_ && fresh.owner == engine::ObjectType::None)
         tryOut([&] {
             const Ref<engine::Object> owner = state_->make(nullptr);
             if (!owner) return engine::session().error;
-            known = typedFor(owner, {});
+            fresh = typedFor(owner, {});
             return Outcome(MessageId::None);
         });
-    return known;
+    engine::TypedExpression typed = owner_ ? typedFor(Record::of(owner_), {}) : fresh;
+    if (column_) typed.result = resultOf(column_->first, column_->second);
+    return typed;
 }
 
 ObjectType LwExpression::kind() const {
@@ -90,8 +93,19 @@ void LwExpression::verify(std::string_view text) const {
     tryOut([&] {
         const Ref<engine::Object> owner = owner_ ? Record::of(owner_) : state_->make(nullptr);
         if (!owner) return engine::session().error;
+        engine::TypedExpression typed = typedFor(owner, text);
+        if (column_) typed.result = resultOf(column_->first, column_->second);
         Ref<engine::Calculation> made;
-        return makeCalculation(owner, text, made);
+        const Outcome error = makeCalculation(owner, typed, made);
+        const auto definition = engine::as<engine::CalculationDefinition>(owner);
+        if (error != MessageId::None || !made || !definition) return error;
+        // It is to make categories, too.
+        if (const Outcome refused = engine::CalcDefSetExpVal(definition, made); refused != MessageId::None)
+            return refused;
+        const Outcome failed = engine::generateQuietly(definition);
+        if (failed == MessageId::CalculationDefinitionInvalid)
+            engine::AddServiceMessage("It can name one set or level, or two in a share.");
+        return failed;
     });
 }
 

@@ -7,6 +7,7 @@
 //     margin.verify("\"Revenue\" - \"Margin\"");         // throws LwError: it refers to itself
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "builder/engine/expr/expected.h"
@@ -48,7 +49,9 @@ class LwExpression {
   public:
     explicit LwExpression(const LwObject& owner);
     template <class T>
-    explicit LwExpression(const Edit<T>& edit) : LwExpression(edit.object(), edit->expression, edit.state_) {}
+    explicit LwExpression(const Edit<T>& edit) : LwExpression(edit.object(), edit->expression, edit.state_) {
+        if constexpr (std::is_same_v<T, LwColumn>) column_ = {edit->dataClass, edit->storage};
+    }
 
     const LwObject& owner() const { return owner_; }  // empty while it isn't in the model
     const std::string& text() const { return text_; }
@@ -72,7 +75,8 @@ class LwExpression {
 
     LwObject owner_;
     std::string text_;
-    std::shared_ptr<EditState> state_;  // makes an owner for a moment
+    std::optional<std::pair<DataClass, ColumnStorage>> column_;  // of an edit copy: what it is to be
+    std::shared_ptr<EditState> state_;                           // makes an owner for a moment
     std::shared_ptr<Memory> memory_;
 };
 

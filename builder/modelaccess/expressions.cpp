@@ -14,17 +14,6 @@ namespace {
 using engine::as;
 using engine::Ref;
 
-engine::ValueKind resultOf(Ref<engine::Column> column) {
-    switch (column->dataClass) {
-        case engine::DataClass::Date:
-            return engine::ValueKind::Date;
-        case engine::DataClass::Description:
-            return engine::ValueKind::Char;
-        default:
-            return column->storage == engine::ColumnStorage::Text ? engine::ValueKind::Char : engine::ValueKind::Number;
-    }
-}
-
 Outcome refuseUnreadable(Ref<engine::Object> owner) {
     if (as<engine::Measure>(owner)) return MessageId::MeasureExpressionNeeded;
     if (as<engine::Column>(owner)) return MessageId::ColumnCalculationError;
@@ -43,6 +32,17 @@ Outcome fits(Ref<engine::Object> owner, Ref<engine::Calculation> calculation) {
 
 }  // namespace
 
+engine::ValueKind resultOf(engine::DataClass dataClass, engine::ColumnStorage storage) {
+    switch (dataClass) {
+        case engine::DataClass::Date:
+            return engine::ValueKind::Date;
+        case engine::DataClass::Description:
+            return engine::ValueKind::Char;
+        default:
+            return storage == engine::ColumnStorage::Text ? engine::ValueKind::Char : engine::ValueKind::Number;
+    }
+}
+
 engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view text) {
     engine::TypedExpression typed{.owner = owner->type, .id = owner->id, .text = text};
     if (const Ref<engine::Category> category = as<engine::Category>(owner)) typed.parent = category->dimension->id;
@@ -52,7 +52,7 @@ engine::TypedExpression typedFor(Ref<engine::Object> owner, std::string_view tex
     }
     if (const Ref<engine::Column> column = as<engine::Column>(owner)) {
         typed.parent = column->query->id;
-        typed.result = resultOf(column);
+        typed.result = resultOf(column->dataClass, column->storage);
     }
     return typed;
 }
@@ -75,9 +75,9 @@ std::string expressionText(Ref<engine::Object> owner) {
 namespace {
 
 // Which name nobody has, or what else can't be read.
-std::string reasonFor(Ref<engine::Object> owner, std::string_view text) {
-    for (const engine::TypedWord& word : engine::readTyped(typedFor(owner, text)).words) {
-        const std::string typed(text.substr(word.begin, word.length));
+std::string reasonFor(const engine::TypedExpression& expression) {
+    for (const engine::TypedWord& word : engine::readTyped(expression).words) {
+        const std::string typed(expression.text.substr(word.begin, word.length));
         switch (word.fault) {
             case engine::Fault::UnknownWord:
                 return "Here " + typed + " means nothing.";
@@ -91,19 +91,20 @@ std::string reasonFor(Ref<engine::Object> owner, std::string_view text) {
                 break;
         }
     }
-    return "This can't be worked out: " + std::string(text);
+    return "This can't be worked out: " + std::string(expression.text);
 }
 
 }  // namespace
 
-Outcome makeCalculation(Ref<engine::Object> owner, std::string_view text, Ref<engine::Calculation>& made) {
+Outcome makeCalculation(Ref<engine::Object> owner, const engine::TypedExpression& typed,
+                        Ref<engine::Calculation>& made) {
     made = {};
-    if (platform::trim(text).empty()) return MessageId::None;
+    if (platform::trim(typed.text).empty()) return MessageId::None;
     const Ref<engine::Calculation> calculation = engine::CalcCreate();
     bool understood = false;
-    const Outcome unread = engine::ProcessExpressionBuf(calculation, typedFor(owner, text), understood);
+    const Outcome unread = engine::ProcessExpressionBuf(calculation, typed, understood);
     if (!understood || (unread == MessageId::None && calculation->valueKind == engine::ValueKind::Null)) {
-        engine::AddServiceMessage(reasonFor(owner, text));
+        engine::AddServiceMessage(reasonFor(typed));
         return refuseUnreadable(owner);
     }
     if (unread != MessageId::None) return unread;

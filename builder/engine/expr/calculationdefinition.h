@@ -32,6 +32,8 @@ Outcome CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation>
 void CalcDefAddCategory(Ref<CalculationDefinition> definition, Ref<Category> category);
 bool CalcDefRemoveCategory(Ref<CalculationDefinition> definition, Ref<Category> category);  // false: it has it not
 Ref<CategoryReference> CalcDefNextCategoryRef(Ref<CalculationDefinition> definition, Ref<CategoryReference> previous);
+// Makes them, and tells nobody when there are none to make.
+Outcome generateQuietly(Ref<CalculationDefinition> definition);
 // Deletes them, or only one.
 Outcome CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Category> category = {});
 

@@ -269,6 +269,10 @@ Outcome DimensionGenerateCalculations(Ref<Dimension>, Ref<CalculationDefinition>
     return generate(definition, true);
 }
 
+Outcome generateQuietly(Ref<CalculationDefinition> definition) {
+    return generate(definition, false);
+}
+
 Outcome DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition) {
     if (!DimensionHasCategories(dimension)) return MessageId::None;
     for (Ref<CalculationDefinition> each : definitionsOf.of(dimension))

@@ -67,6 +67,11 @@ TEST_F(Everything, OffersWhatCanStandAtEachPlace) {
         {measure, "\"Revenue\" ", "* + - / ^"},
         {measure, "if ( \"Revenue\" ", "!= * + - / < <= = > >= ^"},
         {measure, "average ", "("},
+        {category, "", "Functions ( + - Number Single Category"},
+        {category, "average ( ", "Functions ( Single Category"},
+        {definition, "", "Functions ("},
+        {definition, "average ( ", "Levels Category Set"},
+        {definition, "average ( catset ( \"Some\" ) ", "Some )"},
         {column, "\"Price\" ", "* + - / ^"},
     };
     for (const Case& each : cases) EXPECT_EQ(offered(each.language, each.text), each.offers) << each.text;
@@ -123,6 +128,8 @@ TEST_F(Everything, TakesAllThatItOffers) {
         const std::string text = write(language, random, "Dome");
         if (text.empty()) continue;
         ++complete;
+        // Definitions can name only one set or level, which the model finds out when it makes their categories.
+        if (&language == &definition) continue;
         EXPECT_NO_THROW(language.verify(text)) << text;
     }
     EXPECT_GT(complete, Expressions / 10);

@@ -1,10 +1,13 @@
 #include "builder/expression/window/components.h"
 
+#include "builder/diagram/objectdrag.h"
 #include "builder/expression/window/expressionedit.h"
+#include "builder/modelaccess/dimension.h"
 
 namespace expressions {
 
 using desktop::RowId;
+using namespace modelaccess;
 
 bool Components::set(std::vector<Offer> offers) {
     if (offers == top_) return false;
@@ -34,9 +37,18 @@ std::vector<RowId> Components::children(RowId parent) {
     return rows;
 }
 
+std::vector<RowId> Components::sets() {
+    std::vector<RowId> rows;
+    for (const Offer& offer : top_)
+        if (offer.object.as<LwCategorySet>()) rows.push_back(idOf(desktop::Root, offer));
+    return rows;
+}
+
 bool Components::hasChildren(RowId row) {
     const Offer* found = offer(row);
-    return found && found->isFolder();
+    if (!found || !found->members) return false;
+    const auto set = found->object.as<LwCategorySet>();
+    return !set || !set.categories().empty();
 }
 
 desktop::Look Components::look(RowId row, int) {
@@ -46,7 +58,71 @@ desktop::Look Components::look(RowId row, int) {
 
 std::unique_ptr<QMimeData> Components::drag(std::span<const RowId> rows) {
     const Offer* found = rows.empty() ? nullptr : offer(rows.front());
-    return found && !found->text.empty() ? std::make_unique<OfferDrag>(*found) : nullptr;
+    return found && (found->canInsert() || found->holder) ? std::make_unique<OfferDrag>(*found) : nullptr;
+}
+
+// ---- Members of sets
+
+LwCategorySet Components::setAt(RowId row) const {
+    const Offer* found = offer(row);
+    if (!found) return {};
+    const auto set = found->object.as<LwCategorySet>();
+    return set ? set : found->holder.as<LwCategorySet>();
+}
+
+namespace {
+
+// What is dropped, as far as a set of this dimension can have it.
+std::vector<LwCategory> categoriesIn(const QMimeData& data, const LwCategorySet& set) {
+    std::vector<LwObject> dragged = windows::ObjectDrag::of(data);
+    if (const auto* drag = dynamic_cast<const OfferDrag*>(&data)) dragged = {drag->offer.object};
+    std::vector<LwCategory> categories;
+    for (const LwObject& object : dragged) {
+        const auto category = object.as<LwCategory>();
+        if (!category || category.dimension() != set.calculation().dimension()) return {};
+        categories.push_back(category);
+    }
+    return categories;
+}
+
+}  // namespace
+
+bool Components::accepts(const QMimeData& data, const desktop::DropPlace& place) {
+    const LwCategorySet set = setAt(place.row);
+    return set && !categoriesIn(data, set).empty();
+}
+
+void Components::drop(const QMimeData& data, const desktop::DropPlace& place) {
+    const LwCategorySet set = setAt(place.row);
+    if (!set) return;
+    const auto at = LwCategory(offer(place.row)->object);
+    for (const LwCategory& category : categoriesIn(data, set)) {
+        set.addCategory(category);
+        const auto target = set.categories().position(at);
+        if (!target || category == at) continue;
+        const std::size_t now = set.categories().position(category).value_or(0);
+        set.moveCategory(category, now < *target ? *target : *target + 1);
+    }
+    changed();
+}
+
+bool Components::move(RowId row, int by) {
+    const Offer* found = offer(row);
+    if (!found || !found->holder) return false;
+    const LwCategorySet set(found->holder);
+    const auto place = static_cast<std::ptrdiff_t>(set.categories().position(found->object).value_or(0)) + by;
+    if (place < 0 || place >= static_cast<std::ptrdiff_t>(set.categories().count())) return true;
+    set.moveCategory(LwCategory(found->object), static_cast<std::size_t>(place));
+    changed();
+    return true;
+}
+
+bool Components::removeMember(RowId row) {
+    const Offer* found = offer(row);
+    if (!found || !found->holder) return false;
+    LwCategorySet(found->holder).removeCategory(LwCategory(found->object));
+    changed();
+    return true;
 }
 
 }  // namespace expressions

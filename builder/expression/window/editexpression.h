@@ -3,6 +3,7 @@
 //     if (const auto text = editExpression(this, LwExpression(edit), "Measure Calculation")) edit->expression = *text;
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -15,11 +16,16 @@ namespace expressions {
 struct ExpressionOptions {
     bool allowsFaults = false;     // OK takes any text
     bool keepsComponents = false;  // the components stay those of the beginning
+    // For calculations of columns: asks which class a column is to have that can't be calculated with. None: it stays.
+    std::function<modelaccess::DataClass(QWidget& window)> askDataClass{};
 };
 
 // For the calculation of an object or of an edit copy. None: cancelled, and the model is as before.
 std::optional<std::string> editExpression(QWidget* parent, const modelaccess::LwExpression& expression,
                                           const std::string& title = "Expression Editor",
                                           const ExpressionOptions& options = {});
+
+// Shows a calculation that can't be changed.
+void showCalculation(QWidget* parent, const std::string& label, const std::string& text);
 
 }  // namespace expressions

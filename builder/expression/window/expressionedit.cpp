@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include <QDragMoveEvent>
 #include <QHelpEvent>
 #include <QToolTip>
 
+#include "builder/diagram/objectdrag.h"
 #include "builder/language/installation.h"
+#include "builder/modelaccess/category.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/guard.h"
 #include "desktop/palette.h"
@@ -16,7 +19,7 @@
 namespace expressions {
 
 using desktop::qt;
-using modelaccess::Fault;
+using namespace modelaccess;
 
 namespace {
 
@@ -141,7 +144,8 @@ void ExpressionEdit::focusOutEvent(QFocusEvent* event) {
 
 // ---- Insertion
 
-void ExpressionEdit::insert(const Offer& offer) {
+void ExpressionEdit::insert(const Offer& chosen) {
+    const Offer offer = chosen.make ? chosen.make() : chosen;
     if (offer.text.empty()) return;
     QTextCursor cursor = textCursor();
     const std::size_t from = byteAt(cursor.selectionStart()), to = byteAt(cursor.selectionEnd());
@@ -178,6 +182,53 @@ std::string ExpressionEdit::withFollowing(std::string inserted, std::size_t from
     return inserted;
 }
 
+bool ExpressionEdit::insertObjects(const std::vector<LwObject>& objects) {
+    std::string text;
+    for (const LwObject& object : objects) {
+        const Offer offer = language_.offerFor(object);
+        if (offer.text.empty()) return false;
+        text += (text.empty() ? "" : " , ") + offer.text;
+    }
+    const auto word = std::ranges::find_if(
+        words_, [this](const ExpressionWord& each) { return each.begin <= caret_ && caret_ < each.end(); });
+    if (word != words_.end() && word->object && !textCursor().hasSelection()) {
+        if (const auto set = word->object.as<LwCategorySet>()) {
+            if (std::ranges::any_of(objects, [](const LwObject& each) { return !each.as<LwCategory>(); })) return false;
+            for (const LwObject& object : objects) set.addCategory(LwCategory(object));
+            emit membersChanged();
+            return true;
+        }
+        QTextCursor cursor = textCursor();
+        selectName(cursor, static_cast<std::size_t>(word - words_.begin()));
+        setTextCursor(cursor);
+    }
+    insert({.text = text});
+    return true;
+}
+
+// With "Level" or "Catset" and the parentheses, where it stands in these.
+void ExpressionEdit::selectName(QTextCursor& cursor, std::size_t place) const {
+    std::size_t first = place, last = place;
+    if (place >= 2 && place + 1 < words_.size() && words_[place - 1].code == TokenCode::Open &&
+        (words_[place - 2].code == TokenCode::Catset || words_[place - 2].code == TokenCode::Level)) {
+        first -= 2;
+        last += words_[place + 1].code == TokenCode::Close;
+    }
+    cursor.setPosition(positionOf(words_[first].begin));
+    cursor.setPosition(positionOf(words_[last].end()), QTextCursor::KeepAnchor);
+}
+
+void ExpressionEdit::removeNames(const LwObject& object) {
+    QTextCursor cursor(document());
+    cursor.beginEditBlock();
+    for (std::size_t i = words_.size(); i-- > 0;) {
+        if (words_[i].object != object) continue;
+        selectName(cursor, i);
+        cursor.removeSelectedText();
+    }
+    cursor.endEditBlock();
+}
+
 void ExpressionEdit::clearText() {
     QTextCursor cursor(document());
     cursor.beginEditBlock();
@@ -188,11 +239,25 @@ void ExpressionEdit::clearText() {
 }
 
 bool ExpressionEdit::canInsertFromMimeData(const QMimeData* data) const {
-    return data->hasText();
+    const std::vector<LwObject> objects = windows::ObjectDrag::of(*data);
+    if (objects.empty()) return data->hasText();
+    return std::ranges::none_of(objects,
+                                [this](const LwObject& each) { return language_.offerFor(each).text.empty(); });
+}
+
+// Levels aren't members of sets.
+void ExpressionEdit::dragMoveEvent(QDragMoveEvent* event) {
+    QPlainTextEdit::dragMoveEvent(event);
+    if (!canInsertFromMimeData(event->mimeData())) event->ignore();
 }
 
 void ExpressionEdit::insertFromMimeData(const QMimeData* data) {
     if (const auto* drag = dynamic_cast<const OfferDrag*>(data)) return insert(drag->offer);
+    if (const std::vector<LwObject> objects = windows::ObjectDrag::of(*data); !objects.empty()) {
+        follow();  // the caret is where they were dropped
+        insertObjects(objects);
+        return;
+    }
     const QString text = data->text();
     if (text.size() > LongestPaste) {
         desktop::ask({.text = "This text is too long for an expression.",

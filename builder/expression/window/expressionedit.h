@@ -28,12 +28,18 @@ class ExpressionEdit : public QPlainTextEdit {
     void begin(const std::string& text);
     // At the caret, in place of what is selected, as one step for Ctrl+Z. What alone can follow comes with it.
     void insert(const Offer& offer);
+    // What is dropped there: categories into the set whose name it is, in place of another name, or between words.
+    // False: some can't stand here.
+    bool insertObjects(const std::vector<modelaccess::LwObject>& objects);
+    // All names of an object, with the word and the parentheses around them.
+    void removeNames(const modelaccess::LwObject& object);
     void clearText();
     // After the model has changed.
     void readAgain();
 
   signals:
-    void moved();  // text or caret are others
+    void moved();           // text or caret are others
+    void membersChanged();  // a set that it names got more
 
   protected:
     bool event(QEvent* event) override;
@@ -42,11 +48,13 @@ class ExpressionEdit : public QPlainTextEdit {
     void focusOutEvent(QFocusEvent* event) override;
     bool canInsertFromMimeData(const QMimeData* data) const override;
     void insertFromMimeData(const QMimeData* data) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
 
   private:
     void follow();
     void mark();
     bool isBeingTyped(const ExpressionWord& word) const;
+    void selectName(QTextCursor& cursor, std::size_t place) const;
     std::string withFollowing(std::string inserted, std::size_t from, std::size_t to);
     std::size_t byteAt(int position) const;
     int positionOf(std::size_t byte) const;

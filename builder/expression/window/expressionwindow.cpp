@@ -10,6 +10,7 @@
 #include <QToolButton>
 
 #include "builder/expression/modellanguage.h"
+#include "builder/language/messages.h"
 #include "builder/modelaccess/error.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/drawing.h"
@@ -65,7 +66,9 @@ ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::st
                                    const ExpressionOptions& options, QWidget* parent)
     : Dialog(title, parent),
       options_(options),
-      language_(std::make_unique<ModelLanguage>(expression)),
+      language_(std::make_unique<ModelLanguage>(expression, options.askDataClass
+                                                                ? [this] { return options_.askDataClass(*this); }
+                                                                : ModelLanguage::AskDataClass())),
       savepoint_(expression.model()),
       before_(platform::equalIgnoringCase(expression.text(), "null") ? std::string() : expression.text()),
       edit_(new ExpressionEdit(*language_, this)) {
@@ -83,6 +86,8 @@ ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::st
 
     edit_->begin(before_);
     connect(edit_, &ExpressionEdit::moved, this, desktop::guard([this] { follow(); }));
+    connect(edit_, &ExpressionEdit::membersChanged, this, desktop::guard([this] { modelChanged(); }));
+    components_.changed = [this] { modelChanged(); };
     follow();
     edit_->setFocus();
 }
@@ -140,14 +145,15 @@ QWidget* ExpressionWindow::componentArea() {
     insert_->setEnabled(false);
     connect(tree_, &desktop::Tree::rowsSelected, this, [this] {
         const Offer* offer = components_.offer(tree_->current());
-        insert_->setEnabled(offer && !offer->isFolder());
+        insert_->setEnabled(offer && offer->canInsert());
         if (offer) showTip(tipOf(*offer));
     });
     connect(tree_, &desktop::Tree::rowActivated, this, desktop::guard([this](desktop::RowId row) {
-                if (components_.hasChildren(row))
-                    tree_->setOpen(row, !tree_->isOpen(row));
-                else
+                const Offer* offer = components_.offer(row);
+                if (offer && offer->canInsert())
                     insertSelected();
+                else
+                    tree_->setOpen(row, !tree_->isOpen(row));
             }));
     return area("A&vailable Components:", *tree_, {insert_});
 }
@@ -190,6 +196,22 @@ void ExpressionWindow::follow() {
         tip = word.fault != modelaccess::Fault::None && !isTyped ? faultTip(word.fault) : language_->tip(word);
     }
     showTip(tip);
+    // A question can't be asked before the key has done its work.
+    if (std::exchange(settles_, true)) return;
+    QMetaObject::invokeMethod(this, desktop::guard([this] { settle(); }), Qt::QueuedConnection);
+}
+
+void ExpressionWindow::settle() {
+    settles_ = false;
+    if (language_->settle(edit_->text(), edit_->words(), edit_->caret())) modelChanged();
+}
+
+void ExpressionWindow::modelChanged() {
+    modelChanged_ = true;
+    edit_->readAgain();
+    components_.set(language_->offers(edit_->words(), edit_->caret()));
+    tree_->refresh();
+    for (const desktop::RowId set : components_.sets()) tree_->setOpen(set, true);
 }
 
 void ExpressionWindow::showTip(const std::string& tip) {
@@ -201,19 +223,33 @@ void ExpressionWindow::showTip(const std::string& tip) {
 
 void ExpressionWindow::insertSelected() {
     const Offer* offer = components_.offer(tree_->current());
-    if (!offer || offer->isFolder()) return;
+    if (!offer || !offer->canInsert()) return;
     edit_->insert(Offer(*offer));
     edit_->setFocus();
 }
 
 bool ExpressionWindow::eventFilter(QObject* object, QEvent* event) {
-    if (object == tree_ && event->type() == QEvent::KeyPress &&
-        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Copy)) {
-        const Offer* offer = components_.offer(tree_->current());
-        if (offer && !offer->isFolder()) QApplication::clipboard()->setText(qt(offer->text));
+    bool isDone = false;
+    if (object == tree_ && event->type() == QEvent::KeyPress)
+        desktop::guarded([&] { isDone = treeKey(static_cast<const QKeyEvent&>(*event)); });
+    return isDone || Dialog::eventFilter(object, event);
+}
+
+bool ExpressionWindow::treeKey(const QKeyEvent& key) {
+    const desktop::RowId row = tree_->current();
+    const Offer* offer = components_.offer(row);
+    if (!offer) return false;
+    if (key.matches(QKeySequence::Copy)) {
+        if (!offer->text.empty()) QApplication::clipboard()->setText(qt(offer->text));
         return true;
     }
-    return Dialog::eventFilter(object, event);
+    if (key.modifiers() == Qt::AltModifier && (key.key() == Qt::Key_Up || key.key() == Qt::Key_Down))
+        return components_.move(row, key.key() == Qt::Key_Up ? -1 : 1);
+    if (key.key() != Qt::Key_Delete) return false;
+    if (components_.removeMember(row)) return true;
+    if (!offer->object.as<modelaccess::LwCategorySet>()) return false;
+    edit_->removeNames(modelaccess::LwObject(offer->object));
+    return true;
 }
 
 void ExpressionWindow::clearText() {
@@ -241,12 +277,13 @@ bool ExpressionWindow::agreed() {
         corrects ? edit_->setFocus() : Dialog::reject();
         return false;
     }
+    language_->finish(result_);
     savepoint_.keep();
     return true;
 }
 
 void ExpressionWindow::reject() {
-    const bool hasChanged = edit_->text() != before_;
+    const bool hasChanged = edit_->text() != before_ || modelChanged_;
     if (!hasChanged || desktop::ask({.text = "This action will close the expression editor, and you will lose any "
                                              "changes that you may have made.",
                                      .help = "Are you sure?",
@@ -254,6 +291,18 @@ void ExpressionWindow::reject() {
                                      .mark = desktop::Mark::Question},
                                     this) == Yes)
         Dialog::reject();
+}
+
+void showCalculation(QWidget* parent, const std::string& label, const std::string& text) {
+    constexpr int Lines = 6;
+    desktop::Dialog dialog(language::LoadStringT(language::MessageId::CategoryCalculation), parent);
+    desktop::Form form(dialog.body());
+    form.value("Label:", label);
+    QPlainTextEdit* calculation = form.text("C&alculation:", Lines);
+    calculation->setPlainText(qt(text));
+    calculation->setReadOnly(true);
+    dialog.addButton("Close", [&dialog] { dialog.accept(); });
+    dialog.run();
 }
 
 std::optional<std::string> editExpression(QWidget* parent, const LwExpression& expression, const std::string& title,

@@ -45,6 +45,9 @@ class ExpressionWindow : public desktop::Dialog {
     void follow();
     void showTip(const std::string& tip);
     void insertSelected();
+    void settle();
+    void modelChanged();
+    bool treeKey(const QKeyEvent& key);
     void clearText();
 
     const ExpressionOptions options_;
@@ -58,6 +61,8 @@ class ExpressionWindow : public desktop::Dialog {
     ExpressionEdit* edit_;
     QTextEdit* tip_ = nullptr;
     bool shown_ = false;
+    bool settles_ = false;       // is about to
+    bool modelChanged_ = false;  // by what was written
 };
 
 }  // namespace expressions

@@ -5,6 +5,7 @@
 
 #include <QTextEdit>
 
+#include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "desktop/lists/tree.h"
 #include "desktop/testing/testing.h"
@@ -77,6 +78,46 @@ TEST_F(Window, IsUsedWithoutAMouse) {
         test::press("OK");
     });
     EXPECT_EQ(text, "\"Revenue\"");
+}
+
+struct Definitions : Window {
+    LwDimension products = model.model.dimensions().find("Products");
+    LwCalcDef growth = products.calculations().find("Growth");
+    LwCategory dome = products.findCategory("Dome"), tunnel = products.findCategory("Tunnel");
+
+    static desktop::Tree& tree() { return test::find<desktop::Tree>("Available Components"); }
+};
+
+// Sets are made by choosing or naming them, and go with their last name; a step back brings them with their members.
+TEST_F(Definitions, MakeSetsWhereTheyAreNamed) {
+    const std::string before = model.text();
+    const auto text = write(LwExpression(growth), [this] {
+        test::key("Ctrl+A");
+        test::type("average ( catset ( \"Mine\" ) )");
+        EXPECT_EQ(growth.sets().count(), 2u);
+        for (int i = 0; i < 6; ++i) test::key("Left");
+        edit().insertObjects({dome, tunnel});
+        test::settle();
+        test::picture(*edit().window(), "sets");
+        test::key("Ctrl+A");
+        test::key("Delete");
+        test::key("Ctrl+Z");
+        EXPECT_EQ(growth.sets().find("Mine").categories().count(), 2u);
+        EXPECT_EQ(edit().extraSelections().size(), 0);
+        test::press("OK");
+    });
+    EXPECT_EQ(text, "average ( catset ( \"Mine\" ) )");
+    EXPECT_EQ(growth.sets().all().size(), 1u);  // only the one that is named
+
+    EXPECT_EQ(write(LwExpression(growth),
+                    [] {
+                        test::key("Ctrl+A");
+                        test::type("max ( catset ( \"More\" ) )");
+                        test::answer("Yes");
+                        test::press("Cancel");
+                    }),
+              std::nullopt);
+    EXPECT_EQ(growth.sets().all().size(), 1u);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 #include <QLineEdit>
 #include <QPlainTextEdit>
 
-#include "builder/windows/sheets/shared/texts.h"
+#include "builder/windows/sheets/shared/calculationbutton.h"
 #include "desktop/dialogs/dateedit.h"
 #include "desktop/sheets/form.h"
 
@@ -90,8 +90,14 @@ void CalculatedGeneralPage::build() {
     fields.inclusion(category.isSpecial() ? MessageId::ListSpecialInclusion : MessageId::ListCategoryInclusion);
     if (category.isSpecial()) bind(form.check("Category is in &rollup list"), edit->rollup);
     QPlainTextEdit* calculation = form.text("C&alculation:", Lines);
-    calculation->setReadOnly(!category.canChangeCalculation());
     bind(calculation, edit->expression);
+    if (category.canChangeCalculation()) {
+        addCalculationButton(form, bind, edit.copy(), MessageId::CategoryCalculation);
+    } else {
+        calculation->setReadOnly(true);
+        connect(form.button("Calculation..."), &QPushButton::clicked, this,
+                desktop::guard([this] { expressions::showCalculation(this, edit->label, edit->expression); }));
+    }
     if (const LwCalcDef definition = category.calculation()) {
         const Edit<LwCalcDef> its(definition);
         form.value("Made by:", its->expression.empty() ? its->name : its->expression);

@@ -6,6 +6,7 @@
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/sheets/dimensions/dimensionpages.h"
 #include "builder/windows/sheets/shared/buttonrow.h"
+#include "builder/windows/sheets/shared/calculationbutton.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
@@ -36,6 +37,7 @@ class CalculationDialog : public desktop::Dialog {
         desktop::Form form(body());
         bind(form.edit("&Label:"), edit_->name);
         bind(form.text("&Calculation:", Lines), edit_->expression).required();
+        addCalculationButton(form, bind, edit_, MessageId::DimensionCategoryCalculation);
         bind(form.check("&Group calculated categories together"), edit_->group).usable([definition] {
             return definition.canGroup();
         });

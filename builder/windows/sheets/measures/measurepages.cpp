@@ -9,8 +9,8 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
-#include "builder/expression/window/editexpression.h"
 #include "builder/windows/sheets/shared/associationlist.h"
+#include "builder/windows/sheets/shared/calculationbutton.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/guard.h"
@@ -89,8 +89,7 @@ void MeasureTypePage::build() {
             }));
     QPlainTextEdit* calculation = form.text("Calc&ulation:", Lines);
     bind(calculation, edit->expression);
-    QPushButton* write = form.button("Calculation...");
-    connect(write, &QPushButton::clicked, this, desktop::guard([this] { writeCalculation(); }));
+    QPushButton* write = addCalculationButton(form, bind, edit.copy(), MessageId::MeasureCalculation);
     buildLevels(form);
     form.fill(columns);
     bind.onShow([=, this] {
@@ -101,13 +100,6 @@ void MeasureTypePage::build() {
         setShown(*calculation, can_.calculation.shown);
         write->setVisible(can_.calculation.shown);
     });
-}
-
-void MeasureTypePage::writeCalculation() {
-    const auto text =
-        expressions::editExpression(this, LwExpression(edit.copy()), textOf(MessageId::MeasureCalculation));
-    if (text) edit->expression = *text;
-    sheet()->refresh();
 }
 
 // Without it a measure keeps whole numbers only, and the decimals of its column would be lost.

@@ -28,7 +28,6 @@ class MeasureTypePage : public MeasurePage {
     void build() override;
     void buildLevels(desktop::Form& form);
     void takeStorage();
-    void writeCalculation();
     void chooseType();
     void showLevels();
     void chooseLevel();

@@ -10,9 +10,10 @@
 
 #include "builder/document/objectlists.h"
 #include "builder/language/preferences.h"
-#include "builder/windows/sheets/shared/texts.h"
+#include "builder/windows/sheets/shared/calculationbutton.h"
 #include "builder/windows/sheets/sources/sourcesheet.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/objectsheet.h"
 #include "builder/windows/views/sources/sourcepages.h"
 #include "desktop/dialogs/dialog.h"
 #include "desktop/text.h"
@@ -132,6 +133,13 @@ void ColumnGeneralPage::addOrigin(Form& form) {
     QPlainTextEdit* calculation = form.text("Calc&ulation:", Lines);
     calculation->setMaximumHeight(calculation->minimumHeight());
     bind(calculation, edit->expression).usable([this] { return calculated_ != 0; });
+    const auto askClass = [this](QWidget& window) {
+        ObjectSheet::of(*this)->beginStep();
+        return askDataClass(window);
+    };
+    QPushButton* write =
+        addCalculationButton(form, bind, edit.copy(), MessageId::ColumnCalculation, {.askDataClass = askClass});
+    bind.onShow([this, write] { write->setEnabled(calculated_ != 0); });
 }
 
 void ColumnGeneralPage::chooseOrigin() {

@@ -73,6 +73,22 @@ TEST(MeasureSheet, StoresOnlyWhatGoesWithTheLastType) {
     EXPECT_EQ(kept->rollup, Rollup::Default);
 }
 
+TEST(MeasureSheet, HasItsCalculationWrittenInTheExpressionEditor) {
+    Measures builder;
+    const LwMeasure revenue = builder.measure("Revenue");
+    EXPECT_TRUE(builder.show(revenue, [] {
+        test::key("Ctrl+PgDown");
+        test::press("Calculated");
+        test::onDialog([](QWidget&) {
+            test::type("\"Quantity\" * 3");
+            test::press("OK");
+        });
+        test::press("Expression editor");
+        test::press("OK");
+    }));
+    EXPECT_EQ(Edit<LwMeasure>(revenue)->expression, "\"Quantity\" * 3");
+}
+
 // Whatever is chosen of what is offered, in any order, the model takes it.
 TEST(MeasureChoices, NeverEndInWhatTheModelRefuses) {
     Measures builder;
