@@ -77,8 +77,8 @@ class Connection {
     }
 
     // Its error, to be kept when the connection goes.
-    Failure failure() const {
-        return error == Error::DriverFailed ? Failure::of(*driver, driverNumber) : Failure(error);
+    CallFailure failure() const {
+        return error == Error::DriverFailed ? CallFailure::of(*driver, driverNumber) : CallFailure(error);
     }
 
     // Calls the driver's operation with its context and connection number in front. The driver's own status comes back;

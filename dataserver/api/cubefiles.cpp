@@ -35,7 +35,7 @@ QmdsStatus askDefault(Process& process, Status (*QmdsDriverUpdateOps::*operation
     const QmdsStatus status = (driver->update.*operation)(driver->context, arguments...);
     // "Not there" and "not for this kind of file" are answers, no failures.
     if (status == StatusOk || status == StatusNotFound) return status;
-    process.fail(Failure::of(*driver));
+    process.fail(CallFailure::of(*driver));
     return status == StatusNotSupported ? status : QmdsStatus{StatusFailed};
 }
 
@@ -127,17 +127,17 @@ void discard(Process& process, Connection& connection, QmdsClient client, const 
 }
 
 // Who may not open a cube may not remove it either.
-Result<void, Failure> checkPasswordOf(Process& process, const WritableCube& cube, QmdsClient client, const char* user,
-                                      const char* password) {
+Result<void, CallFailure> checkPasswordOf(Process& process, const WritableCube& cube, QmdsClient client,
+                                          const char* user, const char* password) {
     auto& driver = *cube.driver;
     const auto number =
         driver.update.CheckMDCStatus(driver.context, client, nullptr, cube.header.source.c_str(), user, password);
-    if (number == 0) return fail(Failure::of(driver));
+    if (number == 0) return fail(CallFailure::of(driver));
     Connection connection(process, driver, number);
     connection.error = checkCubePassword(connection, password);
     const auto failure = connection.failure();
     driver.query.Close(driver.context, number);
-    return connection.error == Error::None ? Result<void, Failure>() : fail(failure);
+    return connection.error == Error::None ? Result<void, CallFailure>() : fail(failure);
 }
 
 // Removes what is left of a cube whose creation was killed. It has no header and no password yet.
@@ -158,7 +158,7 @@ extern "C" {
 QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* source, const char* cubeName,
                           const char* workFolder, std::uint32_t flags, const char* security, void* argument,
                           const char* user, const char* password) {
-    const auto create = [&](Process& process) -> Result<QmdsConnection, Failure> {
+    const auto create = [&](Process& process) -> Result<QmdsConnection, CallFailure> {
         if (path == nullptr || source == nullptr) return fail(Error::InvalidArgument);
         if (process.anyOpen()) return fail(Error::ConnectionsOpen);
         const auto allFlags = withAllocation(flags, orEmpty(cubeName));
@@ -168,7 +168,7 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
         setOptions(process, *driver, client, argument);
         const auto number =
             driver->update.Create(driver->context, argument, client, source, workFolder, *allFlags, user, password);
-        if (number == 0) return fail(Failure::of(*driver));
+        if (number == 0) return fail(CallFailure::of(*driver));
 
         // The number of files is no part of the cube's name.
         const std::string_view given(source);
@@ -178,7 +178,7 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
         const bool isLocal = type != nullptr && type->isLocalFile();
         if (writeTexts(connection, {plain, cubeName, security}) != StatusOk ||
             (!isLocal && qmdsNew(path, plain.c_str(), orEmpty(cubeName)) != StatusOk)) {
-            const auto failure = Failure::of(*driver, number);
+            const auto failure = CallFailure::of(*driver, number);
             discard(process, connection, client, path);
             return fail(failure);
         }
@@ -198,7 +198,7 @@ QmdsConnection qmdsCreate(QmdsClient client, const char* path, const char* sourc
 QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFolder, std::uint32_t flags,
                          void* argument, const char* user, const char* password, const char* text1, const char* text2,
                          const char* text3) {
-    const auto alter = [&](Process& process) -> Result<QmdsConnection, Failure> {
+    const auto alter = [&](Process& process) -> Result<QmdsConnection, CallFailure> {
         if (process.anyOpen()) return fail(Error::ConnectionsOpen);
         const auto header = readHeader(process, orEmpty(path));
         if (!header) return fail(header.error());
@@ -211,7 +211,7 @@ QmdsConnection qmdsAlter(QmdsClient client, const char* path, const char* workFo
         setOptions(process, driver, client, argument);
         const auto number = driver.update.Alter(driver.context, argument, client, header->source.c_str(), workFolder,
                                                 *allFlags, user, password, text1, text2, text3);
-        if (number == 0) return fail(Failure::of(driver));
+        if (number == 0) return fail(CallFailure::of(driver));
         auto& connection = addExclusive(process, driver, client, number, header->source);
         if (connection.error = checkCubePassword(connection, password); connection.error != Error::None) {
             const auto failure = connection.failure();
@@ -246,7 +246,7 @@ QmdsStatus qmdsDrop(QmdsClient client, const char* path, const char* user, const
                 return process.fail(allowed.error());
             const auto status = driver.update.Drop(driver.context, client, cube->header.source.c_str(), user, password,
                                                    text1, text2, text3);
-            return status == StatusOk ? status : process.fail(Failure::of(driver));
+            return status == StatusOk ? status : process.fail(CallFailure::of(driver));
         },
         path, Labelled{"USER", user}, Secret{"PASSWORD", password});
 }
@@ -271,7 +271,7 @@ QmdsStatus qmdsGetMDCStatus(QmdsClient client, const char* path, const char* use
                                         ? QmdsStatus{StatusOk}
                                         : driver.query.GetStatus(driver.context, number, status);
             driver.query.Close(driver.context, number);
-            return read == StatusOk ? read : process.fail(Failure::of(driver));
+            return read == StatusOk ? read : process.fail(CallFailure::of(driver));
         },
         path, Labelled{"USER", user}, Secret{"PASSWORD", password});
 }
@@ -298,7 +298,7 @@ QmdsStatus qmdsLockCube(QmdsClient client, const char* path, const char* source,
             const auto status =
                 driver->update.LockCube(driver->context, client, path, source, user, password, text,
                                         connection == nullptr ? 0 : connection->driverNumber, lock, previous);
-            return status == StatusOk ? status : process.fail(Failure::of(*driver));
+            return status == StatusOk ? status : process.fail(CallFailure::of(*driver));
         },
         path, Source{source}, Labelled{"USER", user}, Secret{"PASSWORD", password}, lock != 0 ? "LOCK" : "UNLOCK");
 }

@@ -31,9 +31,9 @@ Driver::~Driver() {
     if (context != nullptr) query.Final(context);
 }
 
-Failure Failure::of(const Driver& driver, QmdsConnection driverNumber) {
+CallFailure CallFailure::of(const Driver& driver, QmdsConnection driverNumber) {
     char text[512] = "";
-    Failure failure(Error::DriverFailed);
+    CallFailure failure(Error::DriverFailed);
     failure.driverError = driver.query.GetError(driver.context, driverNumber);
     driver.query.Explain(driver.context, driverNumber, text, sizeof text - 1);
     failure.text = text;

@@ -29,9 +29,9 @@ struct Driver {
 
 // What went wrong outside of a connection. A driver's failure is kept with its number and text at once, since the
 // driver's next operation replaces them.
-struct Failure {
-    Failure(Error detail = Error::None) : detail(detail) {}
-    static Failure of(const Driver& driver, QmdsConnection driverNumber = 0);
+struct CallFailure {
+    CallFailure(Error detail = Error::None) : detail(detail) {}
+    static CallFailure of(const Driver& driver, QmdsConnection driverNumber = 0);
 
     Error detail;
     std::uint32_t driverError = 0;  // of a DriverFailed

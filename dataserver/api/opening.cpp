@@ -29,7 +29,7 @@ std::string withProvider(std::string_view source) {
 }
 
 // The one number that the parameters of an open may hold, for drivers that take no message.
-Result<std::uint32_t, Failure> openValue(const std::uint8_t* parameters) {
+Result<std::uint32_t, CallFailure> openValue(const std::uint8_t* parameters) {
     constexpr std::uint8_t grammar = 24;
     constexpr unsigned valueFollows = 96;
     std::uint32_t value = 0;
@@ -72,7 +72,7 @@ std::string pathIn(std::string_view source) {
     return type != nullptr && type->isLocalFile() ? std::string(source.substr(source.find(';') + 1)) : std::string();
 }
 
-Result<Header, Failure> readHeader(Process& process, std::string_view file) {
+Result<Header, CallFailure> readHeader(Process& process, std::string_view file) {
     const std::string path = pathIn(file);
     if (path.empty()) return fail(Error::InvalidArgument);
     auto* driver = process.drivers.defaultDriver();
@@ -80,7 +80,7 @@ Result<Header, Failure> readHeader(Process& process, std::string_view file) {
     char source[SourceSize] = "";
     char cubeName[CubeNameSize] = "";
     if (driver->update.GetHeader(driver->context, path.c_str(), source, cubeName) != StatusOk)
-        return fail(Failure::of(*driver));
+        return fail(CallFailure::of(*driver));
     Header header{source, cubeName};
     // A cube that lies in the file itself, which may have been moved since its header was written.
     const std::string name(typeName(header.source));
@@ -89,7 +89,7 @@ Result<Header, Failure> readHeader(Process& process, std::string_view file) {
     return header;
 }
 
-Result<OpenAnswer, Failure> openBasic(Process& process, const OpenRequest& request) {
+Result<OpenAnswer, CallFailure> openBasic(Process& process, const OpenRequest& request) {
     if (process.exclusivelyOpen()) return fail(Error::ExclusiveConnection);
     const auto value = openValue(request.parameters);
     if (!value) return fail(value.error());
@@ -134,7 +134,7 @@ Result<OpenAnswer, Failure> openBasic(Process& process, const OpenRequest& reque
     else
         number = driver.query.Open(driver.context, request.argument, request.client, openText.c_str(), request.user,
                                    request.password, nullptr, nullptr, nullptr, cubeName, resolved, *value);
-    if (number == 0) return fail(Failure::of(driver));
+    if (number == 0) return fail(CallFailure::of(driver));
     answer.header.cubeName = cubeName;
     answer.header.source = *resolved != 0 ? std::string(resolved) : openText;
 
@@ -159,7 +159,7 @@ Connection* openDynamicCube(Process& process, QmdsClient client, const char* pat
                             ? QmdsConnection{0}
                             : driver->query.OpenDynamicCube(driver->context, path, mode, flags);
     if (number == 0) {
-        process.fail(driver == nullptr ? Failure(Error::DriverFailed) : Failure::of(*driver));
+        process.fail(driver == nullptr ? CallFailure(Error::DriverFailed) : CallFailure::of(*driver));
         return nullptr;
     }
     auto connection = std::make_unique<Connection>(process, *driver, number);

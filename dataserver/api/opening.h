@@ -19,7 +19,7 @@ struct Header {
     std::string source;
     std::string cubeName;
 };
-platform::Result<Header, Failure> readHeader(Process& process, std::string_view file);
+platform::Result<Header, CallFailure> readHeader(Process& process, std::string_view file);
 // The path in "Local;/cubes/sales.mdc"; a plain path as it is; nothing for other types of data source.
 std::string pathIn(std::string_view source);
 
@@ -37,7 +37,7 @@ struct OpenAnswer {
     Header header;
     std::uint8_t* openInformation = nullptr;  // the caller frees it
 };
-platform::Result<OpenAnswer, Failure> openBasic(Process& process, const OpenRequest& request);
+platform::Result<OpenAnswer, CallFailure> openBasic(Process& process, const OpenRequest& request);
 
 Connection* openDynamicCube(Process& process, QmdsClient client, const char* path, std::uint16_t mode,
                             std::uint16_t flags);

@@ -109,7 +109,7 @@ QmdsStatus Process::close(Connection& connection) {
     if (driver.query.DeleteFQCache != nullptr) driver.query.DeleteFQCache(driver.context, connection.driverNumber);
     const QmdsStatus status = driver.query.Close(driver.context, connection.driverNumber);
     if (status != StatusOk) {
-        fail(Failure::of(driver, connection.driverNumber));
+        fail(CallFailure::of(driver, connection.driverNumber));
         // Nobody can reach the cube any more: what couldn't be stored is given up, and its file is free again. Beside a
         // cube that is open for update the client has no other.
         if (connection.exclusive) driver.query.TerminateClient(driver.context, connection.client);

@@ -48,8 +48,8 @@ class Process {
     bool anyOpen() const;
     bool exclusivelyOpen() const;
 
-    Failure lastError;  // of what ran without a connection
-    QmdsStatus fail(Failure failure) {
+    CallFailure lastError;  // of what ran without a connection
+    QmdsStatus fail(CallFailure failure) {
         lastError = std::move(failure);
         return StatusFailed;
     }

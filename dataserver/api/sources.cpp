@@ -65,7 +65,7 @@ QmdsStatus askType(Operation operation, QmdsStatus (*QmdsDriverOps::*driverOpera
                 return StatusNotSupported;
             }
             const auto status = function((*driver)->context, argument, type, arguments...);
-            return status == StatusOk ? status : process.fail(Failure::of(**driver));
+            return status == StatusOk ? status : process.fail(CallFailure::of(**driver));
         },
         type, arguments...);
 }

@@ -30,7 +30,7 @@ Result<> StorageSession::outcome(int result, Location location) const {
     return fail(Error::DriverFailed, location, static_cast<std::uint32_t>(number), text);
 }
 
-Result<> CubeFile::select(Location location) const {
+Result<> StorageFile::select(Location location) const {
     if (!session_) return fail(Error::NotFound, location);
     if (session_->selectedCube == id_) return {};
     const StorageLibrary& library = *session_->library;
@@ -39,8 +39,8 @@ Result<> CubeFile::select(Location location) const {
     return {};
 }
 
-Result<> CubeFile::call(Operation operation, Location location, cubestore::StorageRecord* records,
-                        std::uint32_t count) const {
+Result<> StorageFile::call(Operation operation, Location location, cubestore::StorageRecord* records,
+                           std::uint32_t count) const {
     LOCAL_TRY(select(location));
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;
@@ -48,7 +48,7 @@ Result<> CubeFile::call(Operation operation, Location location, cubestore::Stora
     return session_->outcome(function(library.instance, session_->database, records, count), location);
 }
 
-Result<> CubeFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const {
+Result<> StorageFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const {
     LOCAL_TRY(select(location));
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;

@@ -4,7 +4,7 @@
 // as an opaque pointer and passes it back with every call; calls come one at a time.
 // A CubeConnection owns one open cube: its main record, its small tables, and the classes through which its other
 // records are read and written. Further features hang their state on it with state<T>().
-// No cube or session is "current": every storage call goes through a CubeFile, which selects its cube first.
+// No cube or session is "current": every storage call goes through a StorageFile, which selects its cube first.
 #pragma once
 
 #include <cstdint>
@@ -68,10 +68,10 @@ struct StorageSession {
 };
 
 // One cube file, opened in a session under an id.
-class CubeFile {
+class StorageFile {
   public:
-    CubeFile() = default;
-    CubeFile(std::shared_ptr<StorageSession> session, std::uint16_t id) : session_(std::move(session)), id_(id) {}
+    StorageFile() = default;
+    StorageFile(std::shared_ptr<StorageSession> session, std::uint16_t id) : session_(std::move(session)), id_(id) {}
 
     explicit operator bool() const { return session_ != nullptr; }
     const std::shared_ptr<StorageSession>& session() const { return session_; }
@@ -99,7 +99,7 @@ class CubeFile {
 struct DriverContext;
 class VirtualCube;
 
-enum class CubeMode : std::uint16_t { Query = 0, Update = 1 };
+using cubestore::CubeMode;
 
 class CubeConnection {
   public:
@@ -113,9 +113,9 @@ class CubeConnection {
     CubeMode mode;
 
     // Storage. Bitmaps of a cube of several files lie in the files after the first, dealt out by partition.
-    CubeFile file;
-    std::vector<CubeFile> partitionFiles;
-    const CubeFile& fileOf(std::uint16_t partition) const {
+    StorageFile file;
+    std::vector<StorageFile> partitionFiles;
+    const StorageFile& fileOf(std::uint16_t partition) const {
         return partitionFiles.empty() ? file : partitionFiles[partition % partitionFiles.size()];
     }
 
@@ -208,7 +208,7 @@ class WriteInProgress {
 };
 
 struct DriverContext {
-    Failure error;              // of the last operation that failed
+    DriverFailure error;        // of the last operation that failed
     std::uint32_t options = 0;  // SetOptions; 0x8: open cubes that are marked as being updated
 
     std::string workFolder;  // for temporary files of builds; empty: the system's

@@ -13,7 +13,7 @@ namespace local {
 using qmds::Error;
 using qmds::Location;
 
-struct Failure {
+struct DriverFailure {
     Error number = Error::None;
     Location location = Location::General;
     std::uint32_t detail = 0;
@@ -27,15 +27,16 @@ struct Failure {
 };
 
 template <class T = void>
-using Result = platform::Result<T, Failure>;
+using Result = platform::Result<T, DriverFailure>;
 
-inline tl::unexpected<Failure> fail(Error number, Location location, std::uint32_t detail = 0, std::string text = {}) {
-    return tl::unexpected<Failure>(Failure{number, location, detail, std::move(text)});
+inline tl::unexpected<DriverFailure> fail(Error number, Location location, std::uint32_t detail = 0,
+                                          std::string text = {}) {
+    return tl::unexpected<DriverFailure>(DriverFailure{number, location, detail, std::move(text)});
 }
 // Passes on what another function failed with.
 template <class T>
-tl::unexpected<Failure> failed(Result<T>& result) {
-    return tl::unexpected<Failure>(std::move(result.error()));
+tl::unexpected<DriverFailure> failed(Result<T>& result) {
+    return tl::unexpected<DriverFailure>(std::move(result.error()));
 }
 
 // For a record that another one names: its absence is damage, and no answer to what was asked.

@@ -2,7 +2,7 @@
 
 namespace local::detail {
 
-QmdsStatus recordFailure(DriverContext& context, Failure&& failure) {
+QmdsStatus recordFailure(DriverContext& context, DriverFailure&& failure) {
     context.error = std::move(failure);
     if (context.error.notFound()) return qmds::StatusNotFound;
     return context.error.number == Error::NotSupported ? qmds::StatusNotSupported : qmds::StatusFailed;

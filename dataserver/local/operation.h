@@ -23,7 +23,7 @@ namespace local {
 
 namespace detail {
 
-QmdsStatus recordFailure(DriverContext& context, Failure&& failure);
+QmdsStatus recordFailure(DriverContext& context, DriverFailure&& failure);
 Result<CubeConnection*> findCube(DriverContext& context, std::uint16_t connection);
 Result<> askForUpdate(const CubeConnection& cube, Location location);
 
@@ -37,7 +37,7 @@ QmdsStatus run(DriverContext& context, Location location, Body&& body, Arguments
         else
             return *result;
     } catch (const std::bad_alloc&) {
-        return recordFailure(context, Failure{Error::OutOfMemory, location, 0, {}});
+        return recordFailure(context, DriverFailure{Error::OutOfMemory, location, 0, {}});
     }
 }
 

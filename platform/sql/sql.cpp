@@ -27,8 +27,8 @@ bool succeeded(SQLRETURN result) {
     return SQL_SUCCEEDED(result);
 }
 
-Failure failureOf(SQLSMALLINT kind, SQLHANDLE handle) {
-    Failure failure;
+SqlFailure failureOf(SQLSMALLINT kind, SQLHANDLE handle) {
+    SqlFailure failure;
     SQLCHAR state[6] = {}, text[1024];
     SQLINTEGER number = 0;
     SQLSMALLINT length = 0;
@@ -197,7 +197,7 @@ std::string withSteps(const std::string& connectionText) {
 
 }  // namespace
 
-bool Failure::isRefusedLogin() const {
+bool SqlFailure::isRefusedLogin() const {
     if (state.starts_with("28")) return true;
     // The PostgreSQL driver calls every failure to connect one of the connection.
     return state.starts_with("08") && (text.find("authentication") != text.npos || text.find("password") != text.npos ||
@@ -233,7 +233,7 @@ Connection::~Connection() = default;
 
 Result<Connection> Connection::open(const std::string& connectionText, Isolation isolation) {
     auto state = std::make_shared<State>();
-    if (state->connection == SQL_NULL_HDBC) return fail(Failure{"HY001", "ODBC can't be started."});
+    if (state->connection == SQL_NULL_HDBC) return fail(SqlFailure{"HY001", "ODBC can't be started."});
     if (!succeeded(SQLDriverConnect(state->connection, nullptr, text(withSteps(connectionText)), SQL_NTS, nullptr, 0,
                                     nullptr, SQL_DRIVER_NOPROMPT)))
         return fail(failureOf(SQL_HANDLE_DBC, state->connection));
@@ -267,7 +267,7 @@ struct Cursor::State {
     ~State() {
         if (statement != SQL_NULL_HSTMT) SQLFreeHandle(SQL_HANDLE_STMT, statement);
     }
-    Failure failure() const { return failureOf(SQL_HANDLE_STMT, statement); }
+    SqlFailure failure() const { return failureOf(SQL_HANDLE_STMT, statement); }
 
     bool bindParameters();
     bool skipToColumns(SQLSMALLINT& count);
@@ -349,7 +349,7 @@ Result<Cursor> Connection::run(const std::string& statement, std::vector<std::st
     if (!succeeded(SQLPrepare(state->statement, text(statement), SQL_NTS))) return fail(state->failure());
     if (succeeded(SQLNumParams(state->statement, &wanted)) &&
         static_cast<std::size_t>(wanted) != state->parameters.size())
-        return fail(Failure{std::string(WrongParameters), "The statement has other parameters than it is given."});
+        return fail(SqlFailure{std::string(WrongParameters), "The statement has other parameters than it is given."});
     if (!state->bindParameters()) return fail(state->failure());
     const SQLRETURN result = SQLExecute(state->statement);
     const bool runs = succeeded(result) || result == SQL_NO_DATA;  // a statement that changed no row

@@ -16,14 +16,14 @@
 
 namespace platform::sql {
 
-struct Failure {
+struct SqlFailure {
     std::string state;  // SQLSTATE of the first message
     std::string text;   // of all messages
     // Whether the database refused user or password; not all drivers have the state for it.
     bool isRefusedLogin() const;
 };
 template <class T>
-using Result = platform::Result<T, Failure>;
+using Result = platform::Result<T, SqlFailure>;
 
 enum class Type : std::uint8_t {
     Unknown,

@@ -199,10 +199,10 @@ void CallTrace::addValues(const QmdsValue* values, std::size_t count) {
 }
 
 void CallTrace::row(CubeCall call, const QmdsId* categories, const QmdsValue* values, std::size_t measures,
-                    unsigned pass, QmdsId head) {
+                    unsigned height, QmdsId head) {
     begin(call);
     if (call == CubeCall::InsertPartitionData) {
-        add(pass);
+        add(height);
         add(head);
     }
     for (; *categories != 0; ++categories) add(*categories);

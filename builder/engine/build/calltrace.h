@@ -113,7 +113,7 @@ class CallTrace {
         end();
     }
     bool hasShortPaths() const;  // in the lines of opening
-    void row(CubeCall call, const QmdsId* categories, const QmdsValue* values, std::size_t measures, unsigned pass,
+    void row(CubeCall call, const QmdsId* categories, const QmdsValue* values, std::size_t measures, unsigned height,
              QmdsId head);
     // The same with names.
     void dataRow(QmdsConnection cube, const QmdsId* categories, const QmdsValue* values, std::size_t measures);

@@ -12,8 +12,9 @@ class CellSink {
 
     // Whether cells can come divided into partitions.
     virtual bool takesPartitions() const = 0;
-    // Takes a record as a row. Each partition comes in one stretch, those of pass 0 first; head 0 has the rest.
-    virtual Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) = 0;
+    // Takes a record as a row of the partition below `head`; 0: the one of what is left. `height` tells how often its
+    // rows were summed up. Each partition comes in one stretch, those of height 0 first.
+    virtual Outcome write(std::byte* record, std::uint16_t height, QmdsId head) = 0;
 };
 
 }  // namespace engine

@@ -99,10 +99,10 @@ const bool registered = [] {
             }
             if (const Outcome error = copyCube(cube, path, replacement); error != MessageId::None) return error;
         }
-        CubeFile file;
+        TargetCube file;
         QmdsCubeStatus status{};
         const std::string& written = replacement.isBegun() ? replacement.path() : path;
-        const CubeFile::Place place{written, path, directoryOf(written), createFlags(cube)};
+        const TargetCube::Place place{written, path, directoryOf(written), createFlags(cube)};
         if (!file.alter(dataServerClient(), place, storedPasswordOf(cube).c_str())) return dataServerFailure(0, path);
         const bool read = file.status(status);
         status.state = static_cast<std::uint16_t>(state);
@@ -205,15 +205,15 @@ Outcome CubeWriter::open(Way way) {
         return fail(MessageId::CubeIsInDatabase, nameOf(cube));
     }
     const Hourglass hourglass;
-    const CubeFile::Place place{path_, path_, directoryOf(path_), createFlags(cube)};
+    const TargetCube::Place place{path_, path_, directoryOf(path_), createFlags(cube)};
     const Outcome error = way == Way::New ? create(place) : alter(place);
     return error == MessageId::None ? writePassword() : error;
 }
 
-Outcome CubeWriter::create(const CubeFile::Place& place) {
+Outcome CubeWriter::create(const TargetCube::Place& place) {
     if (const Outcome error = replacement_.begin(path_); error != MessageId::None) return error;
     const Ref<CubeDefinition> cube = plan_.cube();
-    const CubeFile::Place made{replacement_.path(), path_, replacement_.folder(), place.flags};
+    const TargetCube::Place made{replacement_.path(), path_, replacement_.folder(), place.flags};
     if (!file_.create(dataServerClient(), made, sourceOf(cube, made.path), nameOf(cube), ApplicationGetRegisterName()))
         return failure();
     QmdsCubeStatus status{};
@@ -222,9 +222,9 @@ Outcome CubeWriter::create(const CubeFile::Place& place) {
     return file_.setStatus(status) ? MessageId::None : failure();
 }
 
-Outcome CubeWriter::alter(const CubeFile::Place& place) {
+Outcome CubeWriter::alter(const TargetCube::Place& place) {
     if (const Outcome error = checkCubeHeader(path_); error != MessageId::None) return error;
-    CubeFile::Place altered = place;
+    TargetCube::Place altered = place;
     if (CubeReplacement::hasSeveralFiles(path_)) {
         if (const Outcome error = copyCube(plan_.cube(), path_, replacement_); error != MessageId::None) return error;
         altered.path = replacement_.path();
@@ -307,7 +307,7 @@ bool CubeWriter::prepareRows() {
     return file_.writeRowMeasures();
 }
 
-Outcome CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
+Outcome CubeWriter::write(std::byte* bytes, std::uint16_t height, QmdsId head) {
     const RecordView record(bytes, plan_.layout());
     for (std::size_t i = 0; i < dimensionOf_.size(); ++i) {
         const std::size_t dimension = dimensionOf_[i];
@@ -327,7 +327,7 @@ Outcome CubeWriter::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
         if (measure.slot >= 0)
             values_[i] = valueOf(measure.measure, record.value(static_cast<std::size_t>(measure.slot)));
     }
-    const bool done = isNew() ? file_.insertRow(pass, head, row_.data(), values_.data(), values_.size())
+    const bool done = isNew() ? file_.insertRow(height, head, row_.data(), values_.data(), values_.size())
                               : file_.insertRow(row_.data(), values_.data(), values_.size());
     return done ? MessageId::None : failure();
 }

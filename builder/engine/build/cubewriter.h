@@ -25,7 +25,7 @@ class CubeWriter : public CellSink {
     Outcome writeMetadata(const MetadataParts& parts = {});
     // Only a new cube does: in one that has rows each finds its partition itself.
     bool takesPartitions() const override { return isNew(); }
-    Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    Outcome write(std::byte* record, std::uint16_t height, QmdsId head) override;
     void traceSize(std::size_t records);  // that are written next
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
     Outcome writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);
@@ -35,15 +35,15 @@ class CubeWriter : public CellSink {
     bool isNew() const { return file_.isNew(); }
 
   private:
-    Outcome create(const CubeFile::Place& place);
-    Outcome alter(const CubeFile::Place& place);
+    Outcome create(const TargetCube::Place& place);
+    Outcome alter(const TargetCube::Place& place);
     Outcome checkOwner();
     Outcome writePassword();
     bool prepareRows();
     Outcome failure() const;  // of the data server
 
     CubePlan& plan_;
-    CubeFile file_;
+    TargetCube file_;
     std::string path_;
     CubeReplacement replacement_;
     std::vector<QmdsId> row_;

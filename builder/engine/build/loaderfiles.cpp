@@ -160,17 +160,17 @@ Outcome LoaderFiles::nextFile(std::uint16_t partition) {
                                                                                 : fail(MessageId::CannotWriteFile);
 }
 
-Outcome LoaderFiles::write(std::byte* bytes, std::uint16_t pass, QmdsId head) {
-    if (!data_ || pass != partition_) {
+Outcome LoaderFiles::write(std::byte* bytes, std::uint16_t height, QmdsId head) {
+    if (!data_ || height != partition_) {
         records_ = 0;
-        if (const Outcome error = nextFile(pass); error != MessageId::None) return error;
+        if (const Outcome error = nextFile(height); error != MessageId::None) return error;
         if (loader_ < 0 && !settings.filesOnly)
             if (const Outcome error = start(); error != MessageId::None) return error;
     }
     if (++records_ == settings.fileSize) {
         records_ = 0;
         ++sequence_;
-        if (const Outcome error = nextFile(pass); error != MessageId::None) return error;
+        if (const Outcome error = nextFile(height); error != MessageId::None) return error;
     }
     const RecordView record(bytes, plan_.layout());
     row_.clear();

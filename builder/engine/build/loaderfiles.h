@@ -31,7 +31,7 @@ class LoaderFiles : public CellSink {
 
     Outcome open();  // writes the control file
     bool takesPartitions() const override { return true; }
-    Outcome write(std::byte* record, std::uint16_t pass, QmdsId head) override;
+    Outcome write(std::byte* record, std::uint16_t height, QmdsId head) override;
     // Writes the last file and waits for the loader.
     Outcome finish();
 

@@ -21,7 +21,7 @@ using qmds::ObjectKind;
 using qmds::TextKind;
 
 // A transient category of a relative time can come back under another id.
-bool replaceOld(CubeFile& file, Ref<Category> category) {
+bool replaceOld(TargetCube& file, Ref<Category> category) {
     if (file.isNew() || !SpecialIsTransient(category)) return true;
     QmdsCategory old{};
     return !file.findCategory(category->dimension->id, CategoryGetCode(category), old) || old.id == category->id ||
@@ -35,7 +35,7 @@ std::string columnOf(Ref<Level> level, AssociationRole role) {
 
 }  // namespace
 
-MetadataWriter::MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts)
+MetadataWriter::MetadataWriter(TargetCube& file, CubePlan& plan, const MetadataParts& parts)
     : file_(file), plan_(plan), parts_(parts), addsNew_(parts.structure || file.isNew()) {
     allowsEmpty_ = qmds::iniFile().number("Quellmark DataServer", "AllowEmptyChildren", 1) != 0;
 }
@@ -92,7 +92,7 @@ bool MetadataWriter::writeCategoryAccess(const Member& member) {
     const Ref<Category> category = member.category;
     // The cube may leave out some of what is above it in the model.
     const auto isAbove = [&member](Ref<Category> at) {
-        return std::ranges::find(member.parents, at->id, &CubeFile::Link::id) != member.parents.end();
+        return std::ranges::find(member.parents, at->id, &TargetCube::Link::id) != member.parents.end();
     };
     Ref<Category> parent = CategoryParent(category);
     while (parent && !isAbove(parent)) parent = CategoryParent(parent);
@@ -171,9 +171,9 @@ bool MetadataWriter::writeLevel(Ref<Level> level) {
 bool MetadataWriter::add(Ref<Category> category, Ref<Category> parent, bool alternate) {
     const auto [place, added] = places_.try_emplace(category.number, members_.size());
     if (added) members_.push_back({category, {}});
-    std::vector<CubeFile::Link>& parents = members_[place->second].parents;
+    std::vector<TargetCube::Link>& parents = members_[place->second].parents;
     if (!parent) return added;
-    const CubeFile::Link link{parent->id, alternate};
+    const TargetCube::Link link{parent->id, alternate};
     if (std::ranges::find(parents, link) == parents.end()) parents.push_back(link);
     return added;
 }
@@ -259,7 +259,7 @@ bool MetadataWriter::writeCategory(const Member& member) {
 void MetadataWriter::findPeriods() {
     std::unordered_set<QmdsId> parents;
     for (const Member& member : members_)
-        for (const CubeFile::Link& parent : member.parents) parents.insert(parent.id);
+        for (const TargetCube::Link& parent : member.parents) parents.insert(parent.id);
     for (const Member& member : members_)
         if (CategoryPrimary(member.category) && !parents.contains(member.category->id))
             periods_.push_back(member.category);
@@ -273,7 +273,7 @@ bool MetadataWriter::writeLinks() {
     if (!file_.isNew()) {
         std::map<QmdsId, std::vector<QmdsId>> children;
         for (const Member& member : members_)
-            for (const CubeFile::Link& parent : member.parents) children[parent.id].push_back(member.category->id);
+            for (const TargetCube::Link& parent : member.parents) children[parent.id].push_back(member.category->id);
         for (const auto& [parent, below] : children)
             if (!file_.orderChildren(parent, below)) return false;
     }

@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "builder/engine/build/cubefile.h"
 #include "builder/engine/build/cubeplan.h"
+#include "builder/engine/build/targetcube.h"
 
 namespace engine {
 
@@ -29,7 +29,7 @@ struct MetadataParts {
 
 class MetadataWriter {
   public:
-    MetadataWriter(CubeFile& file, CubePlan& plan, const MetadataParts& parts = {});
+    MetadataWriter(TargetCube& file, CubePlan& plan, const MetadataParts& parts = {});
 
     // False when the data server refuses something, which it knows, or with an error of the model's own.
     bool write();
@@ -38,7 +38,7 @@ class MetadataWriter {
   private:
     struct Member {
         Ref<Category> category;
-        std::vector<CubeFile::Link> parents;
+        std::vector<TargetCube::Link> parents;
         bool unseen = false;  // only holds rows for the drill paths that meet in it
     };
     struct Class {  // of users, with its view of the dimension in hand
@@ -70,7 +70,7 @@ class MetadataWriter {
     std::string calculationText(Ref<Calculation> calculation, ObjectType context) const;
     QmdsId folderOf(Ref<Measure> measure) const;
 
-    CubeFile& file_;
+    TargetCube& file_;
     CubePlan& plan_;
     MetadataParts parts_;
     bool allowsEmpty_;

@@ -39,10 +39,10 @@ Error errorOf(DirectoryStatus status) {
     return status == DirectoryStatus::NoDefaultNamespace ? Error::DirectoryNoNamespace : Error::DirectoryFailed;
 }
 
-Failure directoryFailure(Process& process, const char* call, const platform::DirectoryFailure& failure) {
+CallFailure directoryFailure(Process& process, const char* call, const platform::DirectoryFailure& failure) {
     if (process.trace.on())
         process.trace.note("# " + std::string(call) + " error = " + std::to_string(static_cast<int>(failure.status)));
-    Failure result(errorOf(failure.status));
+    CallFailure result(errorOf(failure.status));
     result.text = failure.text;
     return result;
 }

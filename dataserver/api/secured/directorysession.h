@@ -14,6 +14,6 @@ platform::SecurityDirectory& directoryOf(Process& process, std::string_view name
 
 // The error number of a directory's status, and the directory's own words with it. `call` is what the trace names.
 Error errorOf(platform::DirectoryStatus status);
-Failure directoryFailure(Process& process, const char* call, const platform::DirectoryFailure& failure);
+CallFailure directoryFailure(Process& process, const char* call, const platform::DirectoryFailure& failure);
 
 }  // namespace qmds::api

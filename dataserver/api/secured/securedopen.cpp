@@ -49,7 +49,7 @@ std::string itemOf(std::string_view text, std::string_view key) {
 }
 
 // The source wants somebody to sign on, or refused who did.
-bool wantsSignOn(const Failure& failure) {
+bool wantsSignOn(const CallFailure& failure) {
     const auto number = failure.detail == Error::DriverFailed ? Error(failure.driverError & 0xFFFF) : failure.detail;
     constexpr Error refusals[] = {Error(5), Error(8), Error(145), Error(146), Error(147)};
     return std::ranges::find(refusals, number) != std::end(refusals);
@@ -88,7 +88,7 @@ class SecuredOpen {
   private:
     using Directory = platform::SecurityDirectory;
 
-    Failure open() {
+    CallFailure open() {
         auto opened = openSource();
         if (opened.detail != Error::None) {
             // The directory may have the sign-on that is missing.
@@ -105,7 +105,7 @@ class SecuredOpen {
         return enterClasses();
     }
 
-    Failure openSource() {
+    CallFailure openSource() {
         constexpr std::uint8_t grammar = 24;
         constexpr unsigned valueFollows = 96;
         platform::StreamWriter parameters(grammar, 1);
@@ -218,7 +218,7 @@ class SecuredOpen {
         return true;
     }
 
-    Failure askDirectory() {
+    CallFailure askDirectory() {
         if (report_.inDirectory) return {};
         auto name = itemOfSource("CubeName");
         if (name.empty()) name = header_.cubeName;
@@ -230,7 +230,7 @@ class SecuredOpen {
 
     // ---- The cube's own word
 
-    Failure checkPassword() {
+    CallFailure checkPassword() {
         auto error = checkCubePassword(*connection_, pointerTo(request_.cubePassword));
         if (error == Error::CubePasswordWrong && report_.inDirectory && report_.user) {
             auto known = process_.directory->cubePassword(cubeName_, nullptr);
@@ -246,7 +246,7 @@ class SecuredOpen {
     }
 
     // Puts the classes into force that the user has in the directory and the cube knows.
-    Failure enterClasses() {
+    CallFailure enterClasses() {
         char nameSpace[256] = "";
         constexpr QmdsId cubeItself = 1;
         if (connection_->ask(&QmdsDriverOps::GetText, cubeItself, static_cast<std::uint16_t>(TextKind::Security),
@@ -277,7 +277,7 @@ class SecuredOpen {
     }
 
     // Drivers without such an operation leave the classes to their server.
-    Failure tellDriver() {
+    CallFailure tellDriver() {
         std::vector<QmdsId> ids;
         std::vector<const char*> names;
         for (const auto& one : report_.chosen) {
@@ -309,7 +309,7 @@ class SecuredOpen {
     Header header_;
     std::string cubeName_;    // in the directory
     std::string signedOnIn_;  // namespace, once the user is signed on
-    Failure refused_;
+    CallFailure refused_;
 };
 
 QmdsConnection openSecured(Process& process, const SecuredRequest& request, OpenReport& report) {

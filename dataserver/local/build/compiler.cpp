@@ -119,7 +119,7 @@ class Compiler {
         rest_.remove_prefix(word.size());
         return true;
     }
-    tl::unexpected<Failure> syntaxError() const {
+    tl::unexpected<DriverFailure> syntaxError() const {
         return fail(Error::SyntaxError, names_.location, 0, std::string(rest_.substr(0, ShownText)));
     }
 

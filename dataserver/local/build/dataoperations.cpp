@@ -36,12 +36,12 @@ QmdsStatus qmdsmvInsertData(void* driver, QmdsConnection connection, const QmdsI
     }));
 }
 
-QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, std::uint16_t partition,
-                                     QmdsId partitionCategory, const QmdsId* categories, const QmdsValue* values) {
+QmdsStatus qmdsmvInsertPartitionData(void* driver, QmdsConnection connection, std::uint16_t height, QmdsId head,
+                                     const QmdsId* categories, const QmdsValue* values) {
     // Callers know the refusal of a cube that isn't open for changes by this place.
     return failedIfNotFound(update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
         if (!categories) return fail(Error::InvalidArgument, Location::InsertData);
-        return cube.state<Insertion>().insert(partition, partitionCategory, categories, values);
+        return cube.state<Insertion>().insert(height, head, categories, values);
     }));
 }
 

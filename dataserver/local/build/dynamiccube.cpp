@@ -74,7 +74,7 @@ class Writer {
     bool fits_ = true;
 };
 
-Failure damaged(const std::string& path) {
+DriverFailure damaged(const std::string& path) {
     return {Error::FileFailed, Location::DynamicCube, 0, path};
 }
 

@@ -18,7 +18,7 @@ bool hasRollup(const MeasureRecord& measure) {
     return measure.rollup != static_cast<std::uint16_t>(qmds::RollupKind::None);
 }
 
-Result<> load(const CubeFile& file, std::span<cubestore::StorageRecord> records, const std::string& workFolder,
+Result<> load(const StorageFile& file, std::span<cubestore::StorageRecord> records, const std::string& workFolder,
               cubestore::LoadPhase phase) {
     LOCAL_TRY(file.select(Location::Bitmap));
     const StorageSession& session = *file.session();
@@ -82,7 +82,7 @@ Result<> Insertion::countCategories() {
     for (std::size_t column = 0; column < row_.size(); ++column) {
         if (plan_.columns()[column].stored != Stored::CountedCategory || !row_[column].present()) continue;
         const MeasureEntry& measure = cube_.measures[plan_.measureOf(column)];
-        const LevelEntry* level = cube_.levels.find(measure.weight);
+        const LevelEntry* level = cube_.levels.find(measure.countedLevel());
         if (!level) return fail(Error::NoCountedLevel, Location::Object, measure.id);
         row_[column] = {0, qmds::State::Number};
         for (std::size_t i = 0; i < categories_.size(); ++i) {
@@ -336,7 +336,7 @@ Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partit
         }
         return cube_.bitmaps.write(run);
     }
-    const CubeFile& file = cube_.fileOf(partition);
+    const StorageFile& file = cube_.fileOf(partition);
     std::vector<cubestore::StorageRecord> records;
     for (PackedBlocks& block : blocks) {
         records.clear();
@@ -355,14 +355,14 @@ Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partit
 }
 
 Result<> Insertion::endLoad() {
-    const auto end = [&](const CubeFile& file) -> Result<> {
+    const auto end = [&](const StorageFile& file) -> Result<> {
         if (loading_.erase(&file) == 0) return {};
         auto ended = local::load(file, {}, cube_.context.workFolder, cubestore::LoadPhase::End);
         if (!ended) broken_ = ended.error();
         return ended;
     };
     LOCAL_TRY(end(cube_.file));
-    for (const CubeFile& file : cube_.partitionFiles) LOCAL_TRY(end(file));
+    for (const StorageFile& file : cube_.partitionFiles) LOCAL_TRY(end(file));
     return {};
 }
 

@@ -90,7 +90,7 @@ class Insertion {
     std::size_t waiting_ = 0;                  // rows in all of them
     std::size_t writeAt_ = 0;                  // rows at which whole blocks are written
     std::set<const void*> loading_;            // files with a bulk load under way
-    std::optional<Failure> broken_;            // why rows were lost
+    std::optional<DriverFailure> broken_;      // why rows were lost
 
     // Only for rows by partition.
     std::map<std::uint32_t, std::uint16_t> heights_;  // of each partition that came, by head

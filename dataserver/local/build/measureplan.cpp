@@ -129,7 +129,7 @@ Result<> layOutColumns(CubeConnection& cube) {
         const auto rollup = static_cast<RollupKind>(measure.rollup);
         if (rollup < RollupKind::Average || rollup > RollupKind::PopulationDeviation) continue;
         if (rollup == RollupKind::WeightedAverage) {
-            const MeasureEntry* weight = cube.measures.find(measure.weight);
+            const MeasureEntry* weight = cube.measures.find(measure.weight());
             if (!weight) return fail(Error::MeasureColumnsWrong, Location::Object, measure.id);
             if (isCalculatedFromTotals(*weight)) return fail(Error::MeasureColumnMissing, Location::Object, measure.id);
         }
@@ -153,7 +153,7 @@ Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
     for (std::size_t i = 0; i < cube.measures.size(); ++i) {
         const MeasureEntry& measure = cube.measures[i];
         const bool weighted = measure.rollup == static_cast<std::uint16_t>(RollupKind::WeightedAverage);
-        const MeasureEntry* weight = weighted ? cube.measures.find(measure.weight) : nullptr;
+        const MeasureEntry* weight = weighted ? cube.measures.find(measure.weight()) : nullptr;
         plan.measures_[i].scale = measure.scale;
         plan.measures_[i].calculated = measure.flags & qmds::FlagCalculated;
         plan.measures_[i].missing = measure.flags & qmds::FlagMissing;

@@ -78,7 +78,7 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
         if (dimension.flags & qmds::FlagTimeDimension)
             findPeriods(node);
         else if (isPlain(record))
-            record.firstPeriod = record.lastPeriod = record.currentPeriod = 0;
+            record.firstPeriodOrClass = record.lastPeriod = record.currentPeriod = 0;
         if (record.related != 0) {  // it may have been deleted
             const auto related = cube_.categories.get(record.related);
             if (!related && !related.error().notFound()) return tl::unexpected(related.error());
@@ -152,15 +152,15 @@ void TreePass::findPeriods(Node& node) const {
     CategoryRecord& record = node.record;
     record.lastPeriod = record.currentPeriod = 0;
     if (!isPlain(record)) return;
-    record.firstPeriod = 0;
+    record.firstPeriodOrClass = 0;
     for (const std::uint32_t place : node.children) {
         const CategoryRecord& child = nodes_[place].record;
         if (!isPlain(child)) continue;
-        if (record.firstPeriod == 0) record.firstPeriod = child.firstPeriod;
+        if (record.firstPeriod() == 0) record.firstPeriodOrClass = child.firstPeriod();
         record.lastPeriod = child.lastPeriod;
         if (record.currentPeriod == 0) record.currentPeriod = child.currentPeriod;
     }
-    if (record.firstPeriod == 0) record.firstPeriod = record.lastPeriod = record.id;
+    if (record.firstPeriod() == 0) record.firstPeriodOrClass = record.lastPeriod = record.id;
     if (record.currentPeriod == 0 && (record.flags & qmds::FlagCurrentPeriod)) record.currentPeriod = record.id;
 }
 

@@ -138,7 +138,7 @@ void Examiner::checkFlags(const CategoryRecord& category, Report& report) {
         {bit(6) && category.id != cube_.main.currentPeriod,
          "(flags.current_period = 1) appl_rec.current_period_category_id", cube_.main.currentPeriod},
         {bit(7), "(0) flags.rollup_before", 1},
-        {calculated && category.firstPeriod == 0, "(flags.calculated=1) category class", category.firstPeriod},
+        {calculated && category.firstPeriod() == 0, "(flags.calculated=1) category class", category.firstPeriod()},
         {calculated && !has(TextKind::Calculation), "(flags.calculated=1) flags.calculation", 0},
         {calculated && !has(TextKind::ByteCode), "(flags.calculated=1) flags.bytecode", 0},
         {bit(9), "(0) flags.missing", 1},
@@ -176,8 +176,8 @@ void Examiner::checkPeriods(const CategoryRecord& category, Report& report) {
     if (time == cube_.dimensions.end() || category.dimension != time->id || calculated) {
         const bool hasClass = calculated || isMeasure(category);
         const Check checks[] = {
-            {!hasClass && category.firstPeriod != 0, "(0 [not a calc. category or measure]) time_first_id",
-             category.firstPeriod},
+            {!hasClass && category.firstPeriod() != 0, "(0 [not a calc. category or measure]) time_first_id",
+             category.firstPeriod()},
             {category.lastPeriod != 0, "(0) time_last_id", category.lastPeriod},
             {category.currentPeriod != 0, "(0) time_current_id", category.currentPeriod},
         };
@@ -186,7 +186,7 @@ void Examiner::checkPeriods(const CategoryRecord& category, Report& report) {
     // Special categories may be without members, and few categories have the current period below them.
     const auto isWrong = [&](std::uint32_t id, bool mayBeNone) { return id == 0 ? !mayBeNone : !exists(id); };
     const Check checks[] = {
-        {isWrong(category.firstPeriod, isSpecial(category)), "(reference) time_first_id", category.firstPeriod},
+        {isWrong(category.firstPeriod(), isSpecial(category)), "(reference) time_first_id", category.firstPeriod()},
         {isWrong(category.lastPeriod, isSpecial(category)), "(reference) time_last_id", category.lastPeriod},
         {isWrong(category.currentPeriod, true), "(reference) time_current_id", category.currentPeriod},
     };

@@ -64,7 +64,7 @@ class CubeLock {
     CubeLock& operator=(const CubeLock&) = delete;
     ~CubeLock() {
         if (!locked_) return;
-        const Failure error = context_.error;
+        const DriverFailure error = context_.error;
         (void)set(before_, nullptr);
         context_.error = error;
     }

@@ -54,7 +54,7 @@ bool Dispatcher::isTooDeep() const {
     return path_.size() - pathBefore_ >= DeepestCalculation;
 }
 
-tl::unexpected<Failure> Dispatcher::postpone(const CellRequest& request) {
+tl::unexpected<DriverFailure> Dispatcher::postpone(const CellRequest& request) {
     postponed_ = {request, path_};
     return fail(Error::Interrupted, Location::Query);
 }

@@ -60,7 +60,7 @@ constexpr std::uint8_t SettingsGrammar = 19, AnswerGrammar = 20;
 constexpr std::uint32_t MessageVersion = 1;
 enum Token : unsigned { MeasureAndCurrency = 11, CurrencyOption = 12, Done = 81, LeftOver = 82, End = 201 };
 
-tl::unexpected<Failure> damaged() {
+tl::unexpected<DriverFailure> damaged() {
     return fail(Error::StreamDamaged, Location::Object);
 }
 

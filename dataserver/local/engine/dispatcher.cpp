@@ -50,7 +50,7 @@ const Coordinate* Dispatcher::governing(const CellRequest& request) const {
         if (!one.isCalculated()) continue;
         const auto listed = std::ranges::find(order, one.id());
         const std::uint32_t place = listed != order.end() ? static_cast<std::uint32_t>(listed - order.begin())
-                                                          : orderOfKind(one.category.firstPeriod);
+                                                          : orderOfKind(one.category.calculationClass());
         if (first && place >= best) continue;
         first = &one;
         best = place;

@@ -61,7 +61,7 @@ class Dispatcher {
     // Calculations. Operands that are missing count as 0 unless their measure may be missing.
     Result<Number> calculated(const CellRequest& request);
     bool isTooDeep() const;
-    tl::unexpected<Failure> postpone(const CellRequest& request);
+    tl::unexpected<DriverFailure> postpone(const CellRequest& request);
     Result<Number> calculatedCategory(const CellRequest& request, const Coordinate& calculated);
     Result<Number> calculatedMeasure(const CellRequest& request);
     Result<Number> operand(const CellRequest& request, bool& zeroed);

@@ -76,7 +76,7 @@ const std::vector<ValueColumn>& MeasureRows::columnsOf(std::size_t measure) {
     if (isNew) {
         const MeasureEntry& entry = cube_.measures[measure];
         const bool weighted = rollupOf(entry) == RollupKind::WeightedAverage;
-        place->second = local::columnsOf(entry, weighted ? cube_.measures.find(entry.weight) : nullptr);
+        place->second = local::columnsOf(entry, weighted ? cube_.measures.find(entry.weight()) : nullptr);
     }
     return place->second;
 }

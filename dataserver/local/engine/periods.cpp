@@ -96,7 +96,7 @@ Result<bool> Periods::replace(CellRequest& request, std::size_t time, RollupKind
     if (!asked) return fail(Error::InvalidTimeRollup, Location::Query);
     if (asked->isLeaf()) return true;
     const CategoryRecord& category = asked->category;
-    std::uint32_t period = kind == RollupKind::FirstPeriod  ? category.firstPeriod
+    std::uint32_t period = kind == RollupKind::FirstPeriod  ? category.firstPeriod()
                            : kind == RollupKind::LastPeriod ? category.lastPeriod
                                                             : category.currentPeriod;
     bool isKnown = !asked->isGroup && std::ranges::count(request.coordinates, time, &Coordinate::dimension) == 1;

@@ -195,7 +195,7 @@ Result<Total> StoredCells::countCategories(const RowQuery& query) {
 Result<StoredCells::Counted> StoredCells::countedCategories(const RowQuery& query) {
     const bool storedIds = (cube_.main.content & Content::CategoryCountIds) != 0;
     const MeasureEntry* measure = cube_.measures.find(query.column);
-    const LevelEntry* level = measure ? cube_.levels.find(measure->weight) : nullptr;
+    const LevelEntry* level = measure ? cube_.levels.find(measure->countedLevel()) : nullptr;
     if (!storedIds && !level) return fail(Error::NoCountedLevel, Location::Query, query.column);
     auto parts = partsOf(query);
     if (!parts) return failed(parts);

@@ -159,9 +159,9 @@ Result<Number> Dispatcher::overPeriods(const CellRequest& request, std::size_t t
             return {};
         }
         CellRequest other = cell;
-        other.measure = cube_.measures.indexOf(measure.weight);
+        other.measure = cube_.measures.indexOf(measure.weight());
         other.currency = 0;
-        if (other.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight);
+        if (other.measure == cube_.measures.size()) return fail(Error::NotFound, Location::Measure, measure.weight());
         auto weight = compute(other, false);
         if (!weight) return failed(weight);
         total.addWeighted(*value, *weight);

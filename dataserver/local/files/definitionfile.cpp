@@ -9,7 +9,7 @@
 namespace local {
 namespace {
 
-tl::unexpected<Failure> fileFailure() {
+tl::unexpected<DriverFailure> fileFailure() {
     return fail(Error::FileNotOpen, Location::OpenCube);
 }
 

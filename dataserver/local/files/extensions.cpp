@@ -9,7 +9,7 @@ using cubestore::StorageRecord;
 
 namespace {
 
-Result<> write(const CubeConnection& cube, CubeFile::Operation operation, ExtensionKey key,
+Result<> write(const CubeConnection& cube, StorageFile::Operation operation, ExtensionKey key,
                std::span<const std::uint8_t> bytes) {
     StorageRecord record{&key, sizeof key, static_cast<std::uint32_t>(bytes.size()),
                          const_cast<std::uint8_t*>(bytes.data())};

@@ -89,7 +89,7 @@ Result<> HeaderFile::write() {
     return {};
 }
 
-Failure headerFailure(const Failure& failure) {
+DriverFailure headerFailure(const DriverFailure& failure) {
     const bool isStorage = failure.number == Error::DriverFailed && failure.detail != 0;
     if (isStorage) return {Error::DriverFailed, Location::HeaderFile, failure.detail, failure.text};
     std::string text(qmds::messageText(Error::CubeHeaderFailed));

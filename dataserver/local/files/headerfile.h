@@ -32,10 +32,10 @@ class HeaderFile {
     Result<> write();
 
   private:
-    explicit HeaderFile(CubeFile file) : file_(std::move(file)) {}
+    explicit HeaderFile(StorageFile file) : file_(std::move(file)) {}
     Result<> read();
 
-    CubeFile file_;
+    StorageFile file_;
     MainRecord main_;
     bool isCube_ = false;
     bool isStored_ = false;  // the text record is there
@@ -43,6 +43,6 @@ class HeaderFile {
 };
 
 // All failures of header operations: the storage's own where it has one.
-Failure headerFailure(const Failure& failure);
+DriverFailure headerFailure(const DriverFailure& failure);
 
 }  // namespace local

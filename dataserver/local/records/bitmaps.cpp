@@ -120,7 +120,7 @@ Result<> Bitmaps::write(std::span<const PackedBlock> blocks) {
         cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
     }
     for (std::size_t begin = 0; begin < blocks.size();) {
-        const CubeFile& file = cube_.fileOf(heads[begin].partition);
+        const StorageFile& file = cube_.fileOf(heads[begin].partition);
         std::size_t end = begin + 1;
         while (end < blocks.size() && &cube_.fileOf(heads[end].partition) == &file) ++end;
         LOCAL_TRY(file.call(&StorageOps::UpdateBitmap, Location::Bitmap, &records[begin],

@@ -18,7 +18,7 @@
 namespace local {
 
 class CubeConnection;
-class CubeFile;
+class StorageFile;
 
 // A block to work on: all of its bytes are there, those outside firstByte to lastByte are zero.
 struct BitmapBlock {

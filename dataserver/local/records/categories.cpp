@@ -18,14 +18,14 @@ bool onlyHoldsRows(const CategoryRecord& category) {
 
 std::uint32_t classBits(const CategoryRecord& category) {
     constexpr std::uint32_t Others = 4;
-    if (category.flags & qmds::FlagCalculated) return category.firstPeriod;
+    if (category.flags & qmds::FlagCalculated) return category.calculationClass();
     switch (category.linkFlags & LinkFlag::ClassBits) {
         case LinkFlag::Regular:
             return 1;
         case LinkFlag::Special:
             return 2;
     }
-    return category.flags & qmds::FlagMeasure ? category.firstPeriod | Others : Others;
+    return category.flags & qmds::FlagMeasure ? category.calculationClass() | Others : Others;
 }
 
 Result<CategoryRecord> Categories::get(std::uint32_t id) {

@@ -19,8 +19,8 @@ struct KindInfo {
     unsigned share;            //
     std::uint16_t usualSize;   // with data
     Location location;         // and the rest: none for records that live in memory only
-    CubeFile::Operation insert = nullptr;
-    CubeFile::Operation update = nullptr;
+    StorageFile::Operation insert = nullptr;
+    StorageFile::Operation update = nullptr;
 };
 
 // clang-format off

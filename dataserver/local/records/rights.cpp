@@ -18,7 +18,7 @@ constexpr std::uint32_t MostClassBytes = 65536 / 8;
 struct Place {
     CacheKind kind;
     Location location;
-    CubeFile::Operation get, remove;
+    StorageFile::Operation get, remove;
 };
 constexpr Place access{CacheKind::Access, Location::Access, &StorageOps::GetAccess, &StorageOps::DeleteAccess};
 constexpr Place filter{CacheKind::Filter, Location::Filter, &StorageOps::GetFilter, &StorageOps::DeleteFilter};

@@ -76,9 +76,12 @@ struct MeasureRecord {
     std::int16_t scale = 0;
     std::uint16_t rollup = 0;
     std::uint16_t timeRollup = 0;
-    std::uint32_t weight = 0;
+    std::uint32_t weightOrLevel = 0;
     std::uint32_t hidden[3] = {};  // columns of averages and deviations: see MeasurePlan
     std::uint32_t next = 0;
+
+    std::uint32_t weight() const { return weightOrLevel; }        // of a weighted average: the other measure
+    std::uint32_t countedLevel() const { return weightOrLevel; }  // of a measure that counts categories
 };
 static_assert(sizeof(MeasureRecord) == 36);
 
@@ -106,7 +109,7 @@ struct CategoryRecord {
     std::uint32_t flags = 0;
     std::uint32_t related = 0;  // the category that this one is a copy of
     std::uint16_t children = 0, alternateChildren = 0, parents = 0, alternateParents = 0;
-    std::uint32_t firstPeriod = 0;  // for a calculated category: its class
+    std::uint32_t firstPeriodOrClass = 0;
     std::uint32_t lastPeriod = 0;
     std::uint32_t currentPeriod = 0;
     std::uint32_t linkFlags = 0;
@@ -114,6 +117,9 @@ struct CategoryRecord {
     std::uint16_t partitionLevel = 0;
     std::uint32_t partitionList = 0;  // this and what follows: ids of the first links
     std::uint32_t firstChild = 0, firstAlternateChild = 0, firstParent = 0, firstAlternateParent = 0;
+
+    std::uint32_t firstPeriod() const { return firstPeriodOrClass; }
+    std::uint32_t calculationClass() const { return firstPeriodOrClass; }  // of a calculated category
 };
 static_assert(sizeof(CategoryRecord) == 68);
 

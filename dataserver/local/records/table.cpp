@@ -11,7 +11,7 @@ using cubestore::StorageOps;
 // Where the records of a table lie in storage.
 struct Place {
     Location location;
-    CubeFile::Operation get, insert, update, remove;
+    StorageFile::Operation get, insert, update, remove;
 };
 template <class Record>
 constexpr Place place;

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint32_t FirstRead = 1792;  // most objects' texts fit
 
-tl::unexpected<Failure> absent(std::uint32_t object) {
+tl::unexpected<DriverFailure> absent(std::uint32_t object) {
     return fail(Error::NameNotFound, Location::Text, object);
 }
 

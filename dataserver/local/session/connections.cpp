@@ -56,7 +56,7 @@ void copyText(char (&field)[Size], const std::string& text) {
 }
 
 // What the driver's last error says to users.
-std::string messageOf(const Failure& error, CubeConnection* cube) {
+std::string messageOf(const DriverFailure& error, CubeConnection* cube) {
     const bool isOwnText = error.location == Location::OwnText || error.number == Error::DriverFailed;
     if (isOwnText && !error.text.empty()) return error.text;
     std::string message(qmds::messageText(error.number));
@@ -71,7 +71,7 @@ std::string messageOf(const Failure& error, CubeConnection* cube) {
 }
 
 // Where it happened; empty when the message says it all.
-std::string_view placeOf(const Failure& error) {
+std::string_view placeOf(const DriverFailure& error) {
     const bool isTold = error.location == Location::OwnText || error.location == Location::Object ||
                         (error.number == Error::DriverFailed && !error.text.empty());
     return isTold ? std::string_view() : qmds::messageText(error.location);
@@ -206,7 +206,7 @@ QmdsStatus qmdsmvDeregisterCallback(void* driver, QmdsConnection connection) {
 
 std::uint32_t qmdsmvGetError(void* driver, QmdsConnection) {
     if (!driver) return NoDriver;
-    const Failure& error = static_cast<DriverContext*>(driver)->error;
+    const DriverFailure& error = static_cast<DriverContext*>(driver)->error;
     // A storage library's own number says more.
     if (error.number == Error::DriverFailed && error.detail != 0) return error.detail;
     return static_cast<std::uint32_t>(error.number);

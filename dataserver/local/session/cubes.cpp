@@ -58,7 +58,7 @@ Result<> readMainRecords(CubeConnection& cube) {
 }
 
 template <class Record>
-Result<> writeMainRecord(const CubeFile& file, const Record& record) {
+Result<> writeMainRecord(const StorageFile& file, const Record& record) {
     const auto updated = file.call(&StorageOps::UpdateApplication60, Location::Header, record);
     if (updated || !updated.error().notFound()) return updated;
     // A cube with the older place gets the newer one.
@@ -131,7 +131,7 @@ bool isSameBuild(const CubeConnection& cube, const MainRecord& main, const Parti
 
 // Takes back the commit of a partition file that the main file didn't follow, since the process or the machine stopped
 // in between.
-Result<> takeBackCommit(const CubeConnection& cube, CubeFile& file) {
+Result<> takeBackCommit(const CubeConnection& cube, StorageFile& file) {
     if (cube.mode == CubeMode::Update) return file.call(&StorageOps::Rollback, Location::Rollback);
     const auto session = file.session();
     LOCAL_TRY(closeFile(file));
@@ -147,7 +147,7 @@ Result<> takeBackCommit(const CubeConnection& cube, CubeFile& file) {
 }
 
 // A packed file is unpacked first.
-Result<CubeFile> openUnpacked(const std::shared_ptr<StorageSession>& session, const CubeConnection& cube) {
+Result<StorageFile> openUnpacked(const std::shared_ptr<StorageSession>& session, const CubeConnection& cube) {
     auto file = openFile(session, cube.number, cube.mode);
     if (file || file.error().detail != StoragePacked) return file;
     cubestore::qmdbctUnpackMDC(session->library->instance, session->database, session->path.c_str());
@@ -223,7 +223,7 @@ Result<> checkPartitionFiles(const CubeConnection& cube) {
 }
 
 // Whether a commit that failed has reached the file all the same. Then its next transaction begins.
-bool hasCommit(const CubeFile& file, const PartitionFilesRecord& wanted) {
+bool hasCommit(const StorageFile& file, const PartitionFilesRecord& wanted) {
     if (wanted.files < 2) return false;
     PartitionFilesRecord found;
     return file.call(&StorageOps::GetApplication60, Location::Header, found) && found.commit == wanted.commit &&
@@ -273,7 +273,7 @@ Result<> openFiles(CubeConnection& cube, const Login& login, const OpenOptions& 
 // ---- New files
 
 // A file of a new cube. It holds nothing before the first commit, and without one it goes when it is closed.
-Result<CubeFile> makeFile(const CubeConnection& cube, const Login& login) {
+Result<StorageFile> makeFile(const CubeConnection& cube, const Login& login) {
     auto session = openSession(cube.context, login);
     if (!session) return failed(session);
     LOCAL_TRY(createFile(**session));
@@ -419,7 +419,7 @@ Result<> commitStorage(CubeConnection& cube) {
     LOCAL_TRY(checkPartitionFiles(cube));
     auto files = cube.files;
     if (files.files > 1) ++files.commit;
-    const auto commit = [&](const CubeFile& file) -> Result<> {
+    const auto commit = [&](const StorageFile& file) -> Result<> {
         LOCAL_TRY(writeMainRecord(file, cube.main));
         if (files.files > 1) LOCAL_TRY(writeMainRecord(file, files));
         return file.call(&StorageOps::Commit, Location::Commit);

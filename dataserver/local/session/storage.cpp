@@ -122,14 +122,14 @@ Result<std::shared_ptr<StorageSession>> openSession(DriverContext& context, cons
     return session;
 }
 
-Result<CubeFile> openFile(const std::shared_ptr<StorageSession>& session, std::uint16_t id, CubeMode mode) {
+Result<StorageFile> openFile(const std::shared_ptr<StorageSession>& session, std::uint16_t id, CubeMode mode) {
     LOCAL_TRY(callStorage(*session, Location::OpenCube, &StorageOps::OpenCDB, session->path.c_str(),
                           static_cast<int>(mode), id, 0, 0, 0, 0, 0));
     session->selectedCube = id;
-    return CubeFile(session, id);
+    return StorageFile(session, id);
 }
 
-Result<> closeFile(CubeFile& file) {
+Result<> closeFile(StorageFile& file) {
     if (!file) return {};
     const auto session = file.session();
     LOCAL_TRY(callStorage(*session, Location::CloseCube, &StorageOps::CloseCDB, file.id()));

@@ -48,9 +48,9 @@ Result<> callStorage(const StorageSession& session, Location location, Operation
 }
 
 // The session's cube file, opened under an id that is unique in the session.
-Result<CubeFile> openFile(const std::shared_ptr<StorageSession>& session, std::uint16_t id, CubeMode mode);
+Result<StorageFile> openFile(const std::shared_ptr<StorageSession>& session, std::uint16_t id, CubeMode mode);
 // Leaves `file` empty.
-Result<> closeFile(CubeFile& file);
+Result<> closeFile(StorageFile& file);
 // 5 becomes the error CubeExists.
 Result<> createFile(const StorageSession& session);
 Result<> destroyFile(const StorageSession& session);

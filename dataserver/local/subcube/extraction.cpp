@@ -97,7 +97,7 @@ Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, con
     // Packing reads the whole file back: what can't be packed is no cube.
     for (const auto operation : {&qmdsmvPackMDC, &qmdsmvUnpackMDC})
         if (operation(&source.context, target.path.c_str()) != qmds::StatusOk) {
-            const Failure failure = source.context.error;
+            const DriverFailure failure = source.context.error;
             std::remove(target.path.c_str());
             return tl::unexpected(failure);
         }

@@ -331,7 +331,7 @@ void SubcubePlan::findNeeds() {
         if (isTime && cube_->main.storedExchangeRates > 0) dimension.needs = Needs::All;
         for (const Measure& kept : measures_) {
             const MeasureEntry& measure = cube_->measures[kept.place];
-            const LevelEntry* counted = isCategoryCount(measure) ? cube_->levels.find(measure.weight) : nullptr;
+            const LevelEntry* counted = isCategoryCount(measure) ? cube_->levels.find(measure.countedLevel()) : nullptr;
             if (isTime && !isAlikeInTime(measure))
                 dimension.needs = Needs::All;
             else if (counted && counted->dimension == entry.id && !(cube_->main.content & Content::CategoryCountIds))
@@ -477,7 +477,7 @@ Result<std::vector<std::uint32_t>> SubcubePlan::neededBy(const MeasureEntry& mea
         needed = std::move(*operands);
     }
     constexpr auto Weighted = static_cast<std::uint16_t>(qmds::RollupKind::WeightedAverage);
-    if (measure.rollup == Weighted || measure.timeRollup == Weighted) needed.push_back(measure.weight);
+    if (measure.rollup == Weighted || measure.timeRollup == Weighted) needed.push_back(measure.weight());
     const std::size_t before = leaves_.size();
     LOCAL_TRY(findLeaves(measure));
     for (std::size_t i = before; i < leaves_.size(); ++i)

@@ -110,7 +110,7 @@ Result<> SubcubeWriter::writeMeasure(const SubcubePlan::Measure& kept) {
     record.level = category->level;
     record.dimension = category->dimension;
     record.flags = (category->flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
-    record.firstPeriod = category->firstPeriod;
+    record.firstPeriodOrClass = category->firstPeriodOrClass;
     LOCAL_TRY(target_.categories.insert(record));
     ++target_.main.categories;
     target_.measures.append(entry);
@@ -136,7 +136,7 @@ Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension,
             record.related = dimension.kept.contains(category->related) ? category->related : dimension.root;
         record.linkFlags = category->linkFlags & LinkFlag::FormA3;
         if (category->flags & qmds::FlagCalculated) {
-            record.firstPeriod = category->firstPeriod;  // of what kind the calculation is
+            record.firstPeriodOrClass = category->calculationClass();  // of what kind the calculation is
             target_.main.content |= Content::CalculatedCategories;
         }
         LOCAL_TRY(target_.categories.insert(record));

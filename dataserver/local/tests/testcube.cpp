@@ -41,7 +41,7 @@ OpenedCube::OpenedCube(const std::string& path, CubeMode mode) {
                                     0, 0, 0, 0),
               cubestore::Success);
     context.cubes.push_back(std::make_unique<CubeConnection>(context, id, mode));
-    (*this)->file = CubeFile(session, id);
+    (*this)->file = StorageFile(session, id);
     readMain();
 }
 

@@ -17,7 +17,7 @@ std::size_t mostOpenMembers() {
         std::max<std::int64_t>(qmds::iniFile().number(qmds::DataServerSection, "MaxOpenVCmembers", 0), 0));
 }
 
-tl::unexpected<Failure> differs(const Member& member, const char* how = "") {
+tl::unexpected<DriverFailure> differs(const Member& member, const char* how = "") {
     return fail(Error::MemberDiffers, Location::OpenCube, 0, member.source + how);
 }
 

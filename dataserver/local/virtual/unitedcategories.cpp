@@ -298,7 +298,7 @@ Result<> UnitedCategories::findPeriods(CategoryRecord& record) {
     if (!first) return failed(first);
     auto last = findEnd(record.id, true);
     if (!last) return failed(last);
-    record.firstPeriod = *first;
+    record.firstPeriodOrClass = *first;
     record.lastPeriod = *last;
     record.currentPeriod = withCurrentPeriod_.contains(record.id) ? currentPeriod_ : 0;
     return {};

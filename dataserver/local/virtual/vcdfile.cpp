@@ -133,7 +133,7 @@ Result<> enter(std::optional<Command> command, std::vector<Command>& commands, s
 
 }  // namespace
 
-tl::unexpected<Failure> VcdFile::wrong(std::string_view what, std::string_view line) {
+tl::unexpected<DriverFailure> VcdFile::wrong(std::string_view what, std::string_view line) {
     return fail(Error::DefinitionFileWrong, Location::VirtualCube, 0, std::string(what).append(line));
 }
 

@@ -53,7 +53,7 @@ struct VcdFile {
     // The path of a member as it stands in a definition, made fit to be opened.
     static std::string sourceOf(std::string_view path, std::string_view folder);
     // Every failure over a line: what is wrong, and the line.
-    static tl::unexpected<Failure> wrong(std::string_view what, std::string_view line);
+    static tl::unexpected<DriverFailure> wrong(std::string_view what, std::string_view line);
 };
 
 }  // namespace local

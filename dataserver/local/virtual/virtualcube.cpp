@@ -20,10 +20,10 @@ constexpr std::uint32_t flagOf(TextKind kind) {
     return qmds::textFlag(static_cast<unsigned>(kind));
 }
 
-tl::unexpected<Failure> notFound(const std::string& line) {
+tl::unexpected<DriverFailure> notFound(const std::string& line) {
     return VcdFile::wrong("Category not found: ", line);
 }
-tl::unexpected<Failure> cannotExecute(const std::string& line) {
+tl::unexpected<DriverFailure> cannotExecute(const std::string& line) {
     return VcdFile::wrong("Cannot execute command in line:\n\t", line);
 }
 
@@ -241,7 +241,7 @@ Result<> VirtualCube::addCalculation(std::uint32_t id, const VcdFile::Category& 
     LOCAL_TRY(control.texts.insert(id, TextKind::ByteCode, qmds::toHex(calculation->code)));
     category->flags |= flagOf(TextKind::Calculation) | flagOf(TextKind::ByteCode) | qmds::FlagCalculated;
     category->linkFlags = 0;
-    category->firstPeriod = static_cast<std::uint32_t>(calculation->kind);
+    category->firstPeriodOrClass = static_cast<std::uint32_t>(calculation->kind);
     cube_.main.content |= Content::CalculatedCategories;
     return control.categories.update(*category);
 }

@@ -86,13 +86,13 @@ BoundStatement bindUser(std::string_view sql, const std::string& userName, const
     return bound;
 }
 
-Outcome SqlReader::failed(Outcome outcome, const sql::Failure& failure) {
+Outcome SqlReader::failed(Outcome outcome, const sql::SqlFailure& failure) {
     if (tell_ && !failure.text.empty()) tell_(failure.text);
     close();
     return outcome;
 }
 
-Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::Failure& failure) {
+Outcome SqlReader::cannotRead(const SourceSpec& spec, const sql::SqlFailure& failure) {
     const std::string name = spec.connections.empty() ? std::string() : spec.connections.front().name;
     const MessageId message = spec.path.empty() ? MessageId::CannotReadDatabase : MessageId::CannotReadDatabaseOfFile;
     return failed({message, name, spec.path}, failure);

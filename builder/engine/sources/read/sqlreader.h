@@ -17,8 +17,8 @@ class SqlReader : public SourceReader {
     Outcome describe(std::vector<FieldDescription>& fields) override;
 
   private:
-    Outcome failed(Outcome outcome, const platform::sql::Failure& failure);
-    Outcome cannotRead(const SourceSpec& spec, const platform::sql::Failure& failure);
+    Outcome failed(Outcome outcome, const platform::sql::SqlFailure& failure);
+    Outcome cannotRead(const SourceSpec& spec, const platform::sql::SqlFailure& failure);
     Field field(RowBlock& block, std::size_t row, std::size_t column, std::size_t longestText) const;
 
     std::function<void(const std::string&)> tell_;

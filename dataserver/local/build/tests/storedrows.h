@@ -81,7 +81,7 @@ class StoredCells {
     // Not a number: the cell is missing.
     double value(std::uint32_t measure, const std::vector<std::uint32_t>& categories) {
         const MeasureEntry& entry = *cube_.measures.find(measure);
-        const auto columns = columnsOf(entry, cube_.measures.find(entry.weight));
+        const auto columns = columnsOf(entry, cube_.measures.find(entry.weight()));
         std::vector<double> totals(columns.size());
         std::set<std::int64_t> different;
         bool any = false;

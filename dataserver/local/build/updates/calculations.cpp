@@ -67,7 +67,7 @@ Result<> compile(CubeConnection& cube, CategoryRecord category) {
     if (!program) return failed(program);
     LOCAL_TRY(cube.texts.set(category.id, TextKind::ByteCode, *program));
     category.flags |= HasProgram;
-    category.firstPeriod = static_cast<std::uint32_t>(calculation->kind);
+    category.firstPeriodOrClass = static_cast<std::uint32_t>(calculation->kind);
     return cube.categories.update(category);
 }
 
@@ -143,7 +143,7 @@ QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, 
         LOCAL_TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, HasText | HasProgram, 0));
         auto category = cube.categories.get(measure);
         if (!category) return failed(category);
-        category->firstPeriod = static_cast<std::uint32_t>(calculation.kind);
+        category->firstPeriodOrClass = static_cast<std::uint32_t>(calculation.kind);
         LOCAL_TRY(cube.categories.update(*category));
         if (!isRollup) {
             entry->flags |= qmds::FlagCalculated;
@@ -152,7 +152,7 @@ QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, 
         entry->flags &= ~std::uint32_t{qmds::FlagCalculated};
         if (entry->rollup != rollup) std::ranges::fill(entry->hidden, 0);
         entry->rollup = rollup;
-        entry->weight = calculation.weight;
+        entry->weightOrLevel = calculation.weight;
         return {};
     }));
 }
@@ -174,7 +174,7 @@ QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection,
             changed.categories.push_back(id);
         } else {
             category->linkFlags &= KeptLinkFlags;
-            category->firstPeriod = 0;
+            category->firstPeriodOrClass = 0;
             changed.removed = true;
         }
         LOCAL_TRY(cube.categories.update(*category));

@@ -37,7 +37,7 @@ Result<MeasureEntry> entryOf(const QmdsMeasure& record) {
     entry.scale = record.scale;
     entry.rollup = record.rollup;
     entry.timeRollup = record.timeStateRollup;
-    entry.weight = record.weight;
+    entry.weightOrLevel = record.weight;
     return entry;
 }
 
@@ -80,7 +80,7 @@ Result<> removeAllocations(CubeConnection& cube, std::uint32_t measure) {
 Result<> checkRollupChange(CubeConnection& cube, const MeasureEntry& measure, std::uint16_t rollup,
                            std::uint32_t weight) {
     if (!holdsRows(cube)) return {};
-    if (measure.rollup == rollup && measure.weight == weight) return {};
+    if (measure.rollup == rollup && measure.weightOrLevel == weight) return {};
     // Further partitions hold rows that were summed up the old way.
     if (cube.partitions.size() < 2 && isPlainRollup(measure.rollup) && isPlainRollup(rollup)) return {};
     return fail(Error::CategoryCountRefused, Location::Measure, measure.id);
@@ -135,7 +135,7 @@ QmdsStatus qmdsmvUpdateMeasure(void* driver, QmdsConnection connection, const Qm
         if (!entry) return fail(Error::NotFound, Location::Measure, record->id);
         auto changed = entryOf(*record);
         if (!changed) return failed(changed);
-        LOCAL_TRY(checkRollupChange(cube, *entry, changed->rollup, changed->weight));
+        LOCAL_TRY(checkRollupChange(cube, *entry, changed->rollup, changed->weightOrLevel));
         const bool filled = holdsRows(cube);
         // Its rows would hold values that it can't have any more, or lack those that it needs.
         if (filled && (changed->flags & qmds::FlagCalculated) &&
@@ -152,7 +152,7 @@ QmdsStatus qmdsmvUpdateMeasure(void* driver, QmdsConnection connection, const Qm
             for (std::uint32_t& column : entry->hidden) column = 0;
         entry->rollup = changed->rollup;
         entry->timeRollup = changed->timeRollup;
-        entry->weight = changed->weight;
+        entry->weightOrLevel = changed->weightOrLevel;
         entry->state.changed = true;
         cube.pending |= Pending::Measures | Pending::CalculatedMeasures;
         return {};

@@ -373,7 +373,7 @@ TEST(JoinedCube, KeepsPeriodsInTheOrderOfTheControlCube) {
     joined.define("cube \"310\" other.mdc");
     ReadCube cube(joined.file("joined.mdc"));
     EXPECT_THAT(childrenOf(*cube, 310), ElementsAre(311, 312, 313));
-    EXPECT_EQ((*cube).categories.get(300)->firstPeriod, 311u);
+    EXPECT_EQ((*cube).categories.get(300)->firstPeriod(), 311u);
     EXPECT_EQ((*cube).categories.get(300)->lastPeriod, 313u);
 }
 

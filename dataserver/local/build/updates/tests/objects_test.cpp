@@ -207,7 +207,7 @@ void expectObjects(CubeConnection& cube) {
     EXPECT_EQ(cube.categories.get(Colour)->flags, qmds::FlagHidden | qmds::textFlag(0));
 
     const auto years = *cube.categories.get(AllYears);
-    EXPECT_EQ(years.firstPeriod, Year2024);
+    EXPECT_EQ(years.firstPeriod(), Year2024);
     EXPECT_EQ(years.lastPeriod, Year2025);
     EXPECT_EQ(years.currentPeriod, Year2025);  // the last one that was said to be it
     EXPECT_EQ(cube.main.currentPeriod, Year2025);

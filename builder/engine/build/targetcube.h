@@ -15,7 +15,7 @@ namespace engine {
 // Fixed ids in every cube; those of the model begin above.
 enum CubeObjectId : QmdsId { CubeItself = 1, MeasureDimension = 2, AllMeasures = 4 };
 
-class CubeFile {
+class TargetCube {
   public:
     QmdsConnection connection() const { return cube_; }
     bool isOpen() const { return cube_ != 0; }
@@ -93,7 +93,7 @@ class CubeFile {
     // ---- Rows: one category for each dimension, ended by 0, and one value for each measure
 
     bool insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures);
-    bool insertRow(std::uint16_t pass, QmdsId head, const QmdsId* categories, const QmdsValue* values,
+    bool insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
                    std::size_t measures);
 
   private:

@@ -1,4 +1,4 @@
-#include "builder/engine/build/cubefile.h"
+#include "builder/engine/build/targetcube.h"
 
 #include <algorithm>
 #include <sstream>
@@ -29,8 +29,8 @@ std::uint16_t number(auto kind) {
 
 // ---- The file
 
-bool CubeFile::create(QmdsClient client, const Place& place, const std::string& source, const std::string& name,
-                      const std::string& security) {
+bool TargetCube::create(QmdsClient client, const Place& place, const std::string& source, const std::string& name,
+                        const std::string& security) {
     new_ = true;
     trace_.open(place.tracedPath, true);
     const std::string shortSource =
@@ -48,7 +48,7 @@ bool CubeFile::create(QmdsClient client, const Place& place, const std::string& 
     return isOpen();
 }
 
-bool CubeFile::alter(QmdsClient client, const Place& place, const char* password) {
+bool TargetCube::alter(QmdsClient client, const Place& place, const char* password) {
     new_ = false;
     trace_.open(place.tracedPath, false);
     const auto flag = [&place](unsigned number) { return bit(place.flags, number); };
@@ -64,42 +64,42 @@ bool CubeFile::alter(QmdsClient client, const Place& place, const char* password
     return isOpen();
 }
 
-std::string CubeFile::shownPath(const Place& place) const {
+std::string TargetCube::shownPath(const Place& place) const {
     return quoted(trace_.hasShortPaths() ? fileNameOf(place.path) : place.path);
 }
-std::string CubeFile::shownFolder(const Place& place) const {
+std::string TargetCube::shownFolder(const Place& place) const {
     return quoted(trace_.hasShortPaths() ? "tempdir" : place.workFolder);
 }
 
-bool CubeFile::commit() {
+bool TargetCube::commit() {
     return run(CubeCall::Commit, [this] { return qmdsCommit(cube_); });
 }
-bool CubeFile::rollback() {
+bool TargetCube::rollback() {
     return run(CubeCall::Rollback, [this] { return qmdsRollback(cube_); });
 }
-bool CubeFile::close() {
+bool TargetCube::close() {
     const bool done = run(CubeCall::Close, [this] { return qmdsClose(std::exchange(cube_, 0)); });
     trace_.close();
     return done;
 }
 
-bool CubeFile::status(QmdsCubeStatus& status) {
+bool TargetCube::status(QmdsCubeStatus& status) {
     return run(CubeCall::GetStatus, [&] { return qmdsGetStatus(cube_, &status); });
 }
-bool CubeFile::setStatus(const QmdsCubeStatus& status) {
+bool TargetCube::setStatus(const QmdsCubeStatus& status) {
     return run(
         CubeCall::SetStatus, [&] { return qmdsSetStatus(cube_, &status); }, status.clientStamp, status.cycle,
         status.creationStamp, status.mainDimension, status.numbers[0], status.numbers[1], status.numbers[2],
         status.numbers[3], status.numbers[4], status.state, status.reserved);
 }
-bool CubeFile::setPassword(QmdsClient client, const char* password) {
+bool TargetCube::setPassword(QmdsClient client, const char* password) {
     return run(
         CubeCall::SetPassword, [&] { return qmdsSetPassword(cube_, client, password); }, password ? "*****" : "(null)");
 }
 
 // ---- Objects
 
-bool CubeFile::put(const QmdsDimension& dimension) {
+bool TargetCube::put(const QmdsDimension& dimension) {
     QmdsDimension stored{};
     const auto same = [&] {
         constexpr std::uint32_t Kinds = qmds::FlagTimeDimension | qmds::FlagMeasure;
@@ -115,7 +115,7 @@ bool CubeFile::put(const QmdsDimension& dimension) {
         dimension.id, bit(dimension.flags, 0), bit(dimension.flags, 1), dimension.rootCategory);
 }
 
-bool CubeFile::put(const QmdsLevel& level) {
+bool TargetCube::put(const QmdsLevel& level) {
     QmdsLevel stored{};
     const bool known =
         !new_ && run(
@@ -127,7 +127,7 @@ bool CubeFile::put(const QmdsLevel& level) {
         level.dimension, bit(level.flags, 12));
 }
 
-bool CubeFile::put(const QmdsCategory& category, bool again) {
+bool TargetCube::put(const QmdsCategory& category, bool again) {
     QmdsCategory stored{};
     const bool known =
         (again || !new_) &&
@@ -148,7 +148,7 @@ bool CubeFile::put(const QmdsCategory& category, bool again) {
         bit(flags, 10), bit(flags, 14), bit(flags, 12), bit(flags, 0), record.related);
 }
 
-bool CubeFile::put(const QmdsMeasure& measure) {
+bool TargetCube::put(const QmdsMeasure& measure) {
     QmdsMeasure stored{};
     const bool known =
         !new_ && run(
@@ -169,13 +169,13 @@ bool CubeFile::put(const QmdsMeasure& measure) {
         measure.decimals, measure.scale, measure.weight, measure.rollup, measure.timeStateRollup);
 }
 
-bool CubeFile::hasMeasure(QmdsId id) {
+bool TargetCube::hasMeasure(QmdsId id) {
     QmdsMeasure stored{};
     return !new_ && run(
                         CubeCall::GetMeasure, [&] { return qmdsGetMeasure(cube_, id, &stored); }, id);
 }
 
-std::optional<std::string> CubeFile::textOf(QmdsId id, TextKind text) {
+std::optional<std::string> TargetCube::textOf(QmdsId id, TextKind text) {
     std::uint16_t length = 0;
     if (qmdsGetTextLength(cube_, id, number(text), &length) != qmds::StatusOk) return {};
     std::string value(std::size_t{length} + 1, '\0');
@@ -188,7 +188,7 @@ std::optional<std::string> CubeFile::textOf(QmdsId id, TextKind text) {
     return value;
 }
 
-bool CubeFile::putText(ObjectKind kind, QmdsId id, TextKind text, const std::string& value) {
+bool TargetCube::putText(ObjectKind kind, QmdsId id, TextKind text, const std::string& value) {
     const std::optional<std::string> stored = new_ ? std::nullopt : textOf(id, text);
     if (stored.value_or("") == value) return true;
     if (!stored)
@@ -204,7 +204,7 @@ bool CubeFile::putText(ObjectKind kind, QmdsId id, TextKind text, const std::str
         number(text), id, value);
 }
 
-bool CubeFile::putCalculation(ObjectKind kind, QmdsId id, const std::string& text) {
+bool TargetCube::putCalculation(ObjectKind kind, QmdsId id, const std::string& text) {
     if (!new_ && textOf(id, TextKind::Calculation) == text) return true;
     const bool ofMeasure = kind == ObjectKind::Measure;
     const auto put = ofMeasure ? qmdsSetMeasureCalculation : qmdsSetCategoryCalculation;
@@ -213,35 +213,35 @@ bool CubeFile::putCalculation(ObjectKind kind, QmdsId id, const std::string& tex
         [&] { return put(cube_, id, text.c_str()); }, id, text);
 }
 
-bool CubeFile::putLeaf(QmdsId category, QmdsId dimension, std::uint32_t kind, QmdsId measure) {
+bool TargetCube::putLeaf(QmdsId category, QmdsId dimension, std::uint32_t kind, QmdsId measure) {
     return run(
         CubeCall::SetLeaf, [&] { return qmdsSetLeaf(cube_, category, dimension, kind, measure); }, category, dimension,
         kind, measure);
 }
 
-bool CubeFile::hasCategory(QmdsId id) {
+bool TargetCube::hasCategory(QmdsId id) {
     QmdsCategory stored{};
     return !new_ && run(
                         CubeCall::GetCategory, [&] { return qmdsGetCategory(cube_, id, &stored); }, id);
 }
 
-bool CubeFile::findCategory(QmdsId dimension, const std::string& code, QmdsCategory& category) {
+bool TargetCube::findCategory(QmdsId dimension, const std::string& code, QmdsCategory& category) {
     return !new_ && qmdsFindCategory(cube_, dimension, code.c_str(), &category) == qmds::StatusOk;
 }
 
-bool CubeFile::removeCategory(QmdsId id) {
+bool TargetCube::removeCategory(QmdsId id) {
     return run(
         CubeCall::DeleteCategory, [&] { return qmdsDeleteCategory(cube_, id); }, id);
 }
 
-bool CubeFile::moveDimensionToEnd(QmdsId id) {
+bool TargetCube::moveDimensionToEnd(QmdsId id) {
     return run(
         CubeCall::UpdateDimensionList, [&] { return qmdsUpdateDimensionList(cube_, id, 0); }, id);
 }
 
 // ---- Links
 
-std::vector<QmdsId> CubeFile::linked(CubeCall operation, QmdsId id, bool alternate) {
+std::vector<QmdsId> TargetCube::linked(CubeCall operation, QmdsId id, bool alternate) {
     const auto get = operation == CubeCall::GetParents ? qmdsGetParents : qmdsGetChildren;
     std::uint16_t count = 0;
     if (get(cube_, id, nullptr, 0, !alternate, &count) != qmds::StatusOk) return {};
@@ -251,7 +251,7 @@ std::vector<QmdsId> CubeFile::linked(CubeCall operation, QmdsId id, bool alterna
     return done ? ids : std::vector<QmdsId>();
 }
 
-bool CubeFile::putParents(QmdsId child, const std::vector<Link>& parents) {
+bool TargetCube::putParents(QmdsId child, const std::vector<Link>& parents) {
     std::vector<Link> stored;
     if (!new_)
         for (const bool alternate : {false, true})
@@ -272,7 +272,7 @@ bool CubeFile::putParents(QmdsId child, const std::vector<Link>& parents) {
     return true;
 }
 
-bool CubeFile::orderChildren(QmdsId parent, const std::vector<QmdsId>& children) {
+bool TargetCube::orderChildren(QmdsId parent, const std::vector<QmdsId>& children) {
     if (new_) return true;
     for (const bool alternate : {false, true}) {
         const std::vector<QmdsId> stored = linked(CubeCall::GetChildren, parent, alternate);
@@ -291,7 +291,7 @@ bool CubeFile::orderChildren(QmdsId parent, const std::vector<QmdsId>& children)
 
 // ---- User classes
 
-std::vector<QmdsId> CubeFile::classes() {
+std::vector<QmdsId> TargetCube::classes() {
     std::uint16_t count = 0;
     if (new_ || qmdsGetClassList(cube_, nullptr, 0, &count) != qmds::StatusOk) return {};
     std::vector<QmdsId> ids(count);
@@ -300,7 +300,7 @@ std::vector<QmdsId> CubeFile::classes() {
     return done ? ids : std::vector<QmdsId>();
 }
 
-bool CubeFile::putClass(QmdsId id) {
+bool TargetCube::putClass(QmdsId id) {
     std::uint32_t rights = 0;
     const bool known = !new_ && run(
                                     CubeCall::GetClass, [&] { return qmdsGetClass(cube_, id, &rights); }, id);
@@ -310,19 +310,19 @@ bool CubeFile::putClass(QmdsId id) {
                CubeCall::InsertClass, [&] { return qmdsInsertClass(cube_, id, &AllRights); }, id, AllRights, 0, 0, 0);
 }
 
-bool CubeFile::removeClass(QmdsId id) {
+bool TargetCube::removeClass(QmdsId id) {
     return run(
         CubeCall::DeleteClass, [&] { return qmdsDeleteClass(cube_, id); }, id);
 }
 
-bool CubeFile::setAccess(QmdsId userClass, ObjectKind kind, QmdsId object, bool access) {
+bool TargetCube::setAccess(QmdsId userClass, ObjectKind kind, QmdsId object, bool access) {
     const auto set = access ? qmdsGrantAccess : qmdsRevokeAccess;
     return run(
         access ? CubeCall::GrantAccess : CubeCall::RevokeAccess,
         [&] { return set(cube_, userClass, object, number(kind)); }, object, number(kind), userClass);
 }
 
-bool CubeFile::setFilters(QmdsId userClass, std::vector<QmdsId> categories) {
+bool TargetCube::setFilters(QmdsId userClass, std::vector<QmdsId> categories) {
     categories.push_back(0);
     std::string shown;
     if (trace_.shows(CubeCall::SetUserClassFilters))
@@ -334,7 +334,7 @@ bool CubeFile::setFilters(QmdsId userClass, std::vector<QmdsId> categories) {
 
 // ---- Currencies
 
-bool CubeFile::removeCurrencies() {
+bool TargetCube::removeCurrencies() {
     std::uint16_t count = 0;
     if (new_ || qmdsGetCurrencyList(cube_, nullptr, 0, &count) != qmds::StatusOk || count == 0) return true;
     std::vector<QmdsCurrency> all(count);
@@ -347,23 +347,23 @@ bool CubeFile::removeCurrencies() {
     });
 }
 
-bool CubeFile::put(const QmdsCurrency& currency) {
+bool TargetCube::put(const QmdsCurrency& currency) {
     return run(
         CubeCall::InsertCurrency, [&] { return qmdsInsertCurrency(cube_, &currency); }, currency.id, currency.code,
         currency.flags, currency.decimals, currency.name, "");
 }
-bool CubeFile::put(const QmdsExchangeRate& rate) {
+bool TargetCube::put(const QmdsExchangeRate& rate) {
     return run(
         CubeCall::InsertExchangeRate, [&] { return qmdsInsertExchangeRate(cube_, &rate); }, rate.currency,
         rate.category, rate.rate, "");
 }
-bool CubeFile::setDefaultCurrency(QmdsId id) {
+bool TargetCube::setDefaultCurrency(QmdsId id) {
     return run(
         CubeCall::SetDefaultCurrency, [&] { return qmdsSetDefaultCurrency(cube_, id); }, id);
 }
 
-bool CubeFile::writeDefinition(const std::string& path,
-                               const std::vector<std::pair<std::string, std::string>>& members) {
+bool TargetCube::writeDefinition(const std::string& path,
+                                 const std::vector<std::pair<std::string, std::string>>& members) {
     if (!run(
             CubeCall::CreateVcd, [&] { return qmdsCreateVCD(cube_, path.c_str()); }, quoted(path)))
         return false;
@@ -379,31 +379,31 @@ bool CubeFile::writeDefinition(const std::string& path,
 // ---- Rows
 
 // "501 503 509"
-bool CubeFile::readRowMeasures() {
+bool TargetCube::readRowMeasures() {
     rowMeasures_.clear();
     std::istringstream ids(textOf(CubeItself, TextKind::Tag).value_or(""));
     for (QmdsId id; ids >> id;) rowMeasures_.push_back(id);
     return !rowMeasures_.empty();
 }
 
-bool CubeFile::writeRowMeasures() {
+bool TargetCube::writeRowMeasures() {
     std::string ids;
     for (const QmdsId id : rowMeasures_) ids += (ids.empty() ? "" : " ") + std::to_string(id);
     return putText(ObjectKind::Application, CubeItself, TextKind::Tag, ids);
 }
 
-bool CubeFile::insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures) {
+bool TargetCube::insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures) {
     if (trace_.shows(CubeCall::InsertData)) trace_.row(CubeCall::InsertData, categories, values, measures, 0, 0);
     if (trace_.showsData()) trace_.dataRow(cube_, categories, values, measures);
     return qmdsInsertData(cube_, categories, values) == qmds::StatusOk;
 }
 
-bool CubeFile::insertRow(std::uint16_t pass, QmdsId head, const QmdsId* categories, const QmdsValue* values,
-                         std::size_t measures) {
+bool TargetCube::insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
+                           std::size_t measures) {
     if (trace_.shows(CubeCall::InsertPartitionData))
-        trace_.row(CubeCall::InsertPartitionData, categories, values, measures, pass, head);
+        trace_.row(CubeCall::InsertPartitionData, categories, values, measures, height, head);
     if (trace_.showsData()) trace_.dataRow(cube_, categories, values, measures);
-    return qmdsInsertPartitionData(cube_, pass, head, categories, values) == qmds::StatusOk;
+    return qmdsInsertPartitionData(cube_, height, head, categories, values) == qmds::StatusOk;
 }
 
 }  // namespace engine
