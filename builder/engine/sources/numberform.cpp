@@ -34,9 +34,13 @@ struct Needs {
 };
 
 NumberForm formOf(SourceSession& source, const ColumnReader& reader, char decimalPoint, Needs needs) {
-    for (std::size_t rows = 0; rows < LookedAt && source.nextBlock({.rows = LookedAt}) == MessageId::None;) {
+    for (std::size_t rows = 0; source.nextBlock({.rows = LookedAt}) == MessageId::None;) {
         const std::size_t found = source.block().rows();
         if (found == 0) break;
+        if (rows >= LookedAt) {  // those that aren't looked at may have decimals
+            needs.isFloat = true;
+            break;
+        }
         rows += found;
         for (std::size_t row = 0; row < found; ++row) {
             Status status = Status::Ok;

@@ -10,8 +10,8 @@ struct NumberForm {
     unsigned decimals = 0;
 };
 
-// Looks at the first rows of a source that doesn't tell what its columns hold. One that can't be read has whole
-// numbers. Closes an open source first when the column is calculated or of a database.
+// Looks at the first rows of a source that doesn't tell what its columns hold. Only one that ends there can have whole
+// numbers, or one that can't be read. Closes an open source first when the column is calculated or of a database.
 NumberForm numberFormOf(Ref<Column> column);
 
 }  // namespace engine

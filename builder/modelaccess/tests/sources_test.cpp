@@ -107,6 +107,11 @@ TEST(Sources, TellHowMeasuresKeepTheirNumbers) {
     EXPECT_EQ(form("Seconds"), std::pair(MeasureStorage::Float64, 0u));
     EXPECT_EQ(half.kind(), ObjectType::CalculatedColumn);
     EXPECT_EQ(form("Half"), std::pair(MeasureStorage::Float64, 2u));
+
+    std::string rows = "Pieces\n";
+    for (int row = 0; row < 1500; ++row) rows += "3\n";
+    const LwDataSource longer = shop.source("Longer", rows + "2.5\n");  // behind the rows that are looked at
+    EXPECT_EQ(longer.columns().find("Pieces").measureStorage().storage, MeasureStorage::Float64);
 }
 
 TEST(Sources, CanBeSetByTheNamesOfScripts) {
