@@ -140,7 +140,8 @@ int sendNames(MdbHandle* file) {
     send(std::uint32_t{1});
     sendText("Name");
     const GPtrArray* const catalog = mdb_read_catalog(file, MDB_TABLE);
-    for (unsigned i = 0; catalog && i < catalog->len; ++i) {
+    if (!catalog) return fail("The database's list of tables can't be read.");
+    for (unsigned i = 0; i < catalog->len; ++i) {
         auto* entry = static_cast<MdbCatalogEntry*>(g_ptr_array_index(catalog, i));
         if (!mdb_is_user_table(entry)) continue;
         send(RowMark::Row);
