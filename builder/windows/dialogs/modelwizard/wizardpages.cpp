@@ -113,7 +113,7 @@ void SecurityPage::layOut() {
         .changed([this] {
             if (!source().userClasses) source().classBrowser = false;
         });
-    bind(form.check("Use user class &browser"), source().classBrowser).usable([this] { return source().userClasses; });
+    bind(form.check("Use user c&lass browser"), source().classBrowser).usable([this] { return source().userClasses; });
     bind(form.check("Include auto-a&ccesses"), source().autoAccess);
 }
 

@@ -1,42 +1,118 @@
 // The way from "New" to a model, as a person goes it.
 #include "builder/windows/dialogs/modelwizard/modelwizard.h"
 
-#include <cmath>
 #include <fstream>
 
-#include <gmock/gmock.h>
 #include <QLineEdit>
 
+#include "builder/access/testfiles/tablefiles.h"
+#include "builder/language/preferences.h"
 #include "builder/modelaccess/testhost/testmodel.h"
+#include "builder/modelaccess/tests/directory.h"
 #include "builder/modelaccess/tests/shop.h"
 #include "builder/windows/tests/builderfixture.h"
 #include "desktop/text.h"
+#include "platform/sql/tests/databases.h"
 
 namespace windows {
 namespace {
 
 using namespace desktop;
-using testing::Contains;
-using testing::ElementsAre;
 
-constexpr auto TextKind = "Delimited-field text with column titles";
+std::vector<std::string> fieldsOf(const std::string& row) {
+    std::vector<std::string> fields;
+    std::istringstream parts(row);
+    for (std::string part; std::getline(parts, part, ',');) fields.push_back(part);
+    return fields;
+}
 
 // The sum of a column of a text file, by adding up its texts.
 double sumOf(const std::string& path, const std::string& column) {
     std::ifstream rows(path);
-    const auto fields = [&](std::string row) {
-        std::vector<std::string> all;
-        std::istringstream parts(row);
-        for (std::string part; std::getline(parts, part, ',');) all.push_back(part);
-        return all;
-    };
     std::string row;
     std::getline(rows, row);
-    const std::vector<std::string> names = fields(row);
-    const auto place = std::ranges::find(names, column) - names.begin();
+    const std::vector<std::string> names = fieldsOf(row);
+    const auto place = static_cast<std::size_t>(std::ranges::find(names, column) - names.begin());
     double sum = 0;
-    while (std::getline(rows, row)) sum += std::atof(fields(row).at(static_cast<std::size_t>(place)).c_str());
+    while (std::getline(rows, row)) sum += std::atof(fieldsOf(row).at(place).c_str());
     return sum;
+}
+
+constexpr SourceKind Packages{.type = SourceType::Package,
+                              .name = MessageId::FramewellModelCaption,
+                              .fileFilter = MessageId::FilterFramewellModel,
+                              .newName = MessageId::NewNameFramewell,
+                              .separator = false,
+                              .onServer = false,
+                              .option = SourceOption::PackageModel,
+                              .authentication = true};
+
+std::vector<const SourceKind*> withPackages() {
+    std::vector<const SourceKind*> kinds = offeredKinds();
+    kinds.insert(kinds.begin(), &Packages);
+    return kinds;
+}
+
+// A letter for each page, from the first to the last.
+std::string wayOf(const NewSource& source, WizardPage first) {
+    constexpr std::string_view Letters = "INKFSPEX";
+    std::string way;
+    for (std::optional<WizardPage> page = first; page; page = after(*page, source).next)
+        way += Letters[static_cast<std::size_t>(*page)];
+    return way;
+}
+
+TEST(ModelWizard, AsksOnlyWhatIsNeeded) {
+    for (const auto& [onlySource, security, package, way] :
+         std::initializer_list<std::tuple<bool, bool, bool, const char*>>{
+             {false, false, false, "INKFE"},
+             {false, true, false, "INKFSE"},
+             {false, false, true, "INKSPX"},
+             {false, true, true, "INKSPX"},
+             {true, false, false, "KF"},
+             {true, false, true, "KSPX"},
+         }) {
+        NewSource source(onlySource, SourceType::None, withPackages());
+        source.security = security;
+        source.setKind(!package);
+        EXPECT_EQ(wayOf(source, onlySource ? WizardPage::Kind : WizardPage::Introduction), way);
+        // Nothing leads on while an answer is missing.
+        source.settings.name.clear();
+        const WizardStep unnamed = after(WizardPage::Kind, source), unread = after(WizardPage::File, source);
+        EXPECT_FALSE(unnamed.goOn || unnamed.finish || unread.goOn || unread.finish);
+        EXPECT_EQ(unnamed.back, !onlySource);
+        source.settings.path = "sales.csv";
+        EXPECT_EQ(after(WizardPage::File, source).finish, onlySource && !package);
+    }
+    NewSource package(false, SourceType::None, withPackages());
+    EXPECT_TRUE(after(WizardPage::FinishPackage, package).goOn);
+    package.designPackage = false;
+    EXPECT_TRUE(after(WizardPage::FinishPackage, package).finish);
+}
+
+TEST(ModelWizard, OffersTheKindThatWasMadeLast) {
+    NewSource first;
+    EXPECT_EQ(first.its().type, SourceType::DataSource);
+    EXPECT_EQ(first.settings.name, "<New Data source>");
+    first.setKind(1);
+    EXPECT_EQ(first.settings.name, "<New Flat file>");
+    first.settings.name = "Mine";
+    first.setKind(3);
+    EXPECT_EQ(first.settings.name, "Mine");
+    EXPECT_EQ(NewSource(false, SourceType::DBase).its().type, SourceType::DBase);
+    EXPECT_EQ(NewSource(true, SourceType::None, offeredKinds(), false).its().type, SourceType::DelimitedWithNames);
+    EXPECT_EQ(NewSource(true, SourceType::Package, withPackages(), false).its().type, SourceType::DataSource);
+
+    NewSource named;
+    for (const auto& [kind, path, name] : std::initializer_list<std::tuple<std::size_t, const char*, const char*>>{
+             {1, "C:\\data\\sales.csv", "sales"},
+             {1, "/data/sales.v2.csv", "sales.v2"},
+             {4, "C:\\db\\shop.mdb", "shop_Orders"}}) {
+        named.setKind(kind);
+        named.settings.path = path;
+        named.settings.dataRange = "Orders";
+        EXPECT_EQ(standardName(named), name);
+    }
 }
 
 TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
@@ -79,6 +155,181 @@ TEST(ModelWizard, LeadsFromNewToAModelWithTheKeyboardAlone) {
     builder.document.createCubes();
     EXPECT_NEAR(std::atof(total(builder.file("camping.mdc"), "Revenue").c_str()),
                 sumOf(builder.file("sales.csv"), "Revenue"), 0.005);
+}
+
+void logOnAsAnn() {
+    test::onDialog([](QWidget&) {
+        test::enter("User ID", "ann");
+        test::enter("Password", UserPassword);
+        test::press("Log On");
+    });
+}
+
+// Each page is cancelled once; at last Finish is refused first.
+TEST(ModelWizard, LeavesNothingBehind) {
+    Builder builder;
+    makeDirectory();
+    builder.window.startNew();
+    const std::string before = builder.text();
+    bool loggedOn = false;
+    const auto run = [&](int pages, const std::string& file, const std::function<void()>& end) {
+        NewSource source(false, SourceType::DelimitedWithNames);
+        source.security = true;
+        source.settings.path = file;
+        test::onDialog([&](QWidget& wizard) {
+            for (int page = 0; page < pages; ++page) {
+                if (page == 4) {
+                    test::press("Include user classes");
+                    test::checkWindow(wizard);
+                    if (!std::exchange(loggedOn, true)) logOnAsAnn();
+                }
+                test::press("Next");
+            }
+            end();
+            test::press("Cancel");
+        });
+        ModelWizard wizard(builder.window, source);
+        EXPECT_FALSE(wizard.run());
+        EXPECT_EQ(builder.text(), before) << pages;
+    };
+    for (int pages = 0; pages <= 5; ++pages) run(pages, builder.file("sales.csv"), [] {});
+    run(5, builder.file("missing.csv"), [&] {
+        EXPECT_TRUE(builder.model().findUserClass("Clerks"));
+        test::answer("No");  // it isn't there: no source
+        test::press("Finish");
+        EXPECT_TRUE(builder.model().sources().empty());
+        EXPECT_TRUE(builder.model().findUserClass("Clerks"));
+    });
+}
+
+TEST(ModelWizard, TakesUserClassesFromTheDirectory) {
+    Builder builder;
+    makeDirectory();
+    test::onDialog([&](QWidget&) {
+        test::press("Next");
+        test::press("Include security in this model");
+        test::press("Next");
+        test::pick("Source type", "Delimited-field text with column titles");
+        test::press("Next");
+        test::enter("File name", builder.file("sales.csv"));
+        test::press("Next");
+        test::press("Include user classes");
+        // Who cancels the log-on stays, and hears nothing of it.
+        test::onDialog([](QWidget& logOn) {
+            test::checkWindow(logOn);
+            test::press("Cancel");
+            test::answer("No");  // nor later
+        });
+        test::press("Next");
+        EXPECT_FALSE(Edit<LwModel>(builder.model())->includeUserClasses);
+        logOnAsAnn();
+        test::press("Next");
+        test::press("Run AutoDesign");
+        test::press("Finish");
+    });
+    test::choose(NewModel);
+    EXPECT_TRUE(builder.model().findUserClass("Clerks"));
+    EXPECT_TRUE(builder.model().dimensions().empty());
+    EXPECT_EQ(builder.window.activeView()->inserted(), ObjectType::None);  // the view of user classes
+}
+
+TEST(ModelWizard, AddsASourceToTheOpenModel) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    const std::string before = builder.text();
+    std::ofstream(builder.file("rates.csv")) << "Day;Rate\n2024-01-05;1,25\n";
+    builder.select(SourcesView, builder.model().sources()[0]);
+    test::onDialog([&](QWidget& wizard) {
+        EXPECT_FALSE(test::find("Back").isEnabled());
+        test::pick("Source type", "Delimited-field text with column titles");
+        test::press("Next");
+        test::enter("File name", builder.file("rates.csv"));
+        test::checkWindow(wizard);
+        test::press("Finish");
+    });
+    test::choose(InsertItem);
+    const LwDataSource made(builder.window.activeView()->selectedObject());
+    ASSERT_EQ(made.name(), "rates");
+    const Edit<LwDataSource> settings(made);
+    EXPECT_EQ(settings->fieldSeparator, ";");
+    EXPECT_EQ(settings->decimalPoint, ',');
+    EXPECT_EQ(builder.model().name(), "Shop");
+    test::choose(Undo);
+    EXPECT_EQ(builder.text(), before);
+}
+
+// ---- What the sources that it makes read
+
+struct Totals : Builder {
+    // Of a model with this one source.
+    double of(SourceType type, const std::string& path, const std::string& table = {}) {
+        document.startNew();
+        NewSource source(false, type);
+        source.settings.path = path;
+        source.settings.dataRange = table;
+        source.proposeSeparator();
+        makeSource(model(), source);
+        if (type == SourceType::DelimitedWithNames) test::answer("Yes");  // dates are read as they are written
+        designModel(model());
+        Edit<LwCube> cube = model().newCube();
+        cube->name = "Cube " + std::to_string(++cubes);
+        cube->file = file(cube->name + ".mdc");
+        cube.update();
+        document.createCubes();
+        return std::atof(total(cube->file, "Revenue").c_str());
+    }
+    int cubes = 0;
+};
+
+TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
+    Totals builder;
+    std::ifstream lines(builder.file("sales.csv"));
+    tables::TestTable table{"sales", {}, {}};
+    std::string line,
+        sql = "begin; create table sales (\"Date\" date, \"Product\" varchar(20), \"Revenue\" double precision);";
+    using Type = tables::TestTable::Type;
+    table.columns = {{"Date", Type::Date}, {"Product", Type::Text}, {"Revenue", Type::Number}};
+    std::getline(lines, line);
+    double sum = 0;
+    for (int row = 0; row < 300 && std::getline(lines, line); ++row) {
+        const std::vector<std::string> fields = fieldsOf(line);
+        const int year = std::stoi(fields[0]), month = std::stoi(fields[0].substr(5)),
+                  day = std::stoi(fields[0].substr(8));
+        const double revenue = std::atof(fields[5].c_str());
+        table.rows.push_back({tables::dateOf(year, month, day), fields[1], revenue});
+        sql += "insert into sales values ('" + fields[0] + "', '" + fields[1] + "', " + fields[5] + ");";
+        sum += revenue;
+    }
+    tables::writeDbf(builder.file("sales.dbf"), table);
+    EXPECT_NEAR(builder.of(SourceType::DBase, builder.file("sales.dbf")), sum, 0.005);
+    if (tables::writeExcel(builder.file("sales.xls"), {table}, {{"all", "sales!$A$1:$C$301"}})) {
+        EXPECT_NEAR(builder.of(SourceType::ExcelDatabase, builder.file("sales.xls"), "all"), sum, 0.005);
+    }
+    std::ofstream(builder.file("sales.rqd")) << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;"
+                                             << platform::sql::sqliteFile(builder.file("sales.sqlite"), sql + "commit")
+                                             << "\nBEGIN SQL\nselect * from sales\nEND SQL\n";
+    EXPECT_NEAR(builder.of(SourceType::DataSource, builder.file("sales.rqd")), sum, 0.005);
+}
+
+TEST(ModelWizard, ReadsFilesFromOtherRegions) {
+    Totals builder;
+    std::ofstream(builder.file("german.csv"))
+        << "Tag;Artikel;Revenue\n05.01.2024;Apfel;1.234,50\n06.01.2024;Birne;7,25\n";
+    std::ofstream(builder.file("us.csv"))
+        << "Day,Product,Revenue\n01/05/2024,Apple,\"1,234.50\"\n01/06/2024,Pear,7.25\n";
+    language::LwUiPreferences& preferences = language::GetMainPreferences();
+    for (const auto& [separator, thousands, decimal] :
+         std::initializer_list<std::tuple<const char*, const char*, const char*>>{{";", ".", ","}, {",", ",", "."}}) {
+        const auto prefer = [&](MessageId key, const char* value) {
+            preferences.OverridePreference(key, value, language::PreferenceSource::CommandLine);
+        };
+        prefer(MessageId::KeySlist, separator);
+        prefer(MessageId::KeySThousand, thousands);
+        prefer(MessageId::KeySdecimal, decimal);
+        preferences.UpdatePreferencesStruct();
+        for (const char* name : {"german.csv", "us.csv"})
+            EXPECT_EQ(builder.of(SourceType::DelimitedWithNames, builder.file(name)), 1241.75) << name << decimal;
+    }
 }
 
 }  // namespace
