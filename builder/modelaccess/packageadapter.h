@@ -39,4 +39,16 @@ Outcome openPackage(engine::Ref<engine::PackageSource> source);
 // That of the application that lives; throws when it has none.
 PackageService& packageService();
 
+// While this lives, nothing makes package queries, or empties them because something that they serve has changed.
+class StillQueries {
+  public:
+    StillQueries() : before_(engine::SetGenerateFlarelQuery(false)) {}
+    ~StillQueries() { engine::SetGenerateFlarelQuery(before_); }
+    StillQueries(const StillQueries&) = delete;
+    StillQueries& operator=(const StillQueries&) = delete;
+
+  private:
+    bool before_;
+};
+
 }  // namespace modelaccess

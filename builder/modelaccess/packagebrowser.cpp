@@ -311,6 +311,7 @@ LwMeasure makeMeasure(const LwModel& model, const MeasureCandidate& candidate) {
 
 // A measure keeps what the database has for it.
 void followColumns(const LwDataSource& package, const std::vector<LwMeasure>& measures) {
+    const StillQueries still;
     for (const LwMeasure& measure : measures) {
         Edit<LwMeasure> edit(measure);
         const std::string item = sourceItem(edit->associations);

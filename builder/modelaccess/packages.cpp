@@ -31,18 +31,6 @@ class NotRemote {
     bool before_;
 };
 
-// Nothing makes package queries while this lives.
-class StillQueries {
-  public:
-    StillQueries() : before_(engine::SetGenerateFlarelQuery(false)) {}
-    ~StillQueries() { engine::SetGenerateFlarelQuery(before_); }
-    StillQueries(const StillQueries&) = delete;
-    StillQueries& operator=(const StillQueries&) = delete;
-
-  private:
-    bool before_;
-};
-
 using Columns = std::unique_ptr<engine::DAReference, decltype(&engine::APP_Free_DAReference)>;
 Columns columnsOf(Ref<engine::Query> query) {
     return {engine::APP_GetSQL_DAReference(query), engine::APP_Free_DAReference};

@@ -28,6 +28,8 @@ Registry allKinds() {
     addSignOnSheet(registry);
     addColumnDialogs(registry);
     addModelWizard(registry);
+    addExplorer(registry);
+    addPackageSheets(registry);
     return registry;
 }
 

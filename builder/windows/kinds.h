@@ -30,5 +30,7 @@ void addSourceSheets(Registry& registry);
 void addSignOnSheet(Registry& registry);
 void addColumnDialogs(Registry& registry);
 void addModelWizard(Registry& registry);
+void addExplorer(Registry& registry);
+void addPackageSheets(Registry& registry);
 
 }  // namespace windows

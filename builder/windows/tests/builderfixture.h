@@ -23,7 +23,8 @@
 namespace windows {
 
 struct Builder {
-    explicit Builder(Registry kinds = allKinds()) : registry(std::move(kinds)) {
+    explicit Builder(Registry kinds = allKinds(), PackageService* packages = nullptr)
+        : document(host, packages), registry(std::move(kinds)) {
         desktop::Application::running()->onFailure(showFailure);
         std::filesystem::copy(MIRVANE_SOURCE_DIR "/examples/shop", folder.file("shop"));
         desktop::test::open(window, 1200, 800);
@@ -50,7 +51,7 @@ struct Builder {
 
     platform::SettingsFolder folder;
     WindowHost host;
-    Document document{host};
+    Document document;
     Registry registry;
     BuilderWindow window{document, host, registry};
 };

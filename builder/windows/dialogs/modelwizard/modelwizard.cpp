@@ -8,6 +8,7 @@
 #include "builder/windows/kinds.h"
 #include "builder/windows/sheets/shared/wizardpicture.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/views/explorer/explorer.h"
 #include "desktop/guard.h"
 
 namespace windows {
@@ -108,7 +109,10 @@ LwDataSource run(BuilderWindow& window, bool onlySource) {
     ModelWizard wizard(window, NewSource(onlySource, window.document().lastSource, offeredKinds(), withPackages));
     if (!wizard.run()) return {};
     showNews(window, signOns);
-    if (!onlySource && wizard.source.design) designModel(model);
+    if (wizard.source.isPackage())
+        explorePackage(window, wizard.source.designPackage);
+    else if (!onlySource && wizard.source.design)
+        designModel(model);
     return wizard.made;
 }
 

@@ -127,7 +127,7 @@ bool SecurityPage::proceed() {
 void PackagePage::layOut() {
     LwDataSource::Settings& settings = source().settings;
     Form form(*this);
-    models_ = form.list(textOf(MessageId::FramewellModelNameLabel));
+    models_ = form.list("Framewell &model:");
     bind(models_, settings.packageModel).changed([this] { listPackages(); });
     connect(form.button("Bro&wse..."), &QPushButton::clicked, this, desktop::guard([this] { browse(); }));
     packages_ = form.list("&Package:");
@@ -195,9 +195,9 @@ void FinishPage::layOut() {
 
 void FinishPackagePage::layOut() {
     Form form(*this);
-    form.note("How are dimensions and measures to be chosen from the package?");
+    form.note("The metadata explorer opens next. Which items of the package is it to begin with?");
     way_ = !source().designPackage;
-    bind(form.choice("", {{"&AutoDesign takes them all", 0}, {"I &choose them in the metadata explorer", 1}}), way_)
+    bind(form.choice("", {{"&All measures, with AutoDesign", 0}, {"Those that I &choose there", 1}}), way_)
         .changed([this] { source().designPackage = way_ == 0; });
     follow();
 }

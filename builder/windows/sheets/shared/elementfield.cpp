@@ -4,8 +4,10 @@
 
 #include <QComboBox>
 #include <QLayout>
+#include <QPushButton>
 
 #include "builder/document/objectlists.h"
+#include "builder/windows/sheets/packages/itempicker.h"
 #include "builder/windows/sheets/shared/associations.h"
 #include "desktop/guard.h"
 #include "desktop/sheets/form.h"
@@ -14,10 +16,10 @@
 namespace windows {
 
 ElementField::ElementField(const LwModel& model, SourceElement element, QWidget* parent)
-    : QWidget(parent), before_(std::move(element)) {
+    : QWidget(parent), before_(std::move(element)), package_(document::packageSource(model)) {
     desktop::Form form(*this);
     layout()->setContentsMargins(0, 0, 0, 0);
-    if (before_.type == AssociationType::PackageItem || document::packageSource(model)) {
+    if (before_.type == AssociationType::PackageItem || package_) {
         std::vector<desktop::Option> types;
         for (const AssociationType type : {AssociationType::Column, AssociationType::PackageItem})
             types.push_back({typeName(type), static_cast<int>(type)});
@@ -29,6 +31,11 @@ ElementField::ElementField(const LwModel& model, SourceElement element, QWidget*
     name_->setEditText(desktop::qt(before_.label));
     name_->setEnabled(type() == AssociationType::Column);
     connect(name_, &QComboBox::editTextChanged, this, &ElementField::changed);
+    if (package_) {
+        choose_ = form.button("C&hoose...");
+        choose_->setEnabled(type() == AssociationType::PackageItem);
+        connect(choose_, &QPushButton::clicked, this, desktop::guard([this] { chooseItem(); }));
+    }
     setFocusProxy(name_);
 }
 
@@ -51,7 +58,15 @@ AssociationType ElementField::type() const {
 void ElementField::chooseType() {
     name_->setEditText(type() == before_.type ? desktop::qt(before_.label) : QString());
     name_->setEnabled(type() == AssociationType::Column);
+    if (choose_) choose_->setEnabled(type() == AssociationType::PackageItem);
     emit changed();
+}
+
+void ElementField::chooseItem() {
+    const auto chosen = choosePackageItem(package_, *this);
+    if (!chosen) return;
+    before_ = {.type = AssociationType::PackageItem, .label = chosen->qualifiedName, .reference = chosen->reference};
+    name_->setEditText(desktop::qt(before_.label));
 }
 
 SourceElement ElementField::element() const {

@@ -16,6 +16,7 @@
 #include "builder/modelaccess/model.h"
 
 class QComboBox;
+class QPushButton;
 
 namespace windows {
 
@@ -43,10 +44,13 @@ class ElementField : public QWidget {
   private:
     AssociationType type() const;
     void chooseType();
+    void chooseItem();
 
     SourceElement before_;
+    const LwDataSource package_;
     QComboBox* type_ = nullptr;
     QComboBox* name_;
+    QPushButton* choose_ = nullptr;
 };
 
 }  // namespace windows

@@ -249,6 +249,7 @@ void DimensionMap::mousePressEvent(QMouseEvent* event) {
     const MapPlace place = placeAt(layout_, onMap(where));
     if (!spot && event->button() == Qt::RightButton && place.column >= 0) spot = {place.column, -1};
     if (!spot) return;
+    if (event->button() == Qt::LeftButton && tick(spot, where)) return;
     const bool same = spot == current();
     if (same && event->modifiers() & Qt::ControlModifier) {
         setSelected({});
@@ -257,6 +258,14 @@ void DimensionMap::mousePressEvent(QMouseEvent* event) {
     setSelected(spot);
     pressedOnItem_ = event->button() == Qt::LeftButton;
     pressedOnSelected_ = pressedOnItem_ && same;
+}
+
+// What is ticked isn't selected. False: its box isn't there.
+bool DimensionMap::tick(MapSpot spot, QPoint where) {
+    const QRect box = MapPainter(contents_, layout_, palette(), font()).tickOf(spot);
+    if (box.isEmpty() || !onViewport(box).contains(where)) return false;
+    owner_.ticked(itemAt(contents_, layout_, spot));
+    return true;
 }
 
 void DimensionMap::mouseMoveEvent(QMouseEvent* event) {
@@ -282,7 +291,8 @@ void DimensionMap::mouseDoubleClickEvent(QMouseEvent* event) {
         widths_->columns.erase(contents_.columns[column].id);
         return arrange();
     }
-    if (event->button() == Qt::LeftButton && spotAt(where)) owner_.activated(selected_);
+    const MapSpot spot = spotAt(where);
+    if (event->button() == Qt::LeftButton && spot && !tick(spot, where)) owner_.activated(selected_);
 }
 
 void DimensionMap::contextMenuEvent(QContextMenuEvent* event) {

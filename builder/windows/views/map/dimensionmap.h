@@ -24,6 +24,7 @@ class MapOwner {
 
     virtual void itemSelected() {}             // another item, or none
     virtual void activated(const MapItem&) {}  // Enter, or a double click
+    virtual void ticked(const MapItem&) {}     // a click on its box, or Space
     virtual void menuWanted(const QPoint& /*on the screen*/, const MapPlace&) {}
     virtual std::string tip(const MapItem&, bool /*its text is cut*/) { return {}; }
 
@@ -88,6 +89,7 @@ class DimensionMap : public QAbstractScrollArea {
     MapSpot current() const { return spotOf(contents_, layout_, selected_); }
     bool setSelected(MapSpot spot);
     void show(MapSpot spot);
+    bool tick(MapSpot spot, QPoint onViewport);
     int edgeAt(QPoint onViewport) const;  // the column that can be sized there; -1: none
     void sizeTo(int x);
     void endSizing(bool keep);

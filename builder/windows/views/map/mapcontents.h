@@ -10,12 +10,16 @@
 
 namespace windows {
 
+// A box before the name, which the user can tick.
+enum class MapTick : std::uint8_t { None, Off, Some, On };
+
 struct MapLevel {
     std::uint32_t id = 0;
     std::string name{};
     std::string suffix{};  // shown behind the name, such as counts
     bool locked = false, manual = false;
     bool italic = false;
+    MapTick tick = MapTick::None;
     bool grayed = false;  // can't be chosen
     QRgb colour = 0;      // its ground; 0: the usual one
     bool operator==(const MapLevel&) const = default;
@@ -33,7 +37,7 @@ struct MapColumn {
     std::string name{};
     std::string suffix{};  // can begin further lines
     bool time = false, locked = false;
-    bool ticked = false;  // chosen
+    MapTick tick = MapTick::None;
     QRgb colour = 0;
     std::vector<MapLevel> levels{};  // each once
     std::vector<MapPath> paths{};

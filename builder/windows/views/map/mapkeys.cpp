@@ -73,6 +73,8 @@ bool DimensionMap::useKey(int key, bool control, bool held) {
         case Qt::Key_Return:
         case Qt::Key_Enter:
             return !control && (owner_.activated(item), true);
+        case Qt::Key_Space:
+            return owner_.ticked(item), true;
         case Qt::Key_F2:
             return beginRename(), true;
         case Qt::Key_I:

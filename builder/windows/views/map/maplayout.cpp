@@ -92,7 +92,7 @@ class Column {
         const MapLevel& level = column_.levels[box.level];
         const auto font = level.italic ? MapMeasures::Text::Italic : MapMeasures::Text::Level;
         return measures_.width(level.name + level.suffix + "W", font) + measures_.scaled(LevelRoom) +
-               (level.locked + level.manual) * Icon;
+               (level.locked + level.manual + (level.tick != MapTick::None)) * Icon;
     }
     int headingWidth() const {
         int widest = 0;
@@ -103,7 +103,8 @@ class Column {
                 std::max(widest, measures_.width(text.substr(begin, end - begin) + "W", MapMeasures::Text::Heading));
             begin = end + 1;
         }
-        return widest + measures_.scaled(HeadingRoom) + (column_.time + column_.locked + column_.ticked) * Icon;
+        return widest + measures_.scaled(HeadingRoom) +
+               (column_.time + column_.locked + (column_.tick != MapTick::None)) * Icon;
     }
     static int sum(const std::vector<int>& widths, const std::vector<int>& boxes) {
         return std::accumulate(boxes.begin(), boxes.end(), 0, [&](int all, int box) { return all + widths[box]; });

@@ -2,7 +2,9 @@
 
 #include <QIcon>
 #include <QPainter>
+#include <QStyleOption>
 
+#include "desktop/drawing.h"
 #include "desktop/icons/icon.h"
 #include "desktop/palette.h"
 #include "desktop/text.h"
@@ -37,7 +39,7 @@ MapPainter::Label MapPainter::labelOf(MapSpot spot) const {
     if (spot.box < 0) {
         label.font = MapMeasures::Text::Heading;
         label.text = desktop::qt(column.name + column.suffix);
-        addIcon(column.ticked, "dialog-ok");
+        label.tick = column.tick;
         addIcon(column.time, "view-calendar");
         addIcon(column.locked, "object-locked");
         return label;
@@ -46,6 +48,7 @@ MapPainter::Label MapPainter::labelOf(MapSpot spot) const {
     if (box.level < 0) return label;
     const MapLevel& level = column.levels[box.level];
     label.text = desktop::qt(level.name + level.suffix);
+    label.tick = level.tick;
     label.quiet = level.grayed;
     if (level.italic) label.font = MapMeasures::Text::Italic;
     addIcon(level.locked, "object-locked");
@@ -53,25 +56,53 @@ MapPainter::Label MapPainter::labelOf(MapSpot spot) const {
     return label;
 }
 
-bool MapPainter::isCut(MapSpot spot) const {
-    const Label label = labelOf(spot);
-    const QFontMetrics metrics(fonts_[static_cast<int>(label.font)]);
-    const int wanted =
-        metrics.size(0, label.text).width() + static_cast<int>(label.icons.size()) * (IconSize + IconGap);
-    return wanted > rectOf(layout_, spot).width() - 2 * Edge;
+// Box, icons and text stand in the middle together; what has no room is cut at its end.
+MapPainter::Room MapPainter::roomOf(const QRect& place, const Label& label, const QFontMetrics& metrics) {
+    const auto signs = static_cast<int>(label.icons.size()) + (label.tick != MapTick::None);
+    const int text = std::max(0, place.width() - 2 * Edge - signs * (IconSize + IconGap));
+    const int wanted = metrics.size(0, label.text).width();
+    return {place.left() + Edge + std::max(0, (text - wanted) / 2), text, wanted};
 }
 
-// Icons and text stand in the middle together; what has no room is cut at its end.
+bool MapPainter::isCut(MapSpot spot) const {
+    const Label label = labelOf(spot);
+    const Room room = roomOf(rectOf(layout_, spot), label, QFontMetrics(fonts_[static_cast<int>(label.font)]));
+    return room.wanted > room.text;
+}
+
+static QRect signAt(int x, const QRect& place) {
+    return {x, place.center().y() - IconSize / 2 + 1, IconSize, IconSize};
+}
+
+QRect MapPainter::tickOf(MapSpot spot) const {
+    if (!spot) return {};
+    const Label label = labelOf(spot);
+    if (label.tick == MapTick::None) return {};
+    const QRect place = rectOf(layout_, spot);
+    return signAt(roomOf(place, label, QFontMetrics(fonts_[static_cast<int>(label.font)])).begin, place);
+}
+
+static void paintTick(QPainter& painter, const QRect& place, MapTick tick, bool enabled, const QPalette& palette) {
+    QStyleOption option;
+    option.palette = palette;
+    option.rect = place;
+    if (enabled) option.state |= QStyle::State_Enabled;
+    if (tick == MapTick::On) option.state |= QStyle::State_On;
+    if (tick == MapTick::Some) option.state |= QStyle::State_NoChange;
+    desktop::drawChoice(option, painter, false);
+}
+
 void MapPainter::paintLabel(QPainter& painter, const QRect& place, const Label& label, const QColor& ground) const {
-    const QRect room = place.adjusted(Edge, 0, -Edge, 0);
     painter.setFont(fonts_[static_cast<int>(label.font)]);
     const QFontMetrics metrics = painter.fontMetrics();
-    const int icons = static_cast<int>(label.icons.size()) * (IconSize + IconGap),
-              textRoom = std::max(0, room.width() - icons);
-    const int wanted = metrics.size(0, label.text).width();
-    int x = room.left() + std::max(0, (textRoom - wanted) / 2);
+    const auto [begin, textRoom, wanted] = roomOf(place, label, metrics);
+    int x = begin;
+    if (label.tick != MapTick::None) {
+        paintTick(painter, signAt(x, place), label.tick, !label.quiet, palette_);
+        x += IconSize + IconGap;
+    }
     for (const char* icon : label.icons) {
-        desktop::icon(icon).paint(&painter, x, room.center().y() - IconSize / 2 + 1, IconSize, IconSize);
+        desktop::icon(icon).paint(&painter, signAt(x, place));
         x += IconSize + IconGap;
     }
     // On a colour of its own whichever of black and white reads better.
@@ -83,7 +114,7 @@ void MapPainter::paintLabel(QPainter& painter, const QRect& place, const Label& 
     else if (label.quiet)
         ink = tone(palette_, Tone::Quiet);
     painter.setPen(ink);
-    const QRect text(x, room.top(), room.right() - x + 1, room.height());
+    const QRect text(x, place.top(), place.right() - Edge - x + 1, place.height());
     if (label.text.contains(u'\n')) {
         painter.drawText(text, (wanted > textRoom ? Qt::AlignLeft : Qt::AlignHCenter) | Qt::AlignVCenter, label.text);
         return;

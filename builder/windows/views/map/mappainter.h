@@ -25,15 +25,22 @@ class MapPainter {
     static QFont fontOf(const QFont& font, MapMeasures::Text text);
     // Whether the text has no room in its box.
     bool isCut(MapSpot spot) const;
+    // The box that the user ticks; empty when there is none.
+    QRect tickOf(MapSpot spot) const;
 
   private:
     struct Label {
         QString text{};
+        MapTick tick = MapTick::None;
         std::vector<const char*> icons{};
         MapMeasures::Text font = MapMeasures::Text::Level;
         bool quiet = false;
     };
     Label labelOf(MapSpot spot) const;
+    struct Room {
+        int begin = 0, text = 0, wanted = 0;  // where it begins; the width that its text has, and needs
+    };
+    static Room roomOf(const QRect& place, const Label& label, const QFontMetrics& metrics);
     void paintLabel(QPainter& painter, const QRect& place, const Label& label, const QColor& ground) const;
     QColor groundOf(MapSpot spot, QRgb own, const QColor& usual) const;
 

@@ -1,0 +1,153 @@
+// From a metadata package to a model, as a person goes the way: wizard, explorer, Dimvault.
+#include "builder/windows/views/explorer/explorer.h"
+
+#include <QTabBar>
+
+#include "builder/document/objectlists.h"
+#include "builder/modelaccess/testhost/scriptedpackages.h"
+#include "builder/modelaccess/tests/directory.h"
+#include "builder/modelaccess/tests/shop.h"
+#include "builder/windows/dialogs/modelwizard/modelwizard.h"
+#include "builder/windows/tests/drags.h"
+#include "desktop/text.h"
+
+namespace windows {
+namespace {
+
+using namespace desktop;
+
+constexpr SourceKind PackageRow{.type = SourceType::Package,
+                                .name = MessageId::FramewellModelCaption,
+                                .fileFilter = MessageId::FilterFramewellModel,
+                                .newName = MessageId::NewNameFramewell,
+                                .separator = false,
+                                .onServer = false,
+                                .option = SourceOption::PackageModel,
+                                .authentication = true};
+
+struct Packaged : Builder {
+    explicit Packaged(ScriptedPackages& service) : Builder(allKinds(), &service) {
+        service.useDatabase(file("package.db"));
+        makeDirectory();
+        document.startNew();
+        test::onDialog([](QWidget& wizard) {
+            constexpr int BeforeSecurity = 3;
+            for (int page = 0; page < BeforeSecurity; ++page) test::press("Next");
+            test::onDialog([](QWidget&) {
+                test::enter("User ID", "ann");
+                test::enter("Password", UserPassword);
+                test::press("Log On");
+            });
+            test::press("Next");
+            test::checkWindow(wizard);  // models and packages
+            test::press("Next");
+            test::checkWindow(wizard);
+            test::press("Next");  // with AutoDesign
+        });
+        ModelWizard wizard(window, NewSource(false, SourceType::None, {&PackageRow}));
+        EXPECT_TRUE(wizard.run());
+        window.showStandardViews();
+    }
+    DimensionMap& map() { return dynamic_cast<DimensionMap&>(test::find("candidate hierarchies")); }
+    CheckList& measures() { return test::find<CheckList>("candidate measures"); }
+    // The heading's box of the first candidate.
+    void tickFirst() {
+        map().setFocus();
+        map().select({.dimension = map().contents().columns[0].id});
+        test::key("Space");
+    }
+    void tickMeasure(int place) {
+        measures().setFocus();
+        measures().select(static_cast<RowId>(place) + 1);
+        test::key("Space");
+    }
+};
+
+TEST(Explorer, LeadsFromThePackageToTotals) {
+    ScriptedPackages service;
+    Packaged builder(service);
+    explorePackage(builder.window, true);
+    test::settle();
+    test::checkWindow(builder.window);
+    ASSERT_EQ(builder.map().contents().columns.size(), 2u);
+    builder.tickFirst();
+    EXPECT_EQ(builder.map().contents().columns[0].tick, MapTick::On);
+    for (const int measure : {0, 1}) builder.tickMeasure(measure);
+    test::checkWindow(builder.window);
+    test::press("Finish");
+    EXPECT_FALSE(builder.window.area().find(ExplorerView));
+    const LwModel model = builder.model();
+    ASSERT_EQ(model.dimensions().count(), 1u);
+    ASSERT_EQ(model.measures().count(), 2u);
+    Edit<LwCube> cube = model.newCube();
+    cube->name = "Sales";
+    cube->file = builder.file("sales.mdc");
+    cube.update();
+    builder.document.createCubes();
+    EXPECT_EQ(total(cube->file, "Revenue"), "35.75");
+    EXPECT_EQ(total(cube->file, "Revenue", "Line", "Tents"), "30.75");
+}
+
+TEST(Explorer, MakesNothingWhenThePackageFails) {
+    ScriptedPackages service;
+    Packaged builder(service);
+    builder.window.commands().run(ExplorerView);
+    test::settle();
+    test::checkWindow(builder.window);
+    EXPECT_FALSE(test::find("OK").isEnabled());
+    ASSERT_FALSE(builder.map().contents().columns.empty());
+    builder.tickFirst();
+    const std::string before = builder.text();
+    service.failure = "out of order";
+    test::answer("OK");
+    test::press("Apply");
+    EXPECT_EQ(builder.text(), before);
+    EXPECT_TRUE(test::find("Apply").isEnabled());  // still to be done, with what was chosen
+    EXPECT_EQ(builder.map().contents().columns[0].tick, MapTick::On);
+    service.failure.clear();
+    test::press("Apply");
+    EXPECT_EQ(builder.model().dimensions().count(), 1u);
+    EXPECT_EQ(builder.map().contents().columns[0].tick, MapTick::None);  // the model has it
+    test::press("Cancel");
+    EXPECT_FALSE(builder.window.area().find(ExplorerView));
+    EXPECT_TRUE(document::packageSource(builder.model()));
+}
+
+TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
+    ScriptedPackages service;
+    Packaged builder(service);
+    const LwDataSource package = document::packageSource(builder.model());
+    PackageBrowser browser(package);
+    browser.design();
+    for (MeasureCandidate& measure : browser.measures()) toggle(measure);
+    choose(browser.dimensions()[0], Choice::Included);
+    browser.apply();
+    const std::string before = builder.text();
+    const LwDataSource query = package.queries()[0];
+    for (const LwDataSource& source : {package, query}) {
+        test::onDialog([](QWidget& sheet) {
+            for (int page = 0; page < test::find<QTabBar>("tabs").count(); ++page) {
+                test::checkWindow(sheet);
+                test::key("Ctrl+PgDown");
+            }
+            test::press("OK");
+        });
+        EXPECT_TRUE(builder.window.showProperties(source));
+        EXPECT_EQ(builder.text(), before);
+    }
+    test::onDialog([](QWidget&) {
+        test::key("Ctrl+PgDown");
+        test::onDialog([](QWidget& dialog) {
+            test::checkWindow(dialog);
+            test::enter("Condition", "line = 'Tents'");
+            test::press("OK");
+        });
+        test::press("Add");
+        test::press("OK");
+    });
+    EXPECT_TRUE(builder.window.showProperties(query));
+    EXPECT_EQ(Edit<LwDataSource>(query)->filters.at(0).name, "line = 'Tents'");
+}
+
+}  // namespace
+}  // namespace windows
