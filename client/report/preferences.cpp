@@ -197,6 +197,7 @@ ReportOptions optionsOf(const Preferences& preferences) {
     settings.sensitivity = preferences.sensitivity;
     options.looks = preferences.looks;
     options.sharesDimensionLine = preferences.sharesDimensionLine;
+    options.refreshesSubcubes = preferences.refreshesSubcubes;
     options.undoSteps = static_cast<std::size_t>(preferences.undoSteps);
     options.whenFull = static_cast<WhenFull>(preferences.whenUndoIsFull);
     options.recovers = platform::IniFile(File).number("Quellmark AutoSave", "SaveDocument", 1) == 1;

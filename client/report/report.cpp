@@ -163,7 +163,8 @@ std::vector<std::string> Report::read(pugi::xml_node report, Use use) {
 }
 
 cube::OpenRequest Report::requestFor(const std::string& source, bool findMissing) {
-    cube::OpenRequest request{.source = source, .host = this, .findMissing = findMissing};
+    cube::OpenRequest request{
+        .source = source, .host = this, .findMissing = findMissing, .refresh = program_.options.refreshesSubcubes};
     std::error_code error;
     if (const cube::Source cube(source); !source.empty() && !cube.isRemote())
         request.source = std::filesystem::absolute(cube.path(), error).lexically_normal().string();

@@ -27,7 +27,8 @@ struct ReportOptions {
     support::Region region = support::Region::user();
     std::size_t undoSteps = 50;
     WhenFull whenFull = WhenFull::DropOldest;
-    bool recovers = false;  // changes also go to a recovery file
+    bool recovers = false;          // changes also go to a recovery file
+    bool refreshesSubcubes = true;  // parts of cubes that were built anew, when they are opened
     // Where reports and cubes are looked for that aren't where they should be.
     std::vector<std::string> reportFolders = {}, cubeFolders = {};
 };

@@ -61,6 +61,16 @@ void directories(Form& form, Binder& bind, Preferences& all) {
     add("&Alternate for read-only reports:", all.otherReportFolder);
 }
 
+void dimensions(Form& form, Binder& bind, Preferences& all) {
+    bind(form.check("&Show the dimension line"), all.showsDimensionLine);
+    const auto isShown = [&all] { return all.showsDimensionLine; };
+    bind(form.list("&Place in new reports:", {{"Above the report", 1}, {"Below the report", 2}}),
+         all.dimensionLinePlace)
+        .usable(isShown);
+    bind(form.check("&First and last buttons when scrolling"), all.scrollsToEnds).usable(isShown);
+    bind(form.check("S&hare the dimension line among reports on a cube"), all.sharesDimensionLine);
+}
+
 void suppress(Form& form, Binder& bind, Preferences& all) {
     form.note("Rows and columns are hidden that hold nothing but:");
     bind(form.check("&Zero values"), all.zeroIsEmpty);
@@ -75,6 +85,7 @@ void addPreferencePages(Registry& registry) {
     registry.add(PreferencePage{"Startup", startup});
     registry.add(PreferencePage{"Options", options});
     registry.add(PreferencePage{"Directories", directories});
+    registry.add(PreferencePage{"Dimensions", dimensions});
     registry.add(PreferencePage{"Suppress", suppress});
 }
 

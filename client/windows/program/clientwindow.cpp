@@ -4,6 +4,7 @@
 
 #include <QAction>
 #include <QDragEnterEvent>
+#include <QIcon>
 #include <QMenu>
 #include <QMimeData>
 #include <QStatusBar>
@@ -14,6 +15,7 @@
 #include "client/report/report.h"
 #include "client/support/texts/texts.h"
 #include "client/windows/dialogs/finddialog.h"
+#include "client/windows/program/help.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/report/reportview.h"
@@ -53,6 +55,9 @@ constexpr Command windowCommands[] = {
     {SaveReportAs, "Save &As...", "Saves the active report with a new name.\nSave As", "Ctrl+Shift+S"},
     {RecentReports, "Recent Files"},
     {SendReport, "Sen&d...", "Sends the active report through electronic mail.\nSend"},
+    {ShowHelp, "&Contents", "Opens the help.\nHelp", "", "help-contents"},
+    {TakeTour, "Quick &Tour", "Starts the Quellmark Quick Tour.\nQuick Tour"},
+    {ShowRoadmap, "Road&map", "Describes the documentation available with Quellmark.\nRoadmap"},
     {AboutProgram, "&About Quellmark", "Shows the version number, system information, and copyright.\nAbout"},
     {Quit, "E&xit", "Quits the application.\nExit", "Ctrl+Q"},
     {Cut, "Cu&t", "Cuts the selection and puts it on the clipboard.\nCut", "Ctrl+X", "edit-cut"},
@@ -82,9 +87,15 @@ constexpr Command windowCommands[] = {
 }  // namespace
 
 ClientWindow::ClientWindow(const Registry& registry)
-    : MainWindow("Quellmark"), registry_(registry), recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
+    // Without a title of its own: the desktop adds the program's name to that of the report.
+    : MainWindow(""), registry_(registry), recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
     setAcceptDrops(true);
-    if (desktop::Application* program = desktop::Application::running()) program->onFailure(showFailure);
+    setWindowIcon(QIcon(QStringLiteral(":/icons/quellmark.svg")));
+    desktop::setHelp(*this, HelpContents);
+    if (desktop::Application* program = desktop::Application::running()) {
+        program->onFailure(showFailure);
+        program->onHelp(showHelp);
+    }
     addHandlers();
     addCommands();
     user_.onConnectionLost([this](const std::string& message) { reconnect(message); });
@@ -108,7 +119,7 @@ void ClientWindow::addCommands() {
          {ViewNormal, ViewPageWidth, ViewPageLayout, Separator, NextPane, Separator, ToolbarMenu, ShowStatusLine,
           ShowExplanation}},
         {ToolbarMenu, {ToolbarList, Separator, CustomizeToolbars}},
-        {HelpMenu, {AboutProgram}},
+        {HelpMenu, {ShowHelp, TakeTour, ShowRoadmap, Separator, AboutProgram}},
         {WindowMenu, {NewExplorerReport, NewReporterReport, Separator, Cascade, TileWindows, Separator, WindowList}},
     };
     for (const auto& [menu, entries] : registry_.menus()) {
@@ -141,15 +152,18 @@ void ClientWindow::addHandlers() {
     handlers_ = {
         {NewReport,
          [this] {
-             if (const std::string path = chooseCubeFile(); !path.empty()) open(path);
+             if (const std::string path = chooseCubeFile(preferences_.cubeFolder); !path.empty()) open(path);
          }},
         {OpenReport,
          [this] {
-             if (const std::string path = chooseToOpen(); !path.empty()) open(path);
+             if (const std::string path = chooseToOpen(preferences_.reportFolder); !path.empty()) open(path);
          }},
         {CloseReport, [this] { area().active()->close(); }, isOpen},
         {CloseAll, [this] { closeAll(); }, isOpen},
         {Quit, [this] { close(); }},
+        {ShowHelp, [] { showHelp(HelpContents); }, [] { return hasHelp(); }},
+        {TakeTour, [] { showHelp(HelpTour); }, [] { return hasHelp(); }},
+        {ShowRoadmap, [] { showHelp(HelpRoadmap); }, [] { return hasHelp(); }},
         {AboutProgram, [this] { showAbout(); }},
         {ShowStatusLine, [this] { statusBar()->setVisible(statusBar()->isHidden()); },
          [this] { return desktop::CommandState::ticked(!statusBar()->isHidden()); }},

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include <QFile>
 #include <QProcess>
 #include <QStandardPaths>
 
@@ -14,6 +15,7 @@ namespace windows {
 namespace {
 
 constexpr char Entry[] = "applications/mirvane-quellmark.desktop", Types[] = "mime/packages/mirvane-quellmark.xml";
+constexpr char Picture[] = "icons/hicolor/scalable/apps/mirvane-quellmark.svg";
 
 std::string dataFolder() {
     return desktop::utf8(QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation));
@@ -33,7 +35,7 @@ std::string entryOf(const std::string& program) {
     return "[Desktop Entry]\nType=Application\nName=Quellmark\nComment=Explores cubes and makes reports of them\n"
            "Exec=" +
            quoted(program) +
-           " -dde %F\nTerminal=false\nCategories=Office;\n"
+           " -dde %F\nIcon=mirvane-quellmark\nTerminal=false\nCategories=Office;\n"
            "MimeType=application/x-mirvane-report;application/x-mirvane-archive-report;application/x-mirvane-cube;\n";
 }
 
@@ -65,6 +67,9 @@ void tellDesktop() {
 }  // namespace
 
 platform::Result<void> writeDesktopEntry(const std::string& program) {
+    QFile picture(QStringLiteral(":/icons/quellmark.svg"));
+    if (picture.open(QIODevice::ReadOnly))
+        if (const auto written = write(Picture, picture.readAll().toStdString()); !written) return written;
     if (const auto written = write(Types, TypesText); !written) return written;
     if (const auto written = write(Entry, entryOf(program)); !written) return written;
     tellDesktop();
@@ -72,7 +77,7 @@ platform::Result<void> writeDesktopEntry(const std::string& program) {
 }
 
 platform::Result<void> removeDesktopEntry() {
-    for (const char* name : {Entry, Types}) {
+    for (const char* name : {Entry, Types, Picture}) {
         std::error_code error;
         std::filesystem::remove(platform::joinPath(dataFolder(), name), error);
         if (error) return platform::fail(platform::Failure{error.value(), error.message()});

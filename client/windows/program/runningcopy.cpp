@@ -1,5 +1,7 @@
 #include "client/windows/program/runningcopy.h"
 
+#include <filesystem>
+
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QDBusInterface>
@@ -15,6 +17,15 @@ namespace {
 const QString Service = QStringLiteral("MirvaneQuellmark.Application");
 const QString Path = QStringLiteral("/Application");
 constexpr int Patience = 5000;  // milliseconds
+
+// The other copy runs in a folder of its own. "/E=" and "/R=" stay before the cube.
+std::string fromAnywhere(const std::string& argument) {
+    const std::size_t prefix = argument.starts_with("/E=") || argument.starts_with("/R=") ? 3 : 0;
+    std::error_code error;
+    const std::string path = argument.substr(prefix);
+    if (!std::filesystem::exists(path, error)) return argument;
+    return argument.substr(0, prefix) + std::filesystem::absolute(path, error).string();
+}
 
 }  // namespace
 
@@ -37,7 +48,7 @@ bool RunningCopy::handOver(const std::vector<std::string>& files) {
     QDBusInterface other(Service, Path, Service, bus);
     other.setTimeout(Patience);
     QStringList names;
-    for (const std::string& file : files) names.append(desktop::qt(file));
+    for (const std::string& file : files) names.append(desktop::qt(fromAnywhere(file)));
     return QDBusReply<void>(other.call(QStringLiteral("open"), names)).isValid();
 }
 

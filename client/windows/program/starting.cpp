@@ -2,6 +2,7 @@
 #include "client/report/recoveryfiles.h"
 #include "client/support/texts/texts.h"
 #include "client/windows/program/clientwindow.h"
+#include "client/windows/program/splash.h"
 #include "client/windows/program/welcomedialog.h"
 #include "client/windows/report/reportcommands.h"
 #include "desktop/dialogs/ask.h"
@@ -44,6 +45,7 @@ void ClientWindow::start(const std::vector<std::string>& files, bool asks) {
 bool ClientWindow::recover() {
     const std::vector<std::string> copies = report::abandonedReports();
     if (copies.empty()) return false;
+    Splash::finish(*this);
     std::string names;
     for (const std::string& copy : copies) names += platform::splitPath(copy).name + "\n";
     // Only who says so loses them: Enter and Escape leave the copies for the next start.
@@ -65,6 +67,7 @@ bool ClientWindow::recover() {
 
 void ClientWindow::welcome() {
     using Choice = WelcomeDialog::Choice;
+    Splash::finish(*this);
     const bool before = preferences_.showsWelcome;
     WelcomeDialog dialog(recent_.paths(), preferences_.showsWelcome, this);
     dialog.run();

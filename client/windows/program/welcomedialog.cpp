@@ -1,12 +1,17 @@
 #include "client/windows/program/welcomedialog.h"
 
+#include <QCheckBox>
 #include <QPushButton>
 #include <QTabWidget>
 #include <QToolButton>
 #include <QVBoxLayout>
 
+#include "client/windows/program/help.h"
+#include "client/windows/program/splash.h"
+#include "desktop/application.h"
 #include "desktop/drawing.h"
 #include "desktop/frames/remembered.h"
+#include "desktop/guard.h"
 #include "desktop/icons/icon.h"
 #include "desktop/lists/tree.h"
 #include "desktop/sheets/form.h"
@@ -17,6 +22,7 @@ namespace windows {
 namespace {
 
 constexpr char Name[] = "Welcome", Tab[] = "Welcome Tab";
+constexpr int Page = 787;                 // of the help
 constexpr int ListLines = 8, Width = 22;  // in heights of a line
 
 }  // namespace
@@ -47,9 +53,14 @@ WelcomeDialog::WelcomeDialog(const std::vector<std::string>& recent, bool& shows
     tabs_->addTab(startPage(), QStringLiteral("Start"));
     tabs_->addTab(recentPage(), QStringLiteral("Recent"));
     tabs_->setCurrentIndex(desktop::qt(desktop::Remembered(Name).text(Tab)).toInt());
+    desktop::setHelp(*this, Page);
     desktop::Form form(body());
+    form.fill(new Banner);
     form.fill(tabs_);
-    bind(form.check("&Show this dialog at startup"), showsAgain);
+    auto* again = new QCheckBox(QStringLiteral("&Show this dialog at startup"));
+    again->setObjectName("again");
+    form.add(again);
+    bind(again, showsAgain);
     addButton("&Close", [this] { reject(); });
 }
 
@@ -59,7 +70,7 @@ QWidget* WelcomeDialog::startPage() {
     auto* page = new QWidget;
     auto* below = new QVBoxLayout(page);
     below->setContentsMargins(desktop::space::Near, desktop::space::Group, desktop::space::Near, desktop::space::Group);
-    const auto add = [&](const char* caption, const char* icon, Choice choice) {
+    const auto add = [&](const char* caption, const char* icon, std::function<void()> press) {
         auto* button = new QToolButton;
         button->setObjectName(desktop::qt(desktop::nameOf(caption)));
         button->setText(desktop::qt(caption));
@@ -67,11 +78,14 @@ QWidget* WelcomeDialog::startPage() {
         button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
         button->setAutoRaise(true);
         button->setFocusPolicy(Qt::StrongFocus);
-        connect(button, &QToolButton::clicked, this, [this, choice] { choose(choice); });
+        connect(button, &QToolButton::clicked, this, desktop::guard(std::move(press)));
         below->addWidget(button);
+        return button;
     };
-    add("Create a &new report", "document-new", Choice::NewReport);
-    add("&Open an existing report", "document-open", Choice::OpenReport);
+    add("Create a &new report", "document-new", [this] { choose(Choice::NewReport); });
+    add("&Open an existing report", "document-open", [this] { choose(Choice::OpenReport); });
+    add("Use the Road&map", "help-contents", [] { showHelp(HelpRoadmap); })->setEnabled(hasHelp());
+    add("Take a Quick &Tour", "help-about", [] { showHelp(HelpTour); })->setEnabled(hasHelp());
     below->addStretch();
     return page;
 }

@@ -18,7 +18,7 @@ namespace windows {
 
 class WelcomeDialog : public desktop::Dialog {
   public:
-    enum class Choice { Nothing, NewReport, OpenReport, RecentFile };
+    enum class Choice { Nothing, NewReport, OpenReport, RecentFile };  // ends the dialog
 
     // `showsAgain`: at the next start, too.
     WelcomeDialog(const std::vector<std::string>& recent, bool& showsAgain, QWidget* parent = nullptr);

@@ -106,6 +106,15 @@ bool WindowUser::confirm(const report::Question& question) {
                          .mark = desktop::Mark::Question}) == FirstButton;
 }
 
+std::string WindowUser::findReport(const std::string& missing) {
+    enum { Locate, Cancel };
+    const int answer = desktop::ask({.text = "The report \"" + missing + "\" isn't there any more.",
+                                     .help = "It may have been moved, renamed or deleted.",
+                                     .buttons = {"&Locate...", "Cancel"},
+                                     .mark = desktop::Mark::Warning});
+    return answer == Locate ? chooseToOpen() : std::string();
+}
+
 std::string WindowUser::nameReport(const std::string& title) {
     return chooseToSave(title);
 }
@@ -146,16 +155,18 @@ std::optional<std::string> WindowUser::chooseCube(const cube::CubeChoice&) {
     return chooseCubeFile();
 }
 
-std::string chooseCubeFile() {
-    return cubes.open(nullptr, "Choose a Cube").value_or("");
+std::string chooseCubeFile(const std::string& folder) {
+    const desktop::Busy::Asking asking;
+    return cubes.open(QApplication::activeWindow(), "Choose a Cube", folder).value_or("");
 }
 
-std::string chooseToOpen() {
-    return reportsAndCubes.open(nullptr, "Open").value_or("");
+std::string chooseToOpen(const std::string& folder) {
+    return reportsAndCubes.open(QApplication::activeWindow(), "Open", folder).value_or("");
 }
 
 std::string chooseToSave(const std::string& name) {
-    const auto chosen = reports.save(nullptr, "Save As", name);
+    const desktop::Busy::Asking asking;
+    const auto chosen = reports.save(QApplication::activeWindow(), "Save As", name);
     return chosen ? chosen->path : std::string();
 }
 

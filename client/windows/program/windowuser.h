@@ -25,6 +25,7 @@ class WindowUser : public report::ReportUser {
 
     bool confirm(const report::Question& question) override;
     std::string nameReport(const std::string& title) override;
+    std::string findReport(const std::string& missing) override;
     Answer ask(const std::string& question) override;
     bool tell(const std::string& message) override;
     std::optional<std::string> chooseCube(const cube::CubeChoice& choice) override;
@@ -52,8 +53,8 @@ class WindowUser : public report::ReportUser {
 };
 
 // A cube; a report or cube; the name for a report, of which one is proposed. Empty: the user gave up.
-std::string chooseCubeFile();
-std::string chooseToOpen();
+std::string chooseCubeFile(const std::string& folder = {});
+std::string chooseToOpen(const std::string& folder = {});
 std::string chooseToSave(const std::string& name);
 
 // What was thrown, when it is a failure of reports or cubes; else it is thrown again.

@@ -63,6 +63,9 @@ enum WindowCommand : int {
     TileWindows,
     WindowList,
     AboutProgram,
+    ShowHelp,
+    TakeTour,
+    ShowRoadmap,
 
     // ---- Reports, with dialogs or the clipboard
     Cut = 1200,

@@ -210,7 +210,7 @@ TEST(Registry, TakesActionsPanesAndPreferences) {
                   .label(report->report().grid().axis(grid::AxisId::Rows).at(0, 0)),
               "Drinks");
     test::onDialog([](QWidget&) {
-        for (int page = 0; page < 4; ++page) test::key("Ctrl+PgDown");
+        for (int page = 0; page < 5; ++page) test::key("Ctrl+PgDown");
         test::enter("Place of notes", "here");
         test::press("OK");
     });

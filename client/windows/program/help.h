@@ -1,0 +1,14 @@
+// The client's help: one document that lies beside the program, or where the administrator put the documentation. It
+// opens in the browser.
+#pragma once
+
+namespace windows {
+
+// The parts of it that menus lead to; all others are those of dialogs, by their own numbers.
+enum HelpPage : int { HelpContents = 0, HelpRoadmap = 1632, HelpTour = 1585 };
+
+// False: there is none here.
+bool hasHelp();
+void showHelp(int page);
+
+}  // namespace windows
