@@ -27,6 +27,9 @@ LwExpression::LwExpression(const LwObject& owner) : LwExpression(owner, expressi
 LwExpression::LwExpression(const LwObject& owner, std::string text, std::shared_ptr<EditState> state)
     : owner_(owner), text_(std::move(text)), state_(std::move(state)), memory_(std::make_shared<Memory>()) {}
 
+LwObject LwExpression::place() const {
+    return Record::handle(engine::UniqueObject(typed().parent));
+}
 LwModel LwExpression::model() const {
     return handleOf<LwModel>(engine::session().application);
 }

@@ -56,6 +56,7 @@ class LwExpression {
     const LwObject& owner() const { return owner_; }  // empty while it isn't in the model
     const std::string& text() const { return text_; }
     ObjectType kind() const;  // of the owner: Measure, Column, Category or CalculationDefinition
+    LwObject place() const;   // the dimension or source whose objects it names; empty for measures
     LwModel model() const;
 
     // What a text consists of. The last word stands for its end, where something can be missing. Nothing is stored or

@@ -43,9 +43,8 @@ OfferDrag::OfferDrag(Offer offered) : offer(std::move(offered)) {
 ExpressionEdit::ExpressionEdit(ExpressionLanguage& language, QWidget* parent)
     : QPlainTextEdit(parent), language_(language), completes_(completesByItself()) {
     setTabChangesFocus(true);
-    const auto follows = desktop::guard([this] { follow(); });
-    connect(this, &QPlainTextEdit::textChanged, this, follows);
-    connect(this, &QPlainTextEdit::cursorPositionChanged, this, follows);
+    connect(this, &QPlainTextEdit::textChanged, this, desktop::guard([this] { readAgain(); }));
+    connect(this, &QPlainTextEdit::cursorPositionChanged, this, desktop::guard([this] { follow(); }));
     readAgain();
 }
 
@@ -59,7 +58,7 @@ void ExpressionEdit::readAgain() {
     follow();
 }
 
-// Both text and caret tell of a typed key.
+// The caret can tell of a change before the text does, and in the middle of it.
 void ExpressionEdit::follow() {
     const bool isRead = revision_ == document()->revision();
     if (!isRead) {
@@ -150,7 +149,8 @@ void ExpressionEdit::insert(const Offer& chosen) {
     QTextCursor cursor = textCursor();
     const std::size_t from = byteAt(cursor.selectionStart()), to = byteAt(cursor.selectionEnd());
     const bool joins = from > 0 && wouldJoin(text_[from - 1], offer.text.front());
-    std::string inserted = (joins ? " " : "") + offer.text + " ";
+    const bool isApart = to < text_.size() && text_[to] == ' ';
+    std::string inserted = (joins ? " " : "") + offer.text + (isApart ? "" : " ");
     if (completes_ && !offer.selects()) inserted = withFollowing(std::move(inserted), from, to);
 
     const int begin = cursor.selectionStart();
@@ -177,7 +177,7 @@ std::string ExpressionEdit::withFollowing(std::string inserted, std::size_t from
         std::erase_if(offers, [](const Offer& offer) { return bool(offer.object); });
         if (offers.size() != 1 || offers[0].isFolder() || offers[0].selects() || offers[0].text == "+") break;
         if (behind.starts_with(offers[0].text)) break;
-        inserted += offers[0].text + " ";
+        inserted += (inserted.ends_with(' ') ? "" : " ") + offers[0].text + " ";
     }
     return inserted;
 }
@@ -203,6 +203,7 @@ bool ExpressionEdit::insertObjects(const std::vector<LwObject>& objects) {
         setTextCursor(cursor);
     }
     insert({.text = text});
+    setFocus();
     return true;
 }
 

@@ -9,8 +9,10 @@
 #include <QTextEdit>
 #include <QToolButton>
 
+#include "builder/diagram/diagrampane.h"
 #include "builder/expression/modellanguage.h"
 #include "builder/language/messages.h"
+#include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/error.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/drawing.h"
@@ -24,16 +26,15 @@
 namespace expressions {
 
 using desktop::qt;
-using modelaccess::LwError;
-using modelaccess::LwExpression;
+using namespace modelaccess;
 namespace space = desktop::space;
 
 namespace {
 
 // Sizes at a font of the usual height, with which they grow.
 constexpr int UsualLine = 18;
-constexpr QSize Smallest{500, 370}, Usual{700, 500};
-constexpr int ComponentWidth = 220, TipHeight = 110;
+constexpr QSize Smallest{500, 370}, Usual{700, 500}, WithDiagram{850, 650};
+constexpr int ComponentWidth = 220, TipHeight = 110, DiagramHeight = 300;
 
 int scaled(const QWidget& widget, int size) {
     return size * std::max(widget.fontMetrics().height(), UsualLine) / UsualLine;
@@ -69,19 +70,12 @@ ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::st
       language_(std::make_unique<ModelLanguage>(expression, options.askDataClass
                                                                 ? [this] { return options_.askDataClass(*this); }
                                                                 : ModelLanguage::AskDataClass())),
+      dimension_(expression.place().as<LwDimension>()),
       savepoint_(expression.model()),
       before_(platform::equalIgnoringCase(expression.text(), "null") ? std::string() : expression.text()),
       edit_(new ExpressionEdit(*language_, this)) {
     setSizable();
-    QWidget* components = componentArea();
-    QWidget* tips = tipArea();
-    QSplitter* right = splitter(Qt::Vertical, {expressionArea(*components, *tips), tips}, this);
-    QSplitter* all = splitter(Qt::Horizontal, {components, right}, this);
-    right->setStretchFactor(0, 1);
-    all->setStretchFactor(1, 1);
-    right->setSizes({scaled(*this, Usual.height() - TipHeight), scaled(*this, TipHeight)});
-    all->setSizes({scaled(*this, ComponentWidth), scaled(*this, Usual.width() - ComponentWidth)});
-    body().layout()->addWidget(all);
+    arrange();
     addOkCancel();
 
     edit_->begin(before_);
@@ -92,11 +86,40 @@ ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::st
     edit_->setFocus();
 }
 
-ExpressionWindow::~ExpressionWindow() = default;
+// The diagram goes before what was done in the window is taken back.
+ExpressionWindow::~ExpressionWindow() {
+    delete diagram_;
+}
 
 // ---- Areas
 
-QWidget* ExpressionWindow::area(const char* label, QWidget& content, std::initializer_list<QAction*> actions) {
+// Tips stand below the text. For categories there is their diagram in place of them, over the whole width.
+void ExpressionWindow::arrange() {
+    QWidget* components = componentArea();
+    QWidget* tips = tipArea();
+    QWidget* diagram = dimension_ ? diagramArea() : nullptr;
+    QWidget* expression = expressionArea(*components, diagram, *tips);
+    const QList<int> widths{scaled(*this, ComponentWidth), scaled(*this, usual().width() - ComponentWidth)};
+    const QList<int> heights{scaled(*this, usual().height() - (diagram ? DiagramHeight : TipHeight)),
+                             scaled(*this, diagram ? DiagramHeight : TipHeight), scaled(*this, TipHeight)};
+    QSplitter *across = nullptr, *down = nullptr;
+    if (diagram) {
+        across = splitter(Qt::Horizontal, {components, expression}, this);
+        for (QWidget* area : {components, expression})
+            area->layout()->setContentsMargins(area->layout()->contentsMargins() + QMargins(0, 0, 0, space::Near));
+        down = splitter(Qt::Vertical, {across, diagram, tips}, this);
+    } else {
+        down = splitter(Qt::Vertical, {expression, tips}, this);
+        across = splitter(Qt::Horizontal, {components, down}, this);
+    }
+    across->setStretchFactor(1, 1);
+    down->setStretchFactor(diagram ? 1 : 0, 1);
+    across->setSizes(widths);
+    down->setSizes(heights);
+    body().layout()->addWidget(diagram ? down : across);
+}
+
+QWidget* ExpressionWindow::area(const char* label, QWidget& content, const std::vector<QAction*>& actions) {
     auto* made = new QWidget(this);
     auto* title = new QLabel(label, made);
     title->setBuddy(&content);
@@ -165,22 +188,41 @@ QWidget* ExpressionWindow::tipArea() {
     return area("Tips:", *tip_, {});
 }
 
-QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget& tips) {
-    return area("Expression &definition:", *edit_,
-                {toggle("view-list-tree", "Available Components", components), toggle("help-about", "Tips", tips),
-                 nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
-                 action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
-                 action("edit-paste", "Paste (Ctrl + V)", [this] { edit_->paste(); }), nullptr,
-                 action("edit-clear", "Clear definition", [this] { clearText(); })});
+QWidget* ExpressionWindow::diagramArea() {
+    diagram_ = new diagram::DiagramPane(this);
+    connect(diagram_, &diagram::DiagramPane::activated, this, desktop::guard([this](const LwObject&) {
+                if (edit_->insertObjects(diagram_->selectedObjects())) edit_->setFocus();
+            }));
+    return area("Categories Diagra&mmer:", *diagram_, {});
+}
+
+QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget* diagram, QWidget& tips) {
+    QAction* shownTips = toggle("help-about", "Tips", tips);
+    shownTips->setChecked(!diagram);
+    std::vector<QAction*> tools{toggle("view-list-details", "Available Components", components)};
+    if (diagram) tools.push_back(toggle("dimension", "Categories Diagrammer", *diagram));
+    tools.insert(tools.end(), {shownTips, nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
+                               action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
+                               action("edit-paste", "Paste (Ctrl + V)", [this] { edit_->paste(); }), nullptr,
+                               action("edit-clear", "Clear definition", [this] { clearText(); })});
+    return area("Expression &definition:", *edit_, tools);
 }
 
 QSize ExpressionWindow::sizeHint() const {
     return scaled(*this, Smallest);
 }
 
+QSize ExpressionWindow::usual() const {
+    return diagram_ ? WithDiagram : Usual;
+}
+
 void ExpressionWindow::showEvent(QShowEvent* event) {
-    if (!std::exchange(shown_, true)) resize(scaled(*this, Usual));
     Dialog::showEvent(event);
+    if (std::exchange(shown_, true)) return;
+    resize(scaled(*this, usual()));
+    if (!diagram_) return;
+    layout()->activate();  // its first place fits the room that it has
+    diagram_->open(dimension_.root(), dimension_.views()[0]);
 }
 
 // ---- What can stand at the caret, and what stands there
@@ -211,6 +253,7 @@ void ExpressionWindow::modelChanged() {
     edit_->readAgain();
     components_.set(language_->offers(edit_->words(), edit_->caret()));
     tree_->refresh();
+    if (diagram_) diagram_->refresh();
     for (const desktop::RowId set : components_.sets()) tree_->setOpen(set, true);
 }
 

@@ -6,6 +6,7 @@
 #include "builder/expression/window/components.h"
 #include "builder/expression/window/editexpression.h"
 #include "builder/expression/window/expressionedit.h"
+#include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/savepoint.h"
 #include "desktop/dialogs/dialog.h"
 
@@ -13,6 +14,9 @@ class QTextEdit;
 
 namespace desktop {
 class Tree;
+}
+namespace diagram {
+class DiagramPane;
 }
 
 namespace expressions {
@@ -37,9 +41,12 @@ class ExpressionWindow : public desktop::Dialog {
   private:
     QWidget* componentArea();
     QWidget* tipArea();
-    QWidget* expressionArea(QWidget& components, QWidget& tips);
+    QWidget* diagramArea();
+    QWidget* expressionArea(QWidget& components, QWidget* diagram, QWidget& tips);
+    void arrange();
+    QSize usual() const;
     // A part of the window below its label, with buttons; null sets them apart.
-    QWidget* area(const char* label, QWidget& content, std::initializer_list<QAction*> actions);
+    QWidget* area(const char* label, QWidget& content, const std::vector<QAction*>& actions);
     QAction* action(const char* icon, const char* tip, std::function<void()> run);
     QAction* toggle(const char* icon, const char* tip, QWidget& shown);
     void follow();
@@ -52,6 +59,7 @@ class ExpressionWindow : public desktop::Dialog {
 
     const ExpressionOptions options_;
     const std::unique_ptr<ExpressionLanguage> language_;
+    const modelaccess::LwDimension dimension_;  // whose categories it names; empty for measures and columns
     modelaccess::Savepoint savepoint_;
     std::string before_, result_;
 
@@ -60,6 +68,7 @@ class ExpressionWindow : public desktop::Dialog {
     QAction* insert_ = nullptr;
     ExpressionEdit* edit_;
     QTextEdit* tip_ = nullptr;
+    diagram::DiagramPane* diagram_ = nullptr;  // of categories and definitions
     bool shown_ = false;
     bool settles_ = false;       // is about to
     bool modelChanged_ = false;  // by what was written

@@ -5,6 +5,7 @@
 
 #include <QTextEdit>
 
+#include "builder/diagram/diagrampane.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "desktop/lists/tree.h"
@@ -90,7 +91,6 @@ struct Definitions : Window {
 
 // Sets are made by choosing or naming them, and go with their last name; a step back brings them with their members.
 TEST_F(Definitions, MakeSetsWhereTheyAreNamed) {
-    const std::string before = model.text();
     const auto text = write(LwExpression(growth), [this] {
         test::key("Ctrl+A");
         test::type("average ( catset ( \"Mine\" ) )");
@@ -108,16 +108,81 @@ TEST_F(Definitions, MakeSetsWhereTheyAreNamed) {
     });
     EXPECT_EQ(text, "average ( catset ( \"Mine\" ) )");
     EXPECT_EQ(growth.sets().all().size(), 1u);  // only the one that is named
+}
 
-    EXPECT_EQ(write(LwExpression(growth),
-                    [] {
-                        test::key("Ctrl+A");
-                        test::type("max ( catset ( \"More\" ) )");
-                        test::answer("Yes");
-                        test::press("Cancel");
-                    }),
-              std::nullopt);
-    EXPECT_EQ(growth.sets().all().size(), 1u);
+diagram::DiagramPane& pane() {
+    return test::find<diagram::DiagramPane>("Categories Diagrammer");
+}
+
+// Where a category or level of the diagram is, with all above it unfolded.
+QPoint inDiagram(const LwObject& object) {
+    EXPECT_TRUE(pane().reveal(object)) << object.name();
+    test::settle();
+    return pane().rectOf(pane().selection().front()).center();
+}
+
+TEST_F(Definitions, TakeCategoriesFromTheDiagram) {
+    const LwCategory share = products.findCategory("Share of tents");
+    const LwLevel line = products.levels().find("Line");
+    const auto text = write(LwExpression(share), [&] {
+        const auto drop = [&](const LwObject& object, std::size_t byte) {
+            QTextCursor at(edit().document());
+            at.setPosition(static_cast<int>(byte));
+            return test::drag(*pane().viewport(), inDiagram(object), *edit().viewport(),
+                              edit().cursorRect(at).center());
+        };
+        test::picture(*edit().window(), "diagram");
+        EXPECT_EQ(edit().text(), "\"Dome\" / \"Tunnel\"");
+        EXPECT_EQ(drop(line, 2), Qt::IgnoreAction);   // a category can't be calculated from a level
+        EXPECT_EQ(drop(share, 2), Qt::IgnoreAction);  // nor from itself
+        EXPECT_NE(drop(products.findCategory("Summer"), 2), Qt::IgnoreAction);
+        EXPECT_EQ(edit().text(), "\"Summer\" / \"Tunnel\"");
+        test::key("Ctrl+A");
+        test::type("average ( ");
+        inDiagram(dome);
+        pane().setFocus();
+        test::key("Return");
+        EXPECT_EQ(edit().text(), "average ( \"Dome\" ");
+        test::type(", \"Tunnel\" )");
+        test::press("OK");
+    });
+    EXPECT_EQ(text, "average ( \"Dome\" , \"Tunnel\" )");
+}
+
+// Sets are made, filled, sorted and deleted in the tree; then nothing of it was.
+TEST_F(Definitions, LeaveTheModelAsItWasWithCancel) {
+    const std::string before = model.text();
+    const auto members = [this] {
+        std::string names;
+        for (const LwCategory& category : growth.sets().find("Set 1").categories()) names += category.name() + " ";
+        return names;
+    };
+    const auto text = write(LwExpression(growth), [&] {
+        test::key("Ctrl+A");
+        test::type("max ( ");
+        const auto row = [](int place) { return tree().visualRect(tree().model()->index(place, 0)).center(); };
+        constexpr int NewSet = 1, Set = 0;  // "Levels" stands before the one, all else behind the other
+        test::doubleClick(*tree().viewport(), row(NewSet));
+        EXPECT_EQ(edit().text(), "max ( Catset ( \"Set 1\" ) ) ");
+        for (const LwCategory& each : {dome, products.findCategory("Summer")})
+            EXPECT_NE(test::drag(*pane().viewport(), inDiagram(each), *tree().viewport(), row(Set)), Qt::IgnoreAction);
+        EXPECT_EQ(members(), "Dome Summer ");
+        test::picture(*edit().window(), "members");
+
+        tree().setFocus();
+        test::click(*tree().viewport(), row(Set));
+        for (const char* key : {"Down", "Alt+Down"}) test::key(key);
+        EXPECT_EQ(members(), "Summer Dome ");
+        test::key("Delete");
+        EXPECT_EQ(members(), "Summer ");
+        test::click(*tree().viewport(), row(Set));
+        test::key("Delete");
+        EXPECT_EQ(edit().text(), "max (  ) ");
+        test::answer("Yes");
+        test::press("Cancel");
+    });
+    EXPECT_EQ(text, std::nullopt);
+    EXPECT_TRUE(model.text() == before);
 }
 
 }  // namespace
