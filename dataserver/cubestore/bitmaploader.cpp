@@ -8,6 +8,8 @@
 #include <cstring>
 #include <tuple>
 
+#include "platform/try.h"
+
 namespace cubestore {
 
 using platform::fail;
@@ -85,8 +87,7 @@ Result<void> BitmapLoader::add(std::span<const StorageRecord> blocks) {
         const GroupRow::Block block = storedBlock(record);
         if (block.data.size() > BlockBytes) return fail(storageFailure(BadRecord, folder_));
         if (chunkLeft_ < block.data.size()) {
-            if (used_ >= memory_)
-                if (auto done = spill(); !done) return done;
+            if (used_ >= memory_) TRY(spill());
             chunks_.push_back(std::make_unique_for_overwrite<std::uint8_t[]>(ChunkBytes));
             chunkLeft_ = ChunkBytes;
         }
@@ -113,8 +114,7 @@ void BitmapLoader::sort() {
 }
 
 Result<void> BitmapLoader::spill() {
-    auto file = platform::TemporaryFile::create(folder_);
-    if (!file) return fail(file.error());
+    auto file = TRY(platform::TemporaryFile::create(folder_));
     sort();
     std::vector<std::uint8_t> bytes;
     for (const Entry& entry : entries_) {
@@ -122,11 +122,11 @@ Result<void> BitmapLoader::spill() {
         bytes.insert(bytes.end(), head, head + sizeof entry);
         bytes.insert(bytes.end(), entry.data, entry.data + entry.length);
         if (bytes.size() < FileBufferBytes) continue;
-        if (auto done = writeAll(*file, bytes); !done) return done;
+        TRY(writeAll(file, bytes));
         bytes.clear();
     }
-    if (auto done = writeAll(*file, bytes); !done) return done;
-    spilled_.push_back(std::move(*file));
+    TRY(writeAll(file, bytes));
+    spilled_.push_back(std::move(file));
     entries_.clear();
     chunks_.clear();
     chunkLeft_ = used_ = 0;
@@ -141,9 +141,8 @@ Result<void> BitmapLoader::writeTo(CubeFile& cube) {
     runs.emplace_back(entries_);
     std::vector<Run*> open;
     for (Run& run : runs) {
-        const auto found = run.next();
-        if (!found) return fail(found.error());
-        if (*found) open.push_back(&run);
+        const auto found = TRY(run.next());
+        if (found) open.push_back(&run);
     }
     while (!open.empty()) {
         const GroupKey key =
@@ -169,7 +168,7 @@ Result<void> BitmapLoader::writeTo(CubeFile& cube) {
             else
                 open.erase(open.begin() + static_cast<std::ptrdiff_t>(i));
         }
-        if (auto done = cube.putGroup(key, row); !done) return done;
+        TRY(cube.putGroup(key, row));
     }
     *this = BitmapLoader(folder_, memory_);
     return {};

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "dataserver/cubestore/cubefile.h"
+#include "platform/try.h"
 
 namespace cubestore {
 
@@ -143,7 +144,7 @@ GroupRow::Block storedBlock(const StorageRecord& record) {
 }
 
 Result<bool> CubeFile::storeGroup(Statement& statement, const GroupKey& key, const GroupRow& row) {
-    if (auto writable = beforeChange(); !writable) return fail(writable.error());
+    TRY(beforeChange());
     for (int i = 0; i < GroupBlocks; ++i)
         if (row.has(i) && !isSound(row.blocks[i])) return fail(storageFailure(BadRecord, path()));
     row.write(key, written_);
@@ -158,13 +159,11 @@ Result<bool> CubeFile::insertGroup(const GroupKey& key, const GroupRow& row) {
 
 Result<void> CubeFile::putGroup(const GroupKey& key, const GroupRow& row) {
     // Most groups are new: read only those that aren't.
-    const auto isNew = insertGroup(key, row);
-    if (!isNew) return fail(isNew.error());
-    if (*isNew) return {};
-    auto whole = readGroup(key);
-    if (!whole) return fail(whole.error());
-    whole->merge(row);
-    return storeGroup(statements_.replaceGroup, key, *whole).map([](bool) {});
+    const auto isNew = TRY(insertGroup(key, row));
+    if (isNew) return {};
+    auto whole = TRY(readGroup(key));
+    whole.merge(row);
+    return storeGroup(statements_.replaceGroup, key, whole).map([](bool) {});
 }
 
 // An absent row is one without blocks.
@@ -172,10 +171,9 @@ Result<GroupRow> CubeFile::readGroup(const GroupKey& key) {
     auto& statement = statements_.getGroups;
     bindKey(statement, key);
     statement.bind(5, static_cast<std::int64_t>(key.group));
-    const auto found = told(statement.step());
-    if (!found) return fail(found.error());
+    const auto found = TRY(told(statement.step()));
     GroupRow row;
-    if (!*found) return row;
+    if (!found) return row;
     const auto bytes = statement.blob(1);
     read_.assign(bytes.begin(), bytes.end());
     statement.reset();
@@ -197,11 +195,10 @@ Result<bool> CubeFile::insertBitmaps(std::span<const StorageRecord> blocks) {
         const auto isNew = insertGroup(key, added);
         if (!isNew) return isNew;
         if (!*isNew) {
-            auto row = readGroup(key);
-            if (!row) return fail(row.error());
-            if (row->present & added.present) return false;
-            row->merge(added);
-            if (auto stored = storeGroup(statements_.replaceGroup, key, *row); !stored) return stored;
+            auto row = TRY(readGroup(key));
+            if (row.present & added.present) return false;
+            row.merge(added);
+            TRY(storeGroup(statements_.replaceGroup, key, row));
         }
         blocks = blocks.subspan(group.size());
     }
@@ -214,7 +211,7 @@ Result<void> CubeFile::putBitmaps(std::span<const StorageRecord> blocks) {
         const auto key = groupOf(headOf(group.front()));
         GroupRow row;
         for (const auto& record : group) row.set(headOf(record).block % GroupBlocks, storedBlock(record));
-        if (auto stored = putGroup(key, row); !stored) return stored;
+        TRY(putGroup(key, row));
         blocks = blocks.subspan(group.size());
     }
     return {};
@@ -224,18 +221,17 @@ Result<bool> CubeFile::removeBitmaps(std::span<const StorageRecord> blocks) {
     while (!blocks.empty()) {
         const auto group = blocks.first(groupRun(blocks));
         const auto key = groupOf(headOf(group.front()));
-        auto row = readGroup(key);
-        if (!row) return fail(row.error());
+        auto row = TRY(readGroup(key));
         for (const auto& record : group) {
             const int index = headOf(record).block % GroupBlocks;
-            if (!row->has(index)) return false;
-            row->drop(index);
+            if (!row.has(index)) return false;
+            row.drop(index);
         }
         Result<bool> done = true;
-        if (row->present) {
-            done = storeGroup(statements_.replaceGroup, key, *row);
+        if (row.present) {
+            done = storeGroup(statements_.replaceGroup, key, row);
         } else {
-            if (auto writable = beforeChange(); !writable) return fail(writable.error());
+            TRY(beforeChange());
             bindKey(statements_.removeGroup, key);
             done = change(statements_.removeGroup);
         }

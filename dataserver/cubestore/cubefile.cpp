@@ -11,6 +11,7 @@
 #include "dataserver/cubestore/checksum.h"
 #include "dataserver/cubestore/newcube.h"
 #include "dataserver/cubestore/packing.h"
+#include "platform/try.h"
 
 namespace cubestore {
 
@@ -89,7 +90,7 @@ std::uint32_t recordChecksum(RecordKind kind, const void* key, std::span<const s
 // ---- The file
 
 Result<std::unique_ptr<CubeFile>> CubeFile::create(const std::string& path) {
-    if (auto ended = endCreation(path, Remove::HalfCubes); !ended) return fail(ended.error());
+    TRY(endCreation(path, Remove::HalfCubes));
     if (isTaken(path)) return fail(storageFailure(AlreadyExists, path));
     auto database = Database::open(unfinishedName(path), OpenMode::Create, checkedPages());
     if (!database) {
@@ -110,7 +111,7 @@ Result<std::unique_ptr<CubeFile>> CubeFile::create(const std::string& path) {
 
 Result<void> CubeFile::destroy(const std::string& path) {
     const bool wasBegun = ::access(unfinishedName(path).c_str(), F_OK) == 0;
-    if (auto ended = endCreation(path, Remove::All); !ended) return ended;
+    TRY(endCreation(path, Remove::All));
     const bool hadEmptyFile = !isTaken(path) && ::unlink(path.c_str()) == 0;
     if (hadEmptyFile || (wasBegun && !isTaken(path))) return {};
     // The lock is held until the file is gone. Packed files have no users to lock out.
@@ -122,14 +123,13 @@ Result<void> CubeFile::destroy(const std::string& path) {
 }
 
 Result<std::unique_ptr<CubeFile>> CubeFile::open(const std::string& path, CubeMode mode) {
-    if (!isTaken(path))
-        if (auto ended = endCreation(path, Remove::Nothing); !ended) return fail(ended.error());
+    if (!isTaken(path)) TRY(endCreation(path, Remove::Nothing));
     for (;;) {
         // Readers too may have to undo what a dead process left, so the file is opened for writing when it can be.
         auto database = Database::open(path, OpenMode::Write, checkedPages());
         if (!database) return fail(storageFailure(Unreadable, path));
         std::unique_ptr<CubeFile> file(new CubeFile(path, std::move(*database), mode));
-        if (const auto locked = file->lock(); !locked) return fail(locked.error());
+        TRY(file->lock());
         // Packing may have replaced the file between our opening and locking it.
         int moved = 0;
         sqlite3_file_control(file->database_.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &moved);
@@ -176,25 +176,20 @@ Result<void> CubeFile::lock() {
 }
 
 Result<void> CubeFile::checkForm() {
-    const auto mark = told(database_.integer("PRAGMA application_id"));
-    if (!mark) return fail(mark.error());
-    if (*mark != CubeFileMark) return fail(storageFailure(NotACube, path()));
-    const auto pageSize = told(database_.integer("PRAGMA page_size"));
-    if (!pageSize) return fail(pageSize.error());
-    if (*pageSize != PageSize || !hasPageChecksums(database_.handle())) return fail(storageFailure(Damaged, path()));
-    const auto format = told(database_.integer("PRAGMA user_version"));
-    if (!format) return fail(format.error());
-    if (*format != FileFormat) return fail(storageFailure(*format > FileFormat ? NewerFormat : Damaged, path()));
+    const auto mark = TRY(told(database_.integer("PRAGMA application_id")));
+    if (mark != CubeFileMark) return fail(storageFailure(NotACube, path()));
+    const auto pageSize = TRY(told(database_.integer("PRAGMA page_size")));
+    if (pageSize != PageSize || !hasPageChecksums(database_.handle())) return fail(storageFailure(Damaged, path()));
+    const auto format = TRY(told(database_.integer("PRAGMA user_version")));
+    if (format != FileFormat) return fail(storageFailure(format > FileFormat ? NewerFormat : Damaged, path()));
 
     // Exactly our two tables: a view or a trigger in their place could answer anything.
-    auto schema = told(database_.prepare("SELECT sql FROM sqlite_master ORDER BY name"));
-    if (!schema) return fail(schema.error());
+    auto schema = TRY(told(database_.prepare("SELECT sql FROM sqlite_master ORDER BY name")));
     std::vector<std::string> tables;
     for (;;) {
-        const auto row = told(schema->step());
-        if (!row) return fail(row.error());
-        if (!*row) break;
-        tables.emplace_back(schema->text(0));
+        const auto row = TRY(told(schema.step()));
+        if (!row) break;
+        tables.emplace_back(schema.text(0));
     }
     const bool hasLog = tables.size() > UndoLog::tables().size() &&
                         std::ranges::equal(std::span(tables).first(UndoLog::tables().size()), UndoLog::tables());
@@ -222,9 +217,8 @@ Result<void> CubeFile::prepare() {
         {&statements_.removeGroup, "DELETE FROM bitmap" + group + "=?4"},
     };
     for (const auto& [statement, sql] : all) {
-        auto prepared = told(database_.prepare(sql));
-        if (!prepared) return fail(prepared.error());
-        *statement = std::move(*prepared);
+        auto prepared = TRY(told(database_.prepare(sql)));
+        *statement = std::move(prepared);
     }
     return {};
 }
@@ -253,7 +247,7 @@ Result<bool> CubeFile::change(Statement& statement) {
 // ---- Small records
 
 Result<bool> CubeFile::store(Statement& statement, RecordKind kind, const StorageRecord& record) {
-    if (auto writable = beforeChange(); !writable) return fail(writable.error());
+    TRY(beforeChange());
     const auto* bytes = static_cast<const std::uint8_t*>(record.record);
     const auto key = keySize(kind);
     if (record.recordSize < key) return fail(storageFailure(BadRecord, path()));
@@ -310,14 +304,14 @@ Result<bool> CubeFile::get(RecordKind kind, StorageRecord& record) {
 }
 
 Result<bool> CubeFile::remove(RecordKind kind, const StorageRecord& record) {
-    if (auto writable = beforeChange(); !writable) return fail(writable.error());
+    TRY(beforeChange());
     if (record.recordSize < keySize(kind)) return fail(storageFailure(BadRecord, path()));
     bindKey(statements_.remove, kind, record.record);
     return change(statements_.remove);
 }
 
 Result<void> CubeFile::removeAll(RecordKind kind) {
-    if (auto writable = beforeChange(); !writable) return writable;
+    TRY(beforeChange());
     statements_.removeAll.bind(1, static_cast<std::int64_t>(kind));
     return written(statements_.removeAll.run());
 }
@@ -332,9 +326,9 @@ Result<void> CubeFile::startTransaction() {
 }
 
 Result<void> CubeFile::commit() {
-    if (auto writable = checkWritable(); !writable) return writable;
+    TRY(checkWritable());
     const std::string format = isNew_ && !isWhole_ ? "PRAGMA user_version=" + std::to_string(FileFormat) + "; " : "";
-    if (const auto done = written(database_.execute(format + "COMMIT")); !done) return done;
+    TRY(written(database_.execute(format + "COMMIT")));
     isWhole_ = true;
     return told(database_.execute("BEGIN EXCLUSIVE"));
 }
@@ -342,15 +336,13 @@ Result<void> CubeFile::commit() {
 Result<void> CubeFile::rollback() {
     if (mode_ != CubeMode::Update) return {};
     // After a grave failure there is nothing left to roll back.
-    if (!sqlite3_get_autocommit(database_.handle()))
-        if (auto done = told(database_.execute("ROLLBACK")); !done) return done;
-    if (auto begun = told(database_.execute("BEGIN EXCLUSIVE")); !begun) return begun;
+    if (!sqlite3_get_autocommit(database_.handle())) TRY(told(database_.execute("ROLLBACK")));
+    TRY(told(database_.execute("BEGIN EXCLUSIVE")));
     if (beganEmpty_) return clear();
     // A first commit may have reached the file although it failed.
     if (isNew_ && !isWhole_) isWhole_ = database_.integer("PRAGMA user_version").value_or(0) == FileFormat;
-    const auto holdsCommits = written(undo_.holdsCommits(database_));
-    if (!holdsCommits) return fail(holdsCommits.error());
-    if (*holdsCommits)
+    const auto holdsCommits = TRY(written(undo_.holdsCommits(database_)));
+    if (holdsCommits)
         if (const auto restored = written(
                 undo_.restore(database_).and_then([this] { return database_.execute("COMMIT; BEGIN EXCLUSIVE"); }));
             !restored)

@@ -13,6 +13,7 @@
 #include "dataserver/cubestore/storageerror.h"
 #include "platform/paths/paths.h"
 #include "platform/sqlite/sqlite.h"
+#include "platform/try.h"
 
 namespace cubestore {
 
@@ -77,7 +78,7 @@ Result<void> endCreation(const std::string& path, Remove remove) {
         return fail(storageFailure(Unreadable, name));
     const bool isWhole = locked && version.value_or(0) != 0;
     if (isWhole && remove != Remove::All) {
-        if (auto placed = takePlace(path); !placed) return placed;
+        TRY(takePlace(path));
     } else {
         if (remove == Remove::Nothing) return {};
         ::unlink(name.c_str());

@@ -15,6 +15,7 @@
 #include "dataserver/cubestore/cubefile.h"
 #include "dataserver/cubestore/storageerror.h"
 #include "platform/paths/paths.h"
+#include "platform/try.h"
 
 namespace cubestore {
 
@@ -85,27 +86,24 @@ Result<void> packCube(const std::string& path) {
     const Descriptor source(path);
     struct stat status {};
     if (!source || ::fstat(source.number(), &status) != 0) return fail(storageFailure(Unreadable, path));
-    auto target = replacement(path);
-    if (!target) return fail(target.error());
+    auto target = TRY(replacement(path));
 
     const std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)> context(ZSTD_createCCtx(), ZSTD_freeCCtx);
     ZSTD_CCtx_setParameter(context.get(), ZSTD_c_checksumFlag, 1);
     ZSTD_CCtx_setPledgedSrcSize(context.get(), static_cast<unsigned long long>(status.st_size));
     std::vector<std::uint8_t> read(ZSTD_CStreamInSize()), written(ZSTD_CStreamOutSize());
     for (bool last = false; !last;) {
-        const auto count = source.read(read, path);
-        if (!count) return fail(count.error());
-        last = *count < read.size();
-        ZSTD_inBuffer input{read.data(), *count, 0};
+        const auto count = TRY(source.read(read, path));
+        last = count < read.size();
+        ZSTD_inBuffer input{read.data(), count, 0};
         for (std::size_t left = 1; last ? left != 0 : input.pos < input.size;) {
             ZSTD_outBuffer output{written.data(), written.size(), 0};
             left = ZSTD_compressStream2(context.get(), &output, &input, last ? ZSTD_e_end : ZSTD_e_continue);
             if (ZSTD_isError(left)) return fail(storageFailure(FileFailed, path, ZSTD_getErrorName(left)));
-            if (const auto done = target->write(written.data(), output.pos).map_error(writeFailure(path)); !done)
-                return done;
+            TRY(target.write(written.data(), output.pos).map_error(writeFailure(path)));
         }
     }
-    return target->commit().map_error(writeFailure(path));
+    return target.commit().map_error(writeFailure(path));
 }
 
 Result<void> unpackCube(const std::string& path) {
@@ -115,32 +113,29 @@ Result<void> unpackCube(const std::string& path) {
     while (::flock(source.number(), LOCK_EX) != 0)
         if (errno != EINTR) return fail(storageFailure(InUse, path));
     if (!isPacked(path)) return CubeFile::open(path, CubeMode::Query).map([](const auto&) {});
-    auto target = replacement(path);
-    if (!target) return fail(target.error());
+    auto target = TRY(replacement(path));
 
     const std::unique_ptr<ZSTD_DCtx, decltype(&ZSTD_freeDCtx)> context(ZSTD_createDCtx(), ZSTD_freeDCtx);
     std::vector<std::uint8_t> read(ZSTD_DStreamInSize()), written(ZSTD_DStreamOutSize());
     std::size_t left = 1;  // 0: the frame is whole and its checksum right
     for (bool last = false; !last;) {
-        const auto count = source.read(read, path);
-        if (!count) return fail(count.error());
-        last = *count < read.size();
-        ZSTD_inBuffer input{read.data(), *count, 0};
+        const auto count = TRY(source.read(read, path));
+        last = count < read.size();
+        ZSTD_inBuffer input{read.data(), count, 0};
         for (bool more = input.size > 0; more;) {
             if (left == 0) return fail(storageFailure(Damaged, path));  // something follows the frame
             ZSTD_outBuffer output{written.data(), written.size(), 0};
             left = ZSTD_decompressStream(context.get(), &output, &input);
             if (ZSTD_isError(left)) return fail(storageFailure(Damaged, path));
-            if (const auto done = target->write(written.data(), output.pos).map_error(writeFailure(path)); !done)
-                return done;
+            TRY(target.write(written.data(), output.pos).map_error(writeFailure(path)));
             more = input.pos < input.size || (left != 0 && output.pos == output.size);
         }
     }
     if (left != 0) return fail(storageFailure(Damaged, path));
     // Only a cube may take the packed file's place.
-    if (const auto cube = CubeFile::open(target->temporaryPath(), CubeMode::Query); !cube)
+    if (const auto cube = CubeFile::open(target.temporaryPath(), CubeMode::Query); !cube)
         return fail(storageFailure(static_cast<StorageError>(cube.error().number), path));
-    return target->commit().map_error(writeFailure(path));
+    return target.commit().map_error(writeFailure(path));
 }
 
 }  // namespace cubestore

@@ -3,6 +3,8 @@
 #include <random>
 #include <vector>
 
+#include "platform/try.h"
+
 namespace cubestore {
 
 using platform::Database;
@@ -73,9 +75,8 @@ Result<void> UndoLog::begin(Database& database) {
 Result<bool> UndoLog::holdsCommits(Database& database) const {
     if (!isMarked_) return wasThere_;
     if (number_ == 0) return false;
-    const auto hasTable = database.integer("SELECT count(*) FROM sqlite_master WHERE name = 'before_record'");
-    if (!hasTable) return fail(hasTable.error());
-    if (*hasTable == 0) return false;
+    const auto hasTable = TRY(database.integer("SELECT count(*) FROM sqlite_master WHERE name = 'before_record'"));
+    if (hasTable == 0) return false;
     return database.integer("SELECT count(*) FROM before_record WHERE kind = 0 AND key = " + std::to_string(number_))
         .map([](std::int64_t rows) { return rows > 0; });
 }

@@ -34,14 +34,14 @@ Result<> StorageFile::select(Location location) const {
     if (!session_) return fail(Error::NotFound, location);
     if (session_->selectedCube == id_) return {};
     const StorageLibrary& library = *session_->library;
-    LOCAL_TRY(session_->outcome(library.operations.SelectCDB(library.instance, session_->database, id_), location));
+    TRY(session_->outcome(library.operations.SelectCDB(library.instance, session_->database, id_), location));
     session_->selectedCube = id_;
     return {};
 }
 
 Result<> StorageFile::call(Operation operation, Location location, cubestore::StorageRecord* records,
                            std::uint32_t count) const {
-    LOCAL_TRY(select(location));
+    TRY(select(location));
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;
     if (!function) return fail(Error::NotSupported, location);
@@ -49,7 +49,7 @@ Result<> StorageFile::call(Operation operation, Location location, cubestore::St
 }
 
 Result<> StorageFile::call(cubestore::DatabaseOperation* cubestore::StorageOps::*operation, Location location) const {
-    LOCAL_TRY(select(location));
+    TRY(select(location));
     const StorageLibrary& library = *session_->library;
     const auto function = library.operations.*operation;
     if (!function) return fail(Error::NotSupported, location);
@@ -65,11 +65,11 @@ CubeConnection::~CubeConnection() {
 }
 
 Result<> CubeConnection::loadTables() {
-    LOCAL_TRY(dimensions.load(*this, main.firstDimension, main.dimensions));
-    LOCAL_TRY(levels.load(*this, main.firstLevel, main.levels));
-    LOCAL_TRY(currencies.load());
-    LOCAL_TRY(classes.load(*this, main.lastClass, main.classes));
-    LOCAL_TRY(partitions.load(*this, 0, main.partitions));
+    TRY(dimensions.load(*this, main.firstDimension, main.dimensions));
+    TRY(levels.load(*this, main.firstLevel, main.levels));
+    TRY(currencies.load());
+    TRY(classes.load(*this, main.lastClass, main.classes));
+    TRY(partitions.load(*this, 0, main.partitions));
     for (const PartitionEntry& partition : partitions)
         if (partition.rows > cubestore::MostRows || partition.rowsDone > partition.rows)
             return fail(Error::HeaderDamaged, Location::Partition, partition.number);
@@ -78,30 +78,29 @@ Result<> CubeConnection::loadTables() {
 
 Result<> CubeConnection::writeRecords() {
     if (!isStored()) return {};
-    LOCAL_TRY(context.cache.flush(*this));
+    TRY(context.cache.flush(*this));
     // `tell` notes the first entry and the length in the main record.
     const auto write = [this](std::uint32_t bit, auto& table, auto tell) -> Result<> {
         if (!(pending & bit)) return {};
-        auto first = table.write(*this);
-        if (!first) return failed(first);
-        tell(*first, static_cast<std::uint16_t>(table.size()));
+        auto first = TRY(table.write(*this));
+        tell(first, static_cast<std::uint16_t>(table.size()));
         pending &= ~bit;
         return {};
     };
-    LOCAL_TRY(write(Pending::Partitions, partitions, [this](auto, auto size) { main.partitions = size; }));
-    LOCAL_TRY(write(Pending::Dimensions, dimensions, [this](auto first, auto size) {
+    TRY(write(Pending::Partitions, partitions, [this](auto, auto size) { main.partitions = size; }));
+    TRY(write(Pending::Dimensions, dimensions, [this](auto first, auto size) {
         main.firstDimension = first;
         main.dimensions = size;
     }));
-    LOCAL_TRY(write(Pending::Measures, measures, [this](auto first, auto size) {
+    TRY(write(Pending::Measures, measures, [this](auto first, auto size) {
         main.firstMeasure = first;
         main.measures = size;
     }));
-    LOCAL_TRY(write(Pending::Levels, levels, [this](auto first, auto size) {
+    TRY(write(Pending::Levels, levels, [this](auto first, auto size) {
         main.firstLevel = first;
         main.levels = size;
     }));
-    LOCAL_TRY(currencies.write());
+    TRY(currencies.write());
     return write(Pending::Classes, classes, [this](auto last, auto size) {
         main.lastClass = last;
         main.classes = size;

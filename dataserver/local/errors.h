@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "dataserver/messages/messages.h"
-#include "platform/result.h"
+#include "platform/try.h"
 
 namespace local {
 
@@ -46,10 +46,7 @@ Result<T> existing(Result<T>&& found) {
     return std::move(found);
 }
 
-// Leaves the function with the failure of `expression`, if it has one.
-#define LOCAL_TRY(expression)                                               \
-    do {                                                                    \
-        if (auto tried = (expression); !tried) return local::failed(tried); \
-    } while (false)
+// The engine still calls it so.
+#define LOCAL_TRY TRY
 
 }  // namespace local

@@ -10,6 +10,8 @@
 
 #include <unistd.h>
 
+#include "platform/try.h"
+
 namespace recordstore {
 namespace {
 
@@ -71,15 +73,13 @@ Result<std::unique_ptr<StoreFile>> StoreFile::open(const std::string& path, plat
     const bool create = mode == platform::OpenMode::Create;
     // A new work copy may have been made already, to reserve its name.
     auto database =
-        Database::open(path, create && ::access(path.c_str(), F_OK) == 0 ? platform::OpenMode::Write : mode);
-    if (!database) return fail(database.error());
+        TRY(Database::open(path, create && ::access(path.c_str(), F_OK) == 0 ? platform::OpenMode::Write : mode));
     auto file = std::make_unique<StoreFile>();
-    file->database_ = std::move(*database);
+    file->database_ = std::move(database);
     Database& db = file->database_;
     if (create) {
-        const auto pages = db.integer("PRAGMA page_count");
-        if (!pages) return fail(pages.error());
-        if (*pages != 0) return fail(Failure{0, path + " holds something already."});
+        const auto pages = TRY(db.integer("PRAGMA page_count"));
+        if (pages != 0) return fail(Failure{0, path + " holds something already."});
         auto made = db.execute(
             "CREATE TABLE recordtype (id INTEGER PRIMARY KEY, name TEXT, size INTEGER, fields TEXT);"
             "CREATE TABLE page (number INTEGER PRIMARY KEY, type INTEGER, size INTEGER, live INTEGER,"
@@ -88,9 +88,9 @@ Result<std::unique_ptr<StoreFile>> StoreFile::open(const std::string& path, plat
         if (made) made = db.execute("PRAGMA user_version = " + std::to_string(FileVersion));
         if (!made) return fail(made.error());
     } else {
-        const auto kind = db.integer("PRAGMA application_id"), version = db.integer("PRAGMA user_version");
-        if (!kind) return fail(kind.error());
-        if (*kind != FileKind) return fail(Failure{0, path + " is no model file."});
+        const auto kind = TRY(db.integer("PRAGMA application_id"));
+        const auto version = db.integer("PRAGMA user_version");
+        if (kind != FileKind) return fail(Failure{0, path + " is no model file."});
         if (version && *version > FileVersion) file->newer = true;
     }
     if (mode != platform::OpenMode::Read) {
@@ -103,16 +103,14 @@ Result<std::unique_ptr<StoreFile>> StoreFile::open(const std::string& path, plat
 }
 
 Result<void> StoreFile::readTypes() {
-    auto rows = database_.prepare("SELECT id, name, size, fields FROM recordtype");
-    if (!rows) return fail(rows.error());
+    auto rows = TRY(database_.prepare("SELECT id, name, size, fields FROM recordtype"));
     for (;;) {
-        const auto row = rows->step();
-        if (!row) return fail(row.error());
-        if (!*row) return {};
-        const std::string name(rows->text(1)), fields(rows->text(3));
+        const auto row = TRY(rows.step());
+        if (!row) return {};
+        const std::string name(rows.text(1)), fields(rows.text(3));
         Plan plan;
-        plan.storedSize = static_cast<std::uint32_t>(rows->integer(2));
-        plan.digest = typeDigest(name, rows->integer(2), fields);
+        plan.storedSize = static_cast<std::uint32_t>(rows.integer(2));
+        plan.digest = typeDigest(name, rows.integer(2), fields);
         const RecordType* known = nullptr;
         for (TypeId id = TextType + 1; const RecordType* type = recordType(id); ++id)
             if (type->name == name) known = type;
@@ -135,29 +133,27 @@ Result<void> StoreFile::readTypes() {
                 else if (now->kind == stored.kind)
                     plan.copies.emplace_back(stored, *now);
             }
-            storedTypes_[known->id] = rows->integer(0);
+            storedTypes_[known->id] = rows.integer(0);
         }
-        plans_[rows->integer(0)] = std::move(plan);
+        plans_[rows.integer(0)] = std::move(plan);
     }
 }
 
 Result<void> StoreFile::read(StoreData& store, std::string (*faultOfOwner)()) {
-    if (auto types = readTypes(); !types) return types;
-    auto rows = database_.prepare("SELECT number, type, size, live, digest, records FROM page ORDER BY number");
-    if (!rows) return fail(rows.error());
+    TRY(readTypes());
+    auto rows = TRY(database_.prepare("SELECT number, type, size, live, digest, records FROM page ORDER BY number"));
     for (;;) {
-        const auto row = rows->step();
-        if (!row) return fail(row.error());
-        if (!*row) break;
-        const std::int64_t number = rows->integer(0), size = rows->integer(2);
-        const auto live = static_cast<std::uint64_t>(rows->integer(3));
-        const auto records = rows->blob(5);
+        const auto row = TRY(rows.step());
+        if (!row) break;
+        const std::int64_t number = rows.integer(0), size = rows.integer(2);
+        const auto live = static_cast<std::uint64_t>(rows.integer(3));
+        const auto records = rows.blob(5);
         const auto refuse = [&] { return fail(damaged(database_.path(), "page " + std::to_string(number))); };
-        const bool text = rows->integer(1) == 0;
-        const auto plan = plans_.find(rows->integer(1));
+        const bool text = rows.integer(1) == 0;
+        const auto plan = plans_.find(rows.integer(1));
         if (!text && plan == plans_.end()) return refuse();
         const std::uint64_t described = text ? 0 : plan->second.digest;
-        if (digest(number, described, size, live, records) != static_cast<std::uint64_t>(rows->integer(4)))
+        if (digest(number, described, size, live, records) != static_cast<std::uint64_t>(rows.integer(4)))
             return refuse();
         if (!text && plan->second.type == 0) continue;  // of a newer version
         const auto used = static_cast<std::uint64_t>(64 - std::countl_zero(live));
@@ -199,15 +195,14 @@ Result<void> StoreFile::read(StoreData& store, std::string (*faultOfOwner)()) {
 Result<void> StoreFile::writeTypes() {
     std::int64_t last = 0;
     for (const auto& [stored, plan] : plans_) last = std::max(last, stored);
-    auto insert = database_.prepare("INSERT INTO recordtype VALUES (?, ?, ?, ?)");
-    if (!insert) return fail(insert.error());
+    auto insert = TRY(database_.prepare("INSERT INTO recordtype VALUES (?, ?, ?, ?)"));
     for (TypeId id = TextType + 1; const RecordType* type = recordType(id); ++id) {
         const auto stored = storedTypes_.find(id);
         if (stored != storedTypes_.end() && plans_[stored->second].same) continue;
         const std::string fields = describe(type->fields);
-        insert->bind(1, ++last).bind(2, std::string_view(type->name)).bind(3, std::int64_t{type->size});
-        insert->bind(4, std::string_view(fields));
-        if (auto done = insert->run(); !done) return done;
+        insert.bind(1, ++last).bind(2, std::string_view(type->name)).bind(3, std::int64_t{type->size});
+        insert.bind(4, std::string_view(fields));
+        TRY(insert.run());
         plans_[last] = {id, type->size, true, {}, typeDigest(type->name, type->size, fields)};
         storedTypes_[id] = last;
     }
@@ -215,8 +210,7 @@ Result<void> StoreFile::writeTypes() {
 }
 
 Result<void> StoreFile::write(StoreData& store) {
-    auto transaction = platform::Transaction::begin(database_);
-    if (!transaction) return fail(transaction.error());
+    auto transaction = TRY(platform::Transaction::begin(database_));
     const auto plans = plans_;
     const auto storedTypes = storedTypes_;
     const auto undo = [&](const Failure& failure) {
@@ -252,7 +246,7 @@ Result<void> StoreFile::write(StoreData& store) {
             .bind(6, std::span<const std::uint8_t>(records));
         if (auto done = put->run(); !done) return undo(done.error());
     }
-    if (auto done = transaction->commit(); !done) return undo(done.error());
+    if (auto done = transaction.commit(); !done) return undo(done.error());
     return {};
 }
 
@@ -264,20 +258,18 @@ std::unique_ptr<Store> Store::inMemory() {
 }
 
 Result<std::unique_ptr<Store>> Store::create(const std::string& path) {
-    auto file = StoreFile::open(path, platform::OpenMode::Create);
-    if (!file) return fail(file.error());
+    auto file = TRY(StoreFile::open(path, platform::OpenMode::Create));
     auto store = inMemory();
-    store->file_ = std::move(*file);
+    store->file_ = std::move(file);
     return store;
 }
 
 Result<std::unique_ptr<Store>> Store::open(const std::string& path, platform::OpenMode mode, std::string (*faultOf)()) {
-    auto file = StoreFile::open(path, mode);
-    if (!file) return fail(file.error());
+    auto file = TRY(StoreFile::open(path, mode));
     auto store = inMemory();
-    store->file_ = std::move(*file);
+    store->file_ = std::move(file);
     try {
-        if (auto read = store->file_->read(*store->data_, faultOf); !read) return fail(read.error());
+        TRY(store->file_->read(*store->data_, faultOf));
     } catch (const EngineFailure& failure) {  // a record that refers to none, met while the indexes were filled
         return fail(damaged(path, failure.text));
     }
@@ -286,8 +278,7 @@ Result<std::unique_ptr<Store>> Store::open(const std::string& path, platform::Op
 }
 
 Result<void> Store::commit() {
-    if (file_ && changed())
-        if (auto written = file_->write(*data_); !written) return written;
+    if (file_ && changed()) TRY(file_->write(*data_));
     data_->markCommitted();
     return {};
 }

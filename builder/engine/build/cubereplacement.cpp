@@ -3,29 +3,19 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cerrno>
-#include <cstdio>
 #include <filesystem>
-#include <fstream>
-#include <utility>
 #include <vector>
 
 #include "builder/engine/session/paths.h"
+#include "platform/paths/replacement.h"
 
 namespace engine {
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr const char* Complete = "/complete";
-
-std::string folderOf(const std::string& target) {
-    return target + ".new";
-}
 std::string partitionFile(const std::string& cube, std::size_t number) {
     return cube.substr(0, cube.size() - (cube.ends_with(".mdc") ? 4 : 0)) + std::to_string(number) + ".mdp";
 }
@@ -47,36 +37,6 @@ bool copyFile(const std::string& from, const std::string& to) {
     return !error;
 }
 
-// The files beside the cube's own come first: a reader finds them when it opens the cube.
-std::vector<std::pair<std::string, std::string>> movesFor(const std::string& target) {
-    std::error_code ignored;
-    const std::string folder = folderOf(target), main = folder + "/" + fileNameOf(target);
-    std::vector<std::pair<std::string, std::string>> moves;
-    for (const fs::directory_entry& file : fs::directory_iterator(folder, ignored))
-        if (file.path() != main && file.path() != folder + Complete)
-            moves.emplace_back(file.path(), fs::path(target).parent_path() / file.path().filename());
-    moves.emplace_back(main, target);
-    return moves;
-}
-
-bool renameAll(const std::vector<std::pair<std::string, std::string>>& moves) {
-    return std::ranges::all_of(
-        moves, [](const auto& move) { return std::rename(move.first.c_str(), move.second.c_str()) == 0; });
-}
-
-bool renameInOwnProcess(const std::vector<std::pair<std::string, std::string>>& moves) {
-    const pid_t process = ::fork();
-    if (process < 0) return renameAll(moves);
-    if (process == 0) {
-        ::setsid();
-        ::_exit(renameAll(moves) ? 0 : 1);
-    }
-    int status = 0;
-    while (::waitpid(process, &status, 0) < 0 && errno == EINTR) {
-    }
-    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
-}
-
 }  // namespace
 
 CubeReplacement::~CubeReplacement() {
@@ -88,7 +48,7 @@ Outcome CubeReplacement::begin(const std::string& target) {
     std::error_code error;
     fs::create_directories(fs::path(target).parent_path(), error);
     target_ = target;
-    folder_ = folderOf(target);
+    folder_ = platform::replacementFolder(target);
     path_ = folder_ + "/" + fileNameOf(target);
     fs::remove_all(folder_, error);  // left by a build that was killed
     fs::create_directory(folder_, error);
@@ -108,16 +68,14 @@ Outcome CubeReplacement::beginWithCopy(const std::string& target) {
 
 Outcome CubeReplacement::moveIntoPlace() {
     std::error_code ignored;
-    const auto moves = movesFor(target_);
-    const bool isOne = moves.size() == 1;
-    if (!isOne && !std::ofstream(folder_ + Complete)) return cannotCreate(folder_ + Complete);
-    if (!(isOne ? renameAll(moves) : renameInOwnProcess(moves))) {
-        if (!fs::exists(moves.front().first, ignored)) folder_.clear();  // for the next build
+    std::size_t files = 1;
+    while (fs::exists(partitionFile(path_, files), ignored)) ++files;
+    if (!platform::replaceFiles(target_)) {
+        if (platform::isReplacing(target_)) folder_.clear();  // for whoever opens the cube
         return cannotCreate(target_);
     }
     // The old cube may have had more files.
-    for (std::size_t number = moves.size(); fs::remove(partitionFile(target_, number), ignored); ++number) {
-    }
+    while (fs::remove(partitionFile(target_, files), ignored)) ++files;
     return MessageId::None;
 }
 
@@ -128,11 +86,7 @@ bool CubeReplacement::hasSeveralFiles(const std::string& cube) {
 
 void CubeReplacement::finishInterrupted(const std::string& target) {
     std::error_code ignored;
-    const std::string folder = folderOf(target);
-    if (!fs::exists(folder + Complete, ignored)) return;
-    // Without the cube's own file all have moved.
-    if (fs::exists(folder + "/" + fileNameOf(target), ignored) && !renameAll(movesFor(target))) return;
-    fs::remove_all(folder, ignored);
+    if (platform::finishReplacement(target)) fs::remove_all(platform::replacementFolder(target), ignored);
 }
 
 }  // namespace engine

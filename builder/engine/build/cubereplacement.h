@@ -1,13 +1,6 @@
-// The files of a cube that is being written, in a folder beside the cube that is there. They take its place when they
-// are whole and closed; until then the old cube stays as it is.
-//
-//     sales.mdc  sales1.mdp  sales2.mdp     the cube
-//     sales.mdc.new/                        what takes its place: files of the same names
-//     sales.mdc.new/complete                is there while they move
-//
-// Several files can't be renamed at once, so a process of its own does it, which goes on when this one is killed. When
-// the machine stops in between, the next build of the cube moves the rest. Whoever uses this holds the lock beside the
-// cube's file.
+// The files of a cube that is being written, in a folder beside the cube that is there (platform/paths/replacement.h).
+// They take its place when they are whole and closed; until then the old cube stays as it is. Whoever uses this holds
+// the lock beside the cube's file.
 #pragma once
 
 #include <string>

@@ -16,6 +16,7 @@
 #include "dataserver/cubestore/packing.h"
 #include "dataserver/cubestore/tests/cubes.h"
 #include "platform/paths/paths.h"
+#include "platform/try.h"
 
 namespace cubestore {
 namespace {
@@ -101,7 +102,7 @@ platform::Result<void> writeState(CubeFile& file, std::uint32_t number) {
         std::vector<Block> blocks;
         for (std::uint16_t i = 0; i < 16; ++i)
             blocks.push_back(Block::filled(id, i, 0, 1700, static_cast<int>(number)));
-        if (const auto put = file.putBitmaps(recordsOf(blocks)); !put) return put;
+        TRY(file.putBitmaps(recordsOf(blocks)));
     }
     return {};
 }

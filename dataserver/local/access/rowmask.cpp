@@ -32,9 +32,7 @@ void HiddenRows::followClasses(bool all) {
 Result<RowMask> HiddenRows::maskOf(const Piece& piece) {
     auto& column = columns_[{piece.partition, piece.number}];
     if (!column) {
-        auto made = common(piece);
-        if (!made) return failed(made);
-        column = std::move(*made);
+        column = TRY(common(piece));
     }
     return RowMask{column, (cube_.main.format & Format::CheckSelectedRows) != 0};
 }
@@ -52,9 +50,8 @@ Result<std::shared_ptr<const Column>> HiddenRows::common(const Piece& piece) {
     }
     std::vector<Column> all;
     for (const std::uint16_t number : classes_) {
-        auto rows = readRows(cube_, Rights::filterOwner(number), Plane::Rows, piece);
-        if (!rows) return failed(rows);
-        all.push_back(std::move(*rows));
+        auto rows = TRY(readRows(cube_, Rights::filterOwner(number), Plane::Rows, piece));
+        all.push_back(std::move(rows));
     }
     if (all.size() == 1) return std::make_shared<const Column>(std::move(all.front()));
     Column column(piece.rows);
@@ -71,14 +68,13 @@ Result<bool> HiddenRows::hides(const CategoryRecord& category) {
     if (!any() || all_) return all_;
     if (const auto known = hidden_.find(category.id); known != hidden_.end()) return known->second;
     std::vector<std::uint16_t> open = classes_;
-    LOCAL_TRY(walkTree(cube_, category.id, Direction::Up, {Link::Main},
-                       [&](const CategoryRecord& above, std::uint32_t) -> Result<Next> {
-                           if (!(above.linkFlags & LinkFlag::Filtered)) return Next::Further;
-                           auto filtered = cube_.rights.filtered(above.id);
-                           if (!filtered) return failed(filtered);
-                           std::erase_if(open, [&](std::uint16_t number) { return filtered->contains(number); });
-                           return open.empty() ? Next::Stop : Next::Further;
-                       }));
+    TRY(walkTree(cube_, category.id, Direction::Up, {Link::Main},
+                 [&](const CategoryRecord& above, std::uint32_t) -> Result<Next> {
+                     if (!(above.linkFlags & LinkFlag::Filtered)) return Next::Further;
+                     auto filtered = TRY(cube_.rights.filtered(above.id));
+                     std::erase_if(open, [&](std::uint16_t number) { return filtered.contains(number); });
+                     return open.empty() ? Next::Stop : Next::Further;
+                 }));
     return hidden_[category.id] = open.empty();
 }
 

@@ -26,13 +26,13 @@ class AncestorUnion::Batch {
     Result<> add(const Parent& parent) {
         owners_.push_back(parent.id);
         pieces_.resize(owners_.size() * blocks_);
-        if (parent.isCategory) LOCAL_TRY(read(parent.id));
-        for (const std::uint32_t child : parent.children) LOCAL_TRY(read(child));
+        if (parent.isCategory) TRY(read(parent.id));
+        for (const std::uint32_t child : parent.children) TRY(read(child));
         return {};
     }
 
     Result<> write() {
-        LOCAL_TRY(unite());
+        TRY(unite());
         std::vector<PackedBlock> packed(pieces_.size());
         std::vector<std::unique_ptr<std::uint8_t[]>> bytes(pieces_.size());
         platform::WorkPool::shared().run(pieces_.size(), [&](std::size_t i, unsigned) {
@@ -64,8 +64,8 @@ class AncestorUnion::Batch {
     };
 
     Result<> read(std::uint32_t category) {
-        LOCAL_TRY(cube_.bitmaps.read({category, partition_, static_cast<std::uint16_t>(firstBlock_), Plane::Rows},
-                                     blocks_, run_));
+        TRY(cube_.bitmaps.read({category, partition_, static_cast<std::uint16_t>(firstBlock_), Plane::Rows}, blocks_,
+                               run_));
         const std::size_t first = (owners_.size() - 1) * blocks_;
         for (const PackedBlock& block : run_) {
             pieces_[first + block.head.block - firstBlock_].sources.push_back(
@@ -100,12 +100,10 @@ class AncestorUnion::Batch {
 };
 
 Result<> AncestorUnion::markRows(std::uint32_t category) {
-    const auto record = cube_.categories.get(category);
-    if (!record) return tl::unexpected(record.error());
-    if (record->children > 0) return mark(category, false);
-    auto parents = cube_.links.parents(*record, Link::Main);
-    if (!parents) return failed(parents);
-    for (const std::uint32_t parent : *parents) LOCAL_TRY(mark(parent, false));
+    const auto record = TRY(cube_.categories.get(category));
+    if (record.children > 0) return mark(category, false);
+    auto parents = TRY(cube_.links.parents(record, Link::Main));
+    for (const std::uint32_t parent : parents) TRY(mark(parent, false));
     return {};
 }
 
@@ -122,14 +120,10 @@ Result<> AncestorUnion::mark(std::uint32_t category, bool whole) {
         if (parent.id != 0 && parent.whole >= whole) continue;
         parent.id = id;
         parent.whole = whole;
-        const auto record = cube_.categories.get(id);
-        if (!record) return tl::unexpected(record.error());
-        auto children = cube_.links.children(*record, Link::Main);
-        if (!children) return failed(children);
-        parent.children = std::move(*children);
-        auto above = cube_.links.parents(*record, Link::Main);
-        if (!above) return failed(above);
-        open.insert(open.end(), above->begin(), above->end());
+        const auto record = TRY(cube_.categories.get(id));
+        parent.children = TRY(cube_.links.children(record, Link::Main));
+        auto above = TRY(cube_.links.parents(record, Link::Main));
+        open.insert(open.end(), above.begin(), above.end());
     }
     return {};
 }
@@ -158,8 +152,8 @@ Result<> AncestorUnion::run() {
         // In the order in which they are stored.
         std::ranges::sort(layer, {}, [](const Parent* parent) { return std::pair(parent->whole, parent->id); });
         const auto whole = std::ranges::find_if(layer, &Parent::whole);
-        LOCAL_TRY(makeAll({layer.begin(), whole}));
-        LOCAL_TRY(makeAll({whole, layer.end()}));
+        TRY(makeAll({layer.begin(), whole}));
+        TRY(makeAll({whole, layer.end()}));
         made += layer.size();
         next.clear();
         for (Parent* parent : layer)
@@ -183,7 +177,7 @@ Result<> AncestorUnion::makeAll(std::span<const Parent* const> layer) {
     const bool whole = layer.front()->whole;
     for (const PartitionEntry& partition : cube_.partitions)
         if (whole || partition.rowsDone < partition.rows)
-            LOCAL_TRY(unite(partition, layer, whole ? 0 : partition.rowsDone / cubestore::BlockRows));
+            TRY(unite(partition, layer, whole ? 0 : partition.rowsDone / cubestore::BlockRows));
     return {};
 }
 
@@ -196,8 +190,8 @@ Result<> AncestorUnion::unite(const PartitionRecord& partition, std::span<const 
         for (std::size_t begin = 0; begin < parents.size(); begin += atOnce) {
             Batch batch(cube_, partition.number, firstBlock, blocks);
             for (const Parent* parent : parents.subspan(begin, std::min(atOnce, parents.size() - begin)))
-                LOCAL_TRY(batch.add(*parent));
-            LOCAL_TRY(batch.write());
+                TRY(batch.add(*parent));
+            TRY(batch.write());
         }
     }
     return {};
@@ -212,8 +206,8 @@ struct Blocks {
 
     Result<> read(CubeConnection& cube, const BitmapKey& first, std::uint32_t count) {
         blocks.assign(count, {});
-        LOCAL_TRY(cube.bitmaps.read(first, count, run));
-        for (const PackedBlock& block : run) LOCAL_TRY(unpackBlock(block, blocks[block.head.block - first.block]));
+        TRY(cube.bitmaps.read(first, count, run));
+        for (const PackedBlock& block : run) TRY(unpackBlock(block, blocks[block.head.block - first.block]));
         return {};
     }
 };
@@ -227,9 +221,9 @@ Result<> findOwnRows(CubeConnection& cube, std::uint32_t category, std::span<con
         for (std::uint32_t first = 0; first < end; first += BlocksAtOnce) {
             const std::uint32_t count = std::min(BlocksAtOnce, end - first);
             const auto block = static_cast<std::uint16_t>(first);
-            LOCAL_TRY(own.read(cube, {category, partition.number, block, Plane::Rows}, count));
+            TRY(own.read(cube, {category, partition.number, block, Plane::Rows}, count));
             for (const std::uint32_t id : children) {
-                LOCAL_TRY(child.read(cube, {id, partition.number, block, Plane::Rows}, count));
+                TRY(child.read(cube, {id, partition.number, block, Plane::Rows}, count));
                 for (std::uint32_t i = 0; i < count; ++i)
                     for (int byte = 0; byte < cubestore::BlockBytes; ++byte)
                         own.blocks[i].bits[byte] &= static_cast<std::uint8_t>(~child.blocks[i].bits[byte]);
@@ -250,16 +244,13 @@ Result<> separateOwnRows(CubeConnection& cube, std::uint32_t category, std::set<
         const std::uint32_t id = open.back();
         open.pop_back();
         if (!separated.insert(id).second) continue;
-        const auto record = cube.categories.get(id);
-        if (!record) return tl::unexpected(record.error());
-        auto children = cube.links.children(*record, Link::Main);
-        if (!children) return failed(children);
-        LOCAL_TRY(findOwnRows(cube, id, *children, found));
-        auto above = cube.links.parents(*record, Link::Main);
-        if (!above) return failed(above);
-        open.insert(open.end(), above->begin(), above->end());
+        const auto record = TRY(cube.categories.get(id));
+        auto children = TRY(cube.links.children(record, Link::Main));
+        TRY(findOwnRows(cube, id, children, found));
+        auto above = TRY(cube.links.parents(record, Link::Main));
+        open.insert(open.end(), above.begin(), above.end());
     }
-    for (const BitmapBlock& block : found) LOCAL_TRY(cube.bitmaps.setBlock(block));
+    for (const BitmapBlock& block : found) TRY(cube.bitmaps.setBlock(block));
     return {};
 }
 
@@ -267,15 +258,14 @@ Result<> addRows(CubeConnection& cube, std::uint32_t category, std::span<const s
     PackedRun run;
     BitmapBlock block;
     for (const PartitionEntry& partition : cube.partitions) {
-        LOCAL_TRY(
-            cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
+        TRY(cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
         for (const PackedBlock& added : run)
             for (const std::uint32_t owner : to) {
-                LOCAL_TRY(cube.bitmaps.block({owner, partition.number, added.head.block, Plane::Rows}, block));
+                TRY(cube.bitmaps.block({owner, partition.number, added.head.block, Plane::Rows}, block));
                 if (!unpackInto(added.packed, added.head.firstByte, added.head.lastByte,
                                 added.head.status & cubestore::Unpacked, block.bits))
                     return fail(Error::PackedBlockDamaged, Location::Bitmap, category);
-                LOCAL_TRY(cube.bitmaps.setBlock(block));
+                TRY(cube.bitmaps.setBlock(block));
             }
     }
     return {};

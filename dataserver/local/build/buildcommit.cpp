@@ -31,7 +31,7 @@ Result<> deriveExchangeRates(CubeConnection& cube) {
     for (std::size_t i = 0; i < cube.currencies.table().size(); ++i) {
         CurrencyEntry& currency = cube.currencies.table()[i];
         currency.ratesDerived = false;
-        if (currency.isPrimary()) LOCAL_TRY(cube.exchangeRates.derive(currency.number));
+        if (currency.isPrimary()) TRY(cube.exchangeRates.derive(currency.number));
     }
     cube.pending |= Pending::ConversionPrepared;
     return {};
@@ -47,7 +47,7 @@ Result<> checkCalculations(CubeConnection& cube) {
     for (const MeasureEntry& measure : cube.measures) {
         if (!(measure.flags & qmds::FlagCalculated)) continue;
         if (!(measure.flags & HasProgram)) return fail(Error::MeasureWithoutProgram, Location::Object, measure.id);
-        LOCAL_TRY(checkCalculation(cube, measure.id));
+        TRY(checkCalculation(cube, measure.id));
     }
     return {};
 }
@@ -98,20 +98,18 @@ Result<> addClassFilters(CubeConnection& cube, AncestorUnion& rows) {
     if (std::ranges::none_of(cube.classes, isFiltered)) return {};
     std::vector<std::vector<std::uint32_t>> filters(cube.classes.size());
     for (const DimensionEntry& dimension : cube.dimensions) {
-        auto categories = categoriesOf(cube, dimension);
-        if (!categories) return failed(categories);
-        for (const CategoryRecord& category : *categories) {
+        auto categories = TRY(categoriesOf(cube, dimension));
+        for (const CategoryRecord& category : categories) {
             if (!(category.linkFlags & LinkFlag::Filtered)) continue;
-            auto classes = cube.rights.filtered(category.id);
-            if (!classes) return failed(classes);
+            auto classes = TRY(cube.rights.filtered(category.id));
             for (std::size_t i = 0; i < filters.size(); ++i)
-                if (classes->contains(cube.classes[i].number)) filters[i].push_back(category.id);
+                if (classes.contains(cube.classes[i].number)) filters[i].push_back(category.id);
         }
     }
     for (std::size_t i = 0; i < filters.size(); ++i) {
         if (!isFiltered(cube.classes[i])) continue;
         const std::uint32_t owner = Rights::filterOwner(cube.classes[i].number);
-        LOCAL_TRY(cube.bitmaps.remove(owner));
+        TRY(cube.bitmaps.remove(owner));
         rows.addUnion(owner, std::move(filters[i]));
     }
     return {};
@@ -120,23 +118,23 @@ Result<> addClassFilters(CubeConnection& cube, AncestorUnion& rows) {
 }  // namespace
 
 Result<> prepareCells(CubeConnection& cube) {
-    LOCAL_TRY(finishInsertion(cube));
-    if (cube.pending & ChangedTree) LOCAL_TRY(placeCategories(cube));
+    TRY(finishInsertion(cube));
+    if (cube.pending & ChangedTree) TRY(placeCategories(cube));
     cube.pending &= ~ChangedTree;
     return finishRows(cube);
 }
 
 Result<> finishRows(CubeConnection& cube) {
-    LOCAL_TRY(finishInsertion(cube));
+    TRY(finishInsertion(cube));
     AncestorUnion rows(cube);
     const Insertion* insertion = cube.findState<Insertion>();
     const bool grown = std::ranges::any_of(cube.partitions, hasNewRows);
     if (insertion && grown)
-        for (const std::uint32_t category : insertion->categories()) LOCAL_TRY(rows.markRows(category));
+        for (const std::uint32_t category : insertion->categories()) TRY(rows.markRows(category));
     if (ChangedParents* changed = cube.findState<ChangedParents>())
-        for (const std::uint32_t category : changed->ids) LOCAL_TRY(rows.markChildren(category));
-    if (grown || !rows.empty() || (cube.pending & Pending::Classes)) LOCAL_TRY(addClassFilters(cube, rows));
-    LOCAL_TRY(rows.run());
+        for (const std::uint32_t category : changed->ids) TRY(rows.markChildren(category));
+    if (grown || !rows.empty() || (cube.pending & Pending::Classes)) TRY(addClassFilters(cube, rows));
+    TRY(rows.run());
     cube.dropState<ChangedParents>();
     return {};
 }
@@ -145,13 +143,12 @@ Result<> beforeChildrenChange(CubeConnection& cube, std::uint32_t parent, std::u
     const auto hasUnions = [](const PartitionEntry& partition) { return partition.rowsDone > 0; };
     if (std::ranges::none_of(cube.partitions, hasUnions)) return {};
     if (cube.state<ChangedParents>().ids.contains(parent)) return {};
-    auto filled = hasRows(cube, child);
-    if (!filled) return failed(filled);
-    if (!*filled) return {};
+    auto filled = TRY(hasRows(cube, child));
+    if (!filled) return {};
     // All bitmaps must tell of the same rows.
     const Insertion* insertion = cube.findState<Insertion>();
     if ((insertion && insertion->waiting() > 0) || std::ranges::any_of(cube.partitions, hasNewRows))
-        LOCAL_TRY(finishRows(cube));
+        TRY(finishRows(cube));
     return separateOwnRows(cube, parent, cube.state<ChangedParents>().ids);
 }
 
@@ -159,13 +156,11 @@ Result<> passRowsOn(CubeConnection& cube, std::uint32_t category) {
     // A bitmap that waits to be made anew doesn't hold the rows below.
     const ChangedParents* changed = cube.findState<ChangedParents>();
     if ((changed && changed->ids.contains(category)) || std::ranges::any_of(cube.partitions, hasNewRows))
-        LOCAL_TRY(finishRows(cube));
-    const auto record = cube.categories.get(category);
-    if (!record) return tl::unexpected(record.error());
-    auto parents = cube.links.parents(*record, Link::Main);
-    if (!parents) return failed(parents);
-    for (const std::uint32_t parent : *parents) LOCAL_TRY(beforeChildrenChange(cube, parent, category));
-    return addRows(cube, category, *parents);
+        TRY(finishRows(cube));
+    const auto record = TRY(cube.categories.get(category));
+    auto parents = TRY(cube.links.parents(record, Link::Main));
+    for (const std::uint32_t parent : parents) TRY(beforeChildrenChange(cube, parent, category));
+    return addRows(cube, category, parents);
 }
 
 Result<> commitBuild(CubeConnection& cube) {
@@ -173,7 +168,7 @@ Result<> commitBuild(CubeConnection& cube) {
     for (const Step& step : Steps) {
         if (step.pending != 0 && !(cube.pending & step.pending)) continue;
         auto done = step.run(cube);
-        if (!done && done.error().number == Error::Interrupted) LOCAL_TRY(rollbackBuild(cube));
+        if (!done && done.error().number == Error::Interrupted) TRY(rollbackBuild(cube));
         if (!done) return done;
         cube.pending &= ~step.pending;
     }

@@ -59,11 +59,10 @@ class Compiler {
 
     Result<Calculation> compile() {
         if (rest_.empty()) return fail(Error::OutOfMemory, names_.location);
-        auto part = disjunction();
-        if (!part) return failed(part);
-        if (part->isCondition || !atEnd()) return syntaxError();
+        auto part = TRY(disjunction());
+        if (part.isCondition || !atEnd()) return syntaxError();
         write(Opcode::End);
-        calculation_.kind = part->kind;
+        calculation_.kind = part.kind;
         return std::move(calculation_);
     }
 
@@ -73,13 +72,10 @@ class Compiler {
         if (!weighted && !take("AVG_ROLLUP")) return compile();
         calculation_.rollup = weighted ? RollupKind::WeightedAverage : RollupKind::Average;
         if (!take("(")) return syntaxError();
-        auto itself = name();
-        if (!itself) return failed(itself);
-        if (*itself != measure || (weighted && !take(","))) return syntaxError();
+        auto itself = TRY(name());
+        if (itself != measure || (weighted && !take(","))) return syntaxError();
         if (weighted) {
-            auto weight = name();
-            if (!weight) return failed(weight);
-            calculation_.weight = *weight;
+            calculation_.weight = TRY(name());
         }
         if (!take(")") || !atEnd()) return syntaxError();
         // The first hidden column through the second one.
@@ -211,9 +207,8 @@ class Compiler {
     Result<Part> operand() {
         skipBlanks();
         if (rest_.starts_with('"')) {
-            auto id = name();
-            if (!id) return failed(id);
-            write(names_.push, *id);
+            auto id = TRY(name());
+            write(names_.push, id);
             return Part{};
         }
         if (take("(")) {

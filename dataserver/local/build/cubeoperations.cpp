@@ -62,13 +62,12 @@ QmdsConnection openForBuild(void* driver, const char* workFolder, std::uint32_t 
     QmdsConnection connection = 0;
     driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<> {
         if (!context.cubes.empty()) return fail(Error::CubeStillOpen, Location::General);
-        auto cube = open(context);
-        if (!cube) return failed(cube);
-        MainRecord& main = (*cube)->main;
+        auto cube = TRY(open(context));
+        MainRecord& main = cube->main;
         main.format = (main.format & Format::HasStatus) | flags | Format::Always;
         context.workFolder = textOf(workFolder);
         context.clearError();
-        connection = (*cube)->number;
+        connection = cube->number;
         return {};
     });
     return connection;
@@ -127,7 +126,7 @@ QmdsConnection qmdsmvCreate(void* driver, void*, QmdsClient client, const char* 
             if (!type) return fail(Error::SourceIncomplete, Location::CreateCube);
             if (!(type->flags & qmds::SourceSplitsFiles)) return fail(Error::SingleFileOnly, Location::CreateCube);
         }
-        if (!isLocalFile(login.source)) LOCAL_TRY(checkServerName(login.source));
+        if (!isLocalFile(login.source)) TRY(checkServerName(login.source));
         return createCube(context, login, static_cast<std::uint16_t>(files));
     });
 }
@@ -149,7 +148,7 @@ QmdsStatus qmdsmvDrop(void* driver, QmdsClient client, const char* source, const
             auto cube = openCube(context, login, {.onlyCheck = true});
             if (!cube && removeRemains(context, login)) return qmds::StatusOk;
             if (!cube) return failed(cube);
-            LOCAL_TRY(destroyCube(**cube));
+            TRY(destroyCube(**cube));
             return qmds::StatusOk;
         }));
 }
@@ -173,17 +172,16 @@ QmdsStatus qmdsmvLockCube(void* driver, QmdsClient client, const char* path, con
     }
     return driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<> {
         const Login login{client, textOf(source), textOf(user), textOf(password)};
-        if (!isLocalFile(login.source)) LOCAL_TRY(checkServerName(login.source));
+        if (!isLocalFile(login.source)) TRY(checkServerName(login.source));
         if (!context.cubes.empty()) return fail(Error::CubeStillOpen, Location::General);
         bool made = false;
-        auto cube = openToLock(context, login, textOf(path), lock != 0, made);
-        if (!cube) return failed(cube);
+        auto cube = TRY(openToLock(context, login, textOf(path), lock != 0, made));
         auto done = isLocalFile(login.source) ? Result<>() : checkHeader(driver, textOf(path), login.source);
         if (done && !made) {
-            change(**cube);
-            if (before != (lock != 0)) done = commitStorage(**cube);
+            change(*cube);
+            if (before != (lock != 0)) done = commitStorage(*cube);
         }
-        const auto closed = closeCube(**cube);
+        const auto closed = closeCube(*cube);
         if (!done) return done;
         if (!closed) return closed;
         if (previous) *previous = before;

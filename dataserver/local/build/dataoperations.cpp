@@ -100,8 +100,7 @@ QmdsStatus qmdsmvSetPassword(void* driver, QmdsConnection connection, QmdsClient
     return update(driver, connection, Location::UserClass, [&](CubeConnection& cube) -> Result<> {
         if (password) {
             const auto* bytes = reinterpret_cast<const std::uint8_t*>(password);
-            LOCAL_TRY(
-                cube.texts.set(CubeObject, TextKind::Password, qmds::toHex({bytes, PasswordBytes}, qmds::UpperDigits)));
+            TRY(cube.texts.set(CubeObject, TextKind::Password, qmds::toHex({bytes, PasswordBytes}, qmds::UpperDigits)));
             cube.main.content |= HasPassword;
             return {};
         }

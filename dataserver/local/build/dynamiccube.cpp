@@ -108,7 +108,7 @@ Result<bool> readCached(CubeConnection& cube, std::uint16_t tag, std::span<const
     if (!isKept(kind) || bytes.size() < size) return false;
     const auto data = bytes.subspan(size);
     if (kind == CacheKind::Bitmap && !isSoundBlock(bytes, data.size())) return false;
-    LOCAL_TRY(cube.context.cache.put(kind, cube, bytes.data(), data, RecordCache::Origin::Changed));
+    TRY(cube.context.cache.put(kind, cube, bytes.data(), data, RecordCache::Origin::Changed));
     return true;
 }
 
@@ -160,9 +160,8 @@ Result<> load(CubeConnection& cube, std::span<const std::uint8_t> rest, const st
             if (version != FormatVersion) return fail(Error::FormatUnknown, Location::DynamicCube);
             continue;
         }
-        auto sound = read(cube, head.tag, bytes);
-        if (!sound) return failed(sound);
-        if (!*sound) return platform::fail(damaged(path));
+        auto sound = TRY(read(cube, head.tag, bytes));
+        if (!sound) return platform::fail(damaged(path));
     }
     return {};
 }
@@ -173,14 +172,14 @@ Result<CubeConnection*> openDynamicCube(DriverContext& context, const std::strin
     auto cube = std::make_unique<CubeConnection>(context, context.nextCube(), mode);
     cube->main.format = Format::Dynamic | Format::Always;
     if (mode == CubeMode::Update && ::access(path.c_str(), F_OK) != 0) {
-        LOCAL_TRY(cube->texts.set(CubeObject, TextKind::Label, path));
-        LOCAL_TRY(commitDynamicCube(*cube));
+        TRY(cube->texts.set(CubeObject, TextKind::Label, path));
+        TRY(commitDynamicCube(*cube));
     } else {
         const auto file = platform::readFile(path);
         if (!file) return fail(Error::FileFailed, Location::DynamicCube, 0, path);
         auto& bytes = cube->state<CommittedCube>().bytes;
         bytes.assign(file->begin(), file->end());
-        LOCAL_TRY(load(*cube, bytes, path));
+        TRY(load(*cube, bytes, path));
     }
     context.cubes.push_back(std::move(cube));
     return context.cubes.back().get();
@@ -217,7 +216,7 @@ Result<> rollbackDynamicCube(CubeConnection& cube) {
 
 Result<> saveDynamicCube(CubeConnection& cube) {
     if (cube.mode != CubeMode::Update) return {};
-    LOCAL_TRY(commitBuild(cube));
+    TRY(commitBuild(cube));
     const auto path = cube.texts.get(CubeObject, TextKind::Label);
     if (!path) return fail(Error::FileFailed, Location::DynamicCube);
     const auto& bytes = cube.state<CommittedCube>().bytes;
@@ -241,9 +240,8 @@ using namespace local;
 extern "C" QmdsConnection qmdsmvOpenDynamicCube(void* driver, const char* path, std::uint16_t mode, std::uint16_t) {
     QmdsConnection connection = 0;
     driverOperation(driver, Location::DynamicCube, [&](DriverContext& context) -> Result<> {
-        auto cube = openDynamicCube(context, path ? path : "", mode == 0 ? CubeMode::Query : CubeMode::Update);
-        if (!cube) return failed(cube);
-        connection = (*cube)->number;
+        auto cube = TRY(openDynamicCube(context, path ? path : "", mode == 0 ? CubeMode::Query : CubeMode::Update));
+        connection = cube->number;
         return {};
     });
     return connection;

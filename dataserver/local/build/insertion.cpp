@@ -20,7 +20,7 @@ bool hasRollup(const MeasureRecord& measure) {
 
 Result<> load(const StorageFile& file, std::span<cubestore::StorageRecord> records, const std::string& workFolder,
               cubestore::LoadPhase phase) {
-    LOCAL_TRY(file.select(Location::Bitmap));
+    TRY(file.select(Location::Bitmap));
     const StorageSession& session = *file.session();
     return session.outcome(session.library->operations.LoadPIFBitmap(
                                session.library->instance, session.database, records.data(),
@@ -45,9 +45,7 @@ Result<> Insertion::begin(Way way) {
     if (broken_) return tl::unexpected(*broken_);
     if (way_ == way) return {};
     if (way_ != Way::None) return fail(Error::InsertionMixed, Location::InsertData);
-    auto plan = MeasurePlan::make(cube_);
-    if (!plan) return failed(plan);
-    plan_ = std::move(*plan);
+    plan_ = TRY(MeasurePlan::make(cube_));
     categories_.clear();
     for (const DimensionEntry& dimension : cube_.dimensions)
         if (!(dimension.flags & qmds::FlagMeasure)) categories_.emplace_back(cube_, dimension.id);
@@ -67,9 +65,8 @@ Result<> Insertion::begin(Way way) {
 
 Result<> Insertion::number(const std::uint32_t* categories) {
     for (std::size_t i = 0; i < categories_.size(); ++i) {
-        auto number = categories_[i].number(categories[i]);
-        if (!number) return failed(number);
-        numbers_[i] = *number;
+        auto number = TRY(categories_[i].number(categories[i]));
+        numbers_[i] = number;
     }
     return {};
 }
@@ -87,9 +84,8 @@ Result<> Insertion::countCategories() {
         row_[column] = {0, qmds::State::Number};
         for (std::size_t i = 0; i < categories_.size(); ++i) {
             if (categories_[i].dimension() != level->dimension) continue;
-            auto counted = categories_[i].onLevel(numbers_[i], level->id);
-            if (!counted) return failed(counted);
-            row_[column].number = *counted;
+            auto counted = TRY(categories_[i].onLevel(numbers_[i], level->id));
+            row_[column].number = counted;
         }
     }
     return {};
@@ -147,29 +143,26 @@ Result<> Insertion::findRoute() {
         PartitionHead head;
         std::size_t dimension = 0;
         for (std::size_t i = 0; i < categories_.size(); ++i) {
-            auto one = categories_[i].head(routed_[i], !leftPartition_[i]);
-            if (!one) return failed(one);
-            if (one->level <= head.level) continue;
-            head = *one;
+            auto one = TRY(categories_[i].head(routed_[i], !leftPartition_[i]));
+            if (one.level <= head.level) continue;
+            head = one;
             dimension = i;
         }
-        auto to = target(head.category, head.level);
-        if (!to) return failed(to);
-        (*to)->summedUp |= !route_.empty();
-        route_.push_back({*to, dimension, 0});
+        auto to = TRY(target(head.category, head.level));
+        to->summedUp |= !route_.empty();
+        route_.push_back({to, dimension, 0});
         if (head.category == 0) return {};
-        auto above = categories_[dimension].number(head.category);
-        if (!above) return failed(above);
-        route_.back().above = routed_[dimension] = *above;
+        auto above = TRY(categories_[dimension].number(head.category));
+        route_.back().above = routed_[dimension] = above;
         leftPartition_[dimension] = true;
     }
 }
 
 Result<> Insertion::insert(const std::uint32_t* categories, const QmdsValue* values) {
-    LOCAL_TRY(begin(Way::Single));
-    LOCAL_TRY(number(categories));
-    LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, true, row_));
-    LOCAL_TRY(countCategories());
+    TRY(begin(Way::Single));
+    TRY(number(categories));
+    TRY(plan_.shape({values, cube_.measures.size()}, true, row_));
+    TRY(countCategories());
     return appendDetail();
 }
 
@@ -180,37 +173,34 @@ bool Insertion::hasOnePartition() const {
 }
 
 Result<> Insertion::insertStored(RowBuffer& rows, bool countedIds) {
-    LOCAL_TRY(begin(Way::Single));
+    TRY(begin(Way::Single));
     if (rows.columns() != row_.size()) return fail(Error::MeasureColumnsWrong, Location::InsertData);
     if (countedIds) cube_.main.content |= Content::CategoryCountIds;
     for (std::size_t i = 0; i < categories_.size(); ++i)
         for (std::uint32_t& category : rows.categories(i)) {
-            auto number = categories_[i].number(category);
-            if (!number) return failed(number);
-            category = *number;
+            category = TRY(categories_[i].number(category));
         }
     const auto isCounted = [](const ValueColumn& column) { return column.stored == Stored::CountedCategory; };
     if (hasOnePartition() && (countedIds || std::ranges::none_of(plan_.columns(), isCounted))) {
-        auto whole = target(0, 0);
-        if (!whole) return failed(whole);
-        (*whole)->rows.append(rows);
+        auto whole = TRY(target(0, 0));
+        whole->rows.append(rows);
         waiting_ += rows.rows();
         return waiting_ < writeAt_ ? Result<>() : writeWholeBlocks();
     }
     for (std::size_t row = 0; row < rows.rows(); ++row) {
         for (std::size_t i = 0; i < numbers_.size(); ++i) numbers_[i] = rows.categories(i)[row];
         for (std::size_t column = 0; column < row_.size(); ++column) row_[column] = rows.value(column, row);
-        if (!countedIds) LOCAL_TRY(countCategories());
-        LOCAL_TRY(appendDetail());
+        if (!countedIds) TRY(countCategories());
+        TRY(appendDetail());
     }
     return {};
 }
 
 Result<> Insertion::appendDetail() {
-    LOCAL_TRY(checkSpecials());
-    LOCAL_TRY(findRoute());  // all of it first: a row is inserted whole or not at all
+    TRY(checkSpecials());
+    TRY(findRoute());  // all of it first: a row is inserted whole or not at all
     for (const Stop& stop : route_) {
-        LOCAL_TRY(append(*stop.target));
+        TRY(append(*stop.target));
         if (&stop == &route_.back()) break;
         if (numbers_[stop.dimension] == stop.above) continue;  // the same row still
         numbers_[stop.dimension] = stop.above;
@@ -222,27 +212,25 @@ Result<> Insertion::appendDetail() {
 
 Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::uint32_t* categories,
                            const QmdsValue* values) {
-    LOCAL_TRY(begin(Way::ByPartition));
+    TRY(begin(Way::ByPartition));
     if (!current_ || currentHead_ != head) {
         if (heights_.contains(head)) return fail(Error::PartitionAgain, Location::InsertData, head);
         if (head != 0) {
-            const auto category = cube_.categories.get(head);
-            if (!category) return tl::unexpected(category.error());
-            const auto own = std::ranges::find(categories_, category->dimension, &RowCategories::dimension);
+            const auto category = TRY(cube_.categories.get(head));
+            const auto own = std::ranges::find(categories_, category.dimension, &RowCategories::dimension);
             if (own == categories_.end()) return fail(Error::InvalidArgument, Location::InsertData, head);
             headDimension_ = static_cast<std::size_t>(own - categories_.begin());
         }
-        if (current_) LOCAL_TRY(write(*current_, true));
-        auto to = target(head, 0);
-        if (!to) return failed(to);
+        if (current_) TRY(write(*current_, true));
+        auto to = TRY(target(head, 0));
         heights_.emplace(head, height);
-        current_ = *to;
+        current_ = to;
         currentHead_ = head;
     }
-    LOCAL_TRY(number(categories));
-    LOCAL_TRY(plan_.shape({values, cube_.measures.size()}, height == 0, row_));
-    LOCAL_TRY(countCategories());
-    LOCAL_TRY(checkSpecials());
+    TRY(number(categories));
+    TRY(plan_.shape({values, cube_.measures.size()}, height == 0, row_));
+    TRY(countCategories());
+    TRY(checkSpecials());
     if (head != 0) {
         std::vector<bool>& filed = current_->filed;
         const std::uint32_t category = numbers_[headDimension_];
@@ -254,7 +242,7 @@ Result<> Insertion::insert(std::uint16_t height, std::uint32_t head, const std::
 
 Result<> Insertion::writeWholeBlocks() {
     for (auto& [head, target] : targets_)
-        if (target.rows.rows() >= cubestore::BlockRows) LOCAL_TRY(write(target, false));
+        if (target.rows.rows() >= cubestore::BlockRows) TRY(write(target, false));
     // What is left over must not be asked again with each row.
     writeAt_ = std::max(RowBuffer::bestRows(numbers_.size(), row_.size()), waiting_ + waiting_ / 2);
     return {};
@@ -279,7 +267,7 @@ Result<> Insertion::writeRows(Target& target, bool all) {
         if (partition.rows % cubestore::BlockRows == 0) continue;
         const auto block = static_cast<std::uint16_t>(partition.rows / cubestore::BlockRows);
         PackedRun stored;
-        LOCAL_TRY(cube_.bitmaps.read({column.owner, partition.number, block, Plane::Values}, 1, stored));
+        TRY(cube_.bitmaps.read({column.owner, partition.number, block, Plane::Values}, 1, stored));
         layout.isNew.push_back(stored.size() == 0);
     }
     MergeValues merge;
@@ -291,8 +279,8 @@ Result<> Insertion::writeRows(Target& target, bool all) {
     auto blocks = writer.write(target.rows, target.partition, partition.rows, all, merge);
     waiting_ -= before - target.rows.rows();
     if (blocks.empty()) return {};
-    if (partition.rows % cubestore::BlockRows != 0) LOCAL_TRY(addStored(blocks.front()));
-    LOCAL_TRY(load(blocks, target.partition));
+    if (partition.rows % cubestore::BlockRows != 0) TRY(addStored(blocks.front()));
+    TRY(load(blocks, target.partition));
     partition.rows += static_cast<std::uint32_t>(writer.written());
     partition.state.changed = true;
     cube_.pending |= Pending::Partitions;
@@ -310,8 +298,8 @@ Result<> Insertion::addStored(PackedBlocks& blocks) {
         const std::span<const std::uint8_t> added(next, static_cast<std::size_t>(head.packedLength));
         next += added.size();
         BitmapBlock block;
-        LOCAL_TRY(cube_.bitmaps.read({head.owner, head.partition, head.block, head.plane}, 1, run));
-        if (run.size() > 0) LOCAL_TRY(unpackBlock(run[0], block));
+        TRY(cube_.bitmaps.read({head.owner, head.partition, head.block, head.plane}, 1, run));
+        if (run.size() > 0) TRY(unpackBlock(run[0], block));
         if (!unpackInto(added, head.firstByte, head.lastByte, head.status & cubestore::Unpacked, block.bits))
             return fail(Error::PackedBlockDamaged, Location::Bitmap, head.owner);
         if (head.plane == Plane::Values) head.emptyBlocks = std::max(head.emptyBlocks, block.head.emptyBlocks);
@@ -349,7 +337,7 @@ Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partit
             cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
         }
         const auto phase = loading_.insert(&file).second ? cubestore::LoadPhase::Begin : cubestore::LoadPhase::Continue;
-        LOCAL_TRY(local::load(file, records, cube_.context.workFolder, phase));
+        TRY(local::load(file, records, cube_.context.workFolder, phase));
     }
     return {};
 }
@@ -361,8 +349,8 @@ Result<> Insertion::endLoad() {
         if (!ended) broken_ = ended.error();
         return ended;
     };
-    LOCAL_TRY(end(cube_.file));
-    for (const StorageFile& file : cube_.partitionFiles) LOCAL_TRY(end(file));
+    TRY(end(cube_.file));
+    for (const StorageFile& file : cube_.partitionFiles) TRY(end(file));
     return {};
 }
 
@@ -378,11 +366,10 @@ Result<> Insertion::setLevels() {
             return fail(Error::PartitionLevelTooHigh, Location::InsertData, head);
         partition.level = static_cast<std::uint16_t>(summary->second - height);
         partition.state.changed = true;
-        auto category = cube_.categories.get(head);
-        if (!category) return failed(category);
-        setPartitionLevel(*category, partition.level);
-        LOCAL_TRY(cube_.categories.update(*category));
-        walkAtCommit(cube_, category->dimension);
+        auto category = TRY(cube_.categories.get(head));
+        setPartitionLevel(category, partition.level);
+        TRY(cube_.categories.update(category));
+        walkAtCommit(cube_, category.dimension);
     }
     return {};
 }
@@ -392,15 +379,13 @@ Result<> Insertion::setLevels() {
 Result<> Insertion::checkHeads() {
     for (auto& [head, target] : targets_) {
         if (target.filed.empty()) continue;
-        const auto category = cube_.categories.get(head);
-        if (!category) return tl::unexpected(category.error());
-        const auto own = std::ranges::find(categories_, category->dimension, &RowCategories::dimension);
+        const auto category = TRY(cube_.categories.get(head));
+        const auto own = std::ranges::find(categories_, category.dimension, &RowCategories::dimension);
         for (std::size_t number = 0; number < target.filed.size(); ++number) {
             if (!target.filed[number]) continue;
             const std::uint32_t id = own->ids()[number];
-            auto below = cube_.links.isBelow(head, id);
-            if (!below) return failed(below);
-            if (!*below) return fail(Error::PartitionsOverlap, Location::InsertData, id);
+            auto below = TRY(cube_.links.isBelow(head, id));
+            if (!below) return fail(Error::PartitionsOverlap, Location::InsertData, id);
         }
         target.filed.clear();
     }
@@ -412,12 +397,11 @@ Result<> Insertion::finish() {
     if (way_ == Way::Single)
         for (RowCategories& categories : categories_)
             for (std::uint32_t number = 0; number < categories.ids().size(); ++number) {
-                auto head = categories.head(number);
-                if (!head) return failed(head);
+                TRY(categories.head(number));
             }
-    LOCAL_TRY(checkHeads());
-    LOCAL_TRY(setLevels());
-    for (auto& [head, target] : targets_) LOCAL_TRY(write(target, true));
+    TRY(checkHeads());
+    TRY(setLevels());
+    for (auto& [head, target] : targets_) TRY(write(target, true));
     return endLoad();
 }
 

@@ -146,7 +146,7 @@ Result<> layOutColumns(CubeConnection& cube) {
 }
 
 Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
-    LOCAL_TRY(layOutColumns(cube));
+    TRY(layOutColumns(cube));
     MeasurePlan plan;
     plan.measures_.resize(cube.measures.size());
     plan.numbers_.resize(cube.measures.size());
@@ -164,7 +164,7 @@ Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
         }
         std::vector<std::size_t> path;
         if (plan.measures_[i].calculated && (measure.flags & qmds::FlagRollupBefore))
-            LOCAL_TRY(plan.addProgram(cube, i, path));
+            TRY(plan.addProgram(cube, i, path));
     }
     return plan;
 }
@@ -185,7 +185,7 @@ Result<> MeasurePlan::addProgram(CubeConnection& cube, std::size_t index, std::v
     for (const qmds::Operand& operand : program->operands()) {
         const std::size_t other = cube.measures.indexOf(operand.id);
         if (other == measures_.size()) return fail(Error::NotFound, Location::Object, operand.id);
-        LOCAL_TRY(addProgram(cube, other, path));
+        TRY(addProgram(cube, other, path));
         operands.push_back(other);
     }
     path.pop_back();
@@ -287,11 +287,10 @@ Result<> MeasurePlan::shape(std::span<const QmdsValue> values, bool detail, std:
             return fail(Error::InvalidArgument, Location::InsertData);
         applyScale(numbers_[i], measures_[i].scale);
     }
-    if (detail) LOCAL_TRY(calculate());
+    if (detail) TRY(calculate());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
-        auto one = value(columns_[i], sources_[i], detail);
-        if (!one) return failed(one);
-        row[i] = *one;
+        auto one = TRY(value(columns_[i], sources_[i], detail));
+        row[i] = one;
     }
     return {};
 }

@@ -21,15 +21,14 @@ void IdNumbers::insert(std::uint32_t id, std::uint32_t number) {
 }
 
 Result<std::uint32_t> RowCategories::add(std::uint32_t id) {
-    const auto category = cube_->categories.get(id);
-    if (!category) return tl::unexpected(category.error());
-    if (category->dimension != dimension_) return fail(Error::InvalidArgument, Location::Object, id);
-    if (category->flags & qmds::FlagCalculated) return fail(Error::CategoryNotForData, Location::InsertData, id);
+    const auto category = TRY(cube_->categories.get(id));
+    if (category.dimension != dimension_) return fail(Error::InvalidArgument, Location::Object, id);
+    if (category.flags & qmds::FlagCalculated) return fail(Error::CategoryNotForData, Location::InsertData, id);
     last_ = static_cast<std::uint32_t>(ids_.size());
     lastId_ = id;
     numbers_.insert(id, last_);
     ids_.push_back(id);
-    special_.push_back(local::isSpecial(*category));
+    special_.push_back(local::isSpecial(category));
     hasSpecials_ |= special_.back();
     heads_.emplace_back();
     return last_;
@@ -44,9 +43,8 @@ Result<CategoryRecord> RowCategories::nearest(std::uint32_t id, bool itself, Wan
         for (const std::uint32_t one : layer) {
             auto category = cube_->categories.get(one);
             if (!category || ((itself || one != id) && wanted(*category))) return category;
-            auto parents = cube_->links.parents(*category, Link::Main);
-            if (!parents) return failed(parents);
-            for (const std::uint32_t parent : *parents)
+            auto parents = TRY(cube_->links.parents(*category, Link::Main));
+            for (const std::uint32_t parent : parents)
                 if (seen.insert(parent).second) above.push_back(parent);
         }
         layer = std::move(above);
@@ -61,12 +59,10 @@ Result<PartitionHead> RowCategories::head(std::uint32_t number, bool itself) {
         // Most cubes have no heads, and then none is searched for.
         if ((cube_->options & Option::PartitionHeads) != 0 || cube_->partitions.size() > 1) {
             const std::uint32_t id = ids_[number];
-            const auto category = cube_->categories.get(id);
-            if (!category) return tl::unexpected(category.error());
-            auto above = nearest(id, false, partitionLevel);
-            if (!above) return failed(above);
-            now.above = {above->id, partitionLevel(*above)};
-            const std::uint16_t level = partitionLevel(*category);
+            const auto category = TRY(cube_->categories.get(id));
+            auto above = TRY(nearest(id, false, partitionLevel));
+            now.above = {above.id, partitionLevel(above)};
+            const std::uint16_t level = partitionLevel(category);
             now.nearest = level > 0 ? PartitionHead{id, level} : now.above;
         }
         if (known.version != 0 && !(known.above == now.above && known.nearest == now.nearest))

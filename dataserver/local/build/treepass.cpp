@@ -43,8 +43,8 @@ void treeChanged(CubeConnection& cube, std::uint32_t dimension) {
 Result<std::vector<CategoryRecord>> categoriesOf(CubeConnection& cube, const DimensionEntry& dimension) {
     TreePass pass(cube);
     if (dimension.root != 0) {
-        LOCAL_TRY(pass.collect(dimension.root, true));
-        LOCAL_TRY(pass.collectSpecials());
+        TRY(pass.collect(dimension.root, true));
+        TRY(pass.collectSpecials());
     }
     std::vector<CategoryRecord> records;
     for (const TreePass::Node& node : pass.nodes_) records.push_back(node.record);
@@ -55,13 +55,12 @@ Result<> TreePass::run() {
     dimensionOfLevel_.assign(Levels, 0);
     for (const PartitionEntry& partition : cube_.partitions) {
         if (partition.head == 0 || partition.rows == 0) continue;
-        const auto head = cube_.categories.get(partition.head);
-        if (!head) return tl::unexpected(head.error());
-        dimensionOfLevel_[partition.level] = head->dimension;
+        const auto head = TRY(cube_.categories.get(partition.head));
+        dimensionOfLevel_[partition.level] = head.dimension;
     }
     for (const DimensionEntry& dimension : cube_.dimensions)
         if ((dimension.state.changed || dimension.state.isNew) && !(dimension.flags & qmds::FlagMeasure))
-            LOCAL_TRY(walk(dimension));
+            TRY(walk(dimension));
     return {};
 }
 
@@ -69,8 +68,8 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
     nodes_.clear();
     places_.clear();
     if (dimension.root == 0) return {};
-    LOCAL_TRY(collect(dimension.root, true));
-    LOCAL_TRY(collectSpecials());
+    TRY(collect(dimension.root, true));
+    TRY(collectSpecials());
     for (Node& node : nodes_) {
         CategoryRecord& record = node.record;
         record.linkFlags &= ~std::uint32_t{LinkFlag::ClassBits};
@@ -85,10 +84,9 @@ Result<> TreePass::walk(const DimensionEntry& dimension) {
             if (!related) record.related = 0;
         }
     }
-    LOCAL_TRY(placeInPartitions());
+    TRY(placeInPartitions());
     for (const Node& node : nodes_)
-        if (std::memcmp(&node.record, &node.stored, sizeof node.record) != 0)
-            LOCAL_TRY(cube_.categories.update(node.record));
+        if (std::memcmp(&node.record, &node.stored, sizeof node.record) != 0) TRY(cube_.categories.update(node.record));
     return {};
 }
 
@@ -100,15 +98,13 @@ Result<> TreePass::collect(std::uint32_t category, bool regular) {
     };
     std::vector<Open> path;
     const auto enter = [&](std::uint32_t id) -> Result<> {
-        auto record = cube_.categories.get(id);
-        if (!record) return failed(record);
-        auto children = cube_.links.children(*record, Link::Main);
-        if (!children) return failed(children);
+        auto record = TRY(cube_.categories.get(id));
+        auto children = TRY(cube_.links.children(record, Link::Main));
         places_[id] = OnPath;
-        path.push_back({{*record, *record, {}, regular, {}}, std::move(*children)});
+        path.push_back({{record, record, {}, regular, {}}, std::move(children)});
         return {};
     };
-    if (!places_.contains(category)) LOCAL_TRY(enter(category));
+    if (!places_.contains(category)) TRY(enter(category));
     while (!path.empty()) {
         Open& open = path.back();
         if (open.next == open.children.size()) {
@@ -121,7 +117,7 @@ Result<> TreePass::collect(std::uint32_t category, bool regular) {
         const std::uint32_t child = open.children[open.next++];
         const auto known = places_.find(child);
         if (known == places_.end())
-            LOCAL_TRY(enter(child));
+            TRY(enter(child));
         else if (known->second == OnPath)
             return fail(Error::Cycle, Location::Object, child);
     }
@@ -134,16 +130,13 @@ Result<> TreePass::collectSpecials() {
         const CategoryRecord record = nodes_[i].record;
         std::vector<std::uint32_t> found;
         if (record.alternateChildren > 0) {
-            auto children = cube_.links.children(record, Link::Alternate);
-            if (!children) return failed(children);
-            found = std::move(*children);
+            found = TRY(cube_.links.children(record, Link::Alternate));
         }
         if (record.parents > 1 || !nodes_[i].regular) {
-            auto parents = cube_.links.parents(record, Link::Main);
-            if (!parents) return failed(parents);
-            found.insert(found.end(), parents->begin(), parents->end());
+            auto parents = TRY(cube_.links.parents(record, Link::Main));
+            found.insert(found.end(), parents.begin(), parents.end());
         }
-        for (const std::uint32_t special : found) LOCAL_TRY(collect(special, false));
+        for (const std::uint32_t special : found) TRY(collect(special, false));
     }
     return {};
 }
@@ -174,9 +167,8 @@ Result<> TreePass::placeInPartitions() {
             if (!node.regular) return fail(Error::SpecialCategoryRefused, Location::Drill, node.record.id);
             if (level == node.place.level) return fail(Error::PartitionsOverlap, Location::InsertData, node.record.id);
             if (level < node.place.level) return fail(Error::PartitionLevelOrder, Location::Category, node.record.id);
-            auto partition = partitionOf(node);
-            if (!partition) return failed(partition);
-            below = {node.record.id, *partition, level, 1};
+            auto partition = TRY(partitionOf(node));
+            below = {node.record.id, partition, level, 1};
         }
         for (const std::uint32_t place : node.children) {
             Place& child = nodes_[place].place;
@@ -184,11 +176,11 @@ Result<> TreePass::placeInPartitions() {
         }
         node.record.partition = node.place.partition;
         node.record.partitionLevel = node.place.level;
-        LOCAL_TRY(checkOldRows(node));
+        TRY(checkOldRows(node));
     }
     if (cube_.partitions.size() < 2) return {};
     for (Node& node : nodes_)
-        if (!node.regular && isPlain(node.record)) LOCAL_TRY(placeSpecial(node));
+        if (!node.regular && isPlain(node.record)) TRY(placeSpecial(node));
     return {};
 }
 
@@ -200,8 +192,7 @@ Result<> TreePass::checkOldRows(const Node& node) {
     const PartitionEntry* partition = cube_.partitions.find(before.partition);
     if (!partition || partition->rows == 0) return {};
     PackedRun rows;
-    LOCAL_TRY(
-        cube_.bitmaps.read({before.id, before.partition, 0, Plane::Rows}, Bitmaps::blocksOf(partition->rows), rows));
+    TRY(cube_.bitmaps.read({before.id, before.partition, 0, Plane::Rows}, Bitmaps::blocksOf(partition->rows), rows));
     return rows.size() == 0 ? Result<>() : fail(Error::PartitionsOverlap, Location::InsertData, before.id);
 }
 
@@ -215,9 +206,8 @@ Result<std::uint16_t> TreePass::partitionOf(const Node& head) {
     const auto known = std::ranges::find(cube_.partitions, head.record.id, &PartitionEntry::head);
     if (known != cube_.partitions.end()) return known->number;
     // Rows that came before it lie elsewhere.
-    auto filled = hasRows(cube_, head.record.id);
-    if (!filled) return failed(filled);
-    if (*filled) return fail(Error::PartitionsOverlap, Location::InsertData, head.record.id);
+    auto filled = TRY(hasRows(cube_, head.record.id));
+    if (filled) return fail(Error::PartitionsOverlap, Location::InsertData, head.record.id);
     if (cube_.partitions.empty()) cube_.partitions.append({});
     PartitionEntry partition;
     partition.number = static_cast<std::uint16_t>(cube_.partitions.size());
@@ -246,25 +236,21 @@ Result<> TreePass::placeSpecial(Node& special) {
         special.record.partitionLevel = members.front()->partitionLevel;
         return {};
     }
-    LOCAL_TRY(cube_.categories.update(special.record));
-    auto listed = cube_.links.partitions(special.record);
-    if (!listed) return failed(listed);
+    TRY(cube_.categories.update(special.record));
+    auto listed = TRY(cube_.links.partitions(special.record));
     for (const CategoryRecord* member : members) {
         std::vector<std::uint16_t> partitions{member->partition};
         if (member->partitionList != 0) {
-            auto more = cube_.links.partitions(*member);
-            if (!more) return failed(more);
-            partitions = std::move(*more);
+            partitions = TRY(cube_.links.partitions(*member));
         }
         for (const std::uint16_t partition : partitions) {
-            if (std::ranges::find(*listed, partition) != listed->end()) continue;
-            LOCAL_TRY(cube_.links.addPartition(special.record.id, partition));
-            listed->push_back(partition);
+            if (std::ranges::find(listed, partition) != listed.end()) continue;
+            TRY(cube_.links.addPartition(special.record.id, partition));
+            listed.push_back(partition);
         }
     }
-    const auto record = cube_.categories.get(special.record.id);
-    if (!record) return tl::unexpected(record.error());
-    special.record = special.stored = *record;
+    const auto record = TRY(cube_.categories.get(special.record.id));
+    special.record = special.stored = record;
     return {};
 }
 

@@ -43,9 +43,8 @@ Result<> Examiner::examine(std::uint32_t id, Examination what, bool throughAlter
         case Examination::MeasureBitmaps:
             return checkMeasureBitmaps(id);
         default: {
-            const auto category = cube_.categories.get(id);
-            if (!category) return tl::unexpected(category.error());
-            return what == Examination::CategoryBitmaps ? checkCategoryBitmaps(*category) : Result<>();
+            const auto category = TRY(cube_.categories.get(id));
+            return what == Examination::CategoryBitmaps ? checkCategoryBitmaps(category) : Result<>();
         }
     }
 }
@@ -260,9 +259,8 @@ std::vector<LinkRecord> Examiner::checkList(const CategoryRecord& category, cons
 Result<> Examiner::checkCategoryBitmaps(const CategoryRecord& category) {
     const bool isRoot = category.parents + category.alternateParents == 0;
     for (const PartitionEntry& partition : cube_.partitions) {
-        const auto found =
-            checkBlocks({category.id, partition.number, 0, Plane::Rows}, partition.rows, BitmapOwner::Category, isRoot);
-        if (!found) return tl::unexpected(found.error());
+        TRY(checkBlocks({category.id, partition.number, 0, Plane::Rows}, partition.rows, BitmapOwner::Category,
+                        isRoot));
     }
     return {};
 }
@@ -279,11 +277,10 @@ Result<> Examiner::checkMeasureBitmaps(std::uint32_t id) {
                                    BitmapOwner::Measure, false);
             };
             // The first value plane tells which others there are.
-            const auto first = check(Plane::Values);
-            if (!first) return tl::unexpected(first.error());
+            const auto first = TRY(check(Plane::Values));
             std::vector<int> planes{Plane::Rows};
-            if (first->negative) planes.push_back(Plane::Sign);
-            for (int plane = 1; plane < first->planes; ++plane) planes.push_back(Plane::Values + plane);
+            if (first.negative) planes.push_back(Plane::Sign);
+            for (int plane = 1; plane < first.planes; ++plane) planes.push_back(Plane::Values + plane);
             for (const int plane : planes)
                 if (const auto found = check(plane); !found) return tl::unexpected(found.error());
         }
@@ -296,13 +293,13 @@ Result<Examiner::ValuePlanes> Examiner::checkBlocks(const BitmapKey& first, std:
     std::uint8_t carrier = 0;
     std::uint32_t group = 0;
     PackedRun run;
-    LOCAL_TRY(cube_.bitmaps.read(first, Bitmaps::blocksOf(rows), run));
+    TRY(cube_.bitmaps.read(first, Bitmaps::blocksOf(rows), run));
     for (const PackedBlock& stored : run) {
         // Through the cache, where marks can be taken away.
         BitmapKey key = first;
         key.block = stored.head.block;
         BitmapBlock block;
-        LOCAL_TRY(cube_.bitmaps.block(key, block));
+        TRY(cube_.bitmaps.block(key, block));
         if (key.block / cubestore::GroupBlocks != group) carrier = 0;
         group = key.block / cubestore::GroupBlocks;
 
@@ -311,8 +308,7 @@ Result<Examiner::ValuePlanes> Examiner::checkBlocks(const BitmapKey& first, std:
         examineBitmapBlock(head, owner, carrier, isRoot, report);
         // While a cube is built, the marks say what has still to be written.
         if (head.status != block.head.status && cube_.mode == CubeMode::Query)
-            LOCAL_TRY(
-                cube_.context.cache.put(CacheKind::Bitmap, cube_, &head, stored.packed, RecordCache::Origin::Stored));
+            TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &head, stored.packed, RecordCache::Origin::Stored));
         found.planes = std::max<int>(found.planes, head.emptyBlocks);
         found.negative |= (head.status & cubestore::NegativeExists) != 0;
     }

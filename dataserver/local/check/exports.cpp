@@ -31,11 +31,11 @@ Result<> examineCube(CubeConnection& cube, const char* title) {
     for (std::size_t i = 0; i < cube.dimensions.size(); ++i) {
         std::printf("dimension %zu\n", i);
         if (const auto root = cube.dimensions[i].root; root != 0)
-            LOCAL_TRY(examiner.examine(root, Examination::CategoriesAndBitmaps));
+            TRY(examiner.examine(root, Examination::CategoriesAndBitmaps));
     }
     for (std::size_t i = 0; i < cube.measures.size(); ++i) {
         std::printf("measure %zu\n", i);
-        LOCAL_TRY(examiner.examine(cube.measures[i].id, Examination::MeasureBitmaps));
+        TRY(examiner.examine(cube.measures[i].id, Examination::MeasureBitmaps));
     }
     return {};
 }

@@ -37,9 +37,8 @@ Login loginTo(const std::string& path) {
 class OpenedCube {
   public:
     static Result<OpenedCube> open(DriverContext& context, const std::string& path, CubeMode mode) {
-        auto cube = openCube(context, loginTo(path), {.mode = mode});
-        if (!cube) return failed(cube);
-        return OpenedCube(**cube);
+        auto cube = TRY(openCube(context, loginTo(path), {.mode = mode}));
+        return OpenedCube(*cube);
     }
     OpenedCube(OpenedCube&& other) noexcept : cube_(std::exchange(other.cube_, nullptr)) {}
     OpenedCube& operator=(OpenedCube&&) = delete;
@@ -128,15 +127,14 @@ void reportTables(const Report& report, std::size_t number, const std::string& l
 
 // A cube, and the members of a virtual one: each once, though two periods may share it.
 Result<std::vector<std::string>> pathsOf(DriverContext& context, const std::string& path) {
-    auto cube = OpenedCube::open(context, path, CubeMode::Query);
-    if (!cube) return failed(cube);
+    auto cube = TRY(OpenedCube::open(context, path, CubeMode::Query));
     std::vector<std::string> paths{path};
-    if (const auto& whole = (**cube).virtualCube)
+    if (const auto& whole = (*cube).virtualCube)
         for (std::size_t i = 0; i < whole->members.size(); ++i) {
             std::string its = Source::of(whole->members[i].source).path;
             if (std::ranges::find(paths, its) == paths.end()) paths.push_back(std::move(its));
         }
-    LOCAL_TRY(cube->close());
+    TRY(cube.close());
     return paths;
 }
 
@@ -145,23 +143,19 @@ Result<> fetch(DriverContext& context, const std::string& path, const Report& re
     std::vector<MetadataTables> all;
     std::vector<std::string> labels;
     {
-        auto cube = OpenedCube::open(context, path, CubeMode::Query);
-        if (!cube) return failed(cube);
-        for (const DimensionEntry& dimension : (**cube).dimensions) {
-            auto tables = MetadataTables::make(**cube, dimension);
-            if (!tables) return failed(tables);
-            auto label = labelOf(**cube, dimension.id);
-            if (!label) return failed(label);
-            all.push_back(std::move(*tables));
-            labels.push_back(std::move(*label));
+        auto cube = TRY(OpenedCube::open(context, path, CubeMode::Query));
+        for (const DimensionEntry& dimension : (*cube).dimensions) {
+            auto tables = TRY(MetadataTables::make(*cube, dimension));
+            auto label = TRY(labelOf(*cube, dimension.id));
+            all.push_back(std::move(tables));
+            labels.push_back(std::move(label));
         }
-        LOCAL_TRY(cube->close());
+        TRY(cube.close());
     }
-    auto cube = OpenedCube::open(context, path, CubeMode::Update);
-    if (!cube) return failed(cube);
-    for (const MetadataTables& tables : all) LOCAL_TRY(tables.store(**cube));
-    LOCAL_TRY(commitStorage(**cube));
-    LOCAL_TRY(cube->close());
+    auto cube = TRY(OpenedCube::open(context, path, CubeMode::Update));
+    for (const MetadataTables& tables : all) TRY(tables.store(*cube));
+    TRY(commitStorage(*cube));
+    TRY(cube.close());
     for (std::size_t i = 0; i < all.size(); ++i) reportTables(report, i + 1, labels[i], all[i]);
     return {};
 }
@@ -177,17 +171,13 @@ extern "C" {
 QmdsStatus qmdsmvCheckCubeMetaData(void* driver, const char* name) {
     bool fits = true;
     const QmdsStatus status = driverOperation(driver, Location::General, [&](DriverContext& context) -> Result<> {
-        auto cube = OpenedCube::open(context, pathOf(name), CubeMode::Query);
-        if (!cube) return failed(cube);
-        for (const DimensionEntry& dimension : (**cube).dimensions) {
+        auto cube = TRY(OpenedCube::open(context, pathOf(name), CubeMode::Query));
+        for (const DimensionEntry& dimension : (*cube).dimensions) {
             if (!fits || (dimension.flags & qmds::FlagMeasure)) continue;
-            auto tables = MetadataTables::make(**cube, dimension);
-            if (!tables) return failed(tables);
-            auto stored = tables->areStored(**cube);
-            if (!stored) return failed(stored);
-            fits = *stored;
+            auto tables = TRY(MetadataTables::make(*cube, dimension));
+            fits = TRY(tables.areStored(*cube));
         }
-        return cube->close();
+        return cube.close();
     });
     if (status != qmds::StatusOk) return failedIfNotFound(status);
     return fits ? qmds::StatusOk : qmds::StatusNotFound;

@@ -23,11 +23,9 @@ void put(std::vector<std::uint8_t>& table, std::initializer_list<std::uint32_t> 
 Result<std::uint32_t> checksumOf(CubeConnection& cube, CategoryRecord category, const ClassSet& denied) {
     std::vector<std::uint8_t> all;
     for (const Link link : {Link::Main, Link::Alternate}) {
-        auto children = cube.links.children(category, link);
-        if (!children) return failed(children);
-        auto parents = cube.links.parents(category, link);
-        if (!parents) return failed(parents);
-        for (const auto& ids : {*children, *parents}) {
+        auto children = TRY(cube.links.children(category, link));
+        auto parents = TRY(cube.links.parents(category, link));
+        for (const auto& ids : {children, parents}) {
             put(all, {static_cast<std::uint32_t>(ids.size())});
             for (const std::uint32_t id : ids) put(all, {id});
         }
@@ -57,39 +55,35 @@ Result<MetadataTables> MetadataTables::make(CubeConnection& cube, const Dimensio
     std::vector<std::uint32_t> tops{dimension.root};
     const auto list = [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
         if (!listed.insert(category.id).second) return Next::Further;
-        auto denied = cube.rights.denied(category.id);
-        if (!denied) return failed(denied);
-        auto sum = checksumOf(cube, category, *denied);
-        if (!sum) return failed(sum);
+        auto denied = TRY(cube.rights.denied(category.id));
+        auto sum = TRY(checksumOf(cube, category, denied));
         std::uint32_t parent = 0;
         for (const Link link : {Link::Main, Link::Alternate}) {
-            auto parents = cube.links.parents(category, link);
-            if (!parents) return failed(parents);
-            if (parent == 0 && !parents->empty()) parent = parents->front();
-            tops.insert(tops.end(), parents->begin(), parents->end());
+            auto parents = TRY(cube.links.parents(category, link));
+            if (parent == 0 && !parents.empty()) parent = parents.front();
+            tops.insert(tops.end(), parents.begin(), parents.end());
         }
-        put(lookup, {category.id, *sum});
+        put(lookup, {category.id, sum});
         put(extract, {category.id, parent, category.level, depth});
         categories.push_back(category);
         return Next::Further;
     };
     // The tree itself comes first, so that each category stands below its parent. What holds some of them need not hang
     // below the root.
-    if (dimension.root != 0) LOCAL_TRY(walkTree(cube, dimension.root, Direction::Down, {Link::Main}, list));
+    if (dimension.root != 0) TRY(walkTree(cube, dimension.root, Direction::Down, {Link::Main}, list));
     for (std::size_t i = 0; i < tops.size(); ++i)
         if (tops[i] != 0 && (i == 0 || !listed.contains(tops[i])))
-            LOCAL_TRY(walkTree(cube, tops[i], Direction::Down, {Link::Main, Link::Alternate}, list));
+            TRY(walkTree(cube, tops[i], Direction::Down, {Link::Main, Link::Alternate}, list));
     made.categories_ = static_cast<std::uint32_t>(categories.size());
     put(header, {TablesVersion, made.categories_, static_cast<std::uint32_t>(extract.size())});
     if (cube.classes.empty()) return made;
 
     for (const ClassEntry& one : cube.classes) {
-        auto seen = seenBy(cube, one, dimension, categories);
-        if (!seen) return failed(seen);
+        auto seen = TRY(seenBy(cube, one, dimension, categories));
         const std::size_t begin = bits.size();
-        bits.resize(begin + (seen->size() + 7) / 8);
-        for (std::size_t i = 0; i < seen->size(); ++i)
-            if ((*seen)[i]) bits[begin + i / 8] |= static_cast<std::uint8_t>(1 << i % 8);
+        bits.resize(begin + (seen.size() + 7) / 8);
+        for (std::size_t i = 0; i < seen.size(); ++i)
+            if (seen[i]) bits[begin + i / 8] |= static_cast<std::uint8_t>(1 << i % 8);
         put(classes,
             {one.id, one.number, static_cast<std::uint32_t>(begin), static_cast<std::uint32_t>(bits.size() - begin)});
     }
@@ -111,7 +105,7 @@ Result<> MetadataTables::store(const CubeConnection& cube) const {
     for (std::uint16_t kind = 1; kind <= Kinds; ++kind) {
         const ExtensionKey key{kind, 0, dimension_};
         if (auto removed = removeExtension(cube, key); !removed && !removed.error().notFound()) return removed;
-        if (!table(kind).empty()) LOCAL_TRY(insertExtension(cube, key, table(kind)));
+        if (!table(kind).empty()) TRY(insertExtension(cube, key, table(kind)));
     }
     return {};
 }

@@ -19,17 +19,16 @@ Result<> write(const CubeConnection& cube, StorageFile::Operation operation, Ext
 }  // namespace
 
 Result<std::vector<std::uint8_t>> readExtension(const CubeConnection& cube, ExtensionKey key) {
-    const auto length = extensionLength(cube, key);
-    if (!length) return tl::unexpected(length.error());
-    std::vector<std::uint8_t> bytes(*length);
-    StorageRecord record{&key, sizeof key, 0, bytes.data(), *length};
-    LOCAL_TRY(cube.file.call(&StorageOps::GetExtension, Location::General, &record, 1));
+    const auto length = TRY(extensionLength(cube, key));
+    std::vector<std::uint8_t> bytes(length);
+    StorageRecord record{&key, sizeof key, 0, bytes.data(), length};
+    TRY(cube.file.call(&StorageOps::GetExtension, Location::General, &record, 1));
     return bytes;
 }
 
 Result<std::uint32_t> extensionLength(const CubeConnection& cube, ExtensionKey key) {
     StorageRecord record{&key, sizeof key};
-    LOCAL_TRY(cube.file.call(&StorageOps::GetExtensionLength, Location::General, &record, 1));
+    TRY(cube.file.call(&StorageOps::GetExtensionLength, Location::General, &record, 1));
     return record.dataSize;
 }
 

@@ -13,19 +13,16 @@ namespace local {
 using cubestore::StorageOps;
 
 Result<std::unique_ptr<HeaderFile>> HeaderFile::open(DriverContext& context, const std::string& path, CubeMode mode) {
-    auto session = openLocalSession(context, path);
-    if (!session) return failed(session);
-    auto file = openFile(*session, context.nextCube(), mode);
-    if (!file) return failed(file);
-    std::unique_ptr<HeaderFile> header(new HeaderFile(std::move(*file)));
-    LOCAL_TRY(header->read());
+    auto session = TRY(openLocalSession(context, path));
+    auto file = TRY(openFile(session, context.nextCube(), mode));
+    std::unique_ptr<HeaderFile> header(new HeaderFile(std::move(file)));
+    TRY(header->read());
     return header;
 }
 
 Result<std::unique_ptr<HeaderFile>> HeaderFile::create(DriverContext& context, const std::string& path) {
-    auto session = openLocalSession(context, path);
-    if (!session) return failed(session);
-    LOCAL_TRY(createFile(**session));
+    auto session = TRY(openLocalSession(context, path));
+    TRY(createFile(*session));
     return open(context, path, CubeMode::Update);
 }
 
@@ -45,7 +42,7 @@ Result<> HeaderFile::read() {
     for (int i = 0; i < 2; ++i) {
         const auto found = file_.call(&StorageOps::GetText, Location::HeaderFile, &request, 1);
         if (!found && found.error().notFound()) return {};
-        LOCAL_TRY(found);
+        TRY(found);
         stored.resize(request.dataSize);
         request.data = stored.data();
         request.capacity = request.dataSize;
@@ -74,17 +71,16 @@ Result<> HeaderFile::write() {
     std::uint32_t object = CubeObject;
     std::string bytes = texts_.bytes();
     cubestore::StorageRecord record{&object, sizeof object, static_cast<std::uint32_t>(bytes.size()), bytes.data()};
-    LOCAL_TRY(
-        file_.call(isStored_ ? &StorageOps::UpdateText : &StorageOps::InsertText, Location::HeaderFile, &record, 1));
+    TRY(file_.call(isStored_ ? &StorageOps::UpdateText : &StorageOps::InsertText, Location::HeaderFile, &record, 1));
     if (isCube_) {
         // The main record tells which texts the cube has.
         std::uint32_t present = 0;
         for (std::uint16_t kind = 0; kind < qmds::TextKindCount; ++kind)
             if (texts_.has(TextKind(kind))) present |= qmds::textFlag(kind);
         main_.content = (main_.content & ~std::uint32_t{Content::TextsOfCube}) | present;
-        LOCAL_TRY(file_.call(&StorageOps::UpdateApplication60, Location::HeaderFile, main_));
+        TRY(file_.call(&StorageOps::UpdateApplication60, Location::HeaderFile, main_));
     }
-    LOCAL_TRY(file_.call(&StorageOps::Commit, Location::HeaderFile));
+    TRY(file_.call(&StorageOps::Commit, Location::HeaderFile));
     isStored_ = true;
     return {};
 }
@@ -117,7 +113,7 @@ Result<qmds::Status> writeHeader(HeaderFile& header, const char* source, const c
         return fail(Error::AnswerTooLong, Location::HeaderFile);
     header.set(TextKind::Database, sourceText);
     header.set(TextKind::Label, descriptionText);
-    LOCAL_TRY(header.write());
+    TRY(header.write());
     return qmds::StatusOk;
 }
 
@@ -134,27 +130,24 @@ extern "C" {
 
 QmdsStatus qmdsmvGetHeader(void* driver, const char* path, char* source, char* description) {
     return onHeader(driver, path, [&](DriverContext& context, const std::string& file) -> Result<qmds::Status> {
-        const auto header = HeaderFile::open(context, file, CubeMode::Query);
-        if (!header) return tl::unexpected(header.error());
-        copyOut((*header)->item(TextKind::Database), source, HeaderFile::MaxSource);
-        copyOut((*header)->item(TextKind::Label), description, HeaderFile::MaxDescription);
+        const auto header = TRY(HeaderFile::open(context, file, CubeMode::Query));
+        copyOut(header->item(TextKind::Database), source, HeaderFile::MaxSource);
+        copyOut(header->item(TextKind::Label), description, HeaderFile::MaxDescription);
         return qmds::StatusOk;
     });
 }
 
 QmdsStatus qmdsmvCreateHeader(void* driver, const char* path, const char* source, const char* description) {
     return onHeader(driver, path, [&](DriverContext& context, const std::string& file) -> Result<qmds::Status> {
-        const auto header = HeaderFile::create(context, file);
-        if (!header) return tl::unexpected(header.error());
-        return writeHeader(**header, source, description);
+        const auto header = TRY(HeaderFile::create(context, file));
+        return writeHeader(*header, source, description);
     });
 }
 
 QmdsStatus qmdsmvUpdateHeader(void* driver, const char* path, const char* source, const char* description) {
     return onHeader(driver, path, [&](DriverContext& context, const std::string& file) -> Result<qmds::Status> {
-        const auto header = HeaderFile::open(context, file, CubeMode::Update);
-        if (!header) return tl::unexpected(header.error());
-        return writeHeader(**header, source, description);
+        const auto header = TRY(HeaderFile::open(context, file, CubeMode::Update));
+        return writeHeader(*header, source, description);
     });
 }
 
@@ -164,25 +157,23 @@ QmdsStatus qmdsmvUpdateDrillTargets(void* driver, const char* path, const char* 
     return onHeader(driver, path, [&](DriverContext& context, const std::string& file) -> Result<qmds::Status> {
         constexpr std::size_t maxTexts = 65535;
         if (file.find(".mdc") == file.npos) return fail(Error::PathUnusable, Location::HeaderFile);
-        const auto header = HeaderFile::open(context, file, CubeMode::Update);
-        if (!header) return tl::unexpected(header.error());
+        const auto header = TRY(HeaderFile::open(context, file, CubeMode::Update));
         // A cube's own file has its targets in the reports that use it.
-        const auto source = (*header)->item(TextKind::Database);
-        if ((*header)->isCube() || platform::equalIgnoringCase(source.substr(0, 5), "Local"))
+        const auto source = header->item(TextKind::Database);
+        if (header->isCube() || platform::equalIgnoringCase(source.substr(0, 5), "Local"))
             return qmds::StatusNotSupported;
-        (*header)->keepOnly({TextKind::Database, TextKind::Label});
-        if (length > 0 && text) (*header)->set(TextKind::Query, std::string_view(text, length));
-        if ((*header)->size() > maxTexts) return fail(Error::AnswerTooLong, Location::HeaderFile);
-        LOCAL_TRY((*header)->write());
+        header->keepOnly({TextKind::Database, TextKind::Label});
+        if (length > 0 && text) header->set(TextKind::Query, std::string_view(text, length));
+        if (header->size() > maxTexts) return fail(Error::AnswerTooLong, Location::HeaderFile);
+        TRY(header->write());
         return qmds::StatusOk;
     });
 }
 
 QmdsStatus qmdsmvGetDrillTargets(void* driver, const char* path, char** buffer, std::uint16_t* length) {
     return onHeader(driver, path, [&](DriverContext& context, const std::string& file) -> Result<qmds::Status> {
-        const auto header = HeaderFile::open(context, file, CubeMode::Query);
-        if (!header) return tl::unexpected(header.error());
-        const auto targets = (*header)->item(TextKind::Query);
+        const auto header = TRY(HeaderFile::open(context, file, CubeMode::Query));
+        const auto targets = header->item(TextKind::Query);
         if (length) *length = static_cast<std::uint16_t>(targets.size() + 1);
         if (buffer) copyOut(targets, *buffer, targets.size());
         return qmds::StatusOk;

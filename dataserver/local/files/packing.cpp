@@ -11,10 +11,9 @@ namespace {
 QmdsStatus onFile(void* driver, const char* path, cubestore::PathOperation* operation) {
     return driverOperation(driver, Location::HeaderFile, [=](DriverContext& context) -> Result<> {
         context.clearError();
-        auto session = openLocalSession(context, path ? path : "");
-        if (!session) return failed(session);
-        const int done = operation((*session)->library->instance, (*session)->database, (*session)->path.c_str());
-        return (*session)->outcome(done, Location::HeaderFile);
+        auto session = TRY(openLocalSession(context, path ? path : ""));
+        const int done = operation(session->library->instance, session->database, session->path.c_str());
+        return session->outcome(done, Location::HeaderFile);
     });
 }
 

@@ -35,23 +35,20 @@ Result<Found> descendants(CubeConnection& cube, std::uint32_t start, std::uint32
     Found found;
     std::vector<Step> path;
     const auto enter = [&](std::uint32_t id) -> Result<> {
-        LOCAL_TRY(askToGoOn(cancel));
-        auto category = path.empty() ? visibleCategory(cube, id) : existing(cube.categories.get(id));
-        if (!category) return failed(category);
-        auto shown = asShown(cube, *category);
-        if (!shown) return failed(shown);
-        const bool isTarget = level == 0 ? shown->children == 0 : category->level == level;
+        TRY(askToGoOn(cancel));
+        auto category = TRY(path.empty() ? visibleCategory(cube, id) : existing(cube.categories.get(id)));
+        auto shown = TRY(asShown(cube, category));
+        const bool isTarget = level == 0 ? shown.children == 0 : category.level == level;
         if (isTarget || collect == Collect::All) {
             found.ids.push_back(id);
             found.parents.push_back(path.empty() ? 0 : path.back().id);
         }
         if (isTarget) return {};
-        auto children = shownRelatives(cube, *category, Direction::Down, Link::Main);
-        if (!children) return failed(children);
-        path.push_back({id, std::move(*children)});
+        auto children = TRY(shownRelatives(cube, category, Direction::Down, Link::Main));
+        path.push_back({id, std::move(children)});
         return {};
     };
-    LOCAL_TRY(enter(start));
+    TRY(enter(start));
     while (!path.empty()) {
         Step& step = path.back();
         if (step.next == step.children.size()) {
@@ -59,7 +56,7 @@ Result<Found> descendants(CubeConnection& cube, std::uint32_t start, std::uint32
             continue;
         }
         const std::uint32_t child = step.children[step.next++];
-        if (std::ranges::find(path, child, &Step::id) == path.end()) LOCAL_TRY(enter(child));
+        if (std::ranges::find(path, child, &Step::id) == path.end()) TRY(enter(child));
     }
     return found;
 }
@@ -96,12 +93,10 @@ QmdsStatus qmdsmvCSGetChildren(void* driver, QmdsConnection connection, QmdsId c
                                QmdsId** ids, std::uint32_t* capacity, std::uint32_t* count) {
     return operation(driver, connection, Location::General, [&](CubeConnection& cube) {
         const auto children = [&]() -> Result<Found> {
-            LOCAL_TRY(askToGoOn(cancel));
-            auto record = visibleCategory(cube, category);
-            if (!record) return failed(record);
-            auto shown = shownRelatives(cube, *record, Direction::Down, mainLinks ? Link::Main : Link::Alternate);
-            if (!shown) return failed(shown);
-            return Found{std::move(*shown), {}};
+            TRY(askToGoOn(cancel));
+            auto record = TRY(visibleCategory(cube, category));
+            auto shown = TRY(shownRelatives(cube, record, Direction::Down, mainLinks ? Link::Main : Link::Alternate));
+            return Found{std::move(shown), {}};
         };
         return give(children(), ids, nullptr, capacity, count);
     });

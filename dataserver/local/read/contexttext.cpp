@@ -51,21 +51,19 @@ Result<> appendName(CubeConnection& cube, std::uint32_t object, char end, std::s
 Result<> appendLine(CubeConnection& cube, std::uint32_t id, std::string& text) {
     std::vector<std::uint32_t> path;
     while (true) {
-        auto category = visibleCategory(cube, id);
-        if (!category) return failed(category);
-        if (path.empty()) LOCAL_TRY(appendName(cube, category->dimension, NameEnd, text));
-        LOCAL_TRY(appendName(cube, category->level, NameEnd, text));
-        LOCAL_TRY(appendName(cube, id, path.empty() ? CategoryEnd : NameEnd, text));
+        auto category = TRY(visibleCategory(cube, id));
+        if (path.empty()) TRY(appendName(cube, category.dimension, NameEnd, text));
+        TRY(appendName(cube, category.level, NameEnd, text));
+        TRY(appendName(cube, id, path.empty() ? CategoryEnd : NameEnd, text));
         path.push_back(id);
 
-        const LevelEntry* level = cube.levels.find(category->level);
+        const LevelEntry* level = cube.levels.find(category.level);
         if (level && (level->flags & qmds::FlagUnique)) break;
-        auto parents = cube.links.parents(*category, Link::Main);
-        if (!parents) return failed(parents);
-        LOCAL_TRY(keepShown(cube, *parents));
+        auto parents = TRY(cube.links.parents(category, Link::Main));
+        TRY(keepShown(cube, parents));
         // Only in a damaged cube does a category lie above itself.
-        if (parents->empty() || std::ranges::find(path, parents->front()) != path.end()) break;
-        id = parents->front();
+        if (parents.empty() || std::ranges::find(path, parents.front()) != path.end()) break;
+        id = parents.front();
     }
     text += LineEnd;
     return {};
@@ -73,7 +71,7 @@ Result<> appendLine(CubeConnection& cube, std::uint32_t id, std::string& text) {
 
 Result<std::string> encode(CubeConnection& cube, const QmdsId* categories) {
     std::string text;
-    for (const QmdsId id : idList(categories)) LOCAL_TRY(appendLine(cube, id, text));
+    for (const QmdsId id : idList(categories)) TRY(appendLine(cube, id, text));
     return text;
 }
 
@@ -110,12 +108,11 @@ QmdsStatus qmdsmvEncodeContext(void* driver, QmdsConnection connection, const Qm
                                char* buffer, std::uint16_t* length) {
     return failedIfNotFound(operation(driver, connection, Location::General, [&](CubeConnection& cube) -> Result<> {
         if (!length) return fail(Error::InvalidArgument, Location::General);
-        auto text = encode(cube, categories);
-        if (!text) return failed(text);
-        if (text->size() > UINT16_MAX) return fail(Error::InvalidArgument, Location::General);
-        *length = static_cast<std::uint16_t>(text->size());
-        const bool fits = text->size() < size;
-        if (buffer && size > 0) buffer[fits ? text->copy(buffer, size) : 0] = 0;
+        auto text = TRY(encode(cube, categories));
+        if (text.size() > UINT16_MAX) return fail(Error::InvalidArgument, Location::General);
+        *length = static_cast<std::uint16_t>(text.size());
+        const bool fits = text.size() < size;
+        if (buffer && size > 0) buffer[fits ? text.copy(buffer, size) : 0] = 0;
         return {};
     }));
 }
@@ -129,9 +126,8 @@ QmdsStatus qmdsmvDecodeContext(void* driver, QmdsConnection connection, const ch
         while (*count < capacity && rest.find(LineEnd) != rest.npos) {
             const auto line = take(rest, LineEnd);
             if (line.empty()) continue;
-            auto id = decodeLine(cube, line);
-            if (!id) return failed(id);
-            ids[(*count)++] = *id;
+            auto id = TRY(decodeLine(cube, line));
+            ids[(*count)++] = id;
         }
         return {};
     });

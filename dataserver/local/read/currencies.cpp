@@ -14,9 +14,8 @@ namespace local {
 namespace {
 
 Result<QmdsExchangeRate> rateOf(CubeConnection& cube, std::uint32_t period, std::uint32_t currency) {
-    auto rate = cube.exchangeRates.get(period, currency);
-    if (!rate) return failed(rate);
-    return QmdsExchangeRate{period, currency, rate->rate};
+    auto rate = TRY(cube.exchangeRates.get(period, currency));
+    return QmdsExchangeRate{period, currency, rate.rate};
 }
 
 // Those of single periods, in the order of the time dimension's tree.
@@ -24,19 +23,17 @@ Result<std::vector<QmdsExchangeRate>> ratesByPeriod(CubeConnection& cube, std::u
     std::vector<QmdsExchangeRate> rates;
     const auto collect = [&](const CategoryRecord& period, std::uint32_t) -> Result<Next> {
         if (period.flags & qmds::FlagHidden) return Next::Beside;
-        auto shown = asShown(cube, period);
-        if (!shown) return failed(shown);
-        if (shown->children > 0) return Next::Further;
-        auto visible = isVisible(cube, period);
-        if (!visible) return failed(visible);
-        if (!*visible) return Next::Further;
+        auto shown = TRY(asShown(cube, period));
+        if (shown.children > 0) return Next::Further;
+        auto visible = TRY(isVisible(cube, period));
+        if (!visible) return Next::Further;
         auto rate = rateOf(cube, period.id, currency);
         if (!rate && !rate.error().notFound()) return failed(rate);
         if (rate) rates.push_back(*rate);
         return Next::Further;
     };
     if (const auto time = timeDimension(cube))
-        LOCAL_TRY(walkTree(cube, cube.dimensions[*time].root, Direction::Down, {Link::Main}, collect));
+        TRY(walkTree(cube, cube.dimensions[*time].root, Direction::Down, {Link::Main}, collect));
     return rates;
 }
 
@@ -108,10 +105,9 @@ QmdsStatus qmdsmvGetExchangeRate(void* driver, QmdsConnection connection, QmdsId
                                  QmdsExchangeRate* record) {
     return failedIfNotFound(
         operation(driver, connection, Location::ExchangeRate, [&](CubeConnection& cube) -> Result<> {
-            auto rate = rateOf(cube, category, currency);
-            if (!rate) return failed(rate);
+            auto rate = TRY(rateOf(cube, category, currency));
             if (!record) return fail(Error::InvalidArgument, Location::ExchangeRate);
-            *record = *rate;
+            *record = rate;
             return {};
         }));
 }
@@ -120,14 +116,12 @@ QmdsStatus qmdsmvGetExchangeRateList(void* driver, QmdsConnection connection, Qm
                                      QmdsExchangeRate* records, std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::ExchangeRate, [&](CubeConnection& cube) -> Result<> {
         if (!records || capacity == 0) {
-            auto entry = cube.currencies.primary(currency);
-            if (!entry) return failed(entry);
-            if (count) *count = static_cast<std::uint16_t>(std::min<std::uint32_t>((*entry)->rates, UINT16_MAX));
+            auto entry = TRY(cube.currencies.primary(currency));
+            if (count) *count = static_cast<std::uint16_t>(std::min<std::uint32_t>(entry->rates, UINT16_MAX));
             return {};
         }
-        auto rates = ratesByPeriod(cube, currency);
-        if (!rates) return failed(rates);
-        answerList(*rates, records, capacity, count);
+        auto rates = TRY(ratesByPeriod(cube, currency));
+        answerList(rates, records, capacity, count);
         return {};
     });
 }

@@ -20,12 +20,10 @@ Result<> keep(CubeConnection& cube, std::vector<std::uint32_t>& categories, std:
     if (classMask == 0 && allAreShown && classesInForce(cube).empty()) return {};
     auto kept = categories.begin();
     for (const std::uint32_t id : categories) {
-        auto category = cube.categories.get(id);
-        if (!category) return failed(category);
-        if (classMask != 0 && (classBits(*category) & classMask) == 0) continue;
-        auto visible = isShown(cube, *category);
-        if (!visible) return failed(visible);
-        if (*visible) *kept++ = id;
+        auto category = TRY(cube.categories.get(id));
+        if (classMask != 0 && (classBits(category) & classMask) == 0) continue;
+        auto visible = TRY(isShown(cube, category));
+        if (visible) *kept++ = id;
     }
     categories.erase(kept, categories.end());
     return {};
@@ -45,7 +43,7 @@ Result<std::vector<std::uint32_t>> shownRelatives(CubeConnection& cube, const Ca
                                                   Direction direction, Link link) {
     auto relatives =
         direction == Direction::Up ? cube.links.parents(category, link) : cube.links.children(category, link);
-    if (relatives) LOCAL_TRY(keepShown(cube, *relatives));
+    if (relatives) TRY(keepShown(cube, *relatives));
     return relatives;
 }
 
@@ -54,11 +52,9 @@ namespace {
 QmdsStatus answerRelatives(void* driver, QmdsConnection connection, QmdsId id, Direction direction, Link link,
                            QmdsId* ids, std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        auto category = visibleCategory(cube, id);
-        if (!category) return failed(category);
-        auto relatives = shownRelatives(cube, *category, direction, link);
-        if (!relatives) return failed(relatives);
-        answerList(*relatives, ids, capacity, count);
+        auto category = TRY(visibleCategory(cube, id));
+        auto relatives = TRY(shownRelatives(cube, category, direction, link));
+        answerList(relatives, ids, capacity, count);
         return {};
     });
 }
@@ -78,9 +74,8 @@ Result<std::vector<MetLevel>> levelsAround(CubeConnection& cube, const QmdsId* c
         if (!level || !level->visible) return Next::Further;
         const auto known = std::ranges::find(levels, category.level, &MetLevel::id);
         if (known != levels.end() && known->depth >= depth) return Next::Further;
-        auto visible = isShown(cube, category);
-        if (!visible) return failed(visible);
-        if (!*visible) return Next::Further;
+        auto visible = TRY(isShown(cube, category));
+        if (!visible) return Next::Further;
         if (known == levels.end())
             levels.push_back({category.level, depth});
         else
@@ -88,8 +83,8 @@ Result<std::vector<MetLevel>> levelsAround(CubeConnection& cube, const QmdsId* c
         return Next::Further;
     };
     for (std::uint16_t i = 0; categories && i < count; ++i) {
-        if (auto start = visibleCategory(cube, categories[i]); !start) return failed(start);
-        LOCAL_TRY(walkTree(cube, categories[i], direction, {Link::Main, Link::Alternate}, meet, Again::ForLongerWays));
+        TRY(visibleCategory(cube, categories[i]));
+        TRY(walkTree(cube, categories[i], direction, {Link::Main, Link::Alternate}, meet, Again::ForLongerWays));
     }
     return levels;
 }
@@ -117,11 +112,10 @@ Result<> sortFromTop(CubeConnection& cube, std::vector<MetLevel>& levels) {
 QmdsStatus answerLevels(void* driver, QmdsConnection connection, const QmdsId* categories, std::uint16_t categoryCount,
                         Direction direction, QmdsId* ids, std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::Level, [&](CubeConnection& cube) -> Result<> {
-        auto levels = levelsAround(cube, categories, categoryCount, direction);
-        if (!levels) return failed(levels);
-        if (direction == Direction::Down) LOCAL_TRY(sortFromTop(cube, *levels));
+        auto levels = TRY(levelsAround(cube, categories, categoryCount, direction));
+        if (direction == Direction::Down) TRY(sortFromTop(cube, levels));
         std::vector<QmdsId> found;
-        for (const MetLevel& level : *levels) found.push_back(level.id);
+        for (const MetLevel& level : levels) found.push_back(level.id);
         answerList(found, ids, capacity, count);
         return {};
     });
@@ -130,14 +124,13 @@ QmdsStatus answerLevels(void* driver, QmdsConnection connection, const QmdsId* c
 // Of a category and all visible ones below it, down to those of the level or the one category `stop`.
 Result<std::uint32_t> classBitsBelow(CubeConnection& cube, std::uint32_t top, std::uint32_t stop) {
     std::uint32_t bits = 0;
-    LOCAL_TRY(walkTree(cube, top, Direction::Down, {Link::Main, Link::Alternate},
-                       [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
-                           auto visible = isVisible(cube, category);
-                           if (!visible) return failed(visible);
-                           if (*visible) bits |= classBits(category);
-                           const bool last = stop != 0 && (category.id == stop || category.level == stop);
-                           return last ? Next::Beside : Next::Further;
-                       }));
+    TRY(walkTree(cube, top, Direction::Down, {Link::Main, Link::Alternate},
+                 [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                     auto visible = TRY(isVisible(cube, category));
+                     if (visible) bits |= classBits(category);
+                     const bool last = stop != 0 && (category.id == stop || category.level == stop);
+                     return last ? Next::Beside : Next::Further;
+                 }));
     return bits;
 }
 
@@ -183,10 +176,9 @@ QmdsStatus qmdsmvGetCategoryClass(void* driver, QmdsConnection connection, QmdsI
                                   std::uint32_t* classes) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         *classes = 0;
-        auto category = visibleCategory(cube, id);
-        if (!category) return failed(category);
+        auto category = TRY(visibleCategory(cube, id));
         if (stop == id) {
-            *classes = classBits(*category);
+            *classes = classBits(category);
             return {};
         }
         if (stop != 0) {
@@ -194,11 +186,10 @@ QmdsStatus qmdsmvGetCategoryClass(void* driver, QmdsConnection connection, QmdsI
             std::uint32_t dimension = level ? level->dimension : 0;
             if (auto last = level ? Result<CategoryRecord>() : cube.categories.get(stop); !level && last)
                 dimension = last->dimension;
-            if (dimension != category->dimension) return {};
+            if (dimension != category.dimension) return {};
         }
-        auto bits = classBitsBelow(cube, id, stop);
-        if (!bits) return failed(bits);
-        *classes = *bits;
+        auto bits = TRY(classBitsBelow(cube, id, stop));
+        *classes = bits;
         return {};
     });
 }

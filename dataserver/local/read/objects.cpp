@@ -31,8 +31,7 @@ Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category) {
         if (*count == 0) continue;
         auto relatives =
             direction == Direction::Down ? cube.links.children(stored, link) : cube.links.parents(stored, link);
-        if (relatives)
-            if (auto kept = keepVisible(cube, *relatives); !kept) return failed(kept);
+        if (relatives) TRY(keepVisible(cube, *relatives));
         if (!relatives) return failed(relatives);
         constexpr std::size_t Most = std::numeric_limits<std::uint16_t>::max();
         *count = static_cast<std::uint16_t>(std::min(relatives->size(), Most));
@@ -43,9 +42,8 @@ Result<CategoryRecord> asShown(CubeConnection& cube, CategoryRecord category) {
 Result<CategoryRecord> visibleCategory(CubeConnection& cube, std::uint32_t id) {
     auto category = cube.categories.get(id);
     if (!category) return category;
-    auto visible = isShown(cube, *category);
-    if (!visible) return failed(visible);
-    if (!*visible) return fail(Error::NotVisible, Location::Category, id);
+    auto visible = TRY(isShown(cube, *category));
+    if (!visible) return fail(Error::NotVisible, Location::Category, id);
     return category;
 }
 
@@ -78,9 +76,8 @@ Result<QmdsMeasure> visibleMeasure(CubeConnection& cube, std::uint32_t id) {
 
 // By its code, the name that a dimension's categories are told apart by.
 Result<CategoryRecord> findCategory(CubeConnection& cube, std::uint32_t dimension, std::string_view code) {
-    auto id = cube.categories.find(dimension, code);
-    if (!id) return failed(id);
-    return visibleCategory(cube, *id);
+    auto id = TRY(cube.categories.find(dimension, code));
+    return visibleCategory(cube, id);
 }
 
 // Gives the result of a read to the caller.
@@ -110,23 +107,21 @@ Result<std::vector<QmdsId>> measuresInOrder(CubeConnection& cube) {
     std::vector<QmdsId> ids;
     const DimensionEntry* dimension = cube.dimensions.find(cube.main.measureDimension);
     if (!dimension || dimension->root == 0) return ids;
-    LOCAL_TRY(walkTree(cube, dimension->root, Direction::Down, {Link::Main},
-                       [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
-                           if (category.flags & qmds::FlagHidden) return Next::Beside;
-                           if (!(category.flags & qmds::FlagMeasure)) return Next::Further;
-                           auto visible = isVisible(cube, category);
-                           if (!visible) return failed(visible);
-                           if (*visible) ids.push_back(category.id);
-                           return Next::Further;
-                       }));
+    TRY(walkTree(cube, dimension->root, Direction::Down, {Link::Main},
+                 [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                     if (category.flags & qmds::FlagHidden) return Next::Beside;
+                     if (!(category.flags & qmds::FlagMeasure)) return Next::Further;
+                     auto visible = TRY(isVisible(cube, category));
+                     if (visible) ids.push_back(category.id);
+                     return Next::Further;
+                 }));
     return ids;
 }
 
 Result<std::string> visibleText(CubeConnection& cube, std::uint32_t object, std::uint16_t kind) {
     if (kind >= qmds::TextKindCount) return fail(Error::NameNotFound, Location::Text, object);
-    auto visible = isObjectVisible(cube, object);
-    if (!visible) return failed(visible);
-    if (!*visible) return fail(Error::NotVisible, Location::Text, object);
+    auto visible = TRY(isObjectVisible(cube, object));
+    if (!visible) return fail(Error::NotVisible, Location::Text, object);
     return cube.texts.get(object, static_cast<TextKind>(kind));
 }
 
@@ -142,10 +137,9 @@ extern "C" {
 QmdsStatus qmdsmvGetText(void* driver, QmdsConnection connection, QmdsId object, std::uint16_t kind, char* buffer,
                          std::uint16_t size) {
     return operation(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
-        auto text = visibleText(cube, object, kind);
-        if (!text) return failed(text);
+        auto text = TRY(visibleText(cube, object, kind));
         // One that fills the buffer has no ending zero, so that readers know when to ask for more.
-        if (buffer && text->copy(buffer, size) < size) buffer[text->size()] = 0;
+        if (buffer && text.copy(buffer, size) < size) buffer[text.size()] = 0;
         return {};
     });
 }
@@ -154,9 +148,8 @@ QmdsStatus qmdsmvGetTextLength(void* driver, QmdsConnection connection, QmdsId o
                                std::uint16_t* length) {
     return operation(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
         *length = 0;
-        auto text = visibleText(cube, object, kind);
-        if (!text) return failed(text);
-        *length = static_cast<std::uint16_t>(text->size());
+        auto text = TRY(visibleText(cube, object, kind));
+        *length = static_cast<std::uint16_t>(text.size());
         return {};
     });
 }
@@ -192,9 +185,8 @@ QmdsStatus qmdsmvGetMeasure(void* driver, QmdsConnection connection, QmdsId id, 
 
 QmdsStatus qmdsmvFindDimension(void* driver, QmdsConnection connection, const char* name, QmdsDimension* record) {
     return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
-        auto id = findDimension(cube, name ? name : "");
-        if (!id) return failed(id);
-        return answer(visibleDimension(cube, *id), record);
+        auto id = TRY(findDimension(cube, name ? name : ""));
+        return answer(visibleDimension(cube, id), record);
     });
 }
 
@@ -217,14 +209,13 @@ QmdsStatus qmdsmvFindMeasure(void* driver, QmdsConnection connection, const char
 // A dimension may name the category that clients begin with.
 QmdsStatus qmdsmvGetDefaultCategory(void* driver, QmdsConnection connection, QmdsId dimension, QmdsCategory* record) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        auto found = visibleDimension(cube, dimension);
-        if (!found) return failed(found);
+        auto found = TRY(visibleDimension(cube, dimension));
         auto code = cube.texts.get(dimension, TextKind::Calculation);  // of a dimension: its default category
         if (!code && !code.error().notFound()) return failed(code);
         if (code)
             if (auto named = findCategory(cube, dimension, *code))
                 return answerCategory(cube, std::move(named), record);
-        return answerCategory(cube, visibleCategory(cube, found->rootCategory), record);
+        return answerCategory(cube, visibleCategory(cube, found.rootCategory), record);
     });
 }
 
@@ -259,9 +250,8 @@ QmdsStatus qmdsmvGetLevelList(void* driver, QmdsConnection connection, QmdsId* i
 QmdsStatus qmdsmvGetMeasureList(void* driver, QmdsConnection connection, QmdsId* ids, std::uint16_t capacity,
                                 std::uint16_t* count) {
     return operation(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
-        auto measures = measuresInOrder(cube);
-        if (!measures) return failed(measures);
-        answerList(*measures, ids, capacity, count);
+        auto measures = TRY(measuresInOrder(cube));
+        answerList(measures, ids, capacity, count);
         return {};
     });
 }
@@ -270,8 +260,7 @@ QmdsStatus qmdsmvGetMeasureDimensionList(void* driver, QmdsConnection connection
                                          std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::Dimension, [&](CubeConnection& cube) -> Result<> {
         constexpr std::uint16_t NoPart = 4;  // kind of allocation: the dimension says nothing about the measure
-        auto found = visibleMeasure(cube, measure);
-        if (!found) return failed(found);
+        TRY(visibleMeasure(cube, measure));
         std::vector<QmdsId> dimensions;
         for (const DimensionEntry& dimension : cube.dimensions) {
             if (!dimension.visible) continue;

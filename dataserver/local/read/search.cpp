@@ -42,14 +42,13 @@ Result<bool> Search::isMatch(const CategoryRecord& category) {
 }
 
 Result<> Search::descend(Link link) {
-    auto children = cube_->links.children(path_.back().category, link);
-    if (!children) return failed(children);
-    LOCAL_TRY(keepVisible(*cube_, *children));
+    auto children = TRY(cube_->links.children(path_.back().category, link));
+    TRY(keepVisible(*cube_, children));
     // Only in a damaged cube does a category lie below itself.
-    std::erase_if(*children, [this](std::uint32_t id) {
+    std::erase_if(children, [this](std::uint32_t id) {
         return std::ranges::any_of(path_, [id](const Step& step) { return step.current() == id; });
     });
-    if (!children->empty()) path_.push_back({std::move(*children)});
+    if (!children.empty()) path_.push_back({std::move(children)});
     return {};
 }
 
@@ -58,22 +57,20 @@ Result<std::uint32_t> Search::next() {
         Step& step = path_.back();
         switch (step.state) {
             case Step::NotVisited: {
-                auto category = cube_->categories.get(step.current());
-                if (!category) return failed(category);
-                step.category = *category;
+                auto category = TRY(cube_->categories.get(step.current()));
+                step.category = category;
                 step.state = Step::AtMain;
-                auto match = isMatch(*category);
-                if (!match) return failed(match);
-                if (*match) return step.current();
+                auto match = TRY(isMatch(category));
+                if (match) return step.current();
                 break;
             }
             case Step::AtMain:
                 step.state = Step::AtAlternate;
-                LOCAL_TRY(descend(Link::Main));
+                TRY(descend(Link::Main));
                 break;
             case Step::AtAlternate:
                 step.state = Step::Done;
-                LOCAL_TRY(descend(Link::Alternate));
+                TRY(descend(Link::Alternate));
                 break;
             case Step::Done:
                 step.state = Step::NotVisited;
@@ -101,9 +98,8 @@ QmdsStatus qmdsmvFindNext(void* driver, QmdsConnection connection, QmdsId* match
         *match = 0;
         auto& search = cube.state<CurrentSearch>().search;
         if (!search) return {};
-        auto found = search->next();
-        if (!found) return failed(found);
-        *match = *found;
+        auto found = TRY(search->next());
+        *match = found;
         return {};
     }));
 }

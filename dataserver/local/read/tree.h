@@ -44,10 +44,9 @@ Result<> walkTree(CubeConnection& cube, std::uint32_t start, Direction direction
         if (*next == Next::Beside) continue;
         const auto first = static_cast<std::ptrdiff_t>(open.size());
         for (const Link link : links) {
-            auto ids = direction == Direction::Down ? cube.links.children(*category, link)
-                                                    : cube.links.parents(*category, link);
-            if (!ids) return failed(ids);
-            for (const std::uint32_t behind : *ids) open.push_back({behind, depth + 1});
+            auto ids = TRY(direction == Direction::Down ? cube.links.children(*category, link)
+                                                        : cube.links.parents(*category, link));
+            for (const std::uint32_t behind : ids) open.push_back({behind, depth + 1});
         }
         std::reverse(open.begin() + first, open.end());
     }

@@ -31,9 +31,8 @@ bool contains(const std::vector<std::uint32_t>& ids, std::uint32_t id) {
 // What the object's own access record says.
 Result<bool> isOpen(CubeConnection& cube, Classes classes, std::uint32_t object) {
     if (classes.empty()) return true;
-    auto denied = cube.rights.denied(object);
-    if (!denied) return failed(denied);
-    return std::ranges::any_of(classes, [&](const ClassRecord& one) { return !denied->contains(one.number); });
+    auto denied = TRY(cube.rights.denied(object));
+    return std::ranges::any_of(classes, [&](const ClassRecord& one) { return !denied.contains(one.number); });
 }
 
 Result<bool> isOpen(CubeConnection& cube, Classes classes, const CategoryRecord& category) {
@@ -44,7 +43,7 @@ Result<bool> isOpen(CubeConnection& cube, Classes classes, const CategoryRecord&
 Result<std::vector<std::uint32_t>> upwards(CubeConnection& cube, std::uint32_t category,
                                            std::initializer_list<Link> links) {
     std::vector<std::uint32_t> ids;
-    LOCAL_TRY(walkTree(cube, category, Direction::Up, links, [&](const CategoryRecord& one, std::uint32_t) {
+    TRY(walkTree(cube, category, Direction::Up, links, [&](const CategoryRecord& one, std::uint32_t) {
         ids.push_back(one.id);
         return Result<Next>(Next::Further);
     }));
@@ -56,24 +55,21 @@ Result<std::uint32_t> effectiveRoot(CubeConnection& cube, Classes classes, std::
                                     std::initializer_list<Link> links) {
     if (root == 0) return root;
     std::vector<std::uint32_t> common;  // have all open ones so far at or below them
-    LOCAL_TRY(walkTree(cube, root, Direction::Down, links,
-                       [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
-                           auto open = isOpen(cube, classes, category);
-                           if (!open) return failed(open);
-                           if (!*open) return Next::Further;
-                           auto above = upwards(cube, category.id, links);
-                           if (!above) return failed(above);
-                           if (common.empty())
-                               common = std::move(*above);
-                           else
-                               std::erase_if(common, [&](std::uint32_t id) { return !contains(*above, id); });
-                           return common.size() == 1 ? Next::Stop : Next::Beside;
-                       }));
+    TRY(walkTree(cube, root, Direction::Down, links,
+                 [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                     auto open = TRY(isOpen(cube, classes, category));
+                     if (!open) return Next::Further;
+                     auto above = TRY(upwards(cube, category.id, links));
+                     if (common.empty())
+                         common = std::move(above);
+                     else
+                         std::erase_if(common, [&](std::uint32_t id) { return !contains(above, id); });
+                     return common.size() == 1 ? Next::Stop : Next::Beside;
+                 }));
     std::uint32_t lowest = common.empty() ? 0 : common.front();
     for (const std::uint32_t id : common) {
-        auto above = upwards(cube, id, links);
-        if (!above) return failed(above);
-        if (contains(*above, lowest)) lowest = id;
+        auto above = TRY(upwards(cube, id, links));
+        if (contains(above, lowest)) lowest = id;
     }
     return lowest;
 }
@@ -92,27 +88,23 @@ struct View {
         auto root = effectiveRoot(cube, classes, dimension.root, {Link::Main});
         if (root && *root == 0) root = effectiveRoot(cube, classes, dimension.root, {Link::Main, Link::Alternate});
         if (!root) return failed(root);
-        auto open = isOpen(cube, classes, dimension.id);
-        if (!open) return failed(open);
-        return Dimension{*open && (*root != 0 || classes.empty()), *root ? *root : dimension.root};
+        auto open = TRY(isOpen(cube, classes, dimension.id));
+        return Dimension{open && (*root != 0 || classes.empty()), *root ? *root : dimension.root};
     }
 
     Result<> fill(CubeConnection& cube, Classes classes) {
         for (const DimensionEntry& dimension : cube.dimensions) {
-            auto seen = of(cube, classes, dimension);
-            if (!seen) return failed(seen);
-            dimensions.push_back(*seen);
+            auto seen = TRY(of(cube, classes, dimension));
+            dimensions.push_back(seen);
         }
         for (const LevelEntry& level : cube.levels) {
-            auto open = isOpen(cube, classes, level.id);
-            if (!open) return failed(open);
+            auto open = TRY(isOpen(cube, classes, level.id));
             const std::size_t dimension = cube.dimensions.indexOf(level.dimension);
-            levels.push_back(*open && dimension < dimensions.size() && dimensions[dimension].visible);
+            levels.push_back(open && dimension < dimensions.size() && dimensions[dimension].visible);
         }
         for (const MeasureEntry& measure : cube.measures) {
-            auto open = isOpen(cube, classes, measure.id);
-            if (!open) return failed(open);
-            measures.push_back(*open);
+            auto open = TRY(isOpen(cube, classes, measure.id));
+            measures.push_back(open);
         }
         return {};
     }
@@ -181,21 +173,18 @@ Result<std::vector<ClassRecord>> classesOf(const CubeConnection& cube, std::span
 Result<std::vector<bool>> seenBy(CubeConnection& cube, const ClassRecord& userClass, const DimensionEntry& dimension,
                                  std::span<const CategoryRecord> categories) {
     const Classes classes(&userClass, 1);
-    auto seen = View::of(cube, classes, dimension);
-    if (!seen) return failed(seen);
+    auto seen = TRY(View::of(cube, classes, dimension));
     std::vector<bool> visible;
     for (const CategoryRecord& category : categories) {
-        auto open = isOpen(cube, classes, category.id);
-        if (!open) return failed(open);
-        visible.push_back(seen->visible && (*open || category.id == seen->effectiveRoot));
+        auto open = TRY(isOpen(cube, classes, category.id));
+        visible.push_back(seen.visible && (open || category.id == seen.effectiveRoot));
     }
     return visible;
 }
 
 Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids, bool all) {
-    auto classes = classesOf(cube, cube.classes.empty() ? std::span<const std::uint32_t>() : ids);
-    if (!classes) return failed(classes);
-    cube.state<ClassesInForce>().classes = std::move(*classes);
+    auto classes = TRY(classesOf(cube, cube.classes.empty() ? std::span<const std::uint32_t>() : ids));
+    cube.state<ClassesInForce>().classes = std::move(classes);
     forgetCells(cube);
     hiddenRows(cube).followClasses(all);
     return {};
@@ -203,14 +192,13 @@ Result<> maskRows(CubeConnection& cube, std::span<const std::uint32_t> ids, bool
 
 Result<> useClasses(CubeConnection& cube, std::span<const std::uint32_t> ids, std::string name) {
     if (cube.isUpdatable() || cube.classes.empty()) return {};
-    auto found = classesOf(cube, ids);
-    if (!found) return failed(found);
-    std::vector<ClassRecord>& classes = *found;
-    if (cube.virtualCube) LOCAL_TRY(cube.virtualCube->members.checkClasses(ids));
+    auto found = TRY(classesOf(cube, ids));
+    std::vector<ClassRecord>& classes = found;
+    if (cube.virtualCube) TRY(cube.virtualCube->members.checkClasses(ids));
     const auto mayOpen = [](const ClassRecord& one) { return (one.rights & qmds::RightOpen) != 0; };
     if (!classes.empty() && std::ranges::none_of(classes, mayOpen)) return fail(Error::UseRefused, Location::General);
     View view;
-    LOCAL_TRY(view.fill(cube, classes));
+    TRY(view.fill(cube, classes));
     if (!classes.empty() && view.isEmpty()) return fail(Error::NothingVisible, Location::General);
 
     view.apply(cube);

@@ -106,7 +106,7 @@ void Bitmaps::readCached(const BitmapKey& first, std::uint32_t count, PackedRun&
 Result<> Bitmaps::write(std::span<const PackedBlock> blocks) {
     if (!cube_.isStored()) {
         for (const PackedBlock& block : blocks)
-            LOCAL_TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Changed));
+            TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Changed));
         return {};
     }
     // Past the cache, which drops what it has of them. Each run of one file is one call.
@@ -123,8 +123,8 @@ Result<> Bitmaps::write(std::span<const PackedBlock> blocks) {
         const StorageFile& file = cube_.fileOf(heads[begin].partition);
         std::size_t end = begin + 1;
         while (end < blocks.size() && &cube_.fileOf(heads[end].partition) == &file) ++end;
-        LOCAL_TRY(file.call(&StorageOps::UpdateBitmap, Location::Bitmap, &records[begin],
-                            static_cast<std::uint32_t>(end - begin)));
+        TRY(file.call(&StorageOps::UpdateBitmap, Location::Bitmap, &records[begin],
+                      static_cast<std::uint32_t>(end - begin)));
         begin = end;
     }
     return {};
@@ -134,7 +134,7 @@ Result<> Bitmaps::block(const BitmapKey& key, BitmapBlock& block) {
     RecordCache& cache = cube_.context.cache;
     auto cached = cache.find(CacheKind::Bitmap, cube_, &key);
     if (!cached && !cube_.isDynamic()) {
-        LOCAL_TRY(fetch(key));
+        TRY(fetch(key));
         cached = cache.find(CacheKind::Bitmap, cube_, &key);
     }
     if (cached) return unpackBlock({cached.as<BitmapHead>(), cached.data()}, block);
@@ -153,7 +153,7 @@ Result<> Bitmaps::fetch(const BitmapKey& key) {
     expected_ = first;
     expected_.block = static_cast<std::uint16_t>(first.block + count);
 
-    LOCAL_TRY(read(first, count, ahead_));
+    TRY(read(first, count, ahead_));
     auto found = ahead_.begin();
     for (std::uint32_t i = 0; i < count; ++i, ++first.block) {
         PackedBlock block{headOf(first), {}};
@@ -161,7 +161,7 @@ Result<> Bitmaps::fetch(const BitmapKey& key) {
             block = *found++;
         else
             block.head.status = cubestore::NotStored;
-        LOCAL_TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Stored));
+        TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Stored));
     }
     return {};
 }
@@ -179,12 +179,12 @@ Result<> Bitmaps::removePlane(BitmapKey first, std::uint32_t blocks) {
     PackedRun run;
     for (std::uint32_t begin = 0; begin < blocks; begin += BlocksAhead) {
         first.block = static_cast<std::uint16_t>(begin);
-        LOCAL_TRY(read(first, std::min(BlocksAhead, blocks - begin), run));
+        TRY(read(first, std::min(BlocksAhead, blocks - begin), run));
         for (const PackedBlock& block : run) {
             const BitmapKey key = keyOf(block.head);
             cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);
             if (cube_.isStored())
-                LOCAL_TRY(cube_.fileOf(key.partition).call(&StorageOps::DeleteBitmap, Location::Bitmap, block.head));
+                TRY(cube_.fileOf(key.partition).call(&StorageOps::DeleteBitmap, Location::Bitmap, block.head));
         }
     }
     return {};
@@ -198,19 +198,19 @@ Result<> Bitmaps::remove(std::uint32_t owner, std::uint16_t partition) {
     // The first value plane tells how many there are; empty ones between them aren't stored.
     int valuePlanes = 0;
     PackedRun run;
-    LOCAL_TRY(read({owner, partition, 0, Plane::Values}, blocks, run));
+    TRY(read({owner, partition, 0, Plane::Values}, blocks, run));
     for (const PackedBlock& block : run) valuePlanes = std::max<int>(valuePlanes, block.head.emptyBlocks);
     valuePlanes = run.size() == 0 ? 0 : std::max(valuePlanes, StatePlanes);
 
     for (const std::uint8_t plane : {Plane::Rows, Plane::OwnRows, Plane::Sign})
-        LOCAL_TRY(removePlane({owner, partition, 0, plane}, blocks));
+        TRY(removePlane({owner, partition, 0, plane}, blocks));
     for (int plane = 0; plane < valuePlanes; ++plane)
-        LOCAL_TRY(removePlane({owner, partition, 0, static_cast<std::uint8_t>(Plane::Values + plane)}, blocks));
+        TRY(removePlane({owner, partition, 0, static_cast<std::uint8_t>(Plane::Values + plane)}, blocks));
     return {};
 }
 
 Result<> Bitmaps::remove(std::uint32_t owner) {
-    for (const PartitionEntry& partition : cube_.partitions) LOCAL_TRY(remove(owner, partition.number));
+    for (const PartitionEntry& partition : cube_.partitions) TRY(remove(owner, partition.number));
     return {};
 }
 
@@ -222,11 +222,11 @@ Result<qmds::Number> Bitmaps::rowValue(std::uint32_t measure, std::uint16_t part
     BitmapBlock block;
     const auto bit = [&](int plane) -> Result<bool> {
         key.plane = static_cast<std::uint8_t>(plane);
-        LOCAL_TRY(this->block(key, block));
+        TRY(this->block(key, block));
         return block.test(position);
     };
 
-    LOCAL_TRY(this->block(key, block));
+    TRY(this->block(key, block));
     if (block.head.status & cubestore::NotStored) return qmds::Number::absent(qmds::State::Missing);
     const int planes = block.head.emptyBlocks;
     const auto isNumber = bit(Plane::Rows);
@@ -234,16 +234,14 @@ Result<qmds::Number> Bitmaps::rowValue(std::uint32_t measure, std::uint16_t part
 
     std::int64_t magnitude = 0;
     for (int plane = 0; plane < (*isNumber ? planes : StatePlanes); ++plane) {
-        auto set = bit(Plane::Values + plane);
-        if (!set) return failed(set);
-        magnitude |= std::int64_t{*set} << plane;
+        auto set = TRY(bit(Plane::Values + plane));
+        magnitude |= std::int64_t{set} << plane;
     }
     if (!*isNumber)
         return magnitude == 0 ? qmds::Number::ofInteger(0, decimals)
                               : qmds::Number::absent(static_cast<qmds::State>(magnitude));
-    auto negative = bit(Plane::Sign);
-    if (!negative) return failed(negative);
-    return qmds::Number::ofInteger(*negative ? -magnitude : magnitude, decimals);
+    auto negative = TRY(bit(Plane::Sign));
+    return qmds::Number::ofInteger(negative ? -magnitude : magnitude, decimals);
 }
 
 }  // namespace local

@@ -10,12 +10,10 @@ namespace local {
 Result<std::vector<std::uint32_t>> operandsOf(CubeConnection& cube, std::uint32_t id) {
     std::vector<std::uint32_t> operands;
     const MeasureEntry* measure = cube.measures.find(id);
-    auto category = cube.categories.get(id);
-    if (!category) return failed(category);
-    if (!((measure ? measure->flags : category->flags) & qmds::FlagCalculated)) return operands;
-    auto code = cube.texts.byteCode(id);
-    if (!code) return failed(code);
-    qmds::ProgramReader reader(*code, measure ? qmds::Kind::MeasureCalculation : qmds::Kind::CategoryCalculation);
+    auto category = TRY(cube.categories.get(id));
+    if (!((measure ? measure->flags : category.flags) & qmds::FlagCalculated)) return operands;
+    auto code = TRY(cube.texts.byteCode(id));
+    qmds::ProgramReader reader(code, measure ? qmds::Kind::MeasureCalculation : qmds::Kind::CategoryCalculation);
     while (reader.next()) {
         const qmds::Opcode opcode = reader.instruction().opcode;
         if (opcode == qmds::Opcode::PushCategoryId || opcode == qmds::Opcode::PushMeasureId)
@@ -37,9 +35,8 @@ Result<> checkCalculation(CubeConnection& cube, std::uint32_t object) {
             open.pop_back();
             continue;
         }
-        auto operands = operandsOf(cube, id);
-        if (!operands) return failed(operands);
-        for (const std::uint32_t operand : *operands) {
+        auto operands = TRY(operandsOf(cube, id));
+        for (const std::uint32_t operand : operands) {
             const auto seen = states.find(operand);
             if (seen == states.end())
                 open.push_back(operand);

@@ -36,9 +36,9 @@ Result<CategoryRecord> Categories::get(std::uint32_t id) {
     if (cube_.virtualCube)
         category = cube_.virtualCube->category(id);
     else
-        LOCAL_TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, *category));
+        TRY(cube_.file.call(&StorageOps::GetCategory, Location::Category, *category));
     if (!category) return category;
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &*category, {}, RecordCache::Origin::Stored));
+    TRY(cube_.context.cache.put(CacheKind::Category, cube_, &*category, {}, RecordCache::Origin::Stored));
     return category;
 }
 
@@ -67,7 +67,7 @@ Result<> Categories::insert(CategoryRecord category) {
 
 Result<> Categories::put(const CategoryRecord& category, RecordCache::Origin origin) {
     if (category.flags & qmds::FlagPartitionMask) cube_.options |= Option::PartitionHeads;
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, origin));
+    TRY(cube_.context.cache.put(CacheKind::Category, cube_, &category, {}, origin));
     return {};
 }
 
@@ -97,19 +97,18 @@ Result<CategoryCodeRecord> Categories::codeAt(std::uint32_t place) {
     if (cube_.isDynamic() || cube_.main.storedCategoryCodes == 0) return fail(Error::NotFound, Location::CategoryIndex);
     CategoryCodeRecord record;
     record.key = place;
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetCategoryIndex, Location::CategoryIndex, record));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &record, {}, RecordCache::Origin::Stored));
+    TRY(cube_.file.call(&StorageOps::GetCategoryIndex, Location::CategoryIndex, record));
+    TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &record, {}, RecordCache::Origin::Stored));
     return record;
 }
 
 Result<std::uint32_t> Categories::find(std::uint32_t dimension, std::string_view code) {
     if (cube_.virtualCube) return cube_.virtualCube->categories.find(dimension, code);
     for (std::uint32_t place = placeOf(dimension, code);; ++place) {
-        auto record = codeAt(place);
-        if (!record) return failed(record);
-        if (record->category == 0 || record->dimension != dimension) continue;
-        auto text = cube_.texts.get(record->category, TextKind::Code);
-        if (text && *text == code) return std::uint32_t{record->category};
+        auto record = TRY(codeAt(place));
+        if (record.category == 0 || record.dimension != dimension) continue;
+        auto text = cube_.texts.get(record.category, TextKind::Code);
+        if (text && *text == code) return std::uint32_t{record.category};
         if (!text && !text.error().notFound()) return failed(text);
     }
 }
@@ -125,18 +124,17 @@ Result<> Categories::insertCode(std::uint32_t dimension, std::string_view code, 
             origin = RecordCache::Origin::New;
             ++cube_.main.storedCategoryCodes;
         }
-        LOCAL_TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &record, {}, origin));
+        TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &record, {}, origin));
         return {};
     }
 }
 
 Result<> Categories::removeCode(std::uint32_t dimension, std::string_view code, std::uint32_t category) {
     for (std::uint32_t place = placeOf(dimension, code);; ++place) {
-        auto record = codeAt(place);
-        if (!record) return failed(record);
-        if (record->category != category || record->dimension != dimension) continue;
-        record->category = 0;
-        LOCAL_TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &*record, {}, RecordCache::Origin::Changed));
+        auto record = TRY(codeAt(place));
+        if (record.category != category || record.dimension != dimension) continue;
+        record.category = 0;
+        TRY(cube_.context.cache.put(CacheKind::CategoryCode, cube_, &record, {}, RecordCache::Origin::Changed));
         return {};
     }
 }

@@ -113,8 +113,7 @@ Result<OrphanedCurrency> Currencies::remove(std::uint32_t code) {
     if (!found) return fail(Error::NotFound, Location::Currency);
     CurrencyEntry removed = *found;
     if (!removed.state.isNew && cube_.isStored())
-        LOCAL_TRY(
-            cube_.file.call(&StorageOps::DeleteCurrency, Location::Currency, static_cast<CurrencyRecord&>(removed)));
+        TRY(cube_.file.call(&StorageOps::DeleteCurrency, Location::Currency, static_cast<CurrencyRecord&>(removed)));
     table_.erase(table_.begin() + (found - table_.data()));
     cube_.pending |= Pending::Currencies;
 
@@ -135,7 +134,7 @@ Result<> Currencies::load() {
         if (table_.size() == MostCurrencies) return fail(Error::WrongRecord, Location::Currency);
         CurrencyEntry entry;
         entry.code = code;
-        LOCAL_TRY(existing(
+        TRY(existing(
             cube_.file.call(&StorageOps::GetCurrency, Location::Currency, static_cast<CurrencyRecord&>(entry))));
         table_.push_back(entry);
     }
@@ -157,8 +156,8 @@ Result<> Currencies::write() {
     }
     for (CurrencyEntry& entry : table_) {
         if (!entry.state.isNew && !entry.state.changed) continue;
-        LOCAL_TRY(cube_.file.call(entry.state.isNew ? &StorageOps::InsertCurrency : &StorageOps::UpdateCurrency,
-                                  Location::Currency, static_cast<CurrencyRecord&>(entry)));
+        TRY(cube_.file.call(entry.state.isNew ? &StorageOps::InsertCurrency : &StorageOps::UpdateCurrency,
+                            Location::Currency, static_cast<CurrencyRecord&>(entry)));
         entry.state = {};
     }
     cube_.main.firstCurrency = next;

@@ -25,8 +25,8 @@ Result<ExchangeRateRecord> ExchangeRates::stored(std::uint32_t period, std::uint
     if (cube_.isDynamic() || cube_.main.storedExchangeRates == 0)
         return fail(Error::NotFound, Location::ExchangeRate, period);
     if (cube_.virtualCube) return cube_.virtualCube->exchangeRate(period, currency);
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetExchangeRate, Location::ExchangeRate, record));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &record, {}, Origin::Stored));
+    TRY(cube_.file.call(&StorageOps::GetExchangeRate, Location::ExchangeRate, record));
+    TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &record, {}, Origin::Stored));
     return record;
 }
 
@@ -36,18 +36,16 @@ Result<ExchangeRates::Rate> ExchangeRates::get(std::uint32_t period, std::uint32
     if (!own.error().notFound() || period == 0) return failed(own);
     auto entry = cube_.currencies.primary(currency);
     if (!entry || !((*entry)->flags & OwnRates)) return failed(own);
-    auto general = stored(0, currency);
-    if (!general) return failed(general);
-    return Rate{general->rate, true};
+    auto general = TRY(stored(0, currency));
+    return Rate{general.rate, true};
 }
 
 // Keeps the counts right, and lets the rates of summary periods be worked out anew.
 Result<> ExchangeRates::count(std::uint32_t currency, int change) {
-    auto entry = cube_.currencies.primary(currency);
-    if (!entry) return failed(entry);
-    (*entry)->rates += static_cast<std::uint32_t>(change);
-    (*entry)->ratesDerived = false;
-    (*entry)->state.changed = true;
+    auto entry = TRY(cube_.currencies.primary(currency));
+    entry->rates += static_cast<std::uint32_t>(change);
+    entry->ratesDerived = false;
+    entry->state.changed = true;
     cube_.main.storedExchangeRates += static_cast<std::uint32_t>(change);
     cube_.pending |= Pending::Currencies;
     return {};
@@ -57,16 +55,15 @@ Result<> ExchangeRates::insert(const ExchangeRateRecord& rate) {
     auto present = stored(rate.category, rate.currency);
     if (present) return fail(Error::AlreadyPresent, Location::ExchangeRate, rate.category);
     if (!present.error().notFound()) return failed(present);
-    LOCAL_TRY(count(rate.currency, 1));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &rate, {}, Origin::New));
+    TRY(count(rate.currency, 1));
+    TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &rate, {}, Origin::New));
     return {};
 }
 
 Result<> ExchangeRates::update(const ExchangeRateRecord& rate) {
-    auto present = stored(rate.category, rate.currency);
-    if (!present) return failed(present);
-    LOCAL_TRY(count(rate.currency, 0));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &rate, {}, Origin::Changed));
+    TRY(stored(rate.category, rate.currency));
+    TRY(count(rate.currency, 0));
+    TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &rate, {}, Origin::Changed));
     return {};
 }
 
@@ -78,9 +75,8 @@ Result<> ExchangeRates::removeDerived(std::uint32_t period, std::uint32_t curren
 }
 
 Result<> ExchangeRates::remove(std::uint32_t period, std::uint32_t currency) {
-    auto present = stored(period, currency);
-    if (!present) return failed(present);
-    LOCAL_TRY(removeDerived(period, currency));
+    TRY(stored(period, currency));
+    TRY(removeDerived(period, currency));
     return count(currency, -1);
 }
 
@@ -163,16 +159,14 @@ Result<> ExchangeRates::settle(std::uint32_t period, std::uint32_t currency, std
     if (!rate) return before ? removeDerived(period, currency) : Result<>();
     if (before && before->rate == *rate) return {};
     const ExchangeRateRecord record{period, currency, *rate};
-    LOCAL_TRY(
-        cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &record, {}, before ? Origin::Changed : Origin::New));
+    TRY(cube_.context.cache.put(CacheKind::ExchangeRate, cube_, &record, {}, before ? Origin::Changed : Origin::New));
     return {};
 }
 
 Result<> ExchangeRates::derive(std::uint32_t currency) {
     if (currency == 0) return {};
-    auto entry = cube_.currencies.primary(currency);
-    if (!entry) return failed(entry);
-    if ((*entry)->ratesDerived) return {};
+    auto entry = TRY(cube_.currencies.primary(currency));
+    if (entry->ratesDerived) return {};
     const DimensionEntry* time = nullptr;
     for (const DimensionEntry& dimension : cube_.dimensions)
         if (!time && (dimension.flags & qmds::FlagTimeDimension) && !(dimension.flags & qmds::FlagMeasure))
@@ -187,18 +181,16 @@ Result<> ExchangeRates::derive(std::uint32_t currency) {
         const auto [place, isNew] = nodes.try_emplace(id);
         Node& node = place->second;
         if (isNew) {
-            auto category = cube_.categories.get(id);
-            if (!category) return failed(category);
-            if (category->flags & qmds::FlagCalculated) {
+            auto category = TRY(cube_.categories.get(id));
+            if (category.flags & qmds::FlagCalculated) {
                 node.kind = Kind::None;
                 node.done = true;
                 continue;
             }
             for (const Link link : {Link::Alternate, Link::Main}) {
-                auto children = cube_.links.children(*category, link);
-                if (!children) return failed(children);
-                open.insert(open.end(), children->begin(), children->end());
-                if (link == Link::Main) node.children = std::move(*children);
+                auto children = TRY(cube_.links.children(category, link));
+                open.insert(open.end(), children.begin(), children.end());
+                if (link == Link::Main) node.children = std::move(children);
             }
             continue;
         }
@@ -206,7 +198,7 @@ Result<> ExchangeRates::derive(std::uint32_t currency) {
         if (std::exchange(node.done, true)) continue;
         if (!node.children.empty()) {
             deriveFromChildren(node, nodes);
-            LOCAL_TRY(settle(id, currency, node.kind == Kind::Uniform ? std::optional(node.rate) : std::nullopt));
+            TRY(settle(id, currency, node.kind == Kind::Uniform ? std::optional(node.rate) : std::nullopt));
         } else if (auto own = get(id, currency)) {
             node.kind = Kind::Own;
             node.rate = own->rate;
@@ -214,7 +206,7 @@ Result<> ExchangeRates::derive(std::uint32_t currency) {
             return failed(own);
         }
     }
-    (*entry)->ratesDerived = true;
+    entry->ratesDerived = true;
     return {};
 }
 

@@ -41,7 +41,7 @@ const List& parentsBy(Link link) {
 }
 
 Result<> put(CubeConnection& cube, const LinkRecord& link, Origin origin) {
-    LOCAL_TRY(cube.context.cache.put(CacheKind::Link, cube, &link, {}, origin));
+    TRY(cube.context.cache.put(CacheKind::Link, cube, &link, {}, origin));
     return {};
 }
 
@@ -51,10 +51,9 @@ Result<> walk(CubeConnection& cube, const CategoryRecord& category, const List& 
     std::uint32_t steps = category.*list.count;
     for (std::uint32_t id = category.*list.head; id != 0; --steps) {
         if (steps == 0) return fail(Error::WrongRecord, Location::Drill, category.id);
-        auto link = existing(cube.links.get(id));
-        if (!link) return failed(link);
-        if (visit(*link)) return {};
-        id = list.next(*link);
+        auto link = TRY(existing(cube.links.get(id)));
+        if (visit(link)) return {};
+        id = list.next(link);
     }
     return {};
 }
@@ -63,7 +62,7 @@ Result<std::vector<std::uint32_t>> members(CubeConnection& cube, const CategoryR
     std::vector<std::uint32_t> ids;
     ids.reserve(category.*list.count);
     const bool skipHidden = (cube.main.content & Content::SkipHiddenLinks) != 0;
-    LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& link) {
+    TRY(walk(cube, category, list, [&](const LinkRecord& link) {
         if (!link.isHidden() || !skipHidden) ids.push_back(list.other(link));
         return false;
     }));
@@ -74,7 +73,7 @@ Result<std::vector<std::uint32_t>> members(CubeConnection& cube, const CategoryR
 Result<std::optional<LinkRecord>> findMember(CubeConnection& cube, const CategoryRecord& category, const List& list,
                                              std::uint32_t other) {
     std::optional<LinkRecord> found;
-    LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& link) {
+    TRY(walk(cube, category, list, [&](const LinkRecord& link) {
         if (list.other(link) == other) found = link;
         return found.has_value();
     }));
@@ -89,12 +88,11 @@ Result<> splice(CubeConnection& cube, CategoryRecord& category, const List& list
         list.setNext(link, category.*list.head);
         category.*list.head = link.id;
     } else {
-        auto sibling = findMember(cube, category, list, next);
-        if (!sibling) return failed(sibling);
-        if (!*sibling) return fail(Error::NotFound, Location::Category, next);
-        list.setNext(link, list.next(**sibling));
-        list.setNext(**sibling, link.id);
-        LOCAL_TRY(put(cube, **sibling, Origin::Changed));
+        auto sibling = TRY(findMember(cube, category, list, next));
+        if (!sibling) return fail(Error::NotFound, Location::Category, next);
+        list.setNext(link, list.next(*sibling));
+        list.setNext(*sibling, link.id);
+        TRY(put(cube, *sibling, Origin::Changed));
     }
     ++(category.*list.count);
     return {};
@@ -104,7 +102,7 @@ Result<> splice(CubeConnection& cube, CategoryRecord& category, const List& list
 Result<LinkRecord> unsplice(CubeConnection& cube, CategoryRecord& category, const List& list, std::uint32_t other) {
     if (category.*list.head == 0) return fail(Error::NotFound, Location::Drill, other);
     std::optional<LinkRecord> before, found;
-    LOCAL_TRY(walk(cube, category, list, [&](const LinkRecord& link) {
+    TRY(walk(cube, category, list, [&](const LinkRecord& link) {
         if (list.other(link) == other)
             found = link;
         else
@@ -114,7 +112,7 @@ Result<LinkRecord> unsplice(CubeConnection& cube, CategoryRecord& category, cons
     if (!found) return fail(Error::NotFound, Location::Category, other);
     if (before) {
         list.setNext(*before, list.next(*found));
-        LOCAL_TRY(put(cube, *before, Origin::Changed));
+        TRY(put(cube, *before, Origin::Changed));
     } else {
         category.*list.head = list.next(*found);
     }
@@ -134,18 +132,15 @@ Result<> erase(CubeConnection& cube, std::uint32_t id) {
 // Moves one entry of a list.
 Result<> move(CubeConnection& cube, std::uint32_t owner, const List& list, std::uint32_t other, std::uint32_t next) {
     if (other == next) return {};
-    auto category = cube.categories.get(owner);
-    if (!category) return failed(category);
+    auto category = TRY(cube.categories.get(owner));
     if (next != 0) {
-        auto place = findMember(cube, *category, list, next);
-        if (!place) return failed(place);
-        if (!*place) return fail(Error::NotFound, Location::Category, next);
+        auto place = TRY(findMember(cube, category, list, next));
+        if (!place) return fail(Error::NotFound, Location::Category, next);
     }
-    auto link = unsplice(cube, *category, list, other);
-    if (!link) return failed(link);
-    LOCAL_TRY(splice(cube, *category, list, *link, next));
-    LOCAL_TRY(put(cube, *link, Origin::Changed));
-    return cube.categories.update(*category);
+    auto link = TRY(unsplice(cube, category, list, other));
+    TRY(splice(cube, category, list, link, next));
+    TRY(put(cube, link, Origin::Changed));
+    return cube.categories.update(category);
 }
 
 // Whether the category hangs outside its dimension's tree. Before the commit only the tree itself can tell.
@@ -153,9 +148,8 @@ Result<bool> isSpecial(CubeConnection& cube, const CategoryRecord& category) {
     if (category.linkFlags & LinkFlag::ClassBits) return (category.linkFlags & LinkFlag::Special) != 0;
     const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
     if (!dimension) return fail(Error::NameNotFound, Location::Dimension, category.dimension);
-    auto regular = cube.links.isBelow(dimension->root, category.id);
-    if (!regular) return failed(regular);
-    return !*regular;
+    auto regular = TRY(cube.links.isBelow(dimension->root, category.id));
+    return !regular;
 }
 
 // What hangs below a hidden category is hidden with it, unless one is regular and the other special.
@@ -179,8 +173,8 @@ Result<LinkRecord> Links::get(std::uint32_t id) {
     if (cube_.context.cache.read(CacheKind::Link, cube_, id, link)) return link;
     if (cube_.isDynamic() || cube_.main.storedLinks == 0) return fail(Error::NotFound, Location::Drill, id);
     link.id = id;
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetDrill, Location::Drill, link));
-    LOCAL_TRY(put(cube_, link, Origin::Stored));
+    TRY(cube_.file.call(&StorageOps::GetDrill, Location::Drill, link));
+    TRY(put(cube_, link, Origin::Stored));
     return link;
 }
 
@@ -197,41 +191,39 @@ Result<std::vector<std::uint32_t>> Links::parents(const CategoryRecord& category
 Result<> Links::add(std::uint32_t parentId, std::uint32_t childId, Link kind, std::uint32_t next) {
     if (parentId == childId) return fail(Error::SpecialCategoryRefused, Location::Drill, childId);
     const List &ofParent = childrenBy(kind), &ofChild = parentsBy(kind);
-    auto parent = cube_.categories.get(parentId);
-    if (!parent) return failed(parent);
+    auto parent = TRY(cube_.categories.get(parentId));
     auto child = cube_.categories.get(childId);
     if (!child && child.error().notFound() && cube_.main.content & Content::SkipHiddenLinks) {
         // The category itself may come later.
         CategoryRecord placeholder;
         placeholder.id = childId;
         const WriteInProgress guard(cube_);
-        LOCAL_TRY(cube_.categories.insert(placeholder));
+        TRY(cube_.categories.insert(placeholder));
         child = placeholder;
     }
     if (!child) return failed(child);
-    if ((*parent).*ofParent.count == FullList || (*child).*ofChild.count == FullList)
+    if (parent.*ofParent.count == FullList || (*child).*ofChild.count == FullList)
         return fail(Error::TooManyLinks, Location::Drill);
 
-    auto present = findMember(cube_, *child, ofChild, parentId);
-    if (!present) return failed(present);
-    if (*present) return fail(Error::AlreadyPresent, Location::Drill, childId);
+    auto present = TRY(findMember(cube_, *child, ofChild, parentId));
+    if (present) return fail(Error::AlreadyPresent, Location::Drill, childId);
 
     if (kind == Link::Main) {
-        const bool regular = (parent->linkFlags & LinkFlag::ClassBits) == LinkFlag::Regular;
-        if (parent->children == 0 && regular && !cube_.categories.isNew(parentId))
+        const bool regular = (parent.linkFlags & LinkFlag::ClassBits) == LinkFlag::Regular;
+        if (parent.children == 0 && regular && !cube_.categories.isNew(parentId))
             cube_.options |= Option::StoredLeafGotChild;
-        LOCAL_TRY(inheritHidden(cube_, *parent, *child));
+        TRY(inheritHidden(cube_, parent, *child));
     }
 
     LinkRecord link{cube_.main.lastLink + 1, parentId, childId, 0, 0};
     if (cube_.context.cache.find(CacheKind::Link, cube_, &link.id))
         return fail(Error::AlreadyPresent, Location::Drill, link.id);
-    LOCAL_TRY(splice(cube_, *parent, ofParent, link, next));
-    LOCAL_TRY(splice(cube_, *child, ofChild, link, 0));
+    TRY(splice(cube_, parent, ofParent, link, next));
+    TRY(splice(cube_, *child, ofChild, link, 0));
     cube_.main.lastLink = link.id;
     ++cube_.main.storedLinks;
-    LOCAL_TRY(put(cube_, link, Origin::New));
-    LOCAL_TRY(cube_.categories.update(*parent));
+    TRY(put(cube_, link, Origin::New));
+    TRY(cube_.categories.update(parent));
     return cube_.categories.update(*child);
 }
 
@@ -244,44 +236,37 @@ Result<> Links::moveParent(std::uint32_t child, std::uint32_t parent, Link link,
 }
 
 Result<> Links::remove(std::uint32_t parentId, std::uint32_t childId, Link kind) {
-    auto parent = cube_.categories.get(parentId);
-    if (!parent) return failed(parent);
-    auto child = cube_.categories.get(childId);
-    if (!child) return failed(child);
-    auto link = unsplice(cube_, *parent, childrenBy(kind), childId);
-    if (!link) return failed(link);
-    auto same = existing(unsplice(cube_, *child, parentsBy(kind), parentId));
-    if (!same) return failed(same);
-    LOCAL_TRY(cube_.categories.update(*parent));
-    LOCAL_TRY(cube_.categories.update(*child));
-    return erase(cube_, link->id);
+    auto parent = TRY(cube_.categories.get(parentId));
+    auto child = TRY(cube_.categories.get(childId));
+    auto link = TRY(unsplice(cube_, parent, childrenBy(kind), childId));
+    TRY(existing(unsplice(cube_, child, parentsBy(kind), parentId)));
+    TRY(cube_.categories.update(parent));
+    TRY(cube_.categories.update(child));
+    return erase(cube_, link.id);
 }
 
 Result<> Links::detach(std::uint32_t id) {
     for (const Link kind : {Link::Main, Link::Alternate}) {
         for (const bool up : {true, false}) {
-            auto category = cube_.categories.get(id);
-            if (!category) return failed(category);
+            auto category = TRY(cube_.categories.get(id));
             std::vector<std::uint32_t> others;
             const List& list = up ? parentsBy(kind) : childrenBy(kind);
-            LOCAL_TRY(walk(cube_, *category, list, [&](const LinkRecord& link) {
+            TRY(walk(cube_, category, list, [&](const LinkRecord& link) {
                 others.push_back(list.other(link));
                 return false;
             }));
-            for (const std::uint32_t other : others) LOCAL_TRY(up ? remove(other, id, kind) : remove(id, other, kind));
+            for (const std::uint32_t other : others) TRY(up ? remove(other, id, kind) : remove(id, other, kind));
         }
     }
-    auto category = cube_.categories.get(id);
-    if (!category) return failed(category);
+    auto category = TRY(cube_.categories.get(id));
     std::uint32_t steps = MostPartitions;
-    while (category->partitionList != 0) {
+    while (category.partitionList != 0) {
         if (steps-- == 0) return fail(Error::WrongRecord, Location::Drill, id);
-        auto link = existing(get(category->partitionList));
-        if (!link) return failed(link);
-        category->partitionList = link->nextParent;
-        LOCAL_TRY(erase(cube_, link->id));
+        auto link = TRY(existing(get(category.partitionList)));
+        category.partitionList = link.nextParent;
+        TRY(erase(cube_, link.id));
     }
-    return cube_.categories.update(*category);
+    return cube_.categories.update(category);
 }
 
 // An entry of a partition list names the category as its parent and the partition as its child.
@@ -289,23 +274,21 @@ Result<std::vector<std::uint16_t>> Links::partitions(const CategoryRecord& speci
     std::vector<std::uint16_t> numbers;
     for (std::uint32_t id = special.partitionList; id != 0;) {
         if (numbers.size() == MostPartitions) return fail(Error::WrongRecord, Location::Drill, special.id);
-        auto link = existing(get(id));
-        if (!link) return failed(link);
-        numbers.push_back(static_cast<std::uint16_t>(link->child));
-        id = link->nextParent;
+        auto link = TRY(existing(get(id)));
+        numbers.push_back(static_cast<std::uint16_t>(link.child));
+        id = link.nextParent;
     }
     std::reverse(numbers.begin(), numbers.end());
     return numbers;
 }
 
 Result<> Links::addPartition(std::uint32_t special, std::uint16_t partition) {
-    auto category = cube_.categories.get(special);
-    if (!category) return failed(category);
-    const LinkRecord link{++cube_.main.lastLink, special, partition, category->partitionList, 0};
+    auto category = TRY(cube_.categories.get(special));
+    const LinkRecord link{++cube_.main.lastLink, special, partition, category.partitionList, 0};
     ++cube_.main.storedLinks;
-    LOCAL_TRY(put(cube_, link, Origin::New));
-    category->partitionList = link.id;
-    return cube_.categories.update(*category);
+    TRY(put(cube_, link, Origin::New));
+    category.partitionList = link.id;
+    return cube_.categories.update(category);
 }
 
 namespace {
@@ -321,14 +304,12 @@ Result<bool> reaches(CubeConnection& cube, std::uint32_t upper, std::uint32_t lo
         open.pop_back();
         if (id == upper) return true;
         if (!seen.insert(id).second) continue;
-        auto category = id == lower ? cube.categories.get(id) : existing(cube.categories.get(id));
-        if (!category) return failed(category);
+        auto category = TRY(id == lower ? cube.categories.get(id) : existing(cube.categories.get(id)));
         for (const Link link : {Link::Main, Link::Alternate}) {
-            if (link == Link::Alternate && (way == Way::Main || (way == Way::MainFirst && category->parents > 0)))
+            if (link == Link::Alternate && (way == Way::Main || (way == Way::MainFirst && category.parents > 0)))
                 continue;
-            auto parents = cube.links.parents(*category, link);
-            if (!parents) return failed(parents);
-            open.insert(open.end(), parents->begin(), parents->end());
+            auto parents = TRY(cube.links.parents(category, link));
+            open.insert(open.end(), parents.begin(), parents.end());
         }
     }
     return false;
@@ -357,11 +338,9 @@ Result<bool> Links::overlap(std::uint32_t one, std::uint32_t other) {
             open.pop_back();
             if (below.contains(id)) return true;
             if (!seen.insert(id).second) continue;
-            auto category = id == top ? cube_.categories.get(id) : existing(cube_.categories.get(id));
-            if (!category) return failed(category);
-            auto children = this->children(*category, Link::Main);
-            if (!children) return failed(children);
-            open.insert(open.end(), children->begin(), children->end());
+            auto category = TRY(id == top ? cube_.categories.get(id) : existing(cube_.categories.get(id)));
+            auto children = TRY(this->children(category, Link::Main));
+            open.insert(open.end(), children.begin(), children.end());
         }
         below = std::move(seen);
     }

@@ -104,7 +104,7 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
     const Key key = keyOf(kind, cube, record);
     Entry* entry = lookUp(key);
     if (!entry) {
-        if (bytes_ >= settings_.bytes || count_ >= settings_.entries) LOCAL_TRY(makeRoom());
+        if (bytes_ >= settings_.bytes || count_ >= settings_.entries) TRY(makeRoom());
         if (count_ >= buckets_.size()) grow();
         entry = new (::operator new(sizeof(Entry) + info.recordSize)) Entry{};
         entry->key = key;
@@ -213,7 +213,7 @@ Result<> RecordCache::makeRoom() {
         }
         entry = next;
     }
-    for (auto& [of, batch] : changed) LOCAL_TRY(write(batch));
+    for (auto& [of, batch] : changed) TRY(write(batch));
     for (Entry* entry : leaving) free(entry);
     return {};
 }
@@ -237,7 +237,7 @@ Result<> RecordCache::write(std::vector<Entry*>& changed) {
             records.push_back({(*entry)->record(), info.recordSize, size, (*entry)->bytes.get(), size});
         }
         const auto count = static_cast<std::uint32_t>(records.size());
-        LOCAL_TRY(cube.file.call(isNew ? info.insert : info.update, info.location, records.data(), count));
+        TRY(cube.file.call(isNew ? info.insert : info.update, info.location, records.data(), count));
         for (auto done = first; done != entry; ++done) (*done)->isNew = (*done)->changed = (*done)->held = false;
         written += count;
         if (flushing_ && !cube.goesOn(written)) return fail(Error::Interrupted, Location::Flush);

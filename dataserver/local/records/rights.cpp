@@ -33,20 +33,18 @@ Result<ClassSet> read(CubeConnection& cube, const Place& place, Key key) {
     auto found = cube.file.call(place.get, place.location, &record, 1);
     if (!found && !found.error().notFound() && found.error().number != Error::NotSupported) return failed(found);
     bits.resize(found ? std::min(record.dataSize, MostClassBytes) : 0);
-    LOCAL_TRY(cube.context.cache.put(place.kind, cube, &key, bits, Origin::Stored));
+    TRY(cube.context.cache.put(place.kind, cube, &key, bits, Origin::Stored));
     return ClassSet(std::move(bits));
 }
 
 template <class Key>
 Result<> write(CubeConnection& cube, const Place& place, Key key, const ClassSet& classes) {
-    auto before = read(cube, place, key);
-    if (!before) return failed(before);
+    auto before = TRY(read(cube, place, key));
     // An absent record is cached as an empty one.
-    const bool present = !before->bits().empty();
+    const bool present = !before.bits().empty();
     if (!classes.empty()) {
         const bool isNew = !present && cube.context.cache.remove(place.kind, cube, &key);
-        LOCAL_TRY(
-            cube.context.cache.put(place.kind, cube, &key, classes.bits(), isNew ? Origin::New : Origin::Changed));
+        TRY(cube.context.cache.put(place.kind, cube, &key, classes.bits(), isNew ? Origin::New : Origin::Changed));
         return {};
     }
     if (!present || !cube.context.cache.remove(place.kind, cube, &key) || !cube.isStored()) return {};
@@ -94,8 +92,8 @@ Result<AllocationRecord> Rights::allocation(std::uint32_t measure, std::uint32_t
         return cached.as<AllocationRecord>();
     if (cube_.isDynamic() || cube_.main.storedAllocations == 0)
         return fail(Error::NotFound, Location::Allocation, category);
-    LOCAL_TRY(cube_.file.call(&StorageOps::GetAllocation, Location::Allocation, record));
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Allocation, cube_, &record, {}, Origin::Stored));
+    TRY(cube_.file.call(&StorageOps::GetAllocation, Location::Allocation, record));
+    TRY(cube_.context.cache.put(CacheKind::Allocation, cube_, &record, {}, Origin::Stored));
     return record;
 }
 
@@ -103,17 +101,15 @@ Result<> Rights::setAllocation(const AllocationRecord& record) {
     auto before = allocation(record.measure, record.category);
     if (!before && !before.error().notFound()) return failed(before);
     if (!before) ++cube_.main.storedAllocations;
-    LOCAL_TRY(
-        cube_.context.cache.put(CacheKind::Allocation, cube_, &record, {}, before ? Origin::Changed : Origin::New));
+    TRY(cube_.context.cache.put(CacheKind::Allocation, cube_, &record, {}, before ? Origin::Changed : Origin::New));
     return {};
 }
 
 Result<> Rights::removeAllocation(std::uint32_t measure, std::uint32_t category) {
-    auto before = allocation(measure, category);
-    if (!before) return failed(before);
+    auto before = TRY(allocation(measure, category));
     --cube_.main.storedAllocations;
-    if (!cube_.context.cache.remove(CacheKind::Allocation, cube_, &*before) || !cube_.isStored()) return {};
-    return cube_.file.call(&StorageOps::DeleteAllocation, Location::Allocation, *before);
+    if (!cube_.context.cache.remove(CacheKind::Allocation, cube_, &before) || !cube_.isStored()) return {};
+    return cube_.file.call(&StorageOps::DeleteAllocation, Location::Allocation, before);
 }
 
 }  // namespace local

@@ -68,7 +68,7 @@ Result<> Table<Entry>::load(CubeConnection& cube, std::uint32_t first, std::uint
     while (entries_.size() < count) {
         Record record;
         setKey(record, id);
-        LOCAL_TRY(existing(cube.file.call(place<Record>.get, place<Record>.location, record)));
+        TRY(existing(cube.file.call(place<Record>.get, place<Record>.location, record)));
         Entry entry;
         static_cast<Record&>(entry) = record;
         entries_.push_back(entry);
@@ -85,7 +85,7 @@ Result<std::uint32_t> Table<Entry>::write(CubeConnection& cube) {
     for (; !removed_.empty(); removed_.pop_back()) {
         Record record;
         setKey(record, removed_.back());
-        LOCAL_TRY(cube.file.call(place<Record>.remove, place<Record>.location, record));
+        TRY(cube.file.call(place<Record>.remove, place<Record>.location, record));
     }
 
     std::uint32_t link = 0;
@@ -105,8 +105,8 @@ Result<std::uint32_t> Table<Entry>::write(CubeConnection& cube) {
 
     for (Entry& entry : entries_) {
         if (!entry.state.isNew && !entry.state.changed) continue;
-        LOCAL_TRY(cube.file.call(entry.state.isNew ? place<Record>.insert : place<Record>.update,
-                                 place<Record>.location, static_cast<Record&>(entry)));
+        TRY(cube.file.call(entry.state.isNew ? place<Record>.insert : place<Record>.update, place<Record>.location,
+                           static_cast<Record&>(entry)));
         entry.state = {};
     }
     return link;

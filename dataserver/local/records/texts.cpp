@@ -34,9 +34,8 @@ Result<RecordCache::Pin> Texts::record(std::uint32_t object) {
     if (auto cached = cube_.context.cache.find(CacheKind::Text, cube_, &object)) return cached;
     if (cube_.isDynamic()) return absent(object);
     if (cube_.virtualCube) {
-        auto united = cube_.virtualCube->texts(object);
-        if (!united) return failed(united);
-        return cube_.context.cache.put(CacheKind::Text, cube_, &object, bytes(*united), Origin::Stored);
+        auto united = TRY(cube_.virtualCube->texts(object));
+        return cube_.context.cache.put(CacheKind::Text, cube_, &object, bytes(united), Origin::Stored);
     }
     std::vector<std::uint8_t> buffer(FirstRead);
     cubestore::StorageRecord request{&object, sizeof object, 0, buffer.data(), FirstRead};
@@ -57,36 +56,32 @@ Result<RecordCache::Pin> Texts::record(std::uint32_t object) {
 }
 
 Result<> Texts::write(std::uint32_t object, const std::string& texts, Origin origin) {
-    LOCAL_TRY(cube_.context.cache.put(CacheKind::Text, cube_, &object, bytes(texts), origin));
+    TRY(cube_.context.cache.put(CacheKind::Text, cube_, &object, bytes(texts), origin));
     return {};
 }
 
 Result<std::string> Texts::get(std::uint32_t object, TextKind kind) {
-    auto texts = record(object);
-    if (!texts) return failed(texts);
-    const auto text = TextRecord::find(view(*texts), kind);
+    auto texts = TRY(record(object));
+    const auto text = TextRecord::find(view(texts), kind);
     if (!text) return absent(object);
     return std::string(*text);
 }
 
 Result<std::string> Texts::all(std::uint32_t object) {
-    auto texts = record(object);
-    if (!texts) return failed(texts);
-    return std::string(view(*texts));
+    auto texts = TRY(record(object));
+    return std::string(view(texts));
 }
 
 Result<std::size_t> Texts::length(std::uint32_t object, TextKind kind) {
-    auto texts = record(object);
-    if (!texts) return failed(texts);
-    const auto text = TextRecord::find(view(*texts), kind);
+    auto texts = TRY(record(object));
+    const auto text = TextRecord::find(view(texts), kind);
     if (!text) return absent(object);
     return text->size();
 }
 
 Result<std::vector<std::uint8_t>> Texts::byteCode(std::uint32_t object) {
-    auto text = get(object, TextKind::ByteCode);
-    if (!text) return failed(text);
-    auto code = qmds::fromHex(*text);
+    auto text = TRY(get(object, TextKind::ByteCode));
+    auto code = qmds::fromHex(text);
     if (!code) return fail(Error::InvalidInstruction, Location::Object, object);
     return std::move(*code);
 }
@@ -103,9 +98,8 @@ Result<> Texts::insert(std::uint32_t object, TextKind kind, std::string_view tex
 
 Result<> Texts::update(std::uint32_t object, TextKind kind, std::string_view text) {
     if (text.size() > MaxLength) return fail(Error::InvalidArgument, Location::Text, object);
-    auto present = record(object);
-    if (!present) return failed(present);
-    TextRecord texts(view(*present));
+    auto present = TRY(record(object));
+    TextRecord texts(view(present));
     if (!texts.has(kind)) return absent(object);
     texts.change(kind, text);
     return write(object, texts.bytes(), Origin::Changed);
@@ -117,9 +111,8 @@ Result<> Texts::set(std::uint32_t object, TextKind kind, std::string_view text) 
 }
 
 Result<> Texts::remove(std::uint32_t object, TextKind kind) {
-    auto present = record(object);
-    if (!present) return failed(present);
-    TextRecord texts(view(*present));
+    auto present = TRY(record(object));
+    TextRecord texts(view(present));
     if (!texts.has(kind)) return absent(object);
     texts.remove(kind);
     if (!texts.empty()) return write(object, texts.bytes(), Origin::Changed);

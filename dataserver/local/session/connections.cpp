@@ -139,10 +139,10 @@ QmdsStatus qmdsmvClose(void* driver, QmdsConnection connection) {
     return failedIfNotFound(operation(driver, connection, Location::CloseCube, [](CubeConnection& cube) -> Result<> {
         if (cube.isStored()) {
             // When this fails the cube stays open, to be committed again or rolled back.
-            LOCAL_TRY(commitBuild(cube));
+            TRY(commitBuild(cube));
             (void)removeSurplusFiles(cube);  // all is stored: a cube with a file too many is whole
         }
-        if (cube.isDynamic()) LOCAL_TRY(saveDynamicCube(cube));
+        if (cube.isDynamic()) TRY(saveDynamicCube(cube));
         return closeCube(cube);
     }));
 }

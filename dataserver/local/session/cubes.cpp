@@ -14,6 +14,7 @@
 #include "dataserver/cubestore/storageerror.h"
 #include "dataserver/local/virtual/virtualcube.h"
 #include "dataserver/util/configuration.h"
+#include "platform/paths/replacement.h"
 #include "platform/text/text.h"
 
 namespace local {
@@ -39,7 +40,7 @@ Result<> closeFiles(CubeConnection& cube) {
     while (!cube.partitionFiles.empty()) {
         // Its first commit may have reached some files before it failed: nothing of it stays.
         if (hasNoCommit) (void)cube.partitionFiles.back().call(&StorageOps::Rollback, Location::Rollback);
-        LOCAL_TRY(closeFile(cube.partitionFiles.back()));
+        TRY(closeFile(cube.partitionFiles.back()));
         cube.partitionFiles.pop_back();
     }
     return closeFile(cube.file);
@@ -120,7 +121,7 @@ bool removeFile(DriverContext& context, const Login& login) {
 
 // From here on a rollback brings the partition files back to their last commit, even when some of them have another.
 Result<> startTransactions(const CubeConnection& cube) {
-    for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::StartTransaction, Location::Commit));
+    for (const auto& file : cube.partitionFiles) TRY(file.call(&StorageOps::StartTransaction, Location::Commit));
     return {};
 }
 
@@ -134,15 +135,12 @@ bool isSameBuild(const CubeConnection& cube, const MainRecord& main, const Parti
 Result<> takeBackCommit(const CubeConnection& cube, StorageFile& file) {
     if (cube.mode == CubeMode::Update) return file.call(&StorageOps::Rollback, Location::Rollback);
     const auto session = file.session();
-    LOCAL_TRY(closeFile(file));
-    auto writable = openFile(session, cube.number, CubeMode::Update);
-    if (!writable) return failed(writable);
-    const auto done = writable->call(&StorageOps::Rollback, Location::Rollback);
-    LOCAL_TRY(closeFile(*writable));
+    TRY(closeFile(file));
+    auto writable = TRY(openFile(session, cube.number, CubeMode::Update));
+    const auto done = writable.call(&StorageOps::Rollback, Location::Rollback);
+    TRY(closeFile(writable));
     if (!done) return done;
-    auto opened = openFile(session, cube.number, CubeMode::Query);
-    if (!opened) return failed(opened);
-    file = *opened;
+    file = TRY(openFile(session, cube.number, CubeMode::Query));
     return {};
 }
 
@@ -215,7 +213,7 @@ Result<> checkPartitionFiles(const CubeConnection& cube) {
     if (cube.files.commit == 0) return {};  // a new cube
     for (const auto& file : cube.partitionFiles) {
         PartitionFilesRecord files;
-        LOCAL_TRY(file.call(&StorageOps::GetApplication60, Location::Header, files));
+        TRY(file.call(&StorageOps::GetApplication60, Location::Header, files));
         if (files.buildStamp != cube.files.buildStamp || files.commit != cube.files.commit)
             return fail(Error::PartitionFileForeign, Location::Commit, 0, file.session()->path);
     }
@@ -255,29 +253,36 @@ void readOptions(CubeConnection& cube, std::uint32_t cacheKilobytes) {
 }
 
 Result<> openFiles(CubeConnection& cube, const Login& login, const OpenOptions& options) {
-    auto session = openSession(cube.context, login);
-    if (!session) return failed(session);
-    auto file = options.asMember ? openUnpacked(*session, cube) : openFile(*session, cube.number, cube.mode);
-    if (!file) return failed(file);
-    cube.file = *file;
-    LOCAL_TRY(readMainRecords(cube));
-    LOCAL_TRY(checkMainRecord(cube));
+    auto session = TRY(openSession(cube.context, login));
+    cube.file = TRY(options.asMember ? openUnpacked(session, cube) : openFile(session, cube.number, cube.mode));
+    TRY(readMainRecords(cube));
+    TRY(checkMainRecord(cube));
     if (!options.onlyCheck) {
         readOptions(cube, options.cacheKilobytes);
-        LOCAL_TRY(openPartitionFiles(cube));
+        TRY(openPartitionFiles(cube));
     }
     if (cube.main.classes > 0) cube.user = login.user;
     return cube.loadTables();
+}
+
+// The same when other files were taking the cube's place and stopped half-way: that is ended first.
+Result<> openWholeCube(CubeConnection& cube, const Login& login, const OpenOptions& options) {
+    auto opened = openFiles(cube, login, options);
+    const Error error = opened ? Error::None : opened.error().number;
+    if (error != Error::PartitionFileForeign && error != Error::PartitionFileMissing) return opened;
+    const std::string path = cube.file.session()->path;
+    TRY(closeFiles(cube));
+    platform::finishReplacement(path);
+    return openFiles(cube, login, options);
 }
 
 // ---- New files
 
 // A file of a new cube. It holds nothing before the first commit, and without one it goes when it is closed.
 Result<StorageFile> makeFile(const CubeConnection& cube, const Login& login) {
-    auto session = openSession(cube.context, login);
-    if (!session) return failed(session);
-    LOCAL_TRY(createFile(**session));
-    return openFile(*session, cube.number, CubeMode::Update);
+    auto session = TRY(openSession(cube.context, login));
+    TRY(createFile(*session));
+    return openFile(session, cube.number, CubeMode::Update);
 }
 
 MainRecord emptyMainRecord() {
@@ -293,7 +298,7 @@ Result<CubeConnection*> takeOver(DriverContext& context, const Login& login) {
     const MainRecord& main = (*found)->main;
     const bool isEmpty = main.dimensions == 0 && main.categories == 0 && (*found)->files.files == 1;
     if (isEmpty && (main.content & Content::BeingUpdated) != 0) return found;
-    LOCAL_TRY(closeCube(**found));
+    TRY(closeCube(**found));
     return fail(Error::CubeExists, Location::CreateCube);
 }
 
@@ -317,9 +322,8 @@ Result<> createPartitionFiles(CubeConnection& cube, std::uint16_t files) {
         const Login login = loginTo(*cube.file.session(), path);
         // This cube is new, so what has only begun to grow there is of no use to anybody.
         if (!isFile(path)) removeFile(cube.context, login);
-        auto file = makeFile(cube, login);
-        if (!file) return failed(file);
-        cube.partitionFiles.push_back(*file);
+        auto file = TRY(makeFile(cube, login));
+        cube.partitionFiles.push_back(file);
     }
     return startTransactions(cube);
 }
@@ -340,12 +344,12 @@ void takeMarkBack(DriverContext& context, const Login& login, const std::string&
 
 Result<CubeConnection*> openCube(DriverContext& context, const Login& login, const OpenOptions& options) {
     auto cube = std::make_unique<CubeConnection>(context, context.nextCube(), options.mode);
-    auto files = openFiles(*cube, login, options);
+    auto files = openWholeCube(*cube, login, options);
     if (files && options.mode == CubeMode::Query && (cube->main.content & Content::BeingUpdated) != 0) {
         const std::string path = cube->file.session()->path;
-        LOCAL_TRY(closeFiles(*cube));
+        TRY(closeFiles(*cube));
         takeMarkBack(context, login, path);
-        files = openFiles(*cube, login, options);
+        files = openWholeCube(*cube, login, options);
     }
     if (!files) {
         (void)closeFiles(*cube);
@@ -363,8 +367,8 @@ Result<CubeConnection*> openCube(DriverContext& context, const Login& login, con
 }
 
 Result<> closeCube(CubeConnection& cube) {
-    if (cube.virtualCube) LOCAL_TRY(cube.virtualCube->close());
-    LOCAL_TRY(closeFiles(cube));
+    if (cube.virtualCube) TRY(cube.virtualCube->close());
+    TRY(closeFiles(cube));
     std::erase_if(cube.context.cubes, [&](const auto& open) { return open.get() == &cube; });
     return {};
 }
@@ -373,7 +377,7 @@ Result<CubeConnection*> createCube(DriverContext& context, const Login& login, s
     auto cube = createMainFile(context, login);
     if (!cube) return cube;
     const auto complete = [&]() -> Result<> {
-        if (files > 1) LOCAL_TRY(createPartitionFiles(**cube, files));
+        if (files > 1) TRY(createPartitionFiles(**cube, files));
         if (!locked) return {};
         (*cube)->main.content |= Content::BeingUpdated;
         return commitStorage(**cube);
@@ -389,42 +393,40 @@ Result<> destroyCube(CubeConnection& cube) {
     const auto session = cube.file.session();
     const PartitionFilesRecord files = cube.files;
     auto& context = cube.context;
-    LOCAL_TRY(closeCube(cube));
+    TRY(closeCube(cube));
     if (files.files > 1) {
         // While somebody reads the cube nothing is removed, and the main file goes last: without it nobody would know
         // whose the others are.
-        auto main = openFile(session, context.nextCube(), CubeMode::Update);
-        if (!main) return failed(main);
+        auto main = TRY(openFile(session, context.nextCube(), CubeMode::Update));
         for (int number = 1; number < files.files || isSurplus(context, *session, files, number); ++number)
             removeFile(context, loginTo(*session, partitionFileName(session->path, number)));
-        LOCAL_TRY(closeFile(*main));
+        TRY(closeFile(main));
     }
     return destroyFile(*session);
 }
 
 Result<> removeRemains(DriverContext& context, const Login& login) {
-    auto session = openSession(context, login);
-    if (!session) return failed(session);
-    const std::string path = (*session)->path;
+    auto session = TRY(openSession(context, login));
+    const std::string path = session->path;
     if (isFile(path)) return fail(Error::CubeExists, Location::DestroyCube);
-    LOCAL_TRY(destroyFile(**session));
+    TRY(destroyFile(*session));
     for (int number = 1;; ++number) {
         const std::string file = partitionFileName(path, number);
-        if (isFile(file) || !removeFile(context, loginTo(**session, file))) return {};
+        if (isFile(file) || !removeFile(context, loginTo(*session, file))) return {};
     }
 }
 
 Result<> commitStorage(CubeConnection& cube) {
     if (!cube.isStored()) return {};
-    LOCAL_TRY(checkPartitionFiles(cube));
+    TRY(checkPartitionFiles(cube));
     auto files = cube.files;
     if (files.files > 1) ++files.commit;
     const auto commit = [&](const StorageFile& file) -> Result<> {
-        LOCAL_TRY(writeMainRecord(file, cube.main));
-        if (files.files > 1) LOCAL_TRY(writeMainRecord(file, files));
+        TRY(writeMainRecord(file, cube.main));
+        if (files.files > 1) TRY(writeMainRecord(file, files));
         return file.call(&StorageOps::Commit, Location::Commit);
     };
-    for (const auto& file : cube.partitionFiles) LOCAL_TRY(commit(file));
+    for (const auto& file : cube.partitionFiles) TRY(commit(file));
     if (const auto done = commit(cube.file); !done && !hasCommit(cube.file, files)) return done;
     cube.files = files;
     return startTransactions(cube);
@@ -434,7 +436,7 @@ Result<> rollbackStorage(CubeConnection& cube) {
     if (!cube.isStored()) return {};
     cube.discardRecords();
     // What the main file has counts, whatever was said of its last commit.
-    LOCAL_TRY(cube.file.call(&StorageOps::Rollback, Location::Rollback));
+    TRY(cube.file.call(&StorageOps::Rollback, Location::Rollback));
     const PartitionFilesRecord before = cube.files;
     auto read = readMainRecords(cube);
     if (!read && read.error().notFound())
@@ -442,9 +444,9 @@ Result<> rollbackStorage(CubeConnection& cube) {
     else if (!read)
         return read;
     if (cube.files.commit == 0) cube.files = before;  // the main file doesn't know its new partition files yet
-    if (cube.files.commit != before.commit) LOCAL_TRY(startTransactions(cube));
-    for (const auto& file : cube.partitionFiles) LOCAL_TRY(file.call(&StorageOps::Rollback, Location::Rollback));
-    LOCAL_TRY(checkPartitionFiles(cube));
+    if (cube.files.commit != before.commit) TRY(startTransactions(cube));
+    for (const auto& file : cube.partitionFiles) TRY(file.call(&StorageOps::Rollback, Location::Rollback));
+    TRY(checkPartitionFiles(cube));
     return cube.loadTables();
 }
 
@@ -460,9 +462,9 @@ Result<> removeSurplusFiles(CubeConnection& cube) {
     }
     while (cube.partitionFiles.size() > needed) {
         const auto session = cube.partitionFiles.back().session();
-        LOCAL_TRY(closeFile(cube.partitionFiles.back()));
+        TRY(closeFile(cube.partitionFiles.back()));
         cube.partitionFiles.pop_back();
-        LOCAL_TRY(destroyFile(*session));
+        TRY(destroyFile(*session));
     }
     return {};
 }

@@ -92,14 +92,13 @@ Result<std::shared_ptr<StorageLibrary>> openLibrary(DriverContext& context, std:
 
 Result<std::shared_ptr<StorageSession>> openSession(DriverContext& context, const Login& login) {
     const auto source = Source::of(login.source);
-    auto library = openLibrary(context, source.type);
-    if (!library) return failed(library);
-    const auto& operations = (*library)->operations;
-    auto* const instance = (*library)->instance;
+    auto library = TRY(openLibrary(context, source.type));
+    const auto& operations = library->operations;
+    auto* const instance = library->instance;
 
     // Another client's login is never shared: its end would close this client's cubes.
     const auto serves = [&](const StorageSession& open) {
-        return open.library == *library && open.client == login.client &&
+        return open.library == library && open.client == login.client &&
                operations.ShareOpenDBMS(instance, open.database, login.user.c_str(), login.password.c_str(),
                                         source.path.c_str()) != 0;
     };
@@ -114,17 +113,17 @@ Result<std::shared_ptr<StorageSession>> openSession(DriverContext& context, cons
     session->user = login.user;
     session->password = login.password;
     session->path = source.path;
-    session->library = *library;
+    session->library = library;
     session->database = operations.OpenDBMS(instance, login.user.c_str(), login.password.c_str(), source.path.c_str());
     if (!session->database || operations.IsErrorPending(instance, session->database) != 0)
-        LOCAL_TRY(session->outcome(cubestore::Failed, Location::OpenSession));
+        TRY(session->outcome(cubestore::Failed, Location::OpenSession));
     context.sessions.push_back(session);
     return session;
 }
 
 Result<StorageFile> openFile(const std::shared_ptr<StorageSession>& session, std::uint16_t id, CubeMode mode) {
-    LOCAL_TRY(callStorage(*session, Location::OpenCube, &StorageOps::OpenCDB, session->path.c_str(),
-                          static_cast<int>(mode), id, 0, 0, 0, 0, 0));
+    TRY(callStorage(*session, Location::OpenCube, &StorageOps::OpenCDB, session->path.c_str(), static_cast<int>(mode),
+                    id, 0, 0, 0, 0, 0));
     session->selectedCube = id;
     return StorageFile(session, id);
 }
@@ -132,7 +131,7 @@ Result<StorageFile> openFile(const std::shared_ptr<StorageSession>& session, std
 Result<> closeFile(StorageFile& file) {
     if (!file) return {};
     const auto session = file.session();
-    LOCAL_TRY(callStorage(*session, Location::CloseCube, &StorageOps::CloseCDB, file.id()));
+    TRY(callStorage(*session, Location::CloseCube, &StorageOps::CloseCDB, file.id()));
     if (session->selectedCube == file.id()) session->selectedCube = 0;
     file = {};
     return {};

@@ -65,23 +65,22 @@ void setStamp(CubeConnection& cube, std::uint32_t stamp) {
 
 // A cube that isn't complete is no cube: its files go.
 Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, const Target& target) {
-    LOCAL_TRY(cellsOf(source).begin());
-    auto plan = SubcubePlan::make(source, categories, target.mayBeWhole);
-    if (!plan) return failed(plan);
-    if (target.isControl) LOCAL_TRY(plan->keepControl(target.members));
+    TRY(cellsOf(source).begin());
+    auto plan = TRY(SubcubePlan::make(source, categories, target.mayBeWhole));
+    if (target.isControl) TRY(plan.keepControl(target.members));
 
     const auto client = static_cast<QmdsClient>(source.file ? source.file.session()->client : 0);
     auto cube = createCube(source.context, {client, "Local;" + target.path, "", ""});
     if (!cube) return failed(cube);
     const auto fill = [&]() -> Result<> {
         try {
-            SubcubeWriter writer(source, *plan, **cube);
-            LOCAL_TRY(writer.writeRecords(target.path, target.description));
+            SubcubeWriter writer(source, plan, **cube);
+            TRY(writer.writeRecords(target.path, target.description));
             if (target.creationStamp != 0) setStamp(**cube, target.creationStamp);
             if (target.isControl)
                 (**cube).main.format |= qmds::CreateVirtualControl;
             else
-                LOCAL_TRY(writer.writeRows());
+                TRY(writer.writeRows());
             return commitBuild(**cube);
         } catch (const std::bad_alloc&) {
             return fail(Error::OutOfMemory, Location::Subcube);
@@ -91,9 +90,9 @@ Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, con
         (void)destroyCube(**cube);
         return filled;
     }
-    LOCAL_TRY(closeCube(**cube));
-    if (plan->replacedSpecial()) return fail(Error::SpecialReplaced, Location::Subcube);
-    if (!plan->dropsEmpty()) return {};
+    TRY(closeCube(**cube));
+    if (plan.replacedSpecial()) return fail(Error::SpecialReplaced, Location::Subcube);
+    if (!plan.dropsEmpty()) return {};
     // Packing reads the whole file back: what can't be packed is no cube.
     for (const auto operation : {&qmdsmvPackMDC, &qmdsmvUnpackMDC})
         if (operation(&source.context, target.path.c_str()) != qmds::StatusOk) {
@@ -114,9 +113,8 @@ QmdsStatus qmdsmvExtractSubcubeEx(void* driver, QmdsConnection connection, const
                                   const std::uint8_t* options) {
     return failedIfNotFound(operation(driver, connection, Location::Subcube, [&](CubeConnection& cube) -> Result<> {
         if (!path || *path == '\0') return fail(Error::InvalidArgument, Location::Subcube);
-        auto description = descriptionIn(options);
-        if (!description) return failed(description);
-        const Target target{.path = path, .description = std::move(*description), .creationStamp = stampOf(cube)};
+        auto description = TRY(descriptionIn(options));
+        const Target target{.path = path, .description = std::move(description), .creationStamp = stampOf(cube)};
         const auto chosen = idList(categories);
         return cube.virtualCube ? extractVirtual(cube, chosen, target) : extract(cube, chosen, target);
     }));

@@ -12,9 +12,8 @@ Result<std::optional<Lane>> laneOf(CubeConnection& source, const SubcubePlan& pl
     Lane lane;
     const MeasureEntry& measure = source.measures[kept.place];
     lane.ownRows = measure.rollup == static_cast<std::uint16_t>(qmds::RollupKind::None);
-    auto record = source.categories.get(measure.id);
-    if (!record) return failed(record);
-    const bool allocated = source.main.storedAllocations > 0 && (record->linkFlags & LinkFlag::Allocated);
+    auto record = TRY(source.categories.get(measure.id));
+    const bool allocated = source.main.storedAllocations > 0 && (record.linkFlags & LinkFlag::Allocated);
     for (std::size_t i = 0; i < plan.dimensions().size(); ++i) {
         const SubcubePlan::Dimension& dimension = plan.dimensions()[i];
         lane.from.push_back(lane.ownRows || dimension.isWhole ? 0 : dimension.root);
@@ -39,15 +38,14 @@ Result<Lanes> lanesOf(CubeConnection& source, const SubcubePlan& plan) {
         const std::size_t first = all.columns;
         all.columns += columns.size();
         if (columns.empty()) continue;
-        auto lane = laneOf(source, plan, kept);
-        if (!lane) return failed(lane);
-        if (!*lane) continue;
-        const auto number = static_cast<std::size_t>(std::ranges::find(all.lanes, **lane) - all.lanes.begin());
+        auto lane = TRY(laneOf(source, plan, kept));
+        if (!lane) continue;
+        const auto number = static_cast<std::size_t>(std::ranges::find(all.lanes, *lane) - all.lanes.begin());
         if (number == all.lanes.size()) {
             DetailQuery& query = all.queries.emplace_back();
-            std::ranges::copy_if((*lane)->from, std::back_inserter(query.categories),
+            std::ranges::copy_if(lane->from, std::back_inserter(query.categories),
                                  [](std::uint32_t category) { return category != 0; });
-            all.lanes.push_back(std::move(**lane));
+            all.lanes.push_back(std::move(*lane));
         }
         for (std::size_t i = 0; i < columns.size(); ++i) all.queries[number].columns.push_back({columns[i], first + i});
     }

@@ -47,15 +47,13 @@ struct SubcubePlan::End {
 
 Result<bool> SubcubePlan::isAllocated(std::uint32_t measure) {
     if (cube_->main.storedAllocations == 0) return false;
-    auto record = cube_->categories.get(measure);
-    if (!record) return failed(record);
-    if (!cube_->virtualCube || (record->linkFlags & LinkFlag::Allocated))
-        return (record->linkFlags & LinkFlag::Allocated) != 0;
+    auto record = TRY(cube_->categories.get(measure));
+    if (!cube_->virtualCube || (record.linkFlags & LinkFlag::Allocated))
+        return (record.linkFlags & LinkFlag::Allocated) != 0;
     Members& members = cube_->virtualCube->members;
     for (std::size_t number = 0; number < members.size(); ++number) {
-        auto member = members.open(number);
-        if (!member) return failed(member);
-        auto its = (**member).categories.get(measure);
+        auto member = TRY(members.open(number));
+        auto its = (*member).categories.get(measure);
         if (its && (its->linkFlags & LinkFlag::Allocated)) return true;
     }
     return false;
@@ -65,13 +63,12 @@ Result<std::vector<SubcubePlan::End>> SubcubePlan::endsOf(const MeasureEntry& me
     std::vector<End> ends(dimensions_.size());
     for (const Leaf& leaf : leaves_) {
         if (leaf.measure != measure.id) continue;
-        auto allocation = cube_->rights.allocation(leaf.measure, leaf.category);
-        if (!allocation) return failed(allocation);
+        auto allocation = TRY(cube_->rights.allocation(leaf.measure, leaf.category));
         for (std::size_t i = 0; i < ends.size(); ++i) {
             if (!dimensions_[i].kept.contains(leaf.category)) continue;
             const bool isFirst = !ends[i].exists();
-            if (allocation->source != 0)
-                ends[i].above = allocation->source;
+            if (allocation.source != 0)
+                ends[i].above = allocation.source;
             else
                 ends[i].within.push_back(leaf.category);
             const bool isAlike = ends[i].kind == leaf.kind && ends[i].sharedBy == leaf.allocationMeasure;
@@ -90,9 +87,8 @@ Result<bool> SubcubePlan::canBeCopied(const std::vector<End>& ends) {
         if (end.kind == 0 || (end.above != 0 && (end.kind == AlwaysMissing || !end.within.empty()))) return false;
         if (end.kind != SharedValue) continue;
         const MeasureEntry* by = cube_->measures.find(end.sharedBy);
-        auto allocated = isAllocated(end.sharedBy);
-        if (!allocated) return failed(allocated);
-        if (!by || !isProportional(*by) || !isAlikeInTime(*by) || *allocated) return false;
+        auto allocated = TRY(isAllocated(end.sharedBy));
+        if (!by || !isProportional(*by) || !isAlikeInTime(*by) || allocated) return false;
     }
     return true;
 }
@@ -132,10 +128,9 @@ Result<bool> SubcubePlan::isAlikeInMembers(std::uint32_t measure, const std::vec
         if (ends[i].above == 0) continue;
         if (members.isTime(cube_->dimensions[dimensions_[i].place].id)) return false;
         for (std::size_t number = 0; number < members.size(); ++number) {
-            auto member = members.open(number);
-            if (!member) return failed(member);
-            if (!(**member).categories.get(dimensions_[i].root)) continue;
-            auto allocation = (**member).rights.allocation(measure, dimensions_[i].root);
+            auto member = TRY(members.open(number));
+            if (!(*member).categories.get(dimensions_[i].root)) continue;
+            auto allocation = (*member).rights.allocation(measure, dimensions_[i].root);
             if (!allocation && !allocation.error().notFound()) return failed(allocation);
             if (!allocation || allocation->source != ends[i].above) return false;
         }
@@ -146,27 +141,24 @@ Result<bool> SubcubePlan::isAlikeInMembers(std::uint32_t measure, const std::vec
 Result<> SubcubePlan::takeFromAbove() {
     for (std::size_t i = 0, all = measures_.size(); i < all; ++i) {
         const MeasureEntry& measure = cube_->measures[measures_[i].place];
-        auto ends = endsOf(measure);
-        if (!ends) return failed(ends);
-        auto can = canBeCopied(*ends);
-        if (!can) return failed(can);
+        auto ends = TRY(endsOf(measure));
+        auto can = TRY(canBeCopied(ends));
         std::vector<bool> above;
-        for (const End& end : *ends) above.push_back(end.above != 0);
+        for (const End& end : ends) above.push_back(end.above != 0);
         const bool isShared =
-            std::ranges::any_of(*ends, [](const End& end) { return end.above != 0 && end.kind == SharedValue; });
+            std::ranges::any_of(ends, [](const End& end) { return end.above != 0 && end.kind == SharedValue; });
         const bool hasShares = std::ranges::any_of(
             leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id && leaf.kind == SharedValue; });
         if (std::ranges::count(above, true) > 0) {
-            auto alike = isAlikeInMembers(measure.id, *ends, hasShares);
-            if (!alike) return failed(alike);
-            const bool lacksShares = hasShares && (!*can || (isShared && !isProportional(measure)));
-            if (!*alike || lacksShares) leftOut_.insert(measure.id);
+            auto alike = TRY(isAlikeInMembers(measure.id, ends, hasShares));
+            const bool lacksShares = hasShares && (!can || (isShared && !isProportional(measure)));
+            if (!alike || lacksShares) leftOut_.insert(measure.id);
         }
-        if (!*can || leftOut_.contains(measure.id)) continue;
+        if (!can || leftOut_.contains(measure.id)) continue;
         std::erase_if(leaves_, [&](const Leaf& leaf) { return leaf.measure == measure.id; });
-        const std::uint32_t value = isShared ? copyOf(measure.id, *ends, above) : measure.id;
-        for (std::size_t d = 0; d < ends->size(); ++d) {
-            const End& end = (*ends)[d];
+        const std::uint32_t value = isShared ? copyOf(measure.id, ends, above) : measure.id;
+        for (std::size_t d = 0; d < ends.size(); ++d) {
+            const End& end = ends[d];
             // There the source adds up the shares of single members, which a calculation can't.
             dimensions_[d].withoutSpecials |= isShared && !end.within.empty() && end.kind != AlwaysMissing;
             if (above[d] && !isShared) leaves_.push_back({value, dimensions_[d].root, SameValue, 0});
@@ -174,10 +166,10 @@ Result<> SubcubePlan::takeFromAbove() {
                 // A calculation over periods looks at none below, either.
                 if (isShared && end.kind == AlwaysMissing) leaves_.push_back({measure.id, category, AlwaysMissing, 0});
                 leaves_.push_back(
-                    {value, category, end.kind, end.kind == SharedValue ? copyOf(end.sharedBy, *ends, above) : 0});
+                    {value, category, end.kind, end.kind == SharedValue ? copyOf(end.sharedBy, ends, above) : 0});
             }
         }
-        if (isShared) calculate(i, value, *ends);
+        if (isShared) calculate(i, value, ends);
     }
     return keepCurrency();
 }
@@ -189,12 +181,10 @@ Result<> SubcubePlan::keepCurrency() {
         for (Measure& kept : measures_) {
             const MeasureEntry& measure = cube_->measures[kept.place];
             if (!kept.isMoney || !isCalculatedFromTotals(measure)) continue;
-            auto operands = operandsOf(*cube_, measure.id);
-            if (!operands) return failed(operands);
+            auto operands = TRY(operandsOf(*cube_, measure.id));
             for (const Measure& one : measures_) {
                 const MeasureEntry& operand = cube_->measures[one.place];
-                if (one.isMoney || one.copy != 0 || std::ranges::find(*operands, operand.id) == operands->end())
-                    continue;
+                if (one.isMoney || one.copy != 0 || std::ranges::find(operands, operand.id) == operands.end()) continue;
                 kept.isMoney = false;
                 // Of a stored one that is never missing 0 is taken, of a calculation what it leaves missing.
                 if (!one.calculation.empty() && !(operand.flags & qmds::FlagMissing)) leftOut_.insert(measure.id);

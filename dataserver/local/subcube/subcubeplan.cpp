@@ -32,12 +32,12 @@ bool dropsEmptyCategories() {
 
 Result<SubcubePlan> SubcubePlan::make(CubeConnection& cube, std::span<const std::uint32_t> chosen, bool mayBeWhole) {
     SubcubePlan plan(cube);
-    LOCAL_TRY(plan.checkClasses());
-    LOCAL_TRY(plan.choose(chosen, mayBeWhole));
-    LOCAL_TRY(plan.keepAll());
+    TRY(plan.checkClasses());
+    TRY(plan.choose(chosen, mayBeWhole));
+    TRY(plan.keepAll());
     if (!dropsEmptyCategories()) return plan;
-    LOCAL_TRY(plan.findFilled());
-    LOCAL_TRY(plan.keepAll());
+    TRY(plan.findFilled());
+    TRY(plan.keepAll());
     return plan;
 }
 
@@ -51,7 +51,7 @@ Result<> SubcubePlan::keepAll() {
     };
     for (std::vector<std::size_t> before; before != findings();) {
         before = findings();
-        LOCAL_TRY(keepOnce());
+        TRY(keepOnce());
         findNeeds();
     }
     return {};
@@ -62,7 +62,7 @@ Result<> SubcubePlan::keepOnce() {
     leaves_.clear();
     neededByCategories_.clear();
     for (std::size_t i = 0; i < dimensions_.size(); ++i)
-        LOCAL_TRY(keepCategories(dimensions_[i], filled_.empty() ? nullptr : &filled_[i]));
+        TRY(keepCategories(dimensions_[i], filled_.empty() ? nullptr : &filled_[i]));
     return chooseMeasures();
 }
 
@@ -95,14 +95,11 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
         // What hangs nowhere has no values.
         if (category->parents + category->alternateParents == 0 && id != cube_->dimensions[place].root)
             return fail(Error::SubcubeCategories, Location::Subcube, id);
-        auto visible = isShown(*cube_, *category);
-        if (!visible) return failed(visible);
-        auto shutOut = hiddenRows(*cube_).hides(*category);
-        if (!shutOut) return failed(shutOut);
-        if (!*visible || *shutOut) return fail(Error::NotVisible, Location::Subcube, id);
-        auto root = rootFor(id);
-        if (!root) return failed(root);
-        roots[place] = *root;
+        auto visible = TRY(isShown(*cube_, *category));
+        auto shutOut = TRY(hiddenRows(*cube_).hides(*category));
+        if (!visible || shutOut) return fail(Error::NotVisible, Location::Subcube, id);
+        auto root = TRY(rootFor(id));
+        roots[place] = root;
     }
     bool isWhole = true;
     for (std::size_t place = 0; place < roots.size(); ++place) {
@@ -127,20 +124,17 @@ Result<> SubcubePlan::choose(std::span<const std::uint32_t> chosen, bool mayBeWh
 // A special category whose members lie in several partitions can't be a root; what it hangs on takes its place.
 Result<std::uint32_t> SubcubePlan::rootFor(std::uint32_t chosen) {
     for (std::uint32_t id = chosen;;) {
-        auto category = existing(cube_->categories.get(id));
-        if (!category) return failed(category);
-        if (category->flags & qmds::FlagCalculated && !cube_->measures.find(id))
+        auto category = TRY(existing(cube_->categories.get(id)));
+        if (category.flags & qmds::FlagCalculated && !cube_->measures.find(id))
             return fail(Error::SubcubeCategories, Location::Subcube, id);
-        auto partitions = cube_->links.partitions(*category);
-        if (!partitions) return failed(partitions);
-        const std::size_t count = partitions->size() + (category->partition != SpecialFolder);
-        if (!isSpecial(*category) || count == 1) return id;
+        auto partitions = TRY(cube_->links.partitions(category));
+        const std::size_t count = partitions.size() + (category.partition != SpecialFolder);
+        if (!isSpecial(category) || count == 1) return id;
         replacedSpecial_ = true;
         std::uint32_t above = 0;
         for (const Link link : {Link::Alternate, Link::Main}) {
-            auto parents = cube_->links.parents(*category, link);
-            if (!parents) return failed(parents);
-            if (above == 0 && !parents->empty()) above = parents->front();
+            auto parents = TRY(cube_->links.parents(category, link));
+            if (above == 0 && !parents.empty()) above = parents.front();
         }
         if (above == 0) return fail(Error::SubcubeCategories, Location::Subcube, chosen);
         id = above;
@@ -157,43 +151,38 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
     dimension.hidden.clear();
     dimension.hasFiltered = false;
     if (dimension.root == 0) return {};
-    LOCAL_TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
-                       [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
-                           auto visible = isVisible(*cube_, category);
-                           if (!visible) return failed(visible);
-                           auto shutOut = hiddenRows(*cube_).hides(category);
-                           if (!shutOut) return failed(shutOut);
-                           if (depth > 0 && *shutOut) {
-                               dimension.hasFiltered = true;
-                               // Its share of a special category may come from above it, where no filter is.
-                               if (cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
-                               return Next::Beside;
-                           }
-                           const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
-                           const bool closed = depth > 0 && !*visible;
-                           const bool empty = depth > 0 && filled && !calculated && !filled->contains(category.id);
-                           const bool needed =
-                               dimension.needs == Needs::All || (dimension.needs == Needs::AllWithRows && !empty);
-                           if ((closed || empty) && (calculated || !needed)) {
-                               if (closed || cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
-                               return Next::Beside;
-                           }
-                           if (closed) keepClasses();
-                           if (closed || empty) dimension.hidden.insert(category.id);
-                           dimension.add(category.id);
-                           if (!calculated) dimension.regular.insert(category.id);
-                           return Next::Further;
-                       }));
-    LOCAL_TRY(findShared(dimension));
+    TRY(walkTree(*cube_, dimension.root, Direction::Down, {Link::Main},
+                 [&](const CategoryRecord& category, std::uint32_t depth) -> Result<Next> {
+                     auto visible = TRY(isVisible(*cube_, category));
+                     auto shutOut = TRY(hiddenRows(*cube_).hides(category));
+                     if (depth > 0 && shutOut) {
+                         dimension.hasFiltered = true;
+                         // Its share of a special category may come from above it, where no filter is.
+                         if (cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
+                         return Next::Beside;
+                     }
+                     const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
+                     const bool closed = depth > 0 && !visible;
+                     const bool empty = depth > 0 && filled && !calculated && !filled->contains(category.id);
+                     const bool needed =
+                         dimension.needs == Needs::All || (dimension.needs == Needs::AllWithRows && !empty);
+                     if ((closed || empty) && (calculated || !needed)) {
+                         if (closed || cube_->main.storedAllocations > 0) dimension.closed.push_back(category.id);
+                         return Next::Beside;
+                     }
+                     if (closed) keepClasses();
+                     if (closed || empty) dimension.hidden.insert(category.id);
+                     dimension.add(category.id);
+                     if (!calculated) dimension.regular.insert(category.id);
+                     return Next::Further;
+                 }));
+    TRY(findShared(dimension));
     Ids seen;
     for (std::size_t i = 0; i < dimension.categories.size(); ++i) {  // the list grows
-        auto category = cube_->categories.get(dimension.categories[i]);
-        if (!category) return failed(category);
-        if (category->alternateChildren == 0) continue;
-        auto children = cube_->links.children(*category, Link::Alternate);
-        if (!children) return failed(children);
-        for (const std::uint32_t child : *children)
-            if (auto kept = keepSpecial(dimension, child, seen); !kept) return failed(kept);
+        auto category = TRY(cube_->categories.get(dimension.categories[i]));
+        if (category.alternateChildren == 0) continue;
+        auto children = TRY(cube_->links.children(category, Link::Alternate));
+        for (const std::uint32_t child : children) TRY(keepSpecial(dimension, child, seen));
     }
     return dropUncalculable(dimension);
 }
@@ -202,21 +191,19 @@ Result<> SubcubePlan::keepCategories(Dimension& dimension, const Ids* filled) {
 Result<> SubcubePlan::findShared(Dimension& dimension) {
     for (const std::uint32_t closed : dimension.closed) {
         if (dimension.needs != Needs::Visible) return {};
-        LOCAL_TRY(walkTree(*cube_, closed, Direction::Down, {Link::Main},
-                           [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
-                               if (category.parents < 2) return Next::Further;
-                               auto parents = cube_->links.parents(category, Link::Main);
-                               if (!parents) return failed(parents);
-                               std::size_t regular = 0;
-                               for (const std::uint32_t id : *parents) {
-                                   auto parent = cube_->categories.get(id);
-                                   if (!parent) return failed(parent);
-                                   regular += !isSpecial(*parent);
-                               }
-                               if (regular < 2) return Next::Further;
-                               dimension.needs = Needs::AllWithRows;
-                               return Next::Stop;
-                           }));
+        TRY(walkTree(*cube_, closed, Direction::Down, {Link::Main},
+                     [&](const CategoryRecord& category, std::uint32_t) -> Result<Next> {
+                         if (category.parents < 2) return Next::Further;
+                         auto parents = TRY(cube_->links.parents(category, Link::Main));
+                         std::size_t regular = 0;
+                         for (const std::uint32_t id : parents) {
+                             auto parent = TRY(cube_->categories.get(id));
+                             regular += !isSpecial(parent);
+                         }
+                         if (regular < 2) return Next::Further;
+                         dimension.needs = Needs::AllWithRows;
+                         return Next::Stop;
+                     }));
     }
     return {};
 }
@@ -225,19 +212,17 @@ Result<> SubcubePlan::findShared(Dimension& dimension) {
 Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Ids& seen) {
     if (dimension.kept.contains(id)) return true;
     if (!seen.insert(id).second) return false;
-    auto category = existing(cube_->categories.get(id));
-    if (!category) return failed(category);
-    auto visible = isVisible(*cube_, *category);
+    auto category = TRY(existing(cube_->categories.get(id)));
+    auto visible = isVisible(*cube_, category);
     if (!visible || !*visible) return visible;
-    const bool calculated = (category->flags & qmds::FlagCalculated) != 0;
-    if (!calculated && (!isSpecial(*category) || dimension.withoutSpecials)) return false;
+    const bool calculated = (category.flags & qmds::FlagCalculated) != 0;
+    if (!calculated && (!isSpecial(category) || dimension.withoutSpecials)) return false;
     if (auto lacksRows = hasClosedMembers(dimension, id); !lacksRows || *lacksRows)
         return lacksRows ? Result<bool>(false) : lacksRows;
     bool holdsAny = calculated;
     for (const Link link : {Link::Main, Link::Alternate}) {
-        auto members = cube_->links.children(*category, link);
-        if (!members) return failed(members);
-        for (const std::uint32_t member : *members) {
+        auto members = TRY(cube_->links.children(category, link));
+        for (const std::uint32_t member : members) {
             auto kept = keepSpecial(dimension, member, seen);
             if (!kept) return kept;
             holdsAny |= *kept;
@@ -251,16 +236,15 @@ Result<bool> SubcubePlan::keepSpecial(Dimension& dimension, std::uint32_t id, Id
 Result<bool> SubcubePlan::hasClosedMembers(const Dimension& dimension, std::uint32_t special) {
     bool found = false;
     if (dimension.closed.empty()) return found;
-    LOCAL_TRY(walkTree(*cube_, special, Direction::Down, {Link::Main},
-                       [&](const CategoryRecord& member, std::uint32_t) -> Result<Next> {
-                           if (dimension.regular.contains(member.id)) return Next::Beside;
-                           for (const std::uint32_t closed : dimension.closed) {
-                               auto below = cube_->links.isBelow(closed, member.id);
-                               if (!below) return failed(below);
-                               found |= *below || closed == member.id;
-                           }
-                           return found ? Next::Stop : Next::Further;
-                       }));
+    TRY(walkTree(*cube_, special, Direction::Down, {Link::Main},
+                 [&](const CategoryRecord& member, std::uint32_t) -> Result<Next> {
+                     if (dimension.regular.contains(member.id)) return Next::Beside;
+                     for (const std::uint32_t closed : dimension.closed) {
+                         auto below = TRY(cube_->links.isBelow(closed, member.id));
+                         found |= below || closed == member.id;
+                     }
+                     return found ? Next::Stop : Next::Further;
+                 }));
     return found;
 }
 
@@ -269,17 +253,15 @@ Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
     std::vector<std::uint32_t> calculated;
     for (const std::uint32_t id : dimension.categories)
         if (!dimension.regular.contains(id)) {
-            auto category = cube_->categories.get(id);
-            if (!category) return failed(category);
-            if (category->flags & qmds::FlagCalculated) calculated.push_back(id);
+            auto category = TRY(cube_->categories.get(id));
+            if (category.flags & qmds::FlagCalculated) calculated.push_back(id);
         }
     for (bool changed = true; changed;) {
         changed = false;
         for (const std::uint32_t id : calculated) {
             if (!dimension.kept.contains(id)) continue;
-            auto operands = operandsOf(*cube_, id);
-            if (!operands) return failed(operands);
-            const bool complete = std::ranges::all_of(*operands, [&](std::uint32_t operand) {
+            auto operands = TRY(operandsOf(*cube_, id));
+            const bool complete = std::ranges::all_of(operands, [&](std::uint32_t operand) {
                 return dimension.kept.contains(operand) ||
                        (cube_->measures.find(operand) && !leftOut_.contains(operand));
             });
@@ -291,9 +273,8 @@ Result<> SubcubePlan::dropUncalculable(Dimension& dimension) {
     std::erase_if(dimension.categories, [&](std::uint32_t id) { return !dimension.kept.contains(id); });
     for (const std::uint32_t id : calculated) {
         if (!dimension.kept.contains(id)) continue;
-        auto operands = operandsOf(*cube_, id);
-        if (!operands) return failed(operands);
-        for (const std::uint32_t operand : *operands)
+        auto operands = TRY(operandsOf(*cube_, id));
+        for (const std::uint32_t operand : operands)
             if (cube_->measures.find(operand)) neededByCategories_.push_back(operand);
     }
     return {};
@@ -308,10 +289,9 @@ Result<> SubcubePlan::keepControl(std::span<const std::size_t> members) {
         };
         std::vector<std::uint32_t> own;
         for (const std::uint32_t id : dimension.categories) {
-            auto known = whole.categories.find(id);
-            if (!known) return failed(known);
-            const bool isLost = *known && isTime && std::ranges::none_of((*known)->members, takesPart);
-            if ((*known && (*known)->isOwn) || isLost || id == dimension.root) own.push_back(id);
+            auto known = TRY(whole.categories.find(id));
+            const bool isLost = known && isTime && std::ranges::none_of(known->members, takesPart);
+            if ((known && known->isOwn) || isLost || id == dimension.root) own.push_back(id);
         }
         dimension.categories = std::move(own);
         dimension.kept = Ids(dimension.categories.begin(), dimension.categories.end());
@@ -341,17 +321,16 @@ void SubcubePlan::findNeeds() {
 }
 
 Result<> SubcubePlan::findFilled() {
-    auto lanes = lanesOf(*cube_, *this);
-    if (!lanes) return failed(lanes);
+    auto lanes = TRY(lanesOf(*cube_, *this));
     filled_.resize(dimensions_.size());
     std::uint32_t steps = 0;
-    LOCAL_TRY(forEachPiece(*cube_, *this, *lanes, [&](const DetailPiece& piece) -> Result<> {
+    TRY(forEachPiece(*cube_, *this, lanes, [&](const DetailPiece& piece) -> Result<> {
         std::vector<std::vector<bool>> met;
         for (const auto& owners : piece.owners) met.emplace_back(owners->owners());
         std::vector<DetailReader> readers(piece.streams.begin(), piece.streams.end());
         for (unsigned block = 0; block < piece.piece.blocks(); ++block) {
             if (!cube_->goesOn(++steps)) return fail(Error::Interrupted, Location::Subcube);
-            LOCAL_TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
+            TRY(forEachRow(readers, block, [&](unsigned word, unsigned bit) -> Result<> {
                 for (std::size_t i = 0; i < met.size(); ++i) met[i][piece.ownerOf(i, block, word, bit)] = true;
                 return {};
             }));
@@ -380,25 +359,24 @@ Result<> SubcubePlan::chooseMeasures() {
     if (measureDimension_.isWhole)
         for (const MeasureEntry& measure : cube_->measures) choose(measure.id);
     else if (top != 0)
-        LOCAL_TRY(walkTree(*cube_, top, Direction::Down, {Link::Main, Link::Alternate},
-                           [&](const CategoryRecord& category, std::uint32_t) {
-                               choose(category.id);
-                               return Result<Next>(Next::Further);
-                           }));
+        TRY(walkTree(*cube_, top, Direction::Down, {Link::Main, Link::Alternate},
+                     [&](const CategoryRecord& category, std::uint32_t) {
+                         choose(category.id);
+                         return Result<Next>(Next::Further);
+                     }));
     if (measures_.empty()) return fail(Error::SubcubeCategories, Location::Subcube, top);
-    LOCAL_TRY(addNeededMeasures());
+    TRY(addNeededMeasures());
     std::ranges::sort(measures_, {}, &Measure::place);
     for (Measure& kept : measures_) {
         const MeasureEntry& measure = cube_->measures[kept.place];
         if (!(measure.flags & qmds::FlagCalculated) || isCalculatedFromTotals(measure)) continue;
-        auto operands = operandsOf(*cube_, measure.id);
-        if (!operands) return failed(operands);
-        kept.asStored = std::ranges::any_of(*operands, [&](std::uint32_t operand) {
+        auto operands = TRY(operandsOf(*cube_, measure.id));
+        kept.asStored = std::ranges::any_of(operands, [&](std::uint32_t operand) {
             const std::size_t place = cube_->measures.indexOf(operand);
             return std::ranges::find(measures_, place, &Measure::place) == measures_.end();
         });
     }
-    LOCAL_TRY(placeMeasures());
+    TRY(placeMeasures());
     return takeFromAbove();
 }
 
@@ -415,15 +393,12 @@ Result<> SubcubePlan::addNeededMeasures() {
     need(neededByCategories_);
     for (std::size_t i = 0; i < measures_.size(); ++i) {  // the list grows
         const MeasureEntry& measure = cube_->measures[measures_[i].place];
-        auto needed = neededBy(measure);
-        if (!needed) return failed(needed);
-        need(*needed);
-        auto hidden = takesHiddenPeriod(measure);
-        if (!hidden) return failed(hidden);
-        auto undated = takesUndated(measure);
-        if (!undated) return failed(undated);
+        auto needed = TRY(neededBy(measure));
+        need(needed);
+        auto hidden = TRY(takesHiddenPeriod(measure));
+        auto undated = TRY(takesUndated(measure));
         const auto isLeftOut = [this](std::uint32_t id) { return leftOut_.contains(id); };
-        if (*hidden || *undated || std::ranges::any_of(*needed, isLeftOut)) leftOut_.insert(measure.id);
+        if (hidden || undated || std::ranges::any_of(needed, isLeftOut)) leftOut_.insert(measure.id);
     }
     return {};
 }
@@ -439,12 +414,10 @@ Result<bool> SubcubePlan::takesHiddenPeriod(const MeasureEntry& measure) {
     if (cube_->main.format & Format::CheckSelectedRows) return dimension->hasFiltered && !isAlikeInTime(measure);
     if (time->kind != qmds::RollupKind::CurrentPeriod) return false;
     for (const std::uint32_t id : dimension->categories) {
-        auto category = cube_->categories.get(id);
-        if (!category) return failed(category);
-        if (category->currentPeriod == 0 || category->children == 0) continue;
-        auto period = cube_->categories.get(category->currentPeriod);
-        if (!period) return failed(period);
-        if (auto hides = hiddenRows(*cube_).hides(*period); !hides || *hides) return hides;
+        auto category = TRY(cube_->categories.get(id));
+        if (category.currentPeriod == 0 || category.children == 0) continue;
+        auto period = TRY(cube_->categories.get(category.currentPeriod));
+        if (auto hides = hiddenRows(*cube_).hides(period); !hides || *hides) return hides;
     }
     return false;
 }
@@ -458,12 +431,10 @@ Result<bool> SubcubePlan::takesUndated(const MeasureEntry& measure) {
     for (const Dimension& dimension : dimensions_) {
         const DimensionEntry& entry = cube_->dimensions[dimension.place];
         if (!(entry.flags & qmds::FlagTimeDimension)) continue;
-        auto periods = cellsOf(*cube_).stored().categoriesWithRows(entry.id);
-        if (!periods) return failed(periods);
-        for (const std::uint32_t id : *periods) {
-            auto period = cube_->categories.get(id);
-            if (!period) return failed(period);
-            if (period->children > 0) return true;
+        auto periods = TRY(cellsOf(*cube_).stored().categoriesWithRows(entry.id));
+        for (const std::uint32_t id : periods) {
+            auto period = TRY(cube_->categories.get(id));
+            if (period.children > 0) return true;
         }
     }
     return false;
@@ -472,14 +443,12 @@ Result<bool> SubcubePlan::takesUndated(const MeasureEntry& measure) {
 Result<std::vector<std::uint32_t>> SubcubePlan::neededBy(const MeasureEntry& measure) {
     std::vector<std::uint32_t> needed;
     if (isCalculatedFromTotals(measure)) {
-        auto operands = operandsOf(*cube_, measure.id);
-        if (!operands) return failed(operands);
-        needed = std::move(*operands);
+        needed = TRY(operandsOf(*cube_, measure.id));
     }
     constexpr auto Weighted = static_cast<std::uint16_t>(qmds::RollupKind::WeightedAverage);
     if (measure.rollup == Weighted || measure.timeRollup == Weighted) needed.push_back(measure.weight());
     const std::size_t before = leaves_.size();
-    LOCAL_TRY(findLeaves(measure));
+    TRY(findLeaves(measure));
     for (std::size_t i = before; i < leaves_.size(); ++i)
         if (leaves_[i].allocationMeasure != 0) needed.push_back(leaves_[i].allocationMeasure);
     return needed;
@@ -518,18 +487,18 @@ Result<> SubcubePlan::placeMeasures() {
     dimension.kept.clear();
     Ids needed{root};
     for (const Measure& measure : measures_)
-        LOCAL_TRY(walkTree(*cube_, cube_->measures[measure.place].id, Direction::Up, {Link::Main},
-                           [&](const CategoryRecord& category, std::uint32_t) {
-                               needed.insert(category.id);
-                               return Result<Next>(Next::Further);
-                           }));
+        TRY(walkTree(*cube_, cube_->measures[measure.place].id, Direction::Up, {Link::Main},
+                     [&](const CategoryRecord& category, std::uint32_t) {
+                         needed.insert(category.id);
+                         return Result<Next>(Next::Further);
+                     }));
     if (root != 0)
-        LOCAL_TRY(walkTree(*cube_, root, Direction::Down, {Link::Main, Link::Alternate},
-                           [&](const CategoryRecord& category, std::uint32_t) {
-                               if (!needed.contains(category.id)) return Result<Next>(Next::Beside);
-                               dimension.add(category.id);
-                               return Result<Next>(Next::Further);
-                           }));
+        TRY(walkTree(*cube_, root, Direction::Down, {Link::Main, Link::Alternate},
+                     [&](const CategoryRecord& category, std::uint32_t) {
+                         if (!needed.contains(category.id)) return Result<Next>(Next::Beside);
+                         dimension.add(category.id);
+                         return Result<Next>(Next::Further);
+                     }));
     for (const Measure& measure : measures_) dimension.add(cube_->measures[measure.place].id);
     return {};
 }

@@ -28,18 +28,18 @@ Result<> SubcubeWriter::writeRecords(const std::string& path, const std::string&
     target_.main.format = (source_.main.format & ~OfTheSource) | qmds::CreateSubcube | Format::Always;
     target_.main.content |=
         (source_.main.content & (Content::SkipHiddenLinks | Content::RowHolders)) | Content::MadeFromCube;
-    LOCAL_TRY(writeClasses());
-    LOCAL_TRY(writeDimensions());
-    LOCAL_TRY(writeMeasures());
+    TRY(writeClasses());
+    TRY(writeDimensions());
+    TRY(writeMeasures());
     for (const SubcubePlan::Dimension& dimension : plan_.dimensions()) {
-        LOCAL_TRY(writeCategories(dimension, false));
-        LOCAL_TRY(writeLinks(dimension));
+        TRY(writeCategories(dimension, false));
+        TRY(writeLinks(dimension));
     }
-    LOCAL_TRY(writeCategories(plan_.measureDimension(), true));
-    LOCAL_TRY(writeLinks(plan_.measureDimension()));
+    TRY(writeCategories(plan_.measureDimension(), true));
+    TRY(writeLinks(plan_.measureDimension()));
     for (const SubcubePlan::Leaf& leaf : plan_.leaves())
-        LOCAL_TRY(call(qmdsmvSetLeaf, leaf.category, leaf.measure, leaf.kind, leaf.allocationMeasure));
-    LOCAL_TRY(writeCurrencies());
+        TRY(call(qmdsmvSetLeaf, leaf.category, leaf.measure, leaf.kind, leaf.allocationMeasure));
+    TRY(writeCurrencies());
     return writeCubeTexts(path, description);
 }
 
@@ -51,26 +51,26 @@ Result<> SubcubeWriter::writeDimensions() {
         const auto kept = std::ranges::find(plan_.dimensions(), place, &SubcubePlan::Dimension::place);
         const std::uint32_t root = kept != plan_.dimensions().end() ? kept->root : plan_.measureDimension().root;
         const QmdsDimension record{entry.id, entry.flags, root, 0};
-        LOCAL_TRY(call(qmdsmvInsertDimension, &record));
-        LOCAL_TRY(copyTexts(ObjectKind::Dimension, entry.id, entry.flags));
-        LOCAL_TRY(denyAsInSource(ObjectKind::Dimension, entry.id));
+        TRY(call(qmdsmvInsertDimension, &record));
+        TRY(copyTexts(ObjectKind::Dimension, entry.id, entry.flags));
+        TRY(denyAsInSource(ObjectKind::Dimension, entry.id));
     }
     for (const LevelEntry& level : source_.levels) {
         if (!level.visible || (level.dimension != 0 && !target_.dimensions.find(level.dimension))) continue;
         const QmdsLevel record{level.id, level.dimension, level.flags};
-        LOCAL_TRY(call(qmdsmvInsertLevel, &record));
-        LOCAL_TRY(copyTexts(ObjectKind::Level, level.id, level.flags));
-        LOCAL_TRY(denyAsInSource(ObjectKind::Level, level.id));
+        TRY(call(qmdsmvInsertLevel, &record));
+        TRY(copyTexts(ObjectKind::Level, level.id, level.flags));
+        TRY(denyAsInSource(ObjectKind::Level, level.id));
     }
     return {};
 }
 
 // A measure's category comes with the measure.
 Result<> SubcubeWriter::writeMeasures() {
-    for (const SubcubePlan::Measure& kept : plan_.measures()) LOCAL_TRY(writeMeasure(kept));
+    for (const SubcubePlan::Measure& kept : plan_.measures()) TRY(writeMeasure(kept));
     for (const SubcubePlan::Measure& kept : plan_.measures())
         if (!kept.calculation.empty())
-            LOCAL_TRY(call(qmdsmvSetMeasureCalculation, source_.measures[kept.place].id, kept.calculation.c_str()));
+            TRY(call(qmdsmvSetMeasureCalculation, source_.measures[kept.place].id, kept.calculation.c_str()));
     return {};
 }
 
@@ -103,47 +103,45 @@ Result<> SubcubeWriter::writeMeasure(const SubcubePlan::Measure& kept) {
     entry.displayCurrency = 0;
     entry.currencyOption = 0;
     entry.visible = true;
-    auto category = source_.categories.get(source);
-    if (!category) return failed(category);
+    auto category = TRY(source_.categories.get(source));
     CategoryRecord record;
     record.id = entry.id;
-    record.level = category->level;
-    record.dimension = category->dimension;
-    record.flags = (category->flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
-    record.firstPeriodOrClass = category->firstPeriodOrClass;
-    LOCAL_TRY(target_.categories.insert(record));
+    record.level = category.level;
+    record.dimension = category.dimension;
+    record.flags = (category.flags & ~TextFlags) | (entry.flags & qmds::FlagHidden);
+    record.firstPeriodOrClass = category.firstPeriodOrClass;
+    TRY(target_.categories.insert(record));
     ++target_.main.categories;
     target_.measures.append(entry);
     target_.pending |= Pending::Measures | Pending::CalculatedMeasures;
-    LOCAL_TRY(copyTexts(ObjectKind::Measure, source, texts));
+    TRY(copyTexts(ObjectKind::Measure, source, texts));
     return denyAsInSource(ObjectKind::Measure, source, entry.id);
 }
 
 Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension, bool ofMeasures) {
     for (const std::uint32_t id : dimension.categories) {
         if (ofMeasures && source_.measures.find(id)) continue;
-        auto category = source_.categories.get(id);
-        if (!category) return failed(category);
+        auto category = TRY(source_.categories.get(id));
         CategoryRecord record;
         record.id = id;
-        record.level = category->level;
-        record.dimension = category->dimension;
-        record.flags = category->flags & ~TextFlags;
+        record.level = category.level;
+        record.dimension = category.dimension;
+        record.flags = category.flags & ~TextFlags;
         if (dimension.hidden.contains(id)) record.flags |= qmds::FlagHidden;
         // All rows below the root are those of the whole cube; and where some are hidden, none may be summed up before.
         if (id == dimension.root || plan_.hasHiddenRows()) record.flags &= ~std::uint32_t{qmds::FlagPartitionMask};
-        if (category->related != 0)
-            record.related = dimension.kept.contains(category->related) ? category->related : dimension.root;
-        record.linkFlags = category->linkFlags & LinkFlag::FormA3;
-        if (category->flags & qmds::FlagCalculated) {
-            record.firstPeriodOrClass = category->calculationClass();  // of what kind the calculation is
+        if (category.related != 0)
+            record.related = dimension.kept.contains(category.related) ? category.related : dimension.root;
+        record.linkFlags = category.linkFlags & LinkFlag::FormA3;
+        if (category.flags & qmds::FlagCalculated) {
+            record.firstPeriodOrClass = category.calculationClass();  // of what kind the calculation is
             target_.main.content |= Content::CalculatedCategories;
         }
-        LOCAL_TRY(target_.categories.insert(record));
+        TRY(target_.categories.insert(record));
         ++target_.main.categories;
         if (id == source_.main.currentPeriod) target_.main.currentPeriod = id;
-        LOCAL_TRY(copyTexts(ObjectKind::Category, id, category->flags));
-        LOCAL_TRY(denyAsInSource(ObjectKind::Category, id));
+        TRY(copyTexts(ObjectKind::Category, id, category.flags));
+        TRY(denyAsInSource(ObjectKind::Category, id));
     }
     if (!ofMeasures && !dimension.categories.empty()) treeChanged(target_, source_.dimensions[dimension.place].id);
     return {};
@@ -151,13 +149,11 @@ Result<> SubcubeWriter::writeCategories(const SubcubePlan::Dimension& dimension,
 
 Result<> SubcubeWriter::writeLinks(const SubcubePlan::Dimension& dimension) {
     for (const std::uint32_t id : dimension.categories) {
-        auto category = source_.categories.get(id);
-        if (!category) return failed(category);
+        auto category = TRY(source_.categories.get(id));
         for (const Link link : {Link::Main, Link::Alternate}) {
-            auto children = source_.links.children(*category, link);
-            if (!children) return failed(children);
-            for (const std::uint32_t child : *children)
-                if (dimension.kept.contains(child)) LOCAL_TRY(target_.links.add(id, child, link));
+            auto children = TRY(source_.links.children(category, link));
+            for (const std::uint32_t child : children)
+                if (dimension.kept.contains(child)) TRY(target_.links.add(id, child, link));
         }
     }
     return {};
@@ -169,7 +165,7 @@ Result<> SubcubeWriter::copyTexts(ObjectKind kind, std::uint32_t object, std::ui
         auto found = source_.texts.get(object, static_cast<TextKind>(text));
         if (!found && found.error().notFound()) continue;
         if (!found) return failed(found);
-        LOCAL_TRY(call(qmdsmvInsertText, static_cast<std::uint16_t>(kind), object, text, found->c_str()));
+        TRY(call(qmdsmvInsertText, static_cast<std::uint16_t>(kind), object, text, found->c_str()));
     }
     return {};
 }
@@ -180,19 +176,18 @@ Result<> SubcubeWriter::writeClasses() {
     constexpr std::uint32_t AnyText = ~0u;
     for (const ClassRecord& one : plan_.classes()) {
         const std::uint32_t rights = one.rights & ~std::uint32_t{qmds::RightFilter};
-        LOCAL_TRY(call(qmdsmvInsertClass, one.id, &rights));
-        LOCAL_TRY(copyTexts(ObjectKind::Class, one.id, AnyText));
+        TRY(call(qmdsmvInsertClass, one.id, &rights));
+        TRY(copyTexts(ObjectKind::Class, one.id, AnyText));
     }
     return {};
 }
 
 Result<> SubcubeWriter::denyAsInSource(ObjectKind kind, std::uint32_t object, std::uint32_t copy) {
     if (plan_.classes().empty()) return {};
-    auto denied = source_.rights.denied(object);
-    if (!denied) return failed(denied);
+    auto denied = TRY(source_.rights.denied(object));
     for (const ClassRecord& one : plan_.classes())
-        if (denied->contains(one.number))
-            LOCAL_TRY(call(qmdsmvRevokeAccess, one.id, copy != 0 ? copy : object, static_cast<std::uint16_t>(kind)));
+        if (denied.contains(one.number))
+            TRY(call(qmdsmvRevokeAccess, one.id, copy != 0 ? copy : object, static_cast<std::uint16_t>(kind)));
     return {};
 }
 
@@ -207,20 +202,19 @@ Result<> SubcubeWriter::writeCurrencies() {
     for (const CurrencyEntry& currency : source_.currencies.table()) {
         CurrencyRecord record = currency;
         record.next = record.aliasOf = record.rates = 0;
-        LOCAL_TRY(target_.currencies.insert(record));
+        TRY(target_.currencies.insert(record));
     }
     for (const SubcubePlan::Dimension& dimension : plan_.dimensions()) {
         if (!(source_.dimensions[dimension.place].flags & qmds::FlagTimeDimension)) continue;
         for (const CurrencyEntry& currency : source_.currencies.table()) {
             if (!currency.isPrimary() || currency.number == source_.main.defaultCurrency) continue;
             for (const std::uint32_t period : dimension.categories) {
-                auto category = target_.categories.get(period);
-                if (!category) return failed(category);
-                if (category->children + category->alternateChildren > 0) continue;
+                auto category = TRY(target_.categories.get(period));
+                if (category.children + category.alternateChildren > 0) continue;
                 auto rate = source_.exchangeRates.get(period, currency.number);
                 if (!rate && !rate.error().notFound()) return failed(rate);
                 if (!rate || rate->isDefault) continue;
-                LOCAL_TRY(target_.exchangeRates.insert({period, currency.number, rate->rate}));
+                TRY(target_.exchangeRates.insert({period, currency.number, rate->rate}));
                 target_.pending |= Pending::PrepareConversion;
             }
         }
@@ -242,26 +236,23 @@ Result<> SubcubeWriter::writeCubeTexts(const std::string& path, const std::strin
         }
         return std::string();
     };
-    auto sourceName = ofSource({TextKind::Label, TextKind::Code});
-    if (!sourceName) return failed(sourceName);
-    if (sourceName->empty()) *sourceName = platform::splitPath(sourcePath).name;
-    auto distributor = ofSource({TextKind::Distributor});
-    if (!distributor) return failed(distributor);
+    auto sourceName = TRY(ofSource({TextKind::Label, TextKind::Code}));
+    if (sourceName.empty()) sourceName = platform::splitPath(sourcePath).name;
+    auto distributor = TRY(ofSource({TextKind::Distributor}));
     const std::pair<TextKind, std::string> texts[] = {
         {TextKind::ServerType, "local"},
         {TextKind::Database, "local;" + path},
         {TextKind::Code, name},
         {TextKind::Label, name},
-        {TextKind::Distributor, *distributor},
+        {TextKind::Distributor, distributor},
         {TextKind::Format, description.empty() ? "Local;" + sourcePath : description},
         {TextKind::ByteCode, source_.user},
-        {TextKind::Calculation, *sourceName},
+        {TextKind::Calculation, sourceName},
     };
     for (const auto& [kind, text] : texts) {
         if (text.empty()) continue;
-        LOCAL_TRY(target_.texts.set(CubeObject, kind, text));
-        LOCAL_TRY(
-            changeFlags(target_, ObjectKind::Application, CubeObject, qmds::textFlag(static_cast<unsigned>(kind)), 0));
+        TRY(target_.texts.set(CubeObject, kind, text));
+        TRY(changeFlags(target_, ObjectKind::Application, CubeObject, qmds::textFlag(static_cast<unsigned>(kind)), 0));
     }
     return {};
 }
@@ -270,13 +261,12 @@ Result<> SubcubeWriter::writeCubeTexts(const std::string& path, const std::strin
 Result<> SubcubeWriter::dropEmptyPartitions() {
     for (const SubcubePlan::Dimension& dimension : plan_.dimensions())
         for (const std::uint32_t id : dimension.categories) {
-            auto category = target_.categories.get(id);
-            if (!category) return failed(category);
-            if (partitionLevel(*category) == 0 ||
+            auto category = TRY(target_.categories.get(id));
+            if (partitionLevel(category) == 0 ||
                 std::ranges::find(target_.partitions, id, &PartitionEntry::head) != target_.partitions.end())
                 continue;
-            setPartitionLevel(*category, 0);
-            LOCAL_TRY(target_.categories.update(*category));
+            setPartitionLevel(category, 0);
+            TRY(target_.categories.update(category));
         }
     return {};
 }

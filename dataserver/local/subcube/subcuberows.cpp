@@ -96,17 +96,16 @@ class PieceRows {
 
 // Blocks are read on all cores, and their rows inserted in order.
 Result<> SubcubeWriter::writeRows() {
-    auto lanes = lanesOf(source_, plan_);
-    if (!lanes) return failed(lanes);
+    auto lanes = TRY(lanesOf(source_, plan_));
     Insertion& insertion = target_.state<Insertion>();
     const bool countedIds = (source_.main.content & Content::CategoryCountIds) != 0;
     const std::size_t dimensions = plan_.dimensions().size();
     const auto atOnce = static_cast<unsigned>(
-        std::min(RowBuffer::bestRows(dimensions, lanes->columns) / cubestore::BlockRows, MostBlocksAtOnce));
-    std::vector<RowBuffer> read(atOnce, RowBuffer(dimensions, lanes->columns));
+        std::min(RowBuffer::bestRows(dimensions, lanes.columns) / cubestore::BlockRows, MostBlocksAtOnce));
+    std::vector<RowBuffer> read(atOnce, RowBuffer(dimensions, lanes.columns));
     std::vector<Result<>> outcomes(atOnce);
-    LOCAL_TRY(forEachPiece(source_, plan_, *lanes, [&](const DetailPiece& piece) -> Result<> {
-        const PieceRows rows(piece, plan_, *lanes);
+    TRY(forEachPiece(source_, plan_, lanes, [&](const DetailPiece& piece) -> Result<> {
+        const PieceRows rows(piece, plan_, lanes);
         for (unsigned first = 0; first < piece.piece.blocks(); first += atOnce) {
             if (!source_.goesOn(++steps_)) return fail(Error::Interrupted, Location::Subcube);
             const std::size_t count = std::min(piece.piece.blocks() - first, atOnce);
@@ -116,8 +115,8 @@ Result<> SubcubeWriter::writeRows() {
                 outcomes[number] = rows.read(first + static_cast<unsigned>(number), readers, read[number]);
             });
             for (std::size_t number = 0; number < count; ++number) {
-                LOCAL_TRY(outcomes[number]);
-                if (read[number].rows() > 0) LOCAL_TRY(insertion.insertStored(read[number], countedIds));
+                TRY(outcomes[number]);
+                if (read[number].rows() > 0) TRY(insertion.insertStored(read[number], countedIds));
             }
         }
         return {};

@@ -96,9 +96,8 @@ Result<Ids> VirtualExtraction::withEffectiveRoots(std::span<const QmdsId> catego
     Ids all(categories.begin(), categories.end());
     std::vector<std::uint32_t> named;
     for (const QmdsId id : categories) {
-        auto category = cube_.categories.get(id);
-        if (!category) return failed(category);
-        named.push_back(category->dimension);
+        auto category = TRY(cube_.categories.get(id));
+        named.push_back(category.dimension);
     }
     for (const DimensionEntry& one : cube_.dimensions)
         if (one.visible && one.effectiveRoot != one.root && std::ranges::find(named, one.id) == named.end())
@@ -109,16 +108,14 @@ Result<Ids> VirtualExtraction::withEffectiveRoots(std::span<const QmdsId> catego
 // Whether some periods of a member were chosen that the user may see.
 Result<bool> VirtualExtraction::isInTime(std::size_t number, std::span<const QmdsId> categories) {
     const Member& member = members_[number];
-    auto head = cube_.categories.get(member.head);
-    if (!head) return failed(head);
-    auto shutOut = hiddenRows(cube_).hides(*head);
+    auto head = TRY(cube_.categories.get(member.head));
+    auto shutOut = hiddenRows(cube_).hides(head);
     if (!shutOut || *shutOut) return shutOut ? Result<bool>(false) : shutOut;
     for (const QmdsId id : categories) {
-        auto known = cube_.virtualCube->categories.find(id);
-        if (!known) return failed(known);
-        if (!*known) return fail(Error::SubcubeCategories, Location::Subcube, id);
-        if (members_.isTime((*known)->record.dimension) && !member.isWithin(id) &&
-            !std::ranges::binary_search((*known)->members, number))
+        auto known = TRY(cube_.virtualCube->categories.find(id));
+        if (!known) return fail(Error::SubcubeCategories, Location::Subcube, id);
+        if (members_.isTime(known->record.dimension) && !member.isWithin(id) &&
+            !std::ranges::binary_search(known->members, number))
             return false;
     }
     return true;
@@ -129,16 +126,15 @@ Result<std::optional<Ids>> VirtualExtraction::chosenIn(std::size_t number, std::
     const Member& member = members_[number];
     Ids its;
     for (const QmdsId id : categories) {
-        auto known = cube_.virtualCube->categories.find(id);
-        if (!known) return failed(known);
-        const std::uint32_t dimension = (*known)->record.dimension;
+        auto known = TRY(cube_.virtualCube->categories.find(id));
+        const std::uint32_t dimension = known->record.dimension;
         const DimensionEntry* entry = cube_.dimensions.find(dimension);
         if (members_.isTime(dimension) && member.isWithin(id)) {
             its.push_back(member.anchor);
             continue;
         }
         if (members_.isShared(dimension) && entry && entry->root == id) continue;
-        const bool holds = std::ranges::binary_search((*known)->members, number);
+        const bool holds = std::ranges::binary_search(known->members, number);
         if (!holds && dimension != cube_.main.measureDimension) return std::nullopt;
         if (holds) its.push_back(id);
     }
@@ -148,11 +144,10 @@ Result<std::optional<Ids>> VirtualExtraction::chosenIn(std::size_t number, std::
 // Each part has the chosen period for its root, if the member knows it, and not the member's head below: the member may
 // file rows at the period itself.
 Result<> VirtualExtraction::keepPeriod(Part& part, std::span<const QmdsId> categories) {
-    auto member = members_.open(part.member);
-    if (!member) return failed(member);
+    auto member = TRY(members_.open(part.member));
     for (const QmdsId id : categories) {
         if (!members_[part.member].isWithin(id)) continue;
-        auto category = (**member).categories.get(id);
+        auto category = (*member).categories.get(id);
         if (!category && !category.error().notFound()) return failed(category);
         if (category) std::ranges::replace(part.chosen, members_[part.member].anchor, id);
     }
@@ -171,24 +166,22 @@ std::string VirtualExtraction::pathFor(std::size_t number) const {
 }
 
 Result<> VirtualExtraction::extractMember(const Part& part) {
-    auto member = members_.open(part.member);
-    if (!member) return failed(member);
-    const SeenAsWhole seenAsWhole(cube_, **member, leftOut_);
-    return extract(**member, part.chosen, {part.path, target_.description, true, false, {}, target_.creationStamp});
+    auto member = TRY(members_.open(part.member));
+    const SeenAsWhole seenAsWhole(cube_, *member, leftOut_);
+    return extract(*member, part.chosen, {part.path, target_.description, true, false, {}, target_.creationStamp});
 }
 
 Result<> VirtualExtraction::writeDefinition() {
     const auto call = [&](QmdsStatus status) {
         return status == qmds::StatusOk ? Result<>() : tl::unexpected(cube_.context.error);
     };
-    LOCAL_TRY(call(qmdsmvCreateVCD(&cube_.context, definition_.c_str())));
+    TRY(call(qmdsmvCreateVCD(&cube_.context, definition_.c_str())));
     made_.push_back(definition_);
     for (const Part& part : parts_) {
-        auto name = cube_.texts.get(members_[part.member].head, TextKind::Code);
-        if (!name) return failed(name);
+        auto name = TRY(cube_.texts.get(members_[part.member].head, TextKind::Code));
         const auto file = platform::splitPath(part.path);
         const std::string path = "./" + file.name + file.extension;
-        LOCAL_TRY(call(qmdsmvInsertCubeRecordToVCD(&cube_.context, name->c_str(), path.c_str())));
+        TRY(call(qmdsmvInsertCubeRecordToVCD(&cube_.context, name.c_str(), path.c_str())));
     }
     return call(qmdsmvCloseVCD(&cube_.context));
 }
@@ -202,7 +195,7 @@ Result<> VirtualExtraction::extractAll(std::span<const QmdsId> categories) {
         if (!extracted) return extracted;
         control.members.push_back(part.member);
     }
-    LOCAL_TRY(extract(cube_, categories, control));
+    TRY(extract(cube_, categories, control));
     made_.push_back(target_.path);
     // The caller may be writing a definition of his own.
     std::ofstream theirs = std::exchange(cube_.context.definition, std::ofstream());
@@ -212,23 +205,19 @@ Result<> VirtualExtraction::extractAll(std::span<const QmdsId> categories) {
 }
 
 Result<> VirtualExtraction::run(std::span<const QmdsId> categories) {
-    auto plan = SubcubePlan::make(cube_, categories);
-    if (!plan) return failed(plan);  // it is no part
-    leftOut_ = plan->leftOut();
-    auto seen = withEffectiveRoots(categories);
-    if (!seen) return failed(seen);
+    auto plan = TRY(SubcubePlan::make(cube_, categories));  // it is no part
+    leftOut_ = plan.leftOut();
+    auto seen = TRY(withEffectiveRoots(categories));
     std::size_t inTime = 0;
     for (std::size_t number = 0; number < members_.size(); ++number) {
-        auto taken = isInTime(number, *seen);
-        if (!taken) return failed(taken);
-        if (!*taken) continue;
+        auto taken = TRY(isInTime(number, seen));
+        if (!taken) continue;
         ++inTime;
-        auto chosen = chosenIn(number, *seen);
-        if (!chosen) return failed(chosen);
-        if (*chosen) parts_.push_back({number, std::move(**chosen), pathFor(number)});
+        auto chosen = TRY(chosenIn(number, seen));
+        if (chosen) parts_.push_back({number, std::move(*chosen), pathFor(number)});
     }
     if (parts_.empty()) return fail(Error::SubcubeCategories, Location::Subcube);
-    for (Part& part : parts_) LOCAL_TRY(keepPeriod(part, *seen));
+    for (Part& part : parts_) TRY(keepPeriod(part, seen));
     isPlain_ = inTime == 1;
     if (isPlain_) {
         parts_.front().path = target_.path;
@@ -237,9 +226,8 @@ Result<> VirtualExtraction::run(std::span<const QmdsId> categories) {
     // The definition names each member's head, so the new control cube must have it.
     for (const Part& part : parts_) {
         const std::uint32_t head = members_[part.member].head;
-        auto visible = isObjectVisible(cube_, head);
-        if (!visible) return failed(visible);
-        if (!*visible) return fail(Error::NotVisible, Location::Subcube, head);
+        auto visible = TRY(isObjectVisible(cube_, head));
+        if (!visible) return fail(Error::NotVisible, Location::Subcube, head);
     }
     const auto parted = platform::splitPath(target_.path);
     if (!platform::equalIgnoringCase(parted.extension, ".mdc"))
@@ -258,14 +246,12 @@ Result<> VirtualExtraction::run(std::span<const QmdsId> categories) {
 Result<Ids> withoutSpecials(CubeConnection& cube, std::span<const QmdsId> categories) {
     Ids all;
     for (const QmdsId id : categories) {
-        auto category = cube.categories.get(id);
-        if (!category) return failed(category);
+        auto category = TRY(cube.categories.get(id));
         all.push_back(id);
-        if (!isSpecial(*category)) continue;
+        if (!isSpecial(category)) continue;
         for (const Link link : {Link::Main, Link::Alternate}) {
-            auto parents = cube.links.parents(*category, link);
-            if (!parents) return failed(parents);
-            if (!parents->empty()) all.back() = parents->front();
+            auto parents = TRY(cube.links.parents(category, link));
+            if (!parents.empty()) all.back() = parents.front();
         }
         if (all.back() == id) return fail(Error::SubcubeCategories, Location::Subcube, id);
     }
@@ -279,9 +265,8 @@ Result<> extractVirtual(CubeConnection& source, std::span<const QmdsId> categori
     auto done = extraction.run(categories);
     if (done || done.error().number != Error::SpecialReplaced || extraction.isPlain()) return done;
     // All members and the control cube must have the same root.
-    auto replaced = withoutSpecials(source, categories);
-    if (!replaced) return failed(replaced);
-    auto again = extractVirtual(source, *replaced, target);
+    auto replaced = TRY(withoutSpecials(source, categories));
+    auto again = extractVirtual(source, replaced, target);
     return again ? done : again;
 }
 

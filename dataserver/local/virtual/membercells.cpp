@@ -26,16 +26,15 @@ Result<std::vector<std::uint32_t>> MemberCells::partsOf(std::uint32_t whole) {
             open.insert(open.end(), group->members.begin(), group->members.end());
             continue;
         }
-        auto category = categories_.find(id);
-        if (!category) return failed(category);
-        if (!*category) return fail(Error::NotFound, Location::Category, id);
-        const auto& below = (*category)->relatives[KnownCategory::listOf(Direction::Down, Link::Main)];
-        if (isSpecial((*category)->record) && (*category)->isOwn) {
+        auto category = TRY(categories_.find(id));
+        if (!category) return fail(Error::NotFound, Location::Category, id);
+        const auto& below = category->relatives[KnownCategory::listOf(Direction::Down, Link::Main)];
+        if (isSpecial(category->record) && category->isOwn) {
             open.insert(open.end(), below.begin(), below.end());
             continue;
         }
         if (id != whole) parts.push_back(id);
-        LOCAL_TRY(categories_.findAddedBelow(id, open));
+        TRY(categories_.findAddedBelow(id, open));
     }
     return parts;
 }
@@ -45,24 +44,22 @@ Result<> MemberCells::learn(std::uint32_t id) {
     Meaning meaning;
     bool isOwnSpecial = false;
     if (!RollupGroups::isId(id)) {
-        auto category = categories_.find(id);
-        if (!category) return failed(category);
-        if (!*category) return fail(Error::NotFound, Location::Category, id);
-        const std::uint32_t its = (*category)->record.dimension;
+        auto category = TRY(categories_.find(id));
+        if (!category) return fail(Error::NotFound, Location::Category, id);
+        const std::uint32_t its = category->record.dimension;
         const DimensionEntry* dimension = cube_.dimensions.find(its);
         meaning.id = id;
         meaning.isTime = members_.isTime(its);
         meaning.isRoot = !meaning.isTime && dimension && dimension->root == id;
-        isOwnSpecial = (*category)->isOwn && isSpecial((*category)->record);
+        isOwnSpecial = category->isOwn && isSpecial(category->record);
         meaning.isHolder = meaning.isTime && isOwnSpecial;
-        meaning.members = (*category)->members;
-        meaning.closed = categories_.closedIn(**category);
+        meaning.members = category->members;
+        meaning.closed = categories_.closedIn(*category);
     }
-    auto parts = partsOf(id);
-    if (!parts) return failed(parts);
-    meaning.parts = std::move(*parts);
+    auto parts = TRY(partsOf(id));
+    meaning.parts = std::move(parts);
     meaning.isAddedTo = meaning.id != 0 && !isOwnSpecial && !meaning.parts.empty();
-    for (const std::uint32_t part : meaning.parts) LOCAL_TRY(learn(part));
+    for (const std::uint32_t part : meaning.parts) TRY(learn(part));
     meanings_.emplace(id, std::move(meaning));
     return {};
 }
@@ -117,7 +114,7 @@ bool MemberCells::isClosed(std::uint32_t id, std::size_t member) const {
 
 Result<> MemberCells::learnAll(std::span<const RowQuery> queries) {
     for (const RowQuery& query : queries)
-        for (const std::uint32_t id : query.categories) LOCAL_TRY(learn(id));
+        for (const std::uint32_t id : query.categories) TRY(learn(id));
     return {};
 }
 
@@ -131,14 +128,11 @@ Result<const std::vector<std::uint32_t>*> MemberCells::allFiledAbove(std::size_t
     if (const auto known = filedAbove_.find(number); known != filedAbove_.end()) return &known->second;
     const Member& member = members_[number];
     std::vector<std::uint32_t> above;
-    auto anchor = cube.categories.get(member.anchor);
-    if (!anchor) return failed(anchor);
-    auto filed = cellsOf(cube).stored().categoriesWithRows(anchor->dimension);
-    if (!filed) return failed(filed);
-    for (const std::uint32_t id : *filed) {
-        auto below = cube.links.isBelow(member.anchor, id);
-        if (!below) return failed(below);
-        if (!*below) above.push_back(id);
+    auto anchor = TRY(cube.categories.get(member.anchor));
+    auto filed = TRY(cellsOf(cube).stored().categoriesWithRows(anchor.dimension));
+    for (const std::uint32_t id : filed) {
+        auto below = TRY(cube.links.isBelow(member.anchor, id));
+        if (!below) above.push_back(id);
     }
     return &filedAbove_.insert_or_assign(number, std::move(above)).first->second;
 }
@@ -147,25 +141,22 @@ Result<const std::vector<std::uint32_t>*> MemberCells::allFiledAbove(std::size_t
 Result<> MemberCells::findPeriods(std::size_t number, CubeConnection& cube, Place& place) {
     if (place.everywhere || place.periods.empty()) return {};
     const Member& member = members_[number];
-    auto filed = allFiledAbove(number, cube);
-    if (!filed) return failed(filed);
+    auto filed = TRY(allFiledAbove(number, cube));
     std::vector<std::uint32_t> within = {member.anchor};
-    for (const std::uint32_t id : **filed)
+    for (const std::uint32_t id : *filed)
         for (const std::uint32_t period : place.periods) {
-            auto below = cube_.links.isBelow(period, filedAbove(member, id));
-            if (!below) return failed(below);
-            if (!*below) continue;
+            auto below = TRY(cube_.links.isBelow(period, filedAbove(member, id)));
+            if (!below) continue;
             within.push_back(id);
             break;
         }
-    place.everywhere = within.size() == (*filed)->size() + 1;
+    place.everywhere = within.size() == filed->size() + 1;
     // Each row once: what lies below another of them comes with it.
     for (const std::uint32_t id : within) {
         bool isCovered = std::ranges::find(place.ids, id) != place.ids.end();
         for (const std::uint32_t other : within) {
-            auto below = cube.links.isBelow(other, id);
-            if (!below) return failed(below);
-            isCovered |= *below && other != id;
+            auto below = TRY(cube.links.isBelow(other, id));
+            isCovered |= below && other != id;
         }
         if (!isCovered) place.ids.push_back(id);
     }
@@ -179,9 +170,8 @@ Result<> MemberCells::findFiledAbove(std::size_t number, CubeConnection& cube, s
     if (std::ranges::none_of(places, isAbove)) return {};
     const std::vector<std::uint32_t> wanted = places;
     std::erase_if(places, isAbove);
-    auto filed = allFiledAbove(number, cube);
-    if (!filed) return failed(filed);
-    std::ranges::copy_if(**filed, std::back_inserter(places),
+    auto filed = TRY(allFiledAbove(number, cube));
+    std::ranges::copy_if(*filed, std::back_inserter(places),
                          [&](std::uint32_t id) { return std::ranges::count(wanted, filedAbove(member, id)) != 0; });
     return {};
 }
@@ -204,9 +194,8 @@ namespace {
 // Several categories make a group.
 Result<Coordinate> coordinateAt(CubeConnection& cube, const std::vector<std::uint32_t>& categories) {
     if (categories.size() == 1) return coordinateOf(cube, categories.front());
-    auto first = cube.categories.get(categories.front());
-    if (!first) return failed(first);
-    return coordinateOf(cube, cube.state<RollupGroups>().idOf({first->dimension, categories}));
+    auto first = TRY(cube.categories.get(categories.front()));
+    return coordinateOf(cube, cube.state<RollupGroups>().idOf({first.dimension, categories}));
 }
 
 }  // namespace
@@ -235,9 +224,8 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
     Located located = locate(number, queries);
     for (const std::size_t i : located.denied) deny(i);
     if (located.asked.empty()) return {};
-    auto opened = members_.open(number);
-    if (!opened) return failed(opened);
-    CubeConnection& cube = **opened;
+    auto opened = TRY(members_.open(number));
+    CubeConnection& cube = *opened;
     MeasureRows& measures = cellsOf(cube).measures();
 
     std::unordered_map<std::uint32_t, Coordinate> coordinates[2];
@@ -254,15 +242,13 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
             Place& place = located.places[own].at(id);
             if (place.everywhere) continue;
             const auto [coordinate, isNew] = coordinates[own].try_emplace(id);
-            if (isNew) LOCAL_TRY(findPeriods(number, cube, place));
+            if (isNew) TRY(findPeriods(number, cube, place));
             if (place.everywhere) continue;
-            if (isNew && own) LOCAL_TRY(findFiledAbove(number, cube, place.ids));
+            if (isNew && own) TRY(findFiledAbove(number, cube, place.ids));
             anywhere = anywhere && !place.ids.empty();
             if (!anywhere) break;
             if (isNew) {
-                auto found = coordinateAt(cube, place.ids);
-                if (!found) return failed(found);
-                coordinate->second = std::move(*found);
+                coordinate->second = TRY(coordinateAt(cube, place.ids));
                 coordinate->second.ownRows = own;
             }
             request.coordinates.push_back(coordinate->second);
@@ -279,7 +265,7 @@ Result<> MemberCells::inMember(std::size_t number, std::span<const RowQuery> que
         const bool agrees = columns.size() == expected.size() && columns[place].stored == expected[place].stored &&
                             columns[place].rollup == expected[place].rollup &&
                             columns[place].decimals == expected[place].decimals;
-        LOCAL_TRY(use(cube, std::move(*mine), i, agrees));
+        TRY(use(cube, std::move(*mine), i, agrees));
     }
     return {};
 }
@@ -293,7 +279,7 @@ void markFailed(Total& total, qmds::State state) {
 }  // namespace
 
 Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries, const std::function<bool()>& goesOn) {
-    LOCAL_TRY(learnAll(queries));
+    TRY(learnAll(queries));
     std::vector<Total> totals(queries.size());
     for (const std::size_t number : members_.inOrderOfUse()) {
         if (!goesOn()) return fail(Error::Interrupted, Location::Query);
@@ -304,7 +290,7 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
             bool agrees;
         };
         std::vector<Asked> asked;
-        LOCAL_TRY(inMember(
+        TRY(inMember(
             number, queries,
             [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
                 member = &cube;
@@ -316,13 +302,12 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
         if (!member) continue;
         StoredCells& stored = cellsOf(*member).stored();
         stored.trim();
-        LOCAL_TRY(prefetch(*member, stored, wanted, goesOn));
+        TRY(prefetch(*member, stored, wanted, goesOn));
         for (std::size_t i = 0; i < wanted.size(); ++i) {
-            auto total = stored.total(wanted[i]);
-            if (!total) return failed(total);
-            const bool hasRows = total->rows != 0 || total->failed != 0;
-            if (!asked[i].agrees && hasRows) markFailed(*total, qmds::State::CannotCombine);
-            totals[asked[i].query].merge(*total);
+            auto total = TRY(stored.total(wanted[i]));
+            const bool hasRows = total.rows != 0 || total.failed != 0;
+            if (!asked[i].agrees && hasRows) markFailed(total, qmds::State::CannotCombine);
+            totals[asked[i].query].merge(total);
         }
         members_.keepWithinCache();
     }
@@ -330,11 +315,11 @@ Result<std::vector<Total>> MemberCells::totals(std::span<const RowQuery> queries
 }
 
 Result<> MemberCells::forEachMember(std::span<const RowQuery> queries, const UseMember& use) {
-    LOCAL_TRY(learnAll(queries));
+    TRY(learnAll(queries));
     for (std::size_t number = 0; number < members_.size(); ++number) {
         CubeConnection* member = nullptr;
         std::vector<Asked> asked;
-        LOCAL_TRY(inMember(
+        TRY(inMember(
             number, queries,
             [&](CubeConnection& cube, RowQuery&& mine, std::size_t query, bool agrees) -> Result<> {
                 member = &cube;
@@ -344,23 +329,22 @@ Result<> MemberCells::forEachMember(std::span<const RowQuery> queries, const Use
             },
             [](std::size_t) {}));
         if (!member) continue;
-        LOCAL_TRY(use(number, *member, asked));
+        TRY(use(number, *member, asked));
         members_.keepWithinCache();
     }
     return {};
 }
 
 Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& query) {
-    LOCAL_TRY(learnAll({&query, 1}));
+    TRY(learnAll({&query, 1}));
     StoredCells::Counted all;
     for (const std::size_t number : members_.inOrderOfUse()) {
-        LOCAL_TRY(inMember(
+        TRY(inMember(
             number, {&query, 1},
             [&](CubeConnection& cube, RowQuery&& mine, std::size_t, bool) -> Result<> {
-                auto counted = cellsOf(cube).stored().countedCategories(mine);
-                if (!counted) return failed(counted);
-                all.categories.merge(counted->categories);
-                all.denied |= counted->denied;
+                auto counted = TRY(cellsOf(cube).stored().countedCategories(mine));
+                all.categories.merge(counted.categories);
+                all.denied |= counted.denied;
                 return {};
             },
             [&](std::size_t) { all.denied = true; }));
@@ -372,15 +356,12 @@ Result<StoredCells::Counted> MemberCells::countedCategories(const RowQuery& quer
 Result<std::vector<std::uint32_t>> MemberCells::categoriesWithRows(std::uint32_t dimension) {
     std::vector<std::uint32_t> all;
     for (const std::size_t number : members_.inOrderOfUse()) {
-        auto cube = members_.open(number);
-        if (!cube) return failed(cube);
-        auto filed = cellsOf(**cube).stored().categoriesWithRows(dimension);
-        if (!filed) return failed(filed);
+        auto cube = TRY(members_.open(number));
+        auto filed = TRY(cellsOf(*cube).stored().categoriesWithRows(dimension));
         const Member& member = members_[number];
-        for (const std::uint32_t id : *filed) {
-            auto below = members_.isTime(dimension) ? (**cube).links.isBelow(member.anchor, id) : true;
-            if (!below) return failed(below);
-            all.push_back(!*below ? filedAbove(member, id) : id == member.anchor ? member.head : id);
+        for (const std::uint32_t id : filed) {
+            auto below = TRY(members_.isTime(dimension) ? (*cube).links.isBelow(member.anchor, id) : true);
+            all.push_back(!below ? filedAbove(member, id) : id == member.anchor ? member.head : id);
         }
     }
     std::ranges::sort(all);

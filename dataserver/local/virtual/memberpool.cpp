@@ -13,7 +13,7 @@ Result<> MemberPool::closeLast() {
 }
 
 Result<> MemberPool::closeAll() {
-    while (!entries_.empty()) LOCAL_TRY(closeLast());
+    while (!entries_.empty()) TRY(closeLast());
     return {};
 }
 
@@ -33,7 +33,7 @@ Result<CubeConnection*> MemberPool::get(std::size_t member) {
         entries_.splice(entries_.begin(), entries_, found);
         return entries_.front().cube;
     }
-    while (most_ != 0 && entries_.size() >= most_) LOCAL_TRY(closeLast());
+    while (most_ != 0 && entries_.size() >= most_) TRY(closeLast());
     auto cube = open_(member);
     if (cube) entries_.push_front({member, *cube});
     return cube;

@@ -50,15 +50,13 @@ Members::Members(CubeConnection& cube, Login login)
 }
 
 Result<> Members::openControl() {
-    auto control = openCube(cube_.context, login_, {.asMember = true});
-    if (!control) return failed(control);
-    control_ = *control;
+    control_ = TRY(openCube(cube_.context, login_, {.asMember = true}));
     return {};
 }
 
 Result<> Members::close() {
-    LOCAL_TRY(pool_.closeAll());
-    if (control_) LOCAL_TRY(closeCube(*std::exchange(control_, nullptr)));
+    TRY(pool_.closeAll());
+    if (control_) TRY(closeCube(*std::exchange(control_, nullptr)));
     return {};
 }
 
@@ -108,7 +106,7 @@ Result<> Members::checkDimensions(const Member& member, const CubeConnection& cu
 Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& measuresSeen) {
     if ((cube.main.format & Format::Control) == qmds::CreateVirtualControl) return differs(member);
     if (cube.files.files > 1) return fail(Error::MemberHasPartitions, Location::OpenCube, 0, member.source);
-    LOCAL_TRY(checkDimensions(member, cube));
+    TRY(checkDimensions(member, cube));
     for (const ClassEntry& one : cube.classes) member.classes.push_back(one);
     if ((!cube.classes.empty() && cube_.classes.empty()) || (hasPassword(cube) && !hasPassword(*control_)))
         return differs(member, " is protected, the virtual cube is not.");
@@ -150,16 +148,15 @@ Result<> Members::look(Member& member, CubeConnection& cube, std::vector<bool>& 
 Result<> Members::noteDenied(CubeConnection& cube) {
     if (cube.classes.empty()) return {};
     const auto note = [&](std::uint32_t object) -> Result<> {
-        auto denied = cube.rights.denied(object);
-        if (!denied) return failed(denied);
+        auto denied = TRY(cube.rights.denied(object));
         for (const ClassEntry& one : cube_.classes)
-            if (const ClassEntry* same = cube.classes.find(one.id); same && denied->contains(same->number))
+            if (const ClassEntry* same = cube.classes.find(one.id); same && denied.contains(same->number))
                 denied_[object].set(one.number, true);
         return {};
     };
-    for (const DimensionEntry& one : cube.dimensions) LOCAL_TRY(note(one.id));
-    for (const LevelEntry& one : cube.levels) LOCAL_TRY(note(one.id));
-    for (const MeasureEntry& one : cube.measures) LOCAL_TRY(note(one.id));
+    for (const DimensionEntry& one : cube.dimensions) TRY(note(one.id));
+    for (const LevelEntry& one : cube.levels) TRY(note(one.id));
+    for (const MeasureEntry& one : cube.measures) TRY(note(one.id));
     return {};
 }
 
@@ -175,9 +172,8 @@ Result<> Members::inspect(std::vector<Member> members) {
     members_ = std::move(members);
     std::vector<bool> measuresSeen(cube_.measures.size());
     for (std::size_t number = 0; number < members_.size(); ++number) {
-        auto cube = open(number);
-        if (!cube) return failed(cube);
-        LOCAL_TRY(look(members_[number], **cube, measuresSeen));
+        auto cube = TRY(open(number));
+        TRY(look(members_[number], *cube, measuresSeen));
     }
     return {};
 }
@@ -189,7 +185,7 @@ std::uint32_t Members::topOfTime() const {
 Result<> Members::findAbove() {
     for (Member& member : members_) {
         std::vector<std::uint32_t> above;
-        LOCAL_TRY(walkTree(cube_, member.head, Direction::Up, {Link::Main}, [&](const CategoryRecord& one, unsigned) {
+        TRY(walkTree(cube_, member.head, Direction::Up, {Link::Main}, [&](const CategoryRecord& one, unsigned) {
             above.push_back(one.id);
             return Result<Next>(Next::Further);
         }));

@@ -67,12 +67,10 @@ Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std
     KnownCategory found;
     found.record = *record;
     for (const Link link : {Link::Main, Link::Alternate}) {
-        auto children = cube.links.children(*record, link);
-        if (!children) return failed(children);
-        found.relatives[KnownCategory::listOf(Direction::Down, link)] = std::move(*children);
-        auto parents = cube.links.parents(*record, link);
-        if (!parents) return failed(parents);
-        found.relatives[KnownCategory::listOf(Direction::Up, link)] = std::move(*parents);
+        auto children = TRY(cube.links.children(*record, link));
+        found.relatives[KnownCategory::listOf(Direction::Down, link)] = std::move(children);
+        auto parents = TRY(cube.links.parents(*record, link));
+        found.relatives[KnownCategory::listOf(Direction::Up, link)] = std::move(parents);
     }
     auto texts = cube.texts.all(id);
     if (!texts && !texts.error().notFound()) return failed(texts);
@@ -84,8 +82,8 @@ Result<UnitedCategories::Found> UnitedCategories::read(CubeConnection& cube, std
         classes = translated(*its, cube, cube_);
         return {};
     };
-    LOCAL_TRY(readClasses(LinkFlag::Secure, &Rights::denied, found.denied));
-    LOCAL_TRY(readClasses(LinkFlag::Filtered, &Rights::filtered, found.filtered));
+    TRY(readClasses(LinkFlag::Secure, &Rights::denied, found.denied));
+    TRY(readClasses(LinkFlag::Filtered, &Rights::filtered, found.filtered));
     return Found(std::move(found));
 }
 
@@ -102,10 +100,9 @@ Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConne
     const Member& member = members_[number];
     const bool isHead = one.id == member.head;
     const std::uint32_t id = isHead ? member.anchor : one.id;
-    auto found = read(cube, id);
-    if (!found) return failed(found);
-    if (!*found && !one.own) return {};
-    const std::uint32_t dimension = *found ? (*found)->record.dimension : one.own->record.dimension;
+    auto found = TRY(read(cube, id));
+    if (!found && !one.own) return {};
+    const std::uint32_t dimension = found ? found->record.dimension : one.own->record.dimension;
     if ((one.own || !one.parts.empty()) && one.first().record.dimension != dimension)
         return fail(Error::MemberDiffers, Location::VirtualCube, one.id,
                     member.source + " has category " + std::to_string(one.id) + " in another dimension.");
@@ -120,36 +117,34 @@ Result<> UnitedCategories::gather(Gathered& one, std::uint16_t number, CubeConne
             one.parts.emplace_back(number, std::move(joined));
             return {};
         }
-        if (!*found) return {};
-        if (one.id == its && its != root) (*found)->relatives[Parents] = {root};
-        one.parts.emplace_back(number, std::move(**found));
+        if (!found) return {};
+        if (one.id == its && its != root) found->relatives[Parents] = {root};
+        one.parts.emplace_back(number, std::move(*found));
         return {};
     }
-    if (!*found || !members_.isTime(dimension)) return {};
-    if (one.own && holdsOthers(one.own->record) && isSpecial((*found)->record)) {
+    if (!found || !members_.isTime(dimension)) return {};
+    if (one.own && holdsOthers(one.own->record) && isSpecial(found->record)) {
         // It may hold periods that the control cube doesn't know.
         std::vector<std::uint32_t> more;
-        for (const std::uint32_t held : (*found)->relatives[Children]) {
-            auto below = cube.links.isBelow(member.anchor, held);
-            if (!below) return failed(below);
-            if (*below && held != member.anchor) more.push_back(held);
+        for (const std::uint32_t held : found->relatives[Children]) {
+            auto below = TRY(cube.links.isBelow(member.anchor, held));
+            if (below && held != member.anchor) more.push_back(held);
         }
-        for (auto& list : (*found)->relatives) list.clear();
-        (*found)->relatives[Children] = std::move(more);
-        (*found)->texts.clear();
+        for (auto& list : found->relatives) list.clear();
+        found->relatives[Children] = std::move(more);
+        found->texts.clear();
     } else if (isHead) {
         // What is above the head is the control cube's.
         for (const Link link : {Link::Main, Link::Alternate})
-            (*found)->relatives[KnownCategory::listOf(Direction::Up, link)].clear();
-        (*found)->texts.clear();
+            found->relatives[KnownCategory::listOf(Direction::Up, link)].clear();
+        found->texts.clear();
     } else {
         if (id == member.anchor) return {};
-        auto below = cube.links.isBelowByAnyLink(member.anchor, id);
-        if (!below) return failed(below);
-        if (!*below) return {};
-        for (auto& list : (*found)->relatives) std::ranges::replace(list, member.anchor, member.head);
+        auto below = TRY(cube.links.isBelowByAnyLink(member.anchor, id));
+        if (!below) return {};
+        for (auto& list : found->relatives) std::ranges::replace(list, member.anchor, member.head);
     }
-    one.parts.emplace_back(number, std::move(**found));
+    one.parts.emplace_back(number, std::move(*found));
     return {};
 }
 
@@ -264,10 +259,9 @@ Result<> UnitedCategories::setCurrentPeriod(std::uint32_t period) {
         const std::uint32_t id = open.back();
         open.pop_back();
         if (!withCurrentPeriod_.insert(id).second) continue;
-        auto category = find(id);
-        if (!category) return failed(category);
-        if (!*category) continue;
-        const auto& above = (*category)->relatives[Parents];
+        auto category = TRY(find(id));
+        if (!category) continue;
+        const auto& above = category->relatives[Parents];
         open.insert(open.end(), above.begin(), above.end());
     }
     currentPeriod_ = period;
@@ -279,14 +273,12 @@ Result<std::uint32_t> UnitedCategories::findEnd(std::uint32_t period, bool last)
     std::vector<std::uint32_t> path;
     for (std::uint32_t next = period; next != 0 && std::ranges::find(path, next) == path.end();) {
         path.push_back(next);
-        auto below = relatives(next, Direction::Down, Link::Main);
-        if (!below) return failed(below);
-        if (last) std::ranges::reverse(*below);
+        auto below = TRY(relatives(next, Direction::Down, Link::Main));
+        if (last) std::ranges::reverse(below);
         next = 0;
-        for (std::size_t i = 0; i < below->size() && next == 0; ++i) {
-            auto one = find((*below)[i]);
-            if (!one) return failed(one);
-            if (*one && !((*one)->record.flags & qmds::FlagCalculated)) next = (*below)[i];
+        for (std::size_t i = 0; i < below.size() && next == 0; ++i) {
+            auto one = TRY(find(below[i]));
+            if (one && !(one->record.flags & qmds::FlagCalculated)) next = below[i];
         }
     }
     return path.back();
@@ -294,12 +286,10 @@ Result<std::uint32_t> UnitedCategories::findEnd(std::uint32_t period, bool last)
 
 Result<> UnitedCategories::findPeriods(CategoryRecord& record) {
     if (!members_.isTime(record.dimension) || (record.flags & qmds::FlagCalculated)) return {};
-    auto first = findEnd(record.id, false);
-    if (!first) return failed(first);
-    auto last = findEnd(record.id, true);
-    if (!last) return failed(last);
-    record.firstPeriodOrClass = *first;
-    record.lastPeriod = *last;
+    auto first = TRY(findEnd(record.id, false));
+    auto last = TRY(findEnd(record.id, true));
+    record.firstPeriodOrClass = first;
+    record.lastPeriod = last;
     record.currentPeriod = withCurrentPeriod_.contains(record.id) ? currentPeriod_ : 0;
     return {};
 }
@@ -309,21 +299,18 @@ Result<> UnitedCategories::load(std::span<const std::uint32_t> ids) {
     std::vector<Gathered> all;
     for (const std::uint32_t id : ids) {
         if (known_.contains(id)) continue;
-        auto own = read(members_.control(), id);
-        if (!own) return failed(own);
-        all.push_back({id, std::move(*own), {}});
+        auto own = TRY(read(members_.control(), id));
+        all.push_back({id, std::move(own), {}});
     }
     for (const std::size_t number : members_.inOrderOfUse()) {
         std::vector<Gathered*> asked;
         for (Gathered& one : all) {
-            auto may = mayHold(one, members_[number]);
-            if (!may) return failed(may);
-            if (*may) asked.push_back(&one);
+            auto may = TRY(mayHold(one, members_[number]));
+            if (may) asked.push_back(&one);
         }
         if (asked.empty()) continue;
-        auto cube = members_.open(number);
-        if (!cube) return failed(cube);
-        for (Gathered* one : asked) LOCAL_TRY(gather(*one, static_cast<std::uint16_t>(number), **cube));
+        auto cube = TRY(members_.open(number));
+        for (Gathered* one : asked) TRY(gather(*one, static_cast<std::uint16_t>(number), *cube));
     }
     for (Gathered& one : all) {
         const std::uint32_t id = one.id;
@@ -338,18 +325,17 @@ Result<> UnitedCategories::load(std::span<const std::uint32_t> ids) {
 Result<const KnownCategory*> UnitedCategories::find(std::uint32_t id) {
     auto known = known_.find(id);
     if (known == known_.end()) {
-        LOCAL_TRY(load({&id, 1}));
+        TRY(load({&id, 1}));
         known = known_.find(id);
     }
     return known->second ? &*known->second : nullptr;
 }
 
 Result<std::vector<std::uint32_t>> UnitedCategories::relatives(std::uint32_t id, Direction direction, Link link) {
-    auto category = find(id);
-    if (!category) return failed(category);
-    if (!*category) return fail(Error::NotFound, Location::Category, id);
-    std::vector<std::uint32_t> ids = (*category)->relatives[KnownCategory::listOf(direction, link)];
-    LOCAL_TRY(load(ids));
+    auto category = TRY(find(id));
+    if (!category) return fail(Error::NotFound, Location::Category, id);
+    std::vector<std::uint32_t> ids = category->relatives[KnownCategory::listOf(direction, link)];
+    TRY(load(ids));
     return ids;
 }
 
@@ -357,14 +343,12 @@ Result<std::uint32_t> UnitedCategories::find(std::uint32_t dimension, std::strin
     auto own = members_.control().categories.find(dimension, code);
     if (own || !own.error().notFound() || dimension == cube_.main.measureDimension) return own;
     for (const std::size_t number : members_.inOrderOfUse()) {
-        auto cube = members_.open(number);
-        if (!cube) return failed(cube);
-        auto found = (*cube)->categories.find(dimension, code);
+        auto cube = TRY(members_.open(number));
+        auto found = cube->categories.find(dimension, code);
         if (!found && found.error().notFound()) continue;
         if (!found) return found;
-        auto category = find(*found);
-        if (!category) return failed(category);
-        if (*category) return found;
+        auto category = TRY(find(*found));
+        if (category) return found;
     }
     return own;
 }
@@ -372,9 +356,8 @@ Result<std::uint32_t> UnitedCategories::find(std::uint32_t dimension, std::strin
 Result<> UnitedCategories::findAddedBelow(std::uint32_t category, std::vector<std::uint32_t>& found) const {
     for (const Added& one : added_) {
         if (one.link != Link::Main) continue;
-        auto below = cube_.links.isBelow(category, one.parent);
-        if (!below) return failed(below);
-        if (*below) found.push_back(one.child);
+        auto below = TRY(cube_.links.isBelow(category, one.parent));
+        if (below) found.push_back(one.child);
     }
     return {};
 }

@@ -166,14 +166,14 @@ Result<VcdFile> VcdFile::parse(std::string_view text, std::string_view folder) {
         Line words(line);
         const std::string_view command = words.word();
         if (platform::equalIgnoringCase(command, "cube")) {
-            LOCAL_TRY(enter(readCube(words, folder), file.cubes, line));
+            TRY(enter(readCube(words, folder), file.cubes, line));
         } else if (platform::equalIgnoringCase(command, "category")) {
-            LOCAL_TRY(enter(readCategory(words), file.categories, line));
+            TRY(enter(readCategory(words), file.categories, line));
             const auto& calculation = file.categories.back().calculation;
             if (calculation && calculation->size() > LongestCalculation)
                 return fail(Error::PathUnusable, Location::VirtualCube, 0, std::string(line));
         } else if (platform::equalIgnoringCase(command, "children")) {
-            LOCAL_TRY(enter(readChildren(words), file.children, line));
+            TRY(enter(readChildren(words), file.children, line));
         } else {
             return wrong("Cannot recognize the command type (cube, category, children) in:\n\t", line);
         }
@@ -186,9 +186,8 @@ Result<std::optional<VcdFile>> VcdFile::read(const std::string& path) {
     if (!std::filesystem::exists(path, none)) return std::optional<VcdFile>();
     const auto text = platform::readFile(path);
     if (!text) return wrong("Cannot open VC definition file ", path);
-    auto file = parse(*text, platform::splitPath(path).folder);
-    if (!file) return failed(file);
-    return std::optional(std::move(*file));
+    auto file = TRY(parse(*text, platform::splitPath(path).folder));
+    return std::optional(std::move(file));
 }
 
 }  // namespace local

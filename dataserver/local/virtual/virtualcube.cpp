@@ -37,37 +37,35 @@ bool VirtualCube::isVirtual(const CubeConnection& cube) {
 // ---- Opening
 
 Result<> VirtualCube::open() {
-    LOCAL_TRY(members.openControl());
-    auto file = definition();
-    if (!file) return failed(file);
-    added_.resize(file->categories.size());
-    LOCAL_TRY(addCategories(*file, true));
-    auto all = membersOf(*file);
-    if (!all) return failed(all);
-    LOCAL_TRY(members.inspect(std::move(*all)));
+    TRY(members.openControl());
+    auto file = TRY(definition());
+    added_.resize(file.categories.size());
+    TRY(addCategories(file, true));
+    auto all = TRY(membersOf(file));
+    TRY(members.inspect(std::move(all)));
 
     const auto readAnew = [this] {
         categories.forget();
         cube_.context.cache.discard(cube_);
     };
     readAnew();
-    LOCAL_TRY(addCategories(*file, false));
+    TRY(addCategories(file, false));
     readAnew();
     // Calculations may name categories of later lines.
-    for (std::size_t i = 0; i < added_.size(); ++i) LOCAL_TRY(addCalculation(added_[i], file->categories[i]));
+    for (std::size_t i = 0; i < added_.size(); ++i) TRY(addCalculation(added_[i], file.categories[i]));
     readAnew();
-    for (const VcdFile::Children& line : file->children) LOCAL_TRY(addChildren(line));
-    LOCAL_TRY(members.findAbove());
+    for (const VcdFile::Children& line : file.children) TRY(addChildren(line));
+    TRY(members.findAbove());
     // Totals would count a member whose period nobody can see.
     for (std::size_t i = 0; i < members.size(); ++i)
         if (!members[i].isWithin(cube_.dimensions.find(timeDimension())->root))
-            return cannotExecute(file->cubes[i].line);
+            return cannotExecute(file.cubes[i].line);
     readAnew();
     cube_.main.currentPeriod = currentPeriod();
-    LOCAL_TRY(categories.setCurrentPeriod(cube_.main.currentPeriod));
+    TRY(categories.setCurrentPeriod(cube_.main.currentPeriod));
     for (const CurrencyEntry& currency : cube_.currencies.table())
         if (currency.isPrimary() && cube_.main.storedExchangeRates != 0)
-            LOCAL_TRY(cube_.exchangeRates.derive(currency.number));
+            TRY(cube_.exchangeRates.derive(currency.number));
     return {};
 }
 
@@ -92,9 +90,8 @@ Result<VcdFile> VirtualCube::definition() {
         platform::equalIgnoringCase(std::string_view(path).substr(path.size() - cubeEnding.size()), cubeEnding);
     if (mayHaveFile) {
         path.replace(path.size() - cubeEnding.size(), cubeEnding.size(), ".vcd");
-        auto file = VcdFile::read(path);
-        if (!file) return failed(file);
-        if (*file) return std::move(**file);
+        auto file = TRY(VcdFile::read(path));
+        if (file) return std::move(*file);
     }
     auto stored = storedDefinition(folder);
     if (stored || !stored.error().notFound()) return stored;
@@ -105,8 +102,7 @@ Result<VcdFile> VirtualCube::definition() {
 // Two lists, their entries parted by "|": the categories' ids, and the members' paths.
 Result<VcdFile> VirtualCube::storedDefinition(std::string_view folder) {
     CubeConnection& control = members.control();
-    auto heads = control.texts.get(MemberList, MemberHeads);
-    if (!heads) return failed(heads);
+    auto heads = TRY(control.texts.get(MemberList, MemberHeads));
     auto sources = control.texts.get(MemberList, MemberSources);
     if (!sources && !sources.error().notFound()) return failed(sources);
     const auto next = [](std::string_view& list) {
@@ -115,7 +111,7 @@ Result<VcdFile> VirtualCube::storedDefinition(std::string_view folder) {
         return entry;
     };
     VcdFile file;
-    std::string_view ids = *heads, paths = sources ? std::string_view(*sources) : std::string_view();
+    std::string_view ids = heads, paths = sources ? std::string_view(*sources) : std::string_view();
     while (!ids.empty()) {
         const std::string_view id = next(ids), path = next(paths);
         std::uint32_t head = 0;
@@ -140,21 +136,20 @@ Result<std::uint32_t> VirtualCube::findByName(std::uint32_t dimension, const std
     const DimensionEntry* entry = cube_.dimensions.find(dimension);
     std::uint32_t id = 0;
     if (entry)
-        LOCAL_TRY(walkTree(cube_, entry->root, Direction::Down, {Link::Main, Link::Alternate},
-                           [&](const CategoryRecord& one, unsigned) -> Result<Next> {
-                               auto label = cube_.texts.get(one.id, TextKind::Label);
-                               if (!label && !label.error().notFound()) return failed(label);
-                               if (!label || *label != name) return Next::Further;
-                               id = one.id;
-                               return Next::Stop;
-                           }));
+        TRY(walkTree(cube_, entry->root, Direction::Down, {Link::Main, Link::Alternate},
+                     [&](const CategoryRecord& one, unsigned) -> Result<Next> {
+                         auto label = cube_.texts.get(one.id, TextKind::Label);
+                         if (!label && !label.error().notFound()) return failed(label);
+                         if (!label || *label != name) return Next::Further;
+                         id = one.id;
+                         return Next::Stop;
+                     }));
     // Those of the definition file may not hang anywhere yet.
     for (std::size_t i = 0; i < added_.size() && id == 0; ++i) {
         if (added_[i] == 0) continue;
-        auto category = cube_.categories.get(added_[i]);
-        if (!category) return failed(category);
+        auto category = TRY(cube_.categories.get(added_[i]));
         auto label = cube_.texts.get(added_[i], TextKind::Label);
-        if (label && *label == name && category->dimension == dimension) id = added_[i];
+        if (label && *label == name && category.dimension == dimension) id = added_[i];
     }
     return id;
 }
@@ -163,17 +158,15 @@ Result<std::vector<Member>> VirtualCube::membersOf(const VcdFile& file) {
     std::vector<Member> all;
     const std::uint32_t time = timeDimension();
     for (const VcdFile::Cube& line : file.cubes) {
-        auto head = time != 0 ? findByName(time, line.category) : Result<std::uint32_t>(0);
-        if (!head) return failed(head);
-        if (*head == 0) return notFound(line.line);
-        LOCAL_TRY(members.control().texts.set(*head, MemberSources, line.source));
-        auto category = members.control().categories.get(*head);
-        if (!category) return failed(category);
-        category->flags |= flagOf(MemberSources);
-        LOCAL_TRY(members.control().categories.update(*category));
+        auto head = TRY(time != 0 ? findByName(time, line.category) : Result<std::uint32_t>(0));
+        if (head == 0) return notFound(line.line);
+        TRY(members.control().texts.set(head, MemberSources, line.source));
+        auto category = TRY(members.control().categories.get(head));
+        category.flags |= flagOf(MemberSources);
+        TRY(members.control().categories.update(category));
         Member& member = all.emplace_back();
         member.source = line.source;
-        member.head = *head;
+        member.head = head;
     }
     return all;
 }
@@ -189,9 +182,8 @@ Result<> VirtualCube::addCategories(const VcdFile& file, bool heads) {
                                 return cube.category == line.code || cube.category == line.name;
                             });
         if (isHead != heads) continue;
-        auto id = addCategory(line, isHead);
-        if (!id) return failed(id);
-        added_[i] = *id;
+        auto id = TRY(addCategory(line, isHead));
+        added_[i] = id;
     }
     return {};
 }
@@ -203,9 +195,8 @@ Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line, bo
     category.id = line.id;
     for (bool taken = true; taken;) {
         if (line.id == 0) category.id = VirtualId | ++cube_.main.lastHiddenColumn;
-        auto present = categories.find(category.id);
-        if (!present) return failed(present);
-        taken = *present != nullptr || cube_.dimensions.find(category.id) || cube_.levels.find(category.id);
+        auto present = TRY(categories.find(category.id));
+        taken = present != nullptr || cube_.dimensions.find(category.id) || cube_.levels.find(category.id);
         if (taken && line.id != 0) return refused();
     }
     category.dimension = timeDimension();
@@ -218,14 +209,14 @@ Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line, bo
     if (category.dimension == 0 || categories.find(category.dimension, line.code)) return refused();
     category.flags = flagOf(TextKind::Code) | flagOf(TextKind::Label);
     if (!isHead) category.linkFlags = LinkFlag::Special;
-    LOCAL_TRY(control.texts.insert(category.id, TextKind::Code, line.code));
-    LOCAL_TRY(control.texts.insert(category.id, TextKind::Label, line.name));
+    TRY(control.texts.insert(category.id, TextKind::Code, line.code));
+    TRY(control.texts.insert(category.id, TextKind::Label, line.name));
     if (line.format) {
-        LOCAL_TRY(control.texts.insert(category.id, TextKind::Format, *line.format));
+        TRY(control.texts.insert(category.id, TextKind::Format, *line.format));
         category.flags |= flagOf(TextKind::Format);
     }
-    LOCAL_TRY(control.categories.insert(category));
-    LOCAL_TRY(control.categories.insertCode(category.dimension, line.code, category.id));
+    TRY(control.categories.insert(category));
+    TRY(control.categories.insertCode(category.dimension, line.code, category.id));
     categories.forget();
     return category.id;
 }
@@ -233,40 +224,35 @@ Result<std::uint32_t> VirtualCube::addCategory(const VcdFile::Category& line, bo
 Result<> VirtualCube::addCalculation(std::uint32_t id, const VcdFile::Category& line) {
     if (!line.calculation) return {};
     CubeConnection& control = members.control();
-    auto category = control.categories.get(id);
-    if (!category) return failed(category);
-    auto calculation = compileCategory(cube_, *category, *line.calculation);
+    auto category = TRY(control.categories.get(id));
+    auto calculation = compileCategory(cube_, category, *line.calculation);
     if (!calculation) return cannotExecute(line.line);
-    LOCAL_TRY(control.texts.insert(id, TextKind::Calculation, *line.calculation));
-    LOCAL_TRY(control.texts.insert(id, TextKind::ByteCode, qmds::toHex(calculation->code)));
-    category->flags |= flagOf(TextKind::Calculation) | flagOf(TextKind::ByteCode) | qmds::FlagCalculated;
-    category->linkFlags = 0;
-    category->firstPeriodOrClass = static_cast<std::uint32_t>(calculation->kind);
+    TRY(control.texts.insert(id, TextKind::Calculation, *line.calculation));
+    TRY(control.texts.insert(id, TextKind::ByteCode, qmds::toHex(calculation->code)));
+    category.flags |= flagOf(TextKind::Calculation) | flagOf(TextKind::ByteCode) | qmds::FlagCalculated;
+    category.linkFlags = 0;
+    category.firstPeriodOrClass = static_cast<std::uint32_t>(calculation->kind);
     cube_.main.content |= Content::CalculatedCategories;
-    return control.categories.update(*category);
+    return control.categories.update(category);
 }
 
 Result<> VirtualCube::addChildren(const VcdFile::Children& line) {
     std::uint32_t parent = 0, dimension = timeDimension();
     const auto search = [&](std::uint32_t where) -> Result<> {
-        auto found = findByName(where, line.parent);
-        if (!found) return failed(found);
-        parent = *found;
+        parent = TRY(findByName(where, line.parent));
         dimension = where;
         return {};
     };
-    if (dimension != 0) LOCAL_TRY(search(dimension));
+    if (dimension != 0) TRY(search(dimension));
     for (std::size_t i = 0; i < cube_.dimensions.size() && parent == 0; ++i)
-        if (members.isShared(cube_.dimensions[i].id)) LOCAL_TRY(search(cube_.dimensions[i].id));
+        if (members.isShared(cube_.dimensions[i].id)) TRY(search(cube_.dimensions[i].id));
     if (parent == 0) return notFound(line.line);
     for (const std::string& name : line.children) {
-        auto child = findByName(dimension, name);
-        if (!child) return failed(child);
-        if (*child == 0) return notFound(line.line);
-        auto loops = cube_.links.isBelow(*child, parent);
-        if (!loops) return failed(loops);
-        if (*loops) return cannotExecute(line.line);
-        categories.link(parent, *child, line.rollup ? Link::Main : Link::Alternate);
+        auto child = TRY(findByName(dimension, name));
+        if (child == 0) return notFound(line.line);
+        auto loops = TRY(cube_.links.isBelow(child, parent));
+        if (loops) return cannotExecute(line.line);
+        categories.link(parent, child, line.rollup ? Link::Main : Link::Alternate);
         cube_.context.cache.discard(cube_);
     }
     return {};
@@ -275,11 +261,10 @@ Result<> VirtualCube::addChildren(const VcdFile::Children& line) {
 // ---- What the record classes ask
 
 Result<CategoryRecord> VirtualCube::category(std::uint32_t id) {
-    auto known = categories.find(id);
-    if (!known) return failed(known);
-    if (!*known) return fail(Error::NotFound, Location::Category, id);
-    CategoryRecord record = (*known)->record;
-    LOCAL_TRY(categories.findPeriods(record));
+    auto known = TRY(categories.find(id));
+    if (!known) return fail(Error::NotFound, Location::Category, id);
+    CategoryRecord record = known->record;
+    TRY(categories.findPeriods(record));
     return record;
 }
 
@@ -292,21 +277,18 @@ Result<const KnownCategory*> VirtualCube::categoryNamed(std::uint32_t object) {
 }
 
 Result<std::string> VirtualCube::texts(std::uint32_t object) {
-    auto known = categoryNamed(object);
-    if (!known) return failed(known);
-    return *known ? (*known)->texts : members.control().texts.all(object);
+    auto known = TRY(categoryNamed(object));
+    return known ? known->texts : members.control().texts.all(object);
 }
 
 Result<ClassSet> VirtualCube::denied(std::uint32_t object) {
-    auto known = categoryNamed(object);
-    if (!known) return failed(known);
-    return *known ? (*known)->denied : members.denied(object);
+    auto known = TRY(categoryNamed(object));
+    return known ? known->denied : members.denied(object);
 }
 
 Result<ClassSet> VirtualCube::filtered(std::uint32_t category) {
-    auto known = categories.find(category);
-    if (!known) return failed(known);
-    return *known ? (*known)->filtered : ClassSet();
+    auto known = TRY(categories.find(category));
+    return known ? known->filtered : ClassSet();
 }
 
 // The first member that can answer, when the control cube can't. Cells ask for these records over and over, so what was
@@ -320,14 +302,12 @@ Result<Record> VirtualCube::ofAnyCube(Known<Record>& known, std::uint32_t object
     Result<Record> answer = ask(members.control());
     const auto isMissing = [&answer] { return !answer && answer.error().notFound(); };
     if (isMissing()) {
-        auto united = categories.find(category);
-        if (!united) return failed(united);
-        const auto holders = *united ? (*united)->members : std::vector<std::uint16_t>();
+        auto united = TRY(categories.find(category));
+        const auto holders = united ? united->members : std::vector<std::uint16_t>();
         for (std::size_t i = 0; i < holders.size() && isMissing(); ++i) {
             if (!(members[holders[i]].*has)) continue;
-            auto cube = members.open(holders[i]);
-            if (!cube) return failed(cube);
-            answer = ask(**cube);
+            auto cube = TRY(members.open(holders[i]));
+            answer = ask(*cube);
         }
     }
     if (answer || isMissing()) known[{object, category}] = answer ? std::optional(*answer) : std::nullopt;

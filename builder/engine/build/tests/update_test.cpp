@@ -254,7 +254,8 @@ TEST_F(Updates, AKilledUpdateLeavesTheCubeToItsReaders) {
     EXPECT_EQ(files(), std::vector<std::string>{"sales.mdc"});
 }
 
-// Their commits can't be one, so they change places with an updated copy; what a crash stops there the next build ends.
+// Their commits can't be one, so they change places with an updated copy. What a crash stops there ends when somebody
+// opens the cube.
 TEST_F(Updates, ACubeOfSeveralFilesChangesAsOne) {
     namespace fs = std::filesystem;
     const Switched<int> small(language::GetPrefStructPtr()->multiFileCubeThreshold, 4'000'000);
@@ -271,7 +272,7 @@ TEST_F(Updates, ACubeOfSeveralFilesChangesAsOne) {
     std::ofstream(next + "/complete") << "";
     fs::rename(build.cubePath(), next + "/sales.mdc");
     fs::rename(old + "/sales.mdc", build.cubePath());
-    EXPECT_EQ(OpenQmds(build.cubePath(), {}), 0);
+    EXPECT_EQ(cell(), "30");
     ASSERT_EQ(made(), "");
     EXPECT_EQ(cell(), "45");
     EXPECT_EQ(ActMDCAdopt(cube), MessageId::None);

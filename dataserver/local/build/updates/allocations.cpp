@@ -38,14 +38,13 @@ Result<> spread(CubeConnection& cube, std::uint32_t measure, const std::vector<C
         } else if (above != nearest.end()) {
             counts = above->second;
             const AllocationRecord record = below(counts, category.id);
-            if (!own || std::memcmp(&record, &*own, sizeof record) != 0) LOCAL_TRY(cube.rights.setAllocation(record));
+            if (!own || std::memcmp(&record, &*own, sizeof record) != 0) TRY(cube.rights.setAllocation(record));
         } else {
-            if (own) LOCAL_TRY(cube.rights.removeAllocation(measure, category.id));
+            if (own) TRY(cube.rights.removeAllocation(measure, category.id));
             continue;
         }
-        auto children = cube.links.children(category, Link::Main);
-        if (!children) return failed(children);
-        for (const std::uint32_t child : *children) nearest.try_emplace(child, counts);
+        auto children = TRY(cube.links.children(category, Link::Main));
+        for (const std::uint32_t child : children) nearest.try_emplace(child, counts);
     }
     return {};
 }
@@ -62,12 +61,10 @@ Result<> spreadAllocations(CubeConnection& cube) {
     if (cube.main.storedAllocations == 0) return {};
     for (const DimensionEntry& dimension : cube.dimensions) {
         if ((dimension.flags & qmds::FlagMeasure) || !(dimension.state.changed || dimension.state.isNew)) continue;
-        auto categories = categoriesOf(cube, dimension);
-        if (!categories) return failed(categories);
+        auto categories = TRY(categoriesOf(cube, dimension));
         for (const MeasureEntry& measure : cube.measures) {
-            const auto record = cube.categories.get(measure.id);
-            if (!record) return tl::unexpected(record.error());
-            if (record->linkFlags & LinkFlag::Allocated) LOCAL_TRY(spread(cube, measure.id, *categories));
+            const auto record = TRY(cube.categories.get(measure.id));
+            if (record.linkFlags & LinkFlag::Allocated) TRY(spread(cube, measure.id, categories));
         }
     }
     return {};
@@ -83,12 +80,10 @@ extern "C" QmdsStatus qmdsmvSetLeaf(void* driver, QmdsConnection connection, Qmd
         const QmdsId measure = cube.measures.find(one) ? one : other;
         auto record = cube.categories.get(measure);
         if (!record || !cube.measures.find(measure)) return fail(Error::NotFound, Location::Allocation, measure);
-        const auto category = cube.categories.get(categoryOf(cube, measure == one ? other : one));
-        if (!category) return tl::unexpected(category.error());
-        if (isSpecial(*category))
-            return fail(Error::LeafRefused, Location::Allocation, category->id);
+        const auto category = TRY(cube.categories.get(categoryOf(cube, measure == one ? other : one)));
+        if (isSpecial(category)) return fail(Error::LeafRefused, Location::Allocation, category.id);
 
-        AllocationRecord own{measure, category->id, 0, 0, SameValue};
+        AllocationRecord own{measure, category.id, 0, 0, SameValue};
         if (leafKind == AlwaysMissing) own.allocationMeasure = measure;
         if (leafKind == SharedValue) {
             if (allocationMeasure == measure || !cube.measures.find(allocationMeasure))
@@ -96,11 +91,11 @@ extern "C" QmdsStatus qmdsmvSetLeaf(void* driver, QmdsConnection connection, Qmd
             own.allocationMeasure = allocationMeasure;
         }
         if (leafKind < AlwaysMissing || leafKind > SharedValue)
-            return fail(Error::InvalidArgument, Location::Allocation, category->id);
-        LOCAL_TRY(cube.rights.setAllocation(own));
+            return fail(Error::InvalidArgument, Location::Allocation, category.id);
+        TRY(cube.rights.setAllocation(own));
         record->linkFlags |= LinkFlag::Allocated;
-        LOCAL_TRY(cube.categories.update(*record));
-        treeChanged(cube, category->dimension);
+        TRY(cube.categories.update(*record));
+        treeChanged(cube, category.dimension);
         return {};
     }));
 }

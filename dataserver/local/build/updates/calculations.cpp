@@ -51,32 +51,27 @@ Result<> checkCalculable(CubeConnection& cube, const CategoryRecord& category) {
     if (category.flags & qmds::FlagCalculated) return {};
     const bool isLinked = category.firstParent != 0 || category.firstAlternateParent != 0;
     if (!isLinked && !(category.flags & NotCalculable)) {
-        auto filled = hasRows(cube, category.id);
-        if (!filled) return failed(filled);
-        if (!*filled) return {};
+        auto filled = TRY(hasRows(cube, category.id));
+        if (!filled) return {};
     }
     return fail(Error::CategoryNotCalculable, Location::Category, category.id);
 }
 
 Result<> compile(CubeConnection& cube, CategoryRecord category) {
-    auto text = cube.texts.get(category.id, TextKind::Calculation);
-    if (!text) return failed(text);
-    auto calculation = compileCategory(cube, category, *text);
-    if (!calculation) return failed(calculation);
-    auto program = storedForm(*calculation, Location::Category);
-    if (!program) return failed(program);
-    LOCAL_TRY(cube.texts.set(category.id, TextKind::ByteCode, *program));
+    auto text = TRY(cube.texts.get(category.id, TextKind::Calculation));
+    auto calculation = TRY(compileCategory(cube, category, text));
+    auto program = TRY(storedForm(calculation, Location::Category));
+    TRY(cube.texts.set(category.id, TextKind::ByteCode, program));
     category.flags |= HasProgram;
-    category.firstPeriodOrClass = static_cast<std::uint32_t>(calculation->kind);
+    category.firstPeriodOrClass = static_cast<std::uint32_t>(calculation.kind);
     return cube.categories.update(category);
 }
 
 Result<bool> hasCalculatedCategories(CubeConnection& cube) {
     const auto isCalculated = [](const CategoryRecord& one) { return (one.flags & qmds::FlagCalculated) != 0; };
     for (const DimensionEntry& dimension : cube.dimensions) {
-        auto categories = categoriesOf(cube, dimension);
-        if (!categories) return failed(categories);
-        if (std::ranges::any_of(*categories, isCalculated)) return true;
+        auto categories = TRY(categoriesOf(cube, dimension));
+        if (std::ranges::any_of(categories, isCalculated)) return true;
     }
     return false;
 }
@@ -89,14 +84,13 @@ Result<> compileCalculations(CubeConnection& cube) {
     for (const std::uint32_t id : changed->categories) {
         const auto category = cube.categories.get(id);
         if (!category && !category.error().notFound()) return tl::unexpected(category.error());
-        if (category && (category->flags & (HasText | HasProgram)) == HasText) LOCAL_TRY(compile(cube, *category));
+        if (category && (category->flags & (HasText | HasProgram)) == HasText) TRY(compile(cube, *category));
     }
     for (const std::uint32_t id : changed->categories)
-        if (cube.categories.get(id)) LOCAL_TRY(checkCalculation(cube, id));
+        if (cube.categories.get(id)) TRY(checkCalculation(cube, id));
     if (changed->removed) {
-        auto left = hasCalculatedCategories(cube);
-        if (!left) return failed(left);
-        if (!*left) cube.main.content &= ~std::uint32_t{Content::CalculatedCategories};
+        auto left = TRY(hasCalculatedCategories(cube));
+        if (!left) cube.main.content &= ~std::uint32_t{Content::CalculatedCategories};
     }
     dropCalculations(cube);
     return {};
@@ -121,30 +115,27 @@ QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, 
         Calculation calculation;
         std::string program;
         if (text) {
-            auto compiled = compileMeasure(cube, measure, text);
-            if (!compiled) return failed(compiled);
-            auto stored = storedForm(*compiled, Location::Measure);
-            if (!stored) return failed(stored);
-            calculation = std::move(*compiled);
-            program = std::move(*stored);
+            auto compiled = TRY(compileMeasure(cube, measure, text));
+            auto stored = TRY(storedForm(compiled, Location::Measure));
+            calculation = std::move(compiled);
+            program = std::move(stored);
         }
         const bool isRollup = calculation.rollup != qmds::RollupKind::None;
         const auto rollup = static_cast<std::uint16_t>(calculation.rollup);
-        if (isRollup) LOCAL_TRY(checkRollupChange(cube, *entry, rollup, calculation.weight));
-        LOCAL_TRY(endInsertion(cube));
+        if (isRollup) TRY(checkRollupChange(cube, *entry, rollup, calculation.weight));
+        TRY(endInsertion(cube));
 
-        LOCAL_TRY(removeTexts(cube, measure));
-        LOCAL_TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, 0, HasText | HasProgram));
+        TRY(removeTexts(cube, measure));
+        TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, 0, HasText | HasProgram));
         entry->state.changed = true;
         cube.pending |= Pending::Measures | Pending::CalculatedMeasures;
         if (!text) return {};
-        LOCAL_TRY(cube.texts.insert(measure, TextKind::ByteCode, program));
-        LOCAL_TRY(cube.texts.insert(measure, TextKind::Calculation, text));
-        LOCAL_TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, HasText | HasProgram, 0));
-        auto category = cube.categories.get(measure);
-        if (!category) return failed(category);
-        category->firstPeriodOrClass = static_cast<std::uint32_t>(calculation.kind);
-        LOCAL_TRY(cube.categories.update(*category));
+        TRY(cube.texts.insert(measure, TextKind::ByteCode, program));
+        TRY(cube.texts.insert(measure, TextKind::Calculation, text));
+        TRY(changeFlags(cube, qmds::ObjectKind::Measure, measure, HasText | HasProgram, 0));
+        auto category = TRY(cube.categories.get(measure));
+        category.firstPeriodOrClass = static_cast<std::uint32_t>(calculation.kind);
+        TRY(cube.categories.update(category));
         if (!isRollup) {
             entry->flags |= qmds::FlagCalculated;
             return {};
@@ -159,26 +150,25 @@ QmdsStatus qmdsmvSetMeasureCalculation(void* driver, QmdsConnection connection, 
 
 QmdsStatus qmdsmvSetCategoryCalculation(void* driver, QmdsConnection connection, QmdsId id, const char* text) {
     return failedIfNotFound(update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        auto category = cube.categories.get(id);
-        if (!category) return failed(category);
-        LOCAL_TRY(checkCalculable(cube, *category));
+        auto category = TRY(cube.categories.get(id));
+        TRY(checkCalculable(cube, category));
         if (text && std::string_view(text).size() > Texts::MaxLength)
             return fail(Error::PathUnusable, Location::Category, id);
-        LOCAL_TRY(removeTexts(cube, id));
-        category->flags &= ~(HasText | HasProgram | qmds::FlagCalculated);
+        TRY(removeTexts(cube, id));
+        category.flags &= ~(HasText | HasProgram | qmds::FlagCalculated);
         auto& changed = cube.state<ChangedCalculations>();
         if (text) {
-            LOCAL_TRY(cube.texts.insert(id, TextKind::Calculation, text));
-            category->flags |= HasText | qmds::FlagCalculated;
+            TRY(cube.texts.insert(id, TextKind::Calculation, text));
+            category.flags |= HasText | qmds::FlagCalculated;
             cube.main.content |= Content::CalculatedCategories;
             changed.categories.push_back(id);
         } else {
-            category->linkFlags &= KeptLinkFlags;
-            category->firstPeriodOrClass = 0;
+            category.linkFlags &= KeptLinkFlags;
+            category.firstPeriodOrClass = 0;
             changed.removed = true;
         }
-        LOCAL_TRY(cube.categories.update(*category));
-        treeChanged(cube, category->dimension);
+        TRY(cube.categories.update(category));
+        treeChanged(cube, category.dimension);
         return {};
     }));
 }

@@ -28,19 +28,18 @@ Result<> checkLevel(const CubeConnection& cube, std::uint32_t id, std::uint32_t 
 Result<> setCurrentPeriod(CubeConnection& cube, std::uint32_t id) {
     const std::uint32_t before = cube.main.currentPeriod;
     if (before != 0 && before != id) {
-        auto category = cube.categories.get(before);
-        if (!category) return failed(category);
-        category->flags &= ~std::uint32_t{qmds::FlagCurrentPeriod};
-        LOCAL_TRY(cube.categories.update(*category));
-        treeChanged(cube, category->dimension);
+        auto category = TRY(cube.categories.get(before));
+        category.flags &= ~std::uint32_t{qmds::FlagCurrentPeriod};
+        TRY(cube.categories.update(category));
+        treeChanged(cube, category.dimension);
     }
     cube.main.currentPeriod = id;
     return {};
 }
 
 Result<> insert(CubeConnection& cube, const CategoryRecord& category) {
-    LOCAL_TRY(checkLevel(cube, category.level, category.dimension));
-    LOCAL_TRY(cube.categories.insert(category));
+    TRY(checkLevel(cube, category.level, category.dimension));
+    TRY(cube.categories.insert(category));
     if (onlyHoldsRows(category)) cube.main.content |= Content::RowHolders;
     ++cube.main.categories;
     treeChanged(cube, category.dimension);
@@ -64,7 +63,7 @@ QmdsStatus qmdsmvInsertCategory(void* driver, QmdsConnection connection, const Q
         category.dimension = record->dimension;
         category.flags = record->flags & CategoryFlags;
         category.related = record->related;
-        LOCAL_TRY(insert(cube, category));
+        TRY(insert(cube, category));
         return category.flags & qmds::FlagCurrentPeriod ? setCurrentPeriod(cube, category.id) : Result<>();
     });
 }
@@ -83,43 +82,40 @@ QmdsStatus qmdsmvInsertA3(void* driver, QmdsConnection connection, const QmdsCat
 
 QmdsStatus qmdsmvUpdateCategory(void* driver, QmdsConnection connection, const QmdsCategory* record) {
     return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        auto category = cube.categories.get(record->id);
-        if (!category) return failed(category);
-        if (record->dimension != 0 && record->dimension != category->dimension)
+        auto category = TRY(cube.categories.get(record->id));
+        if (record->dimension != 0 && record->dimension != category.dimension)
             return fail(Error::LevelOfOtherDimension, Location::Category, record->id);
         // That of a measure may name the level whose categories are counted.
-        if (!cube.measures.find(record->id)) LOCAL_TRY(checkLevel(cube, record->level, category->dimension));
-        const bool isProperty = (category->linkFlags & LinkFlag::FormA3) != 0;
+        if (!cube.measures.find(record->id)) TRY(checkLevel(cube, record->level, category.dimension));
+        const bool isProperty = (category.linkFlags & LinkFlag::FormA3) != 0;
         const std::uint32_t mask = isProperty ? PropertyFlags : CategoryFlags;
-        category->level = record->level;
-        category->flags = (category->flags & ~mask) | (record->flags & mask);
-        if (!isProperty) category->related = record->related;
-        LOCAL_TRY(cube.categories.update(*category));
-        if (onlyHoldsRows(*category)) cube.main.content |= Content::RowHolders;
-        treeChanged(cube, category->dimension);
-        if (category->flags & qmds::FlagCurrentPeriod) return setCurrentPeriod(cube, category->id);
-        if (cube.main.currentPeriod == category->id) cube.main.currentPeriod = 0;
+        category.level = record->level;
+        category.flags = (category.flags & ~mask) | (record->flags & mask);
+        if (!isProperty) category.related = record->related;
+        TRY(cube.categories.update(category));
+        if (onlyHoldsRows(category)) cube.main.content |= Content::RowHolders;
+        treeChanged(cube, category.dimension);
+        if (category.flags & qmds::FlagCurrentPeriod) return setCurrentPeriod(cube, category.id);
+        if (cube.main.currentPeriod == category.id) cube.main.currentPeriod = 0;
         return {};
     });
 }
 
 QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId id) {
     return update(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
-        const auto category = cube.categories.get(id);
-        if (!category) return tl::unexpected(category.error());
+        const auto category = TRY(cube.categories.get(id));
         if (cube.measures.find(id)) return deleteMeasure(cube, id);
-        DimensionEntry* dimension = cube.dimensions.find(category->dimension);
+        DimensionEntry* dimension = cube.dimensions.find(category.dimension);
         const bool isRoot = dimension && dimension->root == id;
         if (isRoot) {
-            auto filled = hasRows(cube, id);
-            if (!filled) return failed(filled);
-            if (*filled) return fail(Error::CubeHoldsData, Location::Category, id);
+            auto filled = TRY(hasRows(cube, id));
+            if (filled) return fail(Error::CubeHoldsData, Location::Category, id);
         }
         // Its rows are summed up in partitions above, which couldn't be told apart from them any more.
         if (isPartitionHead(cube, id)) return fail(Error::PartitionCategoryMissing, Location::Category, id);
-        LOCAL_TRY(endInsertion(cube));
-        LOCAL_TRY(passRowsOn(cube, id));
-        treeChanged(cube, category->dimension);
+        TRY(endInsertion(cube));
+        TRY(passRowsOn(cube, id));
+        treeChanged(cube, category.dimension);
         if (isRoot) dimension->root = dimension->effectiveRoot = 0;
         return eraseCategory(cube, id);
     });
@@ -128,11 +124,9 @@ QmdsStatus qmdsmvDeleteCategory(void* driver, QmdsConnection connection, QmdsId 
 QmdsStatus qmdsmvCategoryHasData(void* driver, QmdsConnection connection, QmdsId id, std::uint8_t* answer) {
     return operation(driver, connection, Location::Category, [&](CubeConnection& cube) -> Result<> {
         if (!answer) return fail(Error::InvalidArgument, Location::Category);
-        const auto category = cube.categories.get(id);
-        if (!category) return tl::unexpected(category.error());
-        auto filled = hasRows(cube, id);
-        if (!filled) return failed(filled);
-        *answer = *filled;
+        TRY(cube.categories.get(id));
+        auto filled = TRY(hasRows(cube, id));
+        *answer = filled;
         return {};
     });
 }

@@ -29,70 +29,62 @@ void classesChanged(CubeConnection& cube, ClassEntry& entry) {
 }
 
 Result<> denyCategory(CubeConnection& cube, CategoryRecord& category, std::uint16_t classNumber, bool denied) {
-    auto classes = cube.rights.denied(category.id);
-    if (!classes) return failed(classes);
-    if (classes->contains(classNumber) == denied) return {};
-    classes->set(classNumber, denied);
-    LOCAL_TRY(cube.rights.setDenied(category.id, *classes));
+    auto classes = TRY(cube.rights.denied(category.id));
+    if (classes.contains(classNumber) == denied) return {};
+    classes.set(classNumber, denied);
+    TRY(cube.rights.setDenied(category.id, classes));
     category.linkFlags &= ~std::uint32_t{LinkFlag::Secure};
-    if (!classes->empty()) category.linkFlags |= LinkFlag::Secure;
+    if (!classes.empty()) category.linkFlags |= LinkFlag::Secure;
     return cube.categories.update(category);
 }
 
 Result<> filterCategory(CubeConnection& cube, CategoryRecord& category, std::uint16_t classNumber, bool filtered) {
-    auto classes = cube.rights.filtered(category.id);
-    if (!classes) return failed(classes);
-    if (classes->contains(classNumber) == filtered) return {};
-    classes->set(classNumber, filtered);
-    LOCAL_TRY(cube.rights.setFiltered(category.id, *classes));
+    auto classes = TRY(cube.rights.filtered(category.id));
+    if (classes.contains(classNumber) == filtered) return {};
+    classes.set(classNumber, filtered);
+    TRY(cube.rights.setFiltered(category.id, classes));
     category.linkFlags &= ~std::uint32_t{LinkFlag::Filtered};
-    if (!classes->empty()) category.linkFlags |= LinkFlag::Filtered;
+    if (!classes.empty()) category.linkFlags |= LinkFlag::Filtered;
     return cube.categories.update(category);
 }
 
 // Of an object without a category record.
 Result<> denyObject(CubeConnection& cube, std::uint32_t object, std::uint16_t classNumber, bool denied) {
-    auto classes = cube.rights.denied(object);
-    if (!classes) return failed(classes);
-    classes->set(classNumber, denied);
-    return cube.rights.setDenied(object, *classes);
+    auto classes = TRY(cube.rights.denied(object));
+    classes.set(classNumber, denied);
+    return cube.rights.setDenied(object, classes);
 }
 
 Result<> setAccess(CubeConnection& cube, std::uint32_t userClass, std::uint32_t object, std::uint16_t kind,
                    bool denied) {
-    auto entry = classOf(cube, userClass);
-    if (!entry) return failed(entry);
+    auto entry = TRY(classOf(cube, userClass));
     const auto objectKind = static_cast<qmds::ObjectKind>(kind);
-    LOCAL_TRY(changeFlags(cube, objectKind, object, 0, 0));  // is it there?
+    TRY(changeFlags(cube, objectKind, object, 0, 0));  // is it there?
     if (objectKind != qmds::ObjectKind::Category && objectKind != qmds::ObjectKind::Measure)
-        return denyObject(cube, object, (*entry)->number, denied);
-    auto category = cube.categories.get(object);
-    if (!category) return failed(category);
-    return denyCategory(cube, *category, (*entry)->number, denied);
+        return denyObject(cube, object, entry->number, denied);
+    auto category = TRY(cube.categories.get(object));
+    return denyCategory(cube, category, entry->number, denied);
 }
 
 // Calls visit(category) for each that has one of these link flags.
 template <class Visit>
 Result<> forEachFlagged(CubeConnection& cube, std::uint32_t linkFlags, Visit visit) {
     for (const DimensionEntry& dimension : cube.dimensions) {
-        auto categories = categoriesOf(cube, dimension);
-        if (!categories) return failed(categories);
-        for (CategoryRecord& category : *categories)
-            if (category.linkFlags & linkFlags) LOCAL_TRY(visit(category));
+        auto categories = TRY(categoriesOf(cube, dimension));
+        for (CategoryRecord& category : categories)
+            if (category.linkFlags & linkFlags) TRY(visit(category));
     }
     for (const MeasureEntry& measure : cube.measures) {  // some hang below nothing
-        auto category = cube.categories.get(measure.id);
-        if (!category) return failed(category);
-        if (category->linkFlags & linkFlags) LOCAL_TRY(visit(*category));
+        auto category = TRY(cube.categories.get(measure.id));
+        if (category.linkFlags & linkFlags) TRY(visit(category));
     }
     return {};
 }
 
 Result<> removeFilters(CubeConnection& cube, ClassEntry& entry) {
     if (!(entry.rights & qmds::RightFilter)) return {};
-    LOCAL_TRY(forEachFlagged(cube, LinkFlag::Filtered, [&](CategoryRecord& category) {
-        return filterCategory(cube, category, entry.number, false);
-    }));
+    TRY(forEachFlagged(cube, LinkFlag::Filtered,
+                       [&](CategoryRecord& category) { return filterCategory(cube, category, entry.number, false); }));
     entry.rights &= ~std::uint32_t{qmds::RightFilter};
     return cube.bitmaps.remove(Rights::filterOwner(entry.number));
 }
@@ -103,9 +95,8 @@ extern "C" {
 
 QmdsStatus qmdsmvGetClass(void* driver, QmdsConnection connection, QmdsId userClass, std::uint32_t* rights) {
     return operation(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
-        auto entry = classOf(cube, userClass);
-        if (!entry) return failed(entry);
-        *rights = (*entry)->rights;
+        auto entry = TRY(classOf(cube, userClass));
+        *rights = entry->rights;
         return {};
     });
 }
@@ -140,27 +131,23 @@ QmdsStatus qmdsmvInsertClass(void* driver, QmdsConnection connection, QmdsId use
 QmdsStatus qmdsmvUpdateClass(void* driver, QmdsConnection connection, QmdsId userClass, const std::uint32_t* rights) {
     return update(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
         if (!rights) return fail(Error::InvalidArgument, Location::Class, userClass);
-        auto entry = classOf(cube, userClass);
-        if (!entry) return failed(entry);
-        (*entry)->rights = ((*entry)->rights & ~GivenRights) | (*rights & GivenRights);
-        classesChanged(cube, **entry);
+        auto entry = TRY(classOf(cube, userClass));
+        entry->rights = (entry->rights & ~GivenRights) | (*rights & GivenRights);
+        classesChanged(cube, *entry);
         return {};
     });
 }
 
 QmdsStatus qmdsmvDeleteClass(void* driver, QmdsConnection connection, QmdsId userClass) {
     return update(driver, connection, Location::Class, [&](CubeConnection& cube) -> Result<> {
-        auto entry = classOf(cube, userClass);
-        if (!entry) return failed(entry);
-        const std::uint16_t number = (*entry)->number;
-        LOCAL_TRY(removeFilters(cube, **entry));
-        LOCAL_TRY(forEachFlagged(cube, LinkFlag::Secure, [&](CategoryRecord& category) {
-            return denyCategory(cube, category, number, false);
-        }));
-        for (const DimensionEntry& dimension : cube.dimensions)
-            LOCAL_TRY(denyObject(cube, dimension.id, number, false));
-        for (const LevelEntry& level : cube.levels) LOCAL_TRY(denyObject(cube, level.id, number, false));
-        LOCAL_TRY(cube.texts.removeAll(userClass));
+        auto entry = TRY(classOf(cube, userClass));
+        const std::uint16_t number = entry->number;
+        TRY(removeFilters(cube, *entry));
+        TRY(forEachFlagged(cube, LinkFlag::Secure,
+                           [&](CategoryRecord& category) { return denyCategory(cube, category, number, false); }));
+        for (const DimensionEntry& dimension : cube.dimensions) TRY(denyObject(cube, dimension.id, number, false));
+        for (const LevelEntry& level : cube.levels) TRY(denyObject(cube, level.id, number, false));
+        TRY(cube.texts.removeAll(userClass));
         cube.classes.remove(userClass);
         cube.pending |= Pending::Classes;
         return {};
@@ -182,22 +169,19 @@ QmdsStatus qmdsmvRevokeAccess(void* driver, QmdsConnection connection, QmdsId us
 QmdsStatus qmdsmvSetUserClassFilters(void* driver, QmdsConnection connection, QmdsId userClass,
                                      const QmdsId* categories) {
     return update(driver, connection, Location::Filter, [&](CubeConnection& cube) -> Result<> {
-        auto entry = classOf(cube, userClass);
-        if (!entry) return failed(entry);
+        auto entry = TRY(classOf(cube, userClass));
         std::vector<CategoryRecord> filtered;
         for (const QmdsId id : idList(categories)) {
-            auto category = cube.categories.get(id);
-            if (!category) return failed(category);
-            filtered.push_back(*category);
+            auto category = TRY(cube.categories.get(id));
+            filtered.push_back(category);
         }
-        LOCAL_TRY(removeFilters(cube, **entry));
+        TRY(removeFilters(cube, *entry));
         for (const CategoryRecord& one : filtered) {
-            auto category = cube.categories.get(one.id);
-            if (!category) return failed(category);
-            LOCAL_TRY(filterCategory(cube, *category, (*entry)->number, true));
+            auto category = TRY(cube.categories.get(one.id));
+            TRY(filterCategory(cube, category, entry->number, true));
         }
-        if (!filtered.empty()) (*entry)->rights |= qmds::RightFilter;
-        classesChanged(cube, **entry);
+        if (!filtered.empty()) entry->rights |= qmds::RightFilter;
+        classesChanged(cube, *entry);
         return {};
     });
 }

@@ -34,9 +34,8 @@ const DimensionEntry* timeDimension(const CubeConnection& cube) {
 
 // A rate belongs to a single period, or to a currency that has one for all.
 Result<> checkRate(CubeConnection& cube, const QmdsExchangeRate& rate) {
-    const auto currency = cube.currencies.primary(rate.currency);
-    if (!currency) return tl::unexpected(currency.error());
-    bool allowed = ((*currency)->flags & HasDefaultRate) != 0;
+    const auto currency = TRY(cube.currencies.primary(rate.currency));
+    bool allowed = (currency->flags & HasDefaultRate) != 0;
     if (rate.category != 0) {
         const auto period = cube.categories.get(rate.category);
         if (!period && !period.error().notFound()) return tl::unexpected(period.error());
@@ -54,12 +53,11 @@ Result<> thenDerive(CubeConnection& cube, Result<>&& changed) {
 }
 
 Result<> removeRates(CubeConnection& cube, std::uint32_t currency) {
-    LOCAL_TRY(removeExchangeRate(cube, {}, currency));  // its own
+    TRY(removeExchangeRate(cube, {}, currency));  // its own
     const DimensionEntry* time = timeDimension(cube);
     if (!time) return {};
-    auto periods = categoriesOf(cube, *time);
-    if (!periods) return failed(periods);
-    for (const CategoryRecord& period : *periods) LOCAL_TRY(removeExchangeRate(cube, period, currency));
+    auto periods = TRY(categoriesOf(cube, *time));
+    for (const CategoryRecord& period : periods) TRY(removeExchangeRate(cube, period, currency));
     return {};
 }
 
@@ -87,7 +85,7 @@ QmdsStatus qmdsmvDeleteCurrency(void* driver, QmdsConnection connection, const c
         const std::uint32_t key = entry->code, number = entry->number;
         // The last code of a currency takes its rates along.
         if (std::ranges::count(cube.currencies.table(), number, &CurrencyEntry::number) == 1) {
-            if (entry->rates > 0) LOCAL_TRY(removeRates(cube, number));
+            if (entry->rates > 0) TRY(removeRates(cube, number));
             if (cube.main.defaultCurrency == number) cube.main.defaultCurrency = 0;
         }
         auto removed = cube.currencies.remove(key);
@@ -97,8 +95,7 @@ QmdsStatus qmdsmvDeleteCurrency(void* driver, QmdsConnection connection, const c
 
 QmdsStatus qmdsmvSetDefaultCurrency(void* driver, QmdsConnection connection, QmdsId currency) {
     return update(driver, connection, Location::Currency, [&](CubeConnection& cube) -> Result<> {
-        auto found = cube.currencies.primary(currency);
-        if (!found) return failed(found);
+        TRY(cube.currencies.primary(currency));
         cube.main.defaultCurrency = currency;
         return {};
     });
@@ -106,7 +103,7 @@ QmdsStatus qmdsmvSetDefaultCurrency(void* driver, QmdsConnection connection, Qmd
 
 QmdsStatus qmdsmvInsertExchangeRate(void* driver, QmdsConnection connection, const QmdsExchangeRate* record) {
     return update(driver, connection, Location::Currency, [&](CubeConnection& cube) -> Result<> {
-        LOCAL_TRY(checkRate(cube, *record));
+        TRY(checkRate(cube, *record));
         return thenDerive(cube, cube.exchangeRates.insert({record->category, record->currency, record->rate}));
     });
 }

@@ -17,8 +17,8 @@ constexpr std::uint32_t DimensionFlags = qmds::FlagTimeDimension | qmds::FlagMea
 constexpr std::uint32_t LevelFlags = qmds::FlagUnique;
 
 Result<> eraseLevel(CubeConnection& cube, std::uint32_t level) {
-    LOCAL_TRY(cube.texts.removeAll(level));
-    LOCAL_TRY(cube.rights.setDenied(level, {}));
+    TRY(cube.texts.removeAll(level));
+    TRY(cube.rights.setDenied(level, {}));
     cube.levels.remove(level);
     cube.pending |= Pending::Levels;
     return {};
@@ -37,7 +37,7 @@ QmdsStatus qmdsmvInsertDimension(void* driver, QmdsConnection connection, const 
             if (cube.main.measureDimension != 0) return fail(Error::SecondMeasureDimension, Location::Dimension);
             cube.main.measureDimension = record->id;
         }
-        LOCAL_TRY(endInsertion(cube));
+        TRY(endInsertion(cube));
         DimensionEntry entry;
         entry.id = record->id;
         entry.flags = record->flags & DimensionFlags;
@@ -72,19 +72,17 @@ QmdsStatus qmdsmvDeleteDimension(void* driver, QmdsConnection connection, QmdsId
             if (head && head->dimension == id)
                 return fail(Error::PartitionCategoryMissing, Location::Dimension, partition.head);
         }
-        LOCAL_TRY(endInsertion(cube));
-        auto categories = categoriesOf(cube, *entry);
-        if (!categories) return failed(categories);
+        TRY(endInsertion(cube));
+        auto categories = TRY(categoriesOf(cube, *entry));
         // Parents first: each then gives up its links from the end of its list, where they are found at once.
-        for (const CategoryRecord& category : *categories | std::views::reverse)
-            LOCAL_TRY(eraseCategory(cube, category.id));
+        for (const CategoryRecord& category : categories | std::views::reverse) TRY(eraseCategory(cube, category.id));
         while (true) {
             const auto level = std::ranges::find(cube.levels, id, &LevelEntry::dimension);
             if (level == cube.levels.end()) break;
-            LOCAL_TRY(eraseLevel(cube, level->id));
+            TRY(eraseLevel(cube, level->id));
         }
-        LOCAL_TRY(cube.texts.removeAll(id));
-        LOCAL_TRY(cube.rights.setDenied(id, {}));
+        TRY(cube.texts.removeAll(id));
+        TRY(cube.rights.setDenied(id, {}));
         if (cube.main.measureDimension == id) cube.main.measureDimension = 0;
         cube.dimensions.remove(id);
         cube.pending |= Pending::Dimensions;
@@ -98,7 +96,7 @@ QmdsStatus qmdsmvUpdateDimensionList(void* driver, QmdsConnection connection, Qm
             if ((one != 0 || one == id) && !cube.dimensions.find(one))
                 return fail(Error::NotFound, Location::Dimension, one);
         // Each row's categories come in the order of the dimensions.
-        LOCAL_TRY(endInsertion(cube));
+        TRY(endInsertion(cube));
         cube.dimensions.move(id, next);
         cube.pending |= Pending::Dimensions;
         return {};
@@ -136,12 +134,11 @@ QmdsStatus qmdsmvDeleteLevel(void* driver, QmdsConnection connection, QmdsId id)
         if (!entry) return fail(Error::NotFound, Location::Level, id);
         for (const DimensionEntry& dimension : cube.dimensions) {
             if (entry->dimension != 0 && dimension.id != entry->dimension) continue;
-            auto categories = categoriesOf(cube, dimension);
-            if (!categories) return failed(categories);
-            for (CategoryRecord& category : *categories) {
+            auto categories = TRY(categoriesOf(cube, dimension));
+            for (CategoryRecord& category : categories) {
                 if (category.level != id) continue;
                 category.level = 0;
-                LOCAL_TRY(cube.categories.update(category));
+                TRY(cube.categories.update(category));
             }
         }
         return eraseLevel(cube, id);

@@ -16,9 +16,7 @@ Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint
     if (!child) return child.error().notFound() ? Result<>() : tl::unexpected(child.error());
     bool refused = child->dimension != 0 && parent.dimension != 0 && child->dimension != parent.dimension;
     if (!refused && child->children + child->alternateChildren > 0) {
-        auto loops = cube.links.leadsTo(childId, parent.id);
-        if (!loops) return failed(loops);
-        refused = *loops;
+        refused = TRY(cube.links.leadsTo(childId, parent.id));
     }
     return refused ? fail(Error::SpecialCategoryRefused, Location::Drill, childId) : Result<>();
 }
@@ -26,18 +24,16 @@ Result<> checkLink(CubeConnection& cube, const CategoryRecord& parent, std::uint
 // Runs a change of the link between the two, with what has to be done before and after it.
 template <class Change>
 Result<> changeLinks(CubeConnection& cube, std::uint32_t parent, std::uint32_t child, Link link, Change change) {
-    const auto category = cube.categories.get(parent);
-    if (!category) return tl::unexpected(category.error());
-    if (link == Link::Main) LOCAL_TRY(beforeChildrenChange(cube, parent, child));
-    LOCAL_TRY(change());
-    treeChanged(cube, category->dimension);
+    const auto category = TRY(cube.categories.get(parent));
+    if (link == Link::Main) TRY(beforeChildrenChange(cube, parent, child));
+    TRY(change());
+    treeChanged(cube, category.dimension);
     return {};
 }
 
 Result<> insert(CubeConnection& cube, QmdsId parent, QmdsId child, std::uint8_t linkKind, QmdsId next) {
-    const auto category = cube.categories.get(parent);
-    if (!category) return tl::unexpected(category.error());
-    LOCAL_TRY(checkLink(cube, *category, child));
+    const auto category = TRY(cube.categories.get(parent));
+    TRY(checkLink(cube, category, child));
     const Link link = qmds::linkOfInsertion(linkKind);
     return changeLinks(cube, parent, child, link, [&] { return cube.links.add(parent, child, link, next); });
 }
@@ -69,7 +65,7 @@ QmdsStatus qmdsmvDeleteDrill(void* driver, QmdsConnection connection, QmdsId par
 QmdsStatus qmdsmvUpdateChildList(void* driver, QmdsConnection connection, QmdsId parent, QmdsId child, QmdsId next,
                                  std::uint8_t linkKind) {
     return update(driver, connection, Location::Drill, [&](CubeConnection& cube) -> Result<> {
-        LOCAL_TRY(cube.links.moveChild(parent, child, qmds::linkOfInsertion(linkKind), next));
+        TRY(cube.links.moveChild(parent, child, qmds::linkOfInsertion(linkKind), next));
         // The first and last periods below the parent may be others now.
         if (const auto category = cube.categories.get(parent)) treeChanged(cube, category->dimension);
         return {};

@@ -61,13 +61,11 @@ bool isPlainRollup(std::uint16_t rollup) {
 }
 
 Result<> removeAllocations(CubeConnection& cube, std::uint32_t measure) {
-    const auto category = cube.categories.get(measure);
-    if (!category) return tl::unexpected(category.error());
-    if (!(category->linkFlags & LinkFlag::Allocated)) return {};
+    const auto category = TRY(cube.categories.get(measure));
+    if (!(category.linkFlags & LinkFlag::Allocated)) return {};
     for (const DimensionEntry& dimension : cube.dimensions) {
-        auto categories = categoriesOf(cube, dimension);
-        if (!categories) return failed(categories);
-        for (const CategoryRecord& one : *categories) {
+        auto categories = TRY(categoriesOf(cube, dimension));
+        for (const CategoryRecord& one : categories) {
             auto removed = cube.rights.removeAllocation(measure, one.id);
             if (!removed && !removed.error().notFound()) return removed;
         }
@@ -89,11 +87,11 @@ Result<> checkRollupChange(CubeConnection& cube, const MeasureEntry& measure, st
 Result<> deleteMeasure(CubeConnection& cube, std::uint32_t id) {
     const MeasureEntry* measure = cube.measures.find(id);
     if (!measure) return fail(Error::NotFound, Location::Measure, id);
-    LOCAL_TRY(endInsertion(cube));
+    TRY(endInsertion(cube));
     for (const std::uint32_t column : measure->hidden)
-        if (column != 0) LOCAL_TRY(cube.bitmaps.remove(column));
-    LOCAL_TRY(removeAllocations(cube, id));
-    LOCAL_TRY(eraseCategory(cube, id));
+        if (column != 0) TRY(cube.bitmaps.remove(column));
+    TRY(removeAllocations(cube, id));
+    TRY(eraseCategory(cube, id));
     cube.measures.remove(id);
     cube.pending |= Pending::Measures;
     return {};
@@ -107,23 +105,22 @@ extern "C" {
 
 QmdsStatus qmdsmvInsertMeasure(void* driver, QmdsConnection connection, const QmdsMeasure* record) {
     return update(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
-        auto entry = entryOf(*record);
-        if (!entry) return failed(entry);
-        if (entry->rollup == static_cast<std::uint16_t>(RollupKind::CategoryCount) && holdsRows(cube) &&
+        auto entry = TRY(entryOf(*record));
+        if (entry.rollup == static_cast<std::uint16_t>(RollupKind::CategoryCount) && holdsRows(cube) &&
             (cube.main.content & Content::CategoryCountIds))
             return fail(Error::CategoryCountRefused, Location::Measure, record->id);
-        std::size_t columns = columnsFor(*entry);
+        std::size_t columns = columnsFor(entry);
         for (const MeasureEntry& measure : cube.measures) columns += columnsFor(measure);
         if (columns > MostObjects) return fail(Error::TooManyMeasures, Location::Measure);
         if (cube.main.measureDimension == 0) return fail(Error::NoMeasureDimension, Location::Measure);
-        LOCAL_TRY(endInsertion(cube));
+        TRY(endInsertion(cube));
         CategoryRecord category;
         category.id = record->id;
         category.dimension = cube.main.measureDimension;
         category.flags = qmds::FlagMeasure;
-        LOCAL_TRY(cube.categories.insert(category));
+        TRY(cube.categories.insert(category));
         ++cube.main.categories;
-        cube.measures.append(*entry);
+        cube.measures.append(entry);
         cube.pending |= Pending::Measures | Pending::CalculatedMeasures;
         return {};
     });
@@ -133,26 +130,25 @@ QmdsStatus qmdsmvUpdateMeasure(void* driver, QmdsConnection connection, const Qm
     return update(driver, connection, Location::Measure, [&](CubeConnection& cube) -> Result<> {
         MeasureEntry* entry = cube.measures.find(record->id);
         if (!entry) return fail(Error::NotFound, Location::Measure, record->id);
-        auto changed = entryOf(*record);
-        if (!changed) return failed(changed);
-        LOCAL_TRY(checkRollupChange(cube, *entry, changed->rollup, changed->weightOrLevel));
+        auto changed = TRY(entryOf(*record));
+        TRY(checkRollupChange(cube, *entry, changed.rollup, changed.weightOrLevel));
         const bool filled = holdsRows(cube);
         // Its rows would hold values that it can't have any more, or lack those that it needs.
-        if (filled && (changed->flags & qmds::FlagCalculated) &&
-            ((entry->flags ^ changed->flags) & qmds::FlagRollupBefore))
+        if (filled && (changed.flags & qmds::FlagCalculated) &&
+            ((entry->flags ^ changed.flags) & qmds::FlagRollupBefore))
             return fail(Error::CalculationRefused, Location::Measure, record->id);
-        LOCAL_TRY(endInsertion(cube));
+        TRY(endInsertion(cube));
         // A program decides itself whether the measure is calculated.
         const std::uint32_t given =
             (MeasureFlags | OtherTimeRollup) & ~(entry->flags & HasProgram ? qmds::FlagCalculated : 0u);
-        entry->flags = (entry->flags & ~given) | (changed->flags & given);
-        if (!filled) entry->decimals = changed->decimals;
-        entry->scale = changed->scale;
-        if (entry->rollup != changed->rollup)
+        entry->flags = (entry->flags & ~given) | (changed.flags & given);
+        if (!filled) entry->decimals = changed.decimals;
+        entry->scale = changed.scale;
+        if (entry->rollup != changed.rollup)
             for (std::uint32_t& column : entry->hidden) column = 0;
-        entry->rollup = changed->rollup;
-        entry->timeRollup = changed->timeRollup;
-        entry->weightOrLevel = changed->weightOrLevel;
+        entry->rollup = changed.rollup;
+        entry->timeRollup = changed.timeRollup;
+        entry->weightOrLevel = changed.weightOrLevel;
         entry->state.changed = true;
         cube.pending |= Pending::Measures | Pending::CalculatedMeasures;
         return {};

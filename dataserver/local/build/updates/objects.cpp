@@ -31,8 +31,7 @@ Result<> changeEntry(CubeConnection& cube, Table<Entry>& table, std::uint32_t pe
 Result<bool> hasStoredRows(CubeConnection& cube, std::uint32_t category) {
     PackedRun run;
     for (const PartitionEntry& partition : cube.partitions) {
-        LOCAL_TRY(
-            cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
+        TRY(cube.bitmaps.read({category, partition.number, 0, Plane::Rows}, Bitmaps::blocksOf(partition.rows), run));
         if (run.size() > 0) return true;
     }
     return false;
@@ -66,7 +65,7 @@ Result<> changeFlags(CubeConnection& cube, qmds::ObjectKind kind, std::uint32_t 
             if (!category && !category.error().notFound()) return failed(category);
             if (!category || (kind == qmds::ObjectKind::Measure && !isMeasure))
                 return fail(Error::NotFound, Location::Object, object);
-            if (change(category->flags, set, clear)) LOCAL_TRY(cube.categories.update(*category));
+            if (change(category->flags, set, clear)) TRY(cube.categories.update(*category));
             if (!isMeasure) return {};
             return changeEntry(cube, cube.measures, Pending::Measures, object, set, clear);
         }
@@ -92,9 +91,8 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
         const auto record = cube.categories.get(id);
         if (!record && record.error().notFound()) continue;
         if (!record) return tl::unexpected(record.error());
-        auto children = cube.links.children(*record, Link::Main);
-        if (!children) return failed(children);
-        for (const std::uint32_t child : *children)
+        auto children = TRY(cube.links.children(*record, Link::Main));
+        for (const std::uint32_t child : children)
             if (seen.insert(child).second) open.push_back(child);
     }
     return false;
@@ -102,7 +100,7 @@ Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
 
 Result<> endInsertion(CubeConnection& cube) {
     if (!cube.findState<Insertion>()) return {};
-    LOCAL_TRY(finishRows(cube));
+    TRY(finishRows(cube));
     cube.dropState<Insertion>();
     return {};
 }
@@ -116,23 +114,22 @@ Result<> removeExchangeRate(CubeConnection& cube, const CategoryRecord& period, 
 }
 
 Result<> eraseCategory(CubeConnection& cube, std::uint32_t id) {
-    const auto category = cube.categories.get(id);
-    if (!category) return tl::unexpected(category.error());
-    const DimensionEntry* dimension = cube.dimensions.find(category->dimension);
+    const auto category = TRY(cube.categories.get(id));
+    const DimensionEntry* dimension = cube.dimensions.find(category.dimension);
     if (auto code = cube.texts.get(id, TextKind::Code)) {
-        auto removed = cube.categories.removeCode(category->dimension, *code, id);
+        auto removed = cube.categories.removeCode(category.dimension, *code, id);
         if (!removed && !removed.error().notFound()) return removed;
     }
-    LOCAL_TRY(cube.texts.removeAll(id));
-    if (category->linkFlags & LinkFlag::Secure) LOCAL_TRY(cube.rights.setDenied(id, {}));
-    if (category->linkFlags & LinkFlag::Filtered) LOCAL_TRY(cube.rights.setFiltered(id, {}));
+    TRY(cube.texts.removeAll(id));
+    if (category.linkFlags & LinkFlag::Secure) TRY(cube.rights.setDenied(id, {}));
+    if (category.linkFlags & LinkFlag::Filtered) TRY(cube.rights.setFiltered(id, {}));
     if (dimension && (dimension->flags & qmds::FlagTimeDimension))
         for (std::size_t i = 0; i < cube.currencies.table().size(); ++i)
             if (const CurrencyEntry& currency = cube.currencies.table()[i]; currency.rates > 0)
-                LOCAL_TRY(removeExchangeRate(cube, *category, currency.number));
-    LOCAL_TRY(removeAllocations(cube, id));
-    LOCAL_TRY(cube.bitmaps.remove(id));
-    LOCAL_TRY(cube.links.detach(id));
+                TRY(removeExchangeRate(cube, category, currency.number));
+    TRY(removeAllocations(cube, id));
+    TRY(cube.bitmaps.remove(id));
+    TRY(cube.links.detach(id));
     if (cube.main.currentPeriod == id) cube.main.currentPeriod = 0;
     --cube.main.categories;
     return cube.categories.remove(id);

@@ -31,22 +31,19 @@ Result<Place> placeOf(CubeConnection& cube, std::uint16_t objectKind, std::uint3
         std::strlen(text) > Texts::MaxLength)
         return fail(Error::InvalidArgument, Location::Text, object);
     const Place place{static_cast<qmds::ObjectKind>(objectKind), object, static_cast<TextKind>(kind)};
-    LOCAL_TRY(changeFlags(cube, place.objectKind, object, 0, 0));  // is it there?
+    TRY(changeFlags(cube, place.objectKind, object, 0, 0));  // is it there?
     return place;
 }
 
 Result<> addToIndex(CubeConnection& cube, std::uint32_t object, const char* code) {
-    const auto category = cube.categories.get(object);
-    if (!category) return tl::unexpected(category.error());
-    return cube.categories.insertCode(category->dimension, code, object);
+    const auto category = TRY(cube.categories.get(object));
+    return cube.categories.insertCode(category.dimension, code, object);
 }
 
 Result<> removeFromIndex(CubeConnection& cube, std::uint32_t object) {
-    const auto category = cube.categories.get(object);
-    if (!category) return tl::unexpected(category.error());
-    auto code = cube.texts.get(object, TextKind::Code);
-    if (!code) return failed(code);
-    auto removed = cube.categories.removeCode(category->dimension, *code, object);
+    const auto category = TRY(cube.categories.get(object));
+    auto code = TRY(cube.texts.get(object, TextKind::Code));
+    auto removed = cube.categories.removeCode(category.dimension, code, object);
     return removed || removed.error().notFound() ? Result<>() : removed;
 }
 
@@ -57,22 +54,20 @@ extern "C" {
 QmdsStatus qmdsmvInsertText(void* driver, QmdsConnection connection, std::uint16_t objectKind, QmdsId object,
                             std::uint16_t textKind, const char* text) {
     return update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
-        auto place = placeOf(cube, objectKind, object, textKind, text);
-        if (!place) return failed(place);
-        LOCAL_TRY(cube.texts.insert(object, place->kind, text));
-        LOCAL_TRY(changeFlags(cube, place->objectKind, object, place->flag(), 0));
-        return isIndexed(*place) ? addToIndex(cube, object, text) : Result<>();
+        auto place = TRY(placeOf(cube, objectKind, object, textKind, text));
+        TRY(cube.texts.insert(object, place.kind, text));
+        TRY(changeFlags(cube, place.objectKind, object, place.flag(), 0));
+        return isIndexed(place) ? addToIndex(cube, object, text) : Result<>();
     });
 }
 
 QmdsStatus qmdsmvUpdateText(void* driver, QmdsConnection connection, std::uint16_t objectKind, QmdsId object,
                             std::uint16_t textKind, const char* text) {
     return update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
-        auto place = placeOf(cube, objectKind, object, textKind, text);
-        if (!place) return failed(place);
-        if (!isIndexed(*place)) return cube.texts.update(object, place->kind, text);
-        LOCAL_TRY(removeFromIndex(cube, object));
-        LOCAL_TRY(cube.texts.update(object, place->kind, text));
+        auto place = TRY(placeOf(cube, objectKind, object, textKind, text));
+        if (!isIndexed(place)) return cube.texts.update(object, place.kind, text);
+        TRY(removeFromIndex(cube, object));
+        TRY(cube.texts.update(object, place.kind, text));
         return addToIndex(cube, object, text);
     });
 }
@@ -80,11 +75,10 @@ QmdsStatus qmdsmvUpdateText(void* driver, QmdsConnection connection, std::uint16
 QmdsStatus qmdsmvDeleteText(void* driver, QmdsConnection connection, std::uint16_t objectKind, QmdsId object,
                             std::uint16_t textKind) {
     return update(driver, connection, Location::Text, [&](CubeConnection& cube) -> Result<> {
-        auto place = placeOf(cube, objectKind, object, textKind, "");
-        if (!place) return failed(place);
-        if (isIndexed(*place)) LOCAL_TRY(removeFromIndex(cube, object));
-        LOCAL_TRY(cube.texts.remove(object, place->kind));
-        return changeFlags(cube, place->objectKind, object, 0, place->flag());
+        auto place = TRY(placeOf(cube, objectKind, object, textKind, ""));
+        if (isIndexed(place)) TRY(removeFromIndex(cube, object));
+        TRY(cube.texts.remove(object, place.kind));
+        return changeFlags(cube, place.objectKind, object, 0, place.flag());
     });
 }
 
