@@ -232,7 +232,8 @@ class QueryDesign {
         const Outcome closed = CloseDataSource(query_);
         if (error == MessageId::None) error = closed;
         if (error == MessageId::QueryDefinitionHasBlobs) Message_PutMessage(error, query_);
-        if (error == MessageId::None && sample_.rows() == 0) error = fail(MessageId::CannotReadDataSource);
+        if (error == MessageId::None && sample_.rows() == 0)
+            error = fail({MessageId::DataSourceEmpty, QueryGetName(query_)});
         return error;
     }
 

@@ -10,6 +10,7 @@
 #include "builder/language/preferences.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/offereddrag.h"
 #include "desktop/drawing.h"
 #include "desktop/frames/remembered.h"
 #include "desktop/guard.h"
@@ -102,6 +103,7 @@ void PackageExplorer::lay() {
                 if (toggle(browser_.measures().at(static_cast<std::size_t>(place)))) setPending(true);
                 showCandidates();
             }));
+    measures_->setDrag([this](int place) { return dragMeasure(static_cast<std::size_t>(place)); });
     connect(measures_, &desktop::Tree::rowsSelected, this, desktop::guard([this] { showCandidates(); }));
     setPending(false);
     showPanes();
@@ -228,14 +230,40 @@ void PackageExplorer::setPending(bool pending) {
 }
 
 // What fails is told; then nothing was made, and all choices are still there.
-void PackageExplorer::apply() {
+void PackageExplorer::commit(const std::function<void()>& change) {
     document().model().checkpoint();
     applying_ = true;
-    const bool applied = desktop::guarded([this] { browser_.apply(); });
+    const bool applied = desktop::guarded(change);
     applying_ = false;
     if (!applied) return;
     setPending(false);
+    if (browser_.isDesigning()) browser_.design();
     followFocus();
+}
+
+void PackageExplorer::apply() {
+    commit([this] { browser_.apply(); });
+}
+
+// What is dragged onto the model's own map or list of measures becomes part of the model at once.
+std::unique_ptr<QMimeData> PackageExplorer::drag(const MapItem& item) {
+    if (!item.isHeading()) return nullptr;
+    return std::make_unique<OfferedDrag>(ObjectType::Dimension, [this, item] {
+        DimensionCandidate* dimension = candidates_.find(browser_.dimensions(), item).dimension;
+        if (!dimension) return;
+        if (choiceOf(*dimension) == Choice::Excluded) choose(*dimension, Choice::Included);
+        commit([this, taken = *dimension] { browser_.apply(taken); });
+    });
+}
+
+std::unique_ptr<QMimeData> PackageExplorer::dragMeasure(std::size_t place) {
+    return std::make_unique<OfferedDrag>(ObjectType::Measure, [this, place] {
+        if (place >= browser_.measures().size()) return;
+        MeasureCandidate taken = browser_.measures()[place];
+        if (taken.choice == Choice::Fixed) return;
+        taken.choice = Choice::Included;
+        commit([this, taken] { browser_.apply(taken); });
+    });
 }
 
 void PackageExplorer::finish() {

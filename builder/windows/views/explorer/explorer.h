@@ -30,7 +30,9 @@ class PackageExplorer : public ModelView, private MapOwner {
   private:
     void ticked(const MapItem& item) override;
     void itemSelected() override { showCandidates(); }
+    std::unique_ptr<QMimeData> drag(const MapItem& item) override;
 
+    std::unique_ptr<QMimeData> dragMeasure(std::size_t place);
     void lay();
     void addOptions(QHBoxLayout& row);
     QToolButton* addButton(QHBoxLayout& row, const char* icon, const char* tip, bool on);
@@ -41,6 +43,7 @@ class PackageExplorer : public ModelView, private MapOwner {
     void showPanes();
     void setPending(bool pending);
     void apply();
+    void commit(const std::function<void()>& change);
     void finish();
     void closeThis();
 

@@ -65,6 +65,7 @@ std::optional<MapDrop> moveOf(const MapContents& contents, const MapPlace& place
 
 std::optional<MapDrop> dropFor(const MapContents& contents, const MapPlace& place, const Dragged& dragged) {
     const int count = static_cast<int>(contents.columns.size());
+    if (dragged.kind == Dragged::Offered) return MapDrop{.dimension = true, .column = count};
     if (place.zone == MapPlace::Outside) return {};
     if (place.zone == MapPlace::Heading || place.zone == MapPlace::BehindHeadings) {
         MapDrop drop{.dimension = true, .column = place.column < 0 ? count : place.column};

@@ -7,9 +7,10 @@
 
 namespace windows {
 
-// What is dragged over the map. A column of a source becomes a new dimension or level, all else moves.
+// What is dragged over the map. A column of a source becomes a new dimension or level, an offered dimension a new one
+// behind the others; all else moves.
 struct Dragged {
-    enum Kind { Column, Dimension, Level };
+    enum Kind { Column, Dimension, Level, Offered };
     Kind kind = Column;
     std::uint32_t id = 0;
     std::string name{};

@@ -8,6 +8,7 @@
 #include "builder/language/preferences.h"
 #include "builder/windows/kinds.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/offereddrag.h"
 #include "builder/windows/views/map/levelcommands.h"
 #include "builder/windows/views/map/mapmodel.h"
 #include "builder/windows/views/map/mapprint.h"
@@ -149,6 +150,11 @@ std::unique_ptr<QMimeData> MapView::drag(const MapItem& item) {
 }
 
 std::optional<Dragged> MapView::dragged(const QMimeData& data) {
+    if (const OfferedDrag* offered = OfferedDrag::of(data)) {
+        if (offered->kind != ObjectType::Dimension) return {};
+        offered_ = offered->take;
+        return Dragged{.kind = Dragged::Offered};
+    }
     const std::vector<LwObject> objects = ObjectDrag::of(data);
     if (objects.size() != 1 || !objects[0].exists()) return {};
     const LwObject& object = objects[0];
@@ -163,6 +169,7 @@ std::optional<Dragged> MapView::dragged(const QMimeData& data) {
 }
 
 void MapView::drop(const MapDrop& drop, const Dragged& dragged) {
+    if (dragged.kind == Dragged::Offered) return offered_();
     const LwModel model = document().model();
     reveal(carryOut(model, map_.contents(), drop, model.find(dragged.id)));
 }

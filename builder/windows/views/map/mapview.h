@@ -47,6 +47,7 @@ class MapView : public ModelView, private MapOwner {
     DimensionMap map_;
     ScopePanel scope_;
     bool counts_ = false;
+    std::function<void()> offered_;  // takes in what another view offers
     std::vector<desktop::Handler> handlers_;
 };
 

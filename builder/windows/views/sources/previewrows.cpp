@@ -1,5 +1,6 @@
 #include "builder/windows/views/sources/previewrows.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "builder/language/preferences.h"
@@ -18,7 +19,10 @@ int widthRule(int preference) {
     return rule | (longest ? DataGrid::Longest : 0);
 }
 
-bool isNumberText(std::string_view text) {
+// As the source writes it.
+bool isNumberText(std::string text, const SourceSettings& source) {
+    std::erase(text, source.thousandsSeparator);
+    std::ranges::replace(text, source.decimalPoint, '.');
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     return error == std::errc() && end == text.data() + text.size();
@@ -35,15 +39,16 @@ PreviewRows::PreviewRows(const LwDataSource& source, int sample) {
             for (std::size_t column = 0; column < columns.size(); ++column) texts.emplace_back(rows.text(row, column));
         count += static_cast<int>(rows.count());
     }
-    for (std::size_t column = 0; column < columns.size(); ++column) numbers.push_back(holdsNumbers(column));
+    const Edit<LwDataSource> settings(source);
+    for (std::size_t column = 0; column < columns.size(); ++column) numbers.push_back(holdsNumbers(column, *settings));
 }
 
 // Files don't tell what a column holds.
-bool PreviewRows::holdsNumbers(std::size_t column) const {
+bool PreviewRows::holdsNumbers(std::size_t column, const SourceSettings& source) const {
     bool any = false;
     for (std::size_t text = column; text < texts.size(); text += columns.size()) {
         if (texts[text].empty()) continue;
-        if (!isNumberText(texts[text])) return false;
+        if (!isNumberText(texts[text], source)) return false;
         any = true;
     }
     return any;

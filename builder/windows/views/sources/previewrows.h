@@ -1,7 +1,7 @@
 // The first rows of a source for a grid, as they are in the data. They were read and kept: the source is closed.
 #pragma once
 
-#include "builder/modelaccess/source.h"
+#include "builder/modelaccess/edit.h"
 #include "desktop/lists/datagrid.h"
 
 namespace windows {
@@ -22,7 +22,7 @@ struct PreviewRows : desktop::GridRows {
     int count = 0;
 
   private:
-    bool holdsNumbers(std::size_t column) const;
+    bool holdsNumbers(std::size_t column, const SourceSettings& source) const;
 
     std::vector<std::string> names, texts;
     std::vector<bool> numbers;

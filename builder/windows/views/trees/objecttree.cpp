@@ -7,6 +7,7 @@
 #include "builder/language/strings.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "builder/windows/shell/offereddrag.h"
 #include "desktop/guard.h"
 
 namespace windows {
@@ -69,6 +70,8 @@ class ObjectTree::Rows : public desktop::RowSource {
         return std::make_unique<ObjectDrag>(rowOf(rows.front()).object);
     }
     bool accepts(const QMimeData& data, const DropPlace& place) override {
+        if (const OfferedDrag* offered = OfferedDrag::of(data))
+            return offered->kind == shape_.inserted && place.where == DropPlace::On;
         const std::vector<LwObject> dragged = ObjectDrag::of(data);
         const LwObject target = targetOf(place);
         if (dragged.size() != 1 || !target || !view_.builder().kind(target).takes(target, dragged[0])) return false;
@@ -76,6 +79,7 @@ class ObjectTree::Rows : public desktop::RowSource {
         return !rowOf(place.row).owner || dragged[0].as<LwUserClass>();
     }
     void drop(const QMimeData& data, const DropPlace& place) override {
+        if (const OfferedDrag* offered = OfferedDrag::of(data)) return offered->take();
         const LwObject target = targetOf(place), dragged = ObjectDrag::of(data)[0];
         LwObject done;
         {

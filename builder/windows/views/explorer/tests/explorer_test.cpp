@@ -113,9 +113,28 @@ TEST(Explorer, MakesNothingWhenThePackageFails) {
     EXPECT_TRUE(document::packageSource(builder.model()));
 }
 
+TEST(Explorer, GivesWhatIsDraggedIntoTheModel) {
+    ScriptedPackages service;
+    Packaged builder(service);
+    explorePackage(builder.window);
+    test::settle();
+    DimensionMap& candidates = builder.map();
+    CheckList& measures = builder.measures();
+    const QPoint heading = candidates.placeOf({.dimension = candidates.contents().columns[0].id}).center();
+    QWidget& map = *builder.window.showView(DimensionMapView)->focusProxy();
+    EXPECT_NE(test::drag(*candidates.viewport(), heading, map, map.rect().center()), Qt::IgnoreAction);
+    EXPECT_EQ(names(builder.model().dimensions()), std::vector<std::string>{"Line"});
+    QWidget& list = *builder.window.showView(MeasuresView)->focusProxy();
+    const QPoint first = measures.visualRect(measures.model()->index(0, 0)).center();
+    EXPECT_EQ(test::drag(*measures.viewport(), first, map, map.rect().center()), Qt::IgnoreAction);  // no dimension
+    EXPECT_NE(test::drag(*measures.viewport(), first, list, list.rect().center()), Qt::IgnoreAction);
+    EXPECT_EQ(names(builder.model().measures()), std::vector<std::string>{"Revenue"});
+}
+
 TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
     ScriptedPackages service;
     Packaged builder(service);
+    const WindowHost::Quiet advice(builder.host);  // given once in a process
     const LwDataSource package = document::packageSource(builder.model());
     PackageBrowser browser(package);
     browser.design();
