@@ -4,6 +4,7 @@
 
 #include <QAbstractButton>
 #include <QButtonGroup>
+#include <QComboBox>
 #include <QHBoxLayout>
 #include <QLabel>
 #include <QLineEdit>
@@ -137,7 +138,8 @@ bool focusFirst(QWidget& place) {
     if (const auto* button = qobject_cast<QAbstractButton*>(first); button && button->group())
         if (QAbstractButton* checked = button->group()->checkedButton()) first = checked;
     first->setFocus(Qt::TabFocusReason);
-    if (auto* edit = qobject_cast<QLineEdit*>(first)) edit->selectAll();
+    const auto* list = qobject_cast<QComboBox*>(first);
+    if (auto* edit = list ? list->lineEdit() : qobject_cast<QLineEdit*>(first)) edit->selectAll();
     return true;
 }
 

@@ -57,6 +57,12 @@ std::string plainNumber(const QmdsValue& value, const std::string& decimalSign) 
 
 }  // namespace
 
+std::string copyText(const grid::Grid& grid, Cell cell, const support::Region& region) {
+    QmdsValue value;
+    grid.cells().read({cell.row, cell.row}, {cell.column, cell.column}, {&value, 1});
+    return plainNumber(value, region.value("sDecimal", "."));
+}
+
 std::string copyText(const grid::Grid& grid, const grid::Selection& selection, const support::Region& region) {
     const grid::Axis &rowAxis = grid.axis(AxisId::Rows), &columnAxis = grid.axis(AxisId::Columns);
     const Positions rows = selectedPositions(rowAxis, selection), columns = selectedPositions(columnAxis, selection);

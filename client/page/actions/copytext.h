@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "client/grid/terms.h"
+
 namespace grid {
 class Grid;
 class Selection;
@@ -14,6 +16,10 @@ class Region;
 
 namespace actions {
 
+struct Cell {
+    grid::Position row, column;
+};
+std::string copyText(const grid::Grid& grid, Cell cell, const support::Region& region);
 // The selected rows and columns; all of them on an axis on which none is selected. It throws what the cube throws.
 std::string copyText(const grid::Grid& grid, const grid::Selection& selection, const support::Region& region);
 

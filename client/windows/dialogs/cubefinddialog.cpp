@@ -154,6 +154,7 @@ void CubeFindDialog::find() {
             results_->ids = search.run(*search.add(query())).ids;
         }
         list_->refresh();
+        list_->resizeColumnToContents(0);
         if (save_) save_->setEnabled(!results_->ids.empty());
         if (results_->ids.empty())
             desktop::ask({.text = std::string(support::text(support::TextId::NoCategoryFound)),

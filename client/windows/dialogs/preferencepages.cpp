@@ -38,8 +38,10 @@ void options(Form& form, Binder& bind, Preferences& all) {
 }
 
 void directories(Form& form, Binder& bind, Preferences& all) {
+    constexpr int PathWidth = 18;  // in heights of a line
     const auto add = [&](const char* label, std::string& folder) {
         QLineEdit* edit = form.edit(label);
+        edit->setMinimumWidth(PathWidth * edit->fontMetrics().height());
         bind(edit, folder).atMost(255).rule([&folder] {
             std::error_code error;
             return folder.empty() || std::filesystem::is_directory(folder, error)

@@ -4,6 +4,7 @@
 
 #include <QApplication>
 
+#include "client/formats/calculations/calculator.h"
 #include "client/grid/gridstate.h"
 #include "client/page/actions/edits.h"
 #include "client/page/layerstrip.h"
@@ -169,22 +170,29 @@ ActionState hasLayers(const Scene& scene) {
 
 // ---- Forecasts
 
-// How many forecast periods there are.
-int forecastPeriods(const Scene& scene) {
+struct PresentForecast {
     int periods = 0;
+    std::optional<grid::ForecastMethod> method = {};  // nothing without periods
+};
+PresentForecast presentForecast(const Scene& scene) {
+    constexpr std::size_t Method = 2;  // of a forecast's numbers
+    PresentForecast present;
     for (const AxisId id : {AxisId::Rows, AxisId::Columns})
         axis(scene, id).walk(grid::Walk::Leaves, [&](grid::MemberRef member) {
-            periods += axis(scene, id).kind(member.member) == grid::MemberKind::Forecast;
+            if (axis(scene, id).kind(member.member) != grid::MemberKind::Forecast) return true;
+            const auto& tree = scene.report.calculations().tree(axis(scene, id).expression(member.member));
+            present.method = static_cast<grid::ForecastMethod>(tree.numbers[Method]);
+            ++present.periods;
             return true;
         });
-    return periods;
+    return present;
 }
 
 void forecast(const Scene& scene) {
-    const int periods = forecastPeriods(scene);
-    ForecastDialog dialog(periods > 0 ? std::optional(grid::ForecastMethod::Growth) : std::nullopt, periods,
-                          QApplication::activeWindow());
+    const PresentForecast present = presentForecast(scene);
+    ForecastDialog dialog(present.method, present.periods, QApplication::activeWindow());
     if (!dialog.run()) return;
+    if (dialog.periods() == present.periods && (present.periods == 0 || dialog.method() == present.method)) return;
     actions::change(scene, grid::UndoText::AddCategory,
                     [&](grid::Editor& edit) { return edit.forecast(dialog.method(), dialog.periods()); });
 }
@@ -228,12 +236,12 @@ constexpr desktop::Command dialogCommands[] = {
     {SortReport, "&Sort...", "Sorts rows, columns and layers.\nSort"},
     {SortBySelection, "Sort by Se&lection", "Sorts the report by the selected row or column.\nSort by selection", "",
      "view-sort"},
-    {RenameLabel, "R&ename Label...", "Renames a category label.\nRename Label", "F2"},
+    {RenameLabel, "Rename &Label...", "Renames a category label.\nRename Label", "F2"},
     {DeleteHidden, "&Hidden Categories...", "Deletes categories that are hidden.\nDelete hidden"},
     {ShowCalculatedCategories, "&Calculated Categories", "Shows or hides the cube's calculated categories."},
     {GoToLayer, "&Go to Layer...", "Goes to another layer.\nGo to Layer"},
     {ShowForecast, "Forecast...", "Adds periods to come.\nForecast"},
-    {FindInCube, "Find in C&ube...", "Finds categories of the cube, and keeps the search as a subset.\nFind in cube",
+    {FindInCube, "Find &in Cube...", "Finds categories of the cube, and keeps the search as a subset.\nFind in cube",
      "", "subset-find"},
     {ShowExplanation, "E&xplain", "Explains the selected value or category.\nExplain", "", "documentinfo"},
 };

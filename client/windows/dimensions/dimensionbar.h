@@ -22,7 +22,15 @@ namespace windows {
 class Flyout;
 class Folder;
 
-enum LineCommand : int { ShowLine = 2000, ResetDimensions, ShowLongNames, ExplainFolder, HideFolders, UnhideFolders };
+enum LineCommand : int {
+    ShowLine = 2000,
+    ResetDimensions,
+    ShowLongNames,
+    ExplainFolder,
+    HideFolders,
+    UnhideFolders,
+    ShareDimensions
+};
 
 class DimensionBar : public QWidget, public PaneHandlers, private report::ReportPart {
     Q_OBJECT
@@ -73,6 +81,7 @@ class DimensionBar : public QWidget, public PaneHandlers, private report::Report
     // ---- Commands
     void openMenu(std::span<const int> entries, const QPoint& where);
     void askForFolders(bool isToHide);
+    void toggleSharing();
     void toggleLongNames();
     void explainFolder();
     void toggleExplanation();

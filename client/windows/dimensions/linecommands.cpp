@@ -20,7 +20,8 @@ using support::TextId;
 
 constexpr desktop::Command commands[] = {
     {ShowLine, "&Dimension Line", "Shows or hides the dimension line."},
-    {ResetDimensions, "Reset Di&mensions", "Resets the dimension line to the top level.\nReset Dimensions"},
+    {ResetDimensions, "Rese&t Dimensions", "Resets the dimension line to the top level.\nReset Dimensions"},
+    {ShareDimensions, "Sha&red Dimensions", "Lets reports on the same cube follow each other's dimension line."},
     {ShowLongNames, "Long Name&s", "Shows the long or the short names of the dimension."},
     {ExplainFolder, "E&xplain", "Explains what the dimension shows."},
     {HideFolders, "&Hide...", "Hides dimensions on the dimension line."},
@@ -55,6 +56,8 @@ std::vector<desktop::Handler> DimensionBar::paneHandlers() {
         {ShowLine, [this] { setVisible(isHidden()); }, [this] { return CommandState::ticked(!isHidden()); }},
         {ResetDimensions, [this] { actions::resetDimensions(scene_, kept_); },
          [this] { return actions::canResetDimensions(scene_, kept_); }},
+        {ShareDimensions, [this] { toggleSharing(); },
+         [this] { return CommandState::ticked(scene_.report.sharesLine()); }},
         {ShowLongNames, [this] { toggleLongNames(); },
          [this] { return CommandState::ticked(dimension().shownNames() == cube::Text::LongName); }},
         {ExplainFolder, [this] { toggleExplanation(); }, [] { return CommandState::ticked(isExplaining()); }},
@@ -71,6 +74,12 @@ void DimensionBar::askForFolders(bool isToHide) {
     isToHide ? kept_.hide(dialog.chosen()) : kept_.show(dialog.chosen());
     change.done();
     refresh();
+}
+
+void DimensionBar::toggleSharing() {
+    grid::Change change(scene_.report.grid());
+    scene_.report.setSharesLine(!scene_.report.sharesLine());
+    change.done();
 }
 
 // The report's headings follow.
@@ -100,7 +109,8 @@ void DimensionBar::explainFolder() {
 void addDimensions(Registry& registry) {
     registry.add(Pane{"dimensions", Side::Above, [](const actions::Scene& scene) { return new DimensionBar(scene); }});
     registry.add({}, commands);
-    constexpr int view[] = {desktop::Separator, ShowLine}, explore[] = {desktop::Separator, ResetDimensions};
+    constexpr int view[] = {desktop::Separator, ShowLine},
+                  explore[] = {desktop::Separator, ResetDimensions, ShareDimensions};
     registry.add(ViewMenu, view);
     registry.add(ExploreMenu, explore);
 }

@@ -66,7 +66,7 @@ constexpr Command windowCommands[] = {
     {FindInReport, "&Find...", "Finds labels in the report.\nFind", "Ctrl+F", "edit-find"},
     {FindNext, "Find &Next", "Goes to the next match.\nFind next", "F3"},
     {FindPrevious, "Find Pre&vious", "Goes to the previous match.\nFind previous", "Shift+F3"},
-    {ShowPreferences, "&Preferences...", "Changes the default settings for new reports.\nPreferences"},
+    {ShowPreferences, "Pr&eferences...", "Changes the default settings for new reports.\nPreferences"},
     {ShowStatusLine, "&Status Bar", "Shows or hides the status bar.\nStatus bar"},
     {ToolbarMenu, "&Toolbars"},
     {ToolbarList, "Toolbars"},

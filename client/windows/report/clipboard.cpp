@@ -34,6 +34,12 @@ std::optional<Landing> landing(const actions::Scene& scene, const grid::Bundle& 
     return {};
 }
 
+std::optional<actions::Cell> currentCell(const actions::Scene& scene) {
+    const grid::Grid& grid = scene.report.grid();
+    const actions::Cell cell{grid.current(grid::AxisId::Rows).position, grid.current(grid::AxisId::Columns).position};
+    return cell.row < 0 || cell.column < 0 ? std::nullopt : std::optional(cell);
+}
+
 }  // namespace
 
 ReportClipboard::ReportClipboard(const actions::Scene& scene) : scene_(scene) {
@@ -49,8 +55,16 @@ const grid::Bundle& ReportClipboard::content() {
     return content_;
 }
 
+bool ReportClipboard::canCopy() const {
+    return !scene_.page.selection().isEmpty() || currentCell(scene_);
+}
+
 void ReportClipboard::copy(const QImage& picture) const {
     const grid::Selection& selection = scene_.page.selection();
+    if (const auto cell = currentCell(scene_); cell && selection.isEmpty()) {
+        const std::string value = actions::copyText(scene_.report.grid(), *cell, scene_.report.options().region);
+        return QGuiApplication::clipboard()->setText(desktop::qt(value));
+    }
     std::unique_ptr<QMimeData> data = packed(scene_.report.grid().pack(selection.members()));
     data->setText(desktop::qt(actions::copyText(scene_.report.grid(), selection, scene_.report.options().region)));
     data->setImageData(picture);

@@ -15,7 +15,9 @@ class ReportClipboard : public QObject {
   public:
     explicit ReportClipboard(const actions::Scene& scene);
 
+    // What is selected, else the value of the current cell.
     void copy(const QImage& picture) const;
+    bool canCopy() const;
     // In Reporter reports only.
     void cut(const QImage& picture) const;
     actions::ActionState canCut() const;

@@ -54,19 +54,8 @@ std::vector<int> contextMenu(const page::Hit& hit, const desktop::Commands& comm
                actions::DeleteCurrentLayer,
                actions::DeleteAllLayers};
     } else {
-        ids = {Copy,
-               Paste,
-               Separator,
-               DrillUpMenu,
-               DrillDownMenu,
-               Separator,
-               SortBySelection,
-               actions::HideSelected,
-               actions::Unhide,
-               Separator,
-               RenameLabel,
-               ShowExplanation,
-               actions::DeleteMembers};
+        ids = {Copy,     Paste,           Separator, DrillUpMenu, DrillDownMenu,   Separator, SortBySelection,
+               HideHere, actions::Unhide, Separator, RenameLabel, ShowExplanation, DeleteHere};
     }
     bool isFirst = true;
     for (const int id : {int{actions::DeleteRank}, int{actions::DeleteCalculation}, int{actions::OverridePrecedence},

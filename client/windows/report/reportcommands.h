@@ -84,6 +84,10 @@ enum WindowCommand : int {
     ShowPreferences,
     DeleteHidden,
     ShowCalculatedCategories,
+
+    // ---- In context menus, where no menu round them says what they do
+    HideHere = 1250,
+    DeleteHere,
 };
 
 void addReportCommands(Registry& registry);

@@ -11,6 +11,7 @@
 #include <QTimer>
 #include <QVBoxLayout>
 
+#include "client/page/actions/reportactions.h"
 #include "client/page/page.h"
 #include "client/report/explanations.h"
 #include "client/windows/dialogs/explainwindow.h"
@@ -117,12 +118,18 @@ void ReportWindow::addPanes(const Registry& registry) {
 }
 
 void ReportWindow::addHandlers(const Registry& registry) {
-    for (const actions::Action& action : registry.actions())
-        handlers_.push_back({action.id, [this, run = action.run] { run(*scene_); },
+    constexpr std::pair<int, int> again[] = {{actions::HideSelected, HideHere}, {actions::DeleteMembers, DeleteHere}};
+    const auto answer = [this](int id, const actions::Action& action) {
+        handlers_.push_back({id, [this, run = action.run] { run(*scene_); },
                              [this, state = action.state] { return commandState(state(*scene_)); }});
-    const auto hasSelection = [this] { return !scene_->page.selection().isEmpty(); };
+    };
+    for (const actions::Action& action : registry.actions()) {
+        answer(action.id, action);
+        for (const auto& [id, here] : again)
+            if (action.id == id) answer(here, action);
+    }
     const std::vector<desktop::Handler> own = {
-        {Copy, [this] { clipboard_->copy(view_->picture()); }, hasSelection},
+        {Copy, [this] { clipboard_->copy(view_->picture()); }, [this] { return clipboard_->canCopy(); }},
         {Cut, [this] { clipboard_->cut(view_->picture()); }, [this] { return commandState(clipboard_->canCut()); }},
         {Paste, [this] { clipboard_->paste(); }, [this] { return commandState(clipboard_->canPaste()); }},
         {SaveReport, [this] { save(); }},

@@ -128,6 +128,10 @@ TEST_F(WindowTest, OffersInAMenuWhereDrillingLeads) {
 }
 
 TEST_F(WindowTest, CopiesFiguresForSpreadsheets) {
+    grid().setCurrent({grid::AxisId::Rows, 0, 0});
+    grid().setCurrent({grid::AxisId::Columns, 1, 0});
+    test::choose(Copy);
+    EXPECT_EQ(desktop::utf8(QApplication::clipboard()->text()), "60");
     test::click(paper(), heading("Drinks"));
     test::key("Ctrl+C");
     EXPECT_EQ(desktop::utf8(QApplication::clipboard()->text()), "\t2024\t2025\tAll years\nDrinks\t6\t60\t66\n");
