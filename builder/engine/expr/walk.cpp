@@ -257,7 +257,7 @@ class Walk {
     Operand comparison(KindMask wanted) {
         const std::size_t begin = walked_.text.size();
         Operand left = sum(wanted & Bool ? wanted | Values : wanted);
-        if (wanted & Bool) {
+        if (wanted & Bool && left.kind != ValueKind::Bool) {
             offer(isMeasure() ? ExpectComparison : ExpectComparison | ExpectIsnull);
             if (left.kind == ValueKind::Char) offer(ExpectTextComparison);
         }

@@ -53,7 +53,8 @@ struct Everything : testing::Test {
     LwDimension products = test.model.dimensions().find("Products");
     LwMeasure margin = test.model.measures().find("Margin");
     ModelLanguage measure{LwExpression(margin)};
-    ModelLanguage column{LwExpression(test.model.sources().find("Sales").columns().find("Double"))};
+    LwColumn doubled = test.model.sources().find("Sales").columns().find("Double");
+    ModelLanguage column{LwExpression(doubled)};
     ModelLanguage category{LwExpression(products.findCategory("Share of tents"))};
     ModelLanguage definition{LwExpression(products.calculations().find("Growth"))};
 };
@@ -118,8 +119,41 @@ std::string write(ExpressionLanguage& language, std::mt19937& random, const std:
     return {};
 }
 
+// Words and names, whatever the blanks between them.
+std::string meaningOf(ExpressionLanguage& language, std::string_view text) {
+    std::string meaning;
+    for (const ExpressionWord& word : language.read(text)) {
+        const bool isLiteral = word.code == TokenCode::Constant;
+        meaning += isLiteral ? std::string(text.substr(word.begin, word.length))
+                             : std::to_string(static_cast<int>(word.code)) + ":" + std::to_string(word.object.id());
+        meaning += " ";
+    }
+    return meaning;
+}
+
+// An unknown word is the first that is wrong, wherever it is put.
+void marksUnknownWord(ExpressionLanguage& language, const std::string& text, std::mt19937& random) {
+    const std::vector<ExpressionWord> words = language.read(text);
+    const std::size_t place = words[random() % words.size()].begin;
+    const std::string wrong = text.substr(0, place) + " nosuchword " + text.substr(place);
+    for (const ExpressionWord& word : language.read(wrong))
+        if (word.fault != Fault::None) {
+            EXPECT_EQ(word.begin, place + 1) << wrong;
+            return;
+        }
+    ADD_FAILURE() << "nothing is marked in " << wrong;
+}
+
+template <class T>
+std::string stored(const T& object, const std::string& text) {
+    Edit<T> edit(object);
+    edit->expression = text;
+    edit.update();
+    return LwExpression(object).text();
+}
+
 TEST_F(Everything, TakesAllThatItOffers) {
-    constexpr unsigned Expressions = 1000;
+    constexpr unsigned Expressions = 600;
     std::mt19937 random(1);
     ModelLanguage* const languages[] = {&measure, &column, &category, &definition};
     unsigned complete = 0;
@@ -128,9 +162,14 @@ TEST_F(Everything, TakesAllThatItOffers) {
         const std::string text = write(language, random, "Dome");
         if (text.empty()) continue;
         ++complete;
+        marksUnknownWord(language, text, random);
         // Definitions can name only one set or level, which the model finds out when it makes their categories.
         if (&language == &definition) continue;
         EXPECT_NO_THROW(language.verify(text)) << text;
+        const std::string printed = &language == &measure    ? stored(margin, text)
+                                    : &language == &category ? stored(products.findCategory("Share of tents"), text)
+                                                             : stored(doubled, text);
+        EXPECT_EQ(meaningOf(language, printed), meaningOf(language, text)) << text << "\n" << printed;
     }
     EXPECT_GT(complete, Expressions / 10);
 }

@@ -3,13 +3,18 @@
 
 #include <gmock/gmock.h>
 
-#include <QTextEdit>
+#include <chrono>
+
+#include <QApplication>
+#include <QClipboard>
 
 #include "builder/diagram/diagrampane.h"
+#include "builder/expression/modellanguage.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "desktop/lists/tree.h"
 #include "desktop/testing/testing.h"
+#include "desktop/text.h"
 
 namespace expressions {
 namespace {
@@ -79,6 +84,72 @@ TEST_F(Window, IsUsedWithoutAMouse) {
         test::press("OK");
     });
     EXPECT_EQ(text, "\"Revenue\"");
+}
+
+// From the empty window to OK with keys alone, over names that need quotes and other scripts.
+TEST_F(Window, WritesAnyNameWithTheKeyboardAlone) {
+    const std::vector<std::string> names{"Net revenue", "12\" pipes", "Größe 5", "売上", "Прибыль"};
+    std::string wanted;
+    for (const std::string& name : names) {
+        Edit<LwMeasure> fresh = model.model.newMeasure();
+        fresh->name = name;
+        fresh.update();
+        wanted += (wanted.empty() ? "" : " + ") + inQuotes(name);
+    }
+    Edit<LwMeasure> sum = model.model.newMeasure();
+    sum->name = "Sum";
+    const auto text = write(LwExpression(sum), [&] {
+        auto& tree = test::find<desktop::Tree>("Available Components");
+        for (const std::string& name : names) {
+            if (!edit().text().empty()) test::type("+ ");
+            test::key("Alt+V");
+            test::key("Home");
+            while (tree.currentIndex().data().toString() != "Measures") test::key("Down");
+            test::key("Right");
+            while (desktop::utf8(tree.currentIndex().data().toString()) != name) test::key("Down");
+            test::key("Return");
+        }
+        test::picture(*edit().window(), "names");
+        test::key("Tab");  // leaves the text
+        EXPECT_FALSE(edit().hasFocus());
+        test::press("OK");
+    });
+    EXPECT_EQ(text, wanted);
+    sum->expression = text.value_or("");
+    EXPECT_EQ(LwExpression(sum.update()).text(), wanted);
+}
+
+// Whatever is pasted is marked or refused, at once, and nothing else happens.
+TEST_F(Window, StandsWhateverIsPasted) {
+    const std::string before = model.text();
+    const std::string texts[] = {std::string(10'000, '('),         std::string("\"Revenue\0\" \x01\x02 + \x1b", 18),
+                                 "1 MeasureDelete \"Cost\"",       "Use \"/etc/passwd\"",
+                                 "'never closed \"Cost\" ",        std::string(60'000, '"'),
+                                 "\xff\xfe ~ § \xf0\x9f\x92\xa5 1"};
+    for (const std::string& pasted : texts) {
+        const auto text = write(LwExpression(measure("Margin")), [&] {
+            const auto begin = std::chrono::steady_clock::now();
+            QApplication::clipboard()->setText(desktop::qt(pasted));
+            test::key("Ctrl+A");
+            test::key("Ctrl+V");
+            test::key("Ctrl+Home");
+            EXPECT_GT(edit().extraSelections().size(), 0) << pasted.substr(0, 30);
+            test::type("1 + ");
+            EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5)) << pasted.substr(0, 30);
+            test::answer("No");
+            test::press("OK");
+        });
+        EXPECT_EQ(text, std::nullopt);
+    }
+    write(LwExpression(measure("Margin")), [] {
+        const std::string shown = edit().text();
+        QApplication::clipboard()->setText(QString(1 << 20, u'1'));
+        test::answer("OK");
+        test::key("Ctrl+V");
+        EXPECT_EQ(edit().text(), shown);
+        test::press("Cancel");
+    });
+    EXPECT_TRUE(model.text() == before);
 }
 
 struct Definitions : Window {
