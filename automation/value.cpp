@@ -6,6 +6,8 @@
 
 namespace automation {
 
+Value::Value(Value&&) noexcept = default;
+
 std::optional<double> numberIn(const Value& value) {
     if (const bool* truth = value.as<bool>()) return *truth ? -1 : 0;
     if (const std::int64_t* whole = value.as<std::int64_t>()) return static_cast<double>(*whole);

@@ -28,6 +28,11 @@ using Values = std::vector<Value>;
 // monostate: an argument that was left out.
 struct Value : std::variant<std::monostate, bool, std::int64_t, double, std::string, Object, Values> {
     using variant::variant;
+    Value() = default;
+    Value(const Value&) = default;
+    Value(Value&&) noexcept;  // no inline function, for which the compiler warns of bytes that are never read
+    Value& operator=(const Value&) = default;
+    Value& operator=(Value&&) noexcept = default;
     Value(const char* text) : variant(std::string(text)) {}
     Value(int number) : variant(std::int64_t{number}) {}
 

@@ -6,6 +6,9 @@
 
 namespace loomauto {
 
+// A category of a level, and no drill path or special one.
+using RegularCategory = HandleOf<ObjectType::Category>;
+
 Members item();  // Application, Parent, Type, Update
 Members deletes();
 

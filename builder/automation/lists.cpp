@@ -59,18 +59,6 @@ Object atOfType(const Object& list, const Listing& listing, std::int64_t place, 
     throw Trouble(Problem::OutOfRange);
 }
 
-// The number of a class, by number or name.
-int typeIn(const AutomationValue& type, const char* detail) {
-    if (const std::string* name = type.as<std::string>()) {
-        const std::optional<int> number = numberOf(*name);
-        if (!number) throw Trouble(Problem::UnknownType, "Type=" + *name);
-        return *number;
-    }
-    const std::optional<int> number = integerIn(type);
-    if (!number) throw Trouble(Problem::WrongType, detail);
-    return *number;
-}
-
 // By name, or by a place counted from 1.
 Object member(const Object& list, const Listing& listing, const AutomationValue& key, const Optional& type,
               const std::string& caller) {
@@ -83,13 +71,6 @@ Object member(const Object& list, const Listing& listing, const AutomationValue&
 Object required(Object found, const char* detail) {
     if (!found) throw Trouble(Problem::NotFound, detail);
     return found;
-}
-
-Object ownerOf(const Object& list) {
-    Session& session = sessionOf(list);
-    Object owner = session.owner(list);
-    (void)session.record(owner);  // it must be there
-    return owner;
 }
 
 // ---- One member after the other
@@ -159,9 +140,27 @@ bool Listing::contains(const Object& object) const {
     return std::ranges::find(all, object) != all.end();
 }
 
+int typeIn(const AutomationValue& type, const char* detail) {
+    if (const std::string* name = type.as<std::string>()) {
+        const std::optional<int> number = numberOf(*name);
+        if (!number) throw Trouble(Problem::UnknownType, "Type=" + *name);
+        return *number;
+    }
+    const std::optional<int> number = integerIn(type);
+    if (!number) throw Trouble(Problem::WrongType, detail);
+    return *number;
+}
+
+Object ownerOf(const Object& list) {
+    Session& session = sessionOf(list);
+    Object owner = session.owner(list);
+    (void)session.record(owner);  // it must be there
+    return owner;
+}
+
 std::unique_ptr<Listing> openMembers(const Object& list, ObjectType member, Which which) {
     Session& session = sessionOf(list);
-    const Object owner = session.owner(list);
+    const Object owner = Session::above(list);
     if (session.isNew(owner)) return std::make_unique<EmptyListing>();
     return std::make_unique<ModelListing>(session, session.handle(owner), member, which);
 }

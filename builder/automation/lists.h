@@ -39,6 +39,10 @@ using RemoveMember = void (*)(const Object& list, const Object& member);
 void deleteMember(const Object& list, const Object& member);
 Members removes(OpenListing open, RemoveMember remove = deleteMember);
 
+Object ownerOf(const Object& list);  // throws when it is gone
+// The number of a class, by number or name.
+int typeIn(const AutomationValue& type, const char* detail);
+
 // `make` gives the new object. It gets the list's owner, and in the second form the number of the class that is wanted.
 Members adds(Object (*make)(const Object& owner));
 Members addsByType(Object (*make)(const Object& owner, std::optional<int> type));

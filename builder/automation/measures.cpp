@@ -112,6 +112,8 @@ const Class& classes::measure() {
                      [](const Object& self) { return sessionOf(self).settings<LwMeasure>(self)->expression; },
                      setExpression, {.failure = "Update"}),
             checksExpression<LwMeasure>(),
+            field<LwMeasure>("CategoryCountLevel"),
+            list("Associations", associations),
             property("ActivityMeasure", weight, setWeight),
         }};
     return made;

@@ -1,4 +1,5 @@
 // The open model: its settings, its file, and the runs from rows to cubes.
+#include "builder/automation/calendars.h"
 #include "builder/automation/items.h"
 #include "builder/automation/names.h"
 #include "builder/language/messages.h"
@@ -114,6 +115,7 @@ const Class& classes::model() {
             reads("Parent", [](const Object& self) { return sessionOf(self).root(); }),
             fields<LwModel>({"Name", "Description", "ServerConnect", "SynchOnConnect", "ServerModelPath",
                              "UseAutoAccess", "UseUserClasses", "WardholdConfiguration", "DefaultCategoryOrderBy"}),
+            list("Dimensions", dimensions),
             list("Measures", measures),
             calls("Save", save),
             calls("SaveAs", saveAs),
@@ -121,6 +123,7 @@ const Class& classes::model() {
             calls("Login", logIn),
             calls("UpdateUserClasses", updateFromDirectory),
             reads("WardholdNameSpaces", namespaces),
+            reads("DateWizard", loomauto::dateWizard),
         }};
     return made;
 }

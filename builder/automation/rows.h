@@ -55,6 +55,8 @@ using automation::Values;
 using automation::writes;
 using AutomationValue = automation::Value;
 
+void join(Members& rows, const Members& more);
+
 // ---- Settings by their names
 
 // Makes the row of a setting, given an example of its value.
@@ -65,27 +67,32 @@ Value toModel(const Object& self, const AutomationValue& value, const Member& ro
 // A wrong object isn't a failure of the model.
 void set(const Member& row, const std::function<void()>& write);
 
+struct FieldDetails {
+    std::string detail{};   // what callers hear of a wrong object; none: the member's name
+    std::string setting{};  // the access layer's name where it is another one
+};
 template <class T>
-Member field(const std::string& name, const std::string& detail = {}) {
-    Member row = fieldRow(name, Edit<T>::example(name));
-    row.parameters.front().detail = detail;
-    row.write = [row](const Object& self, const Values& values) -> AutomationValue {
+Members field(const std::string& name, const FieldDetails& details = {}) {
+    const std::string setting = details.setting.empty() ? name : details.setting;
+    Member row = fieldRow(name, Edit<T>::example(setting));
+    row.parameters.front().detail = details.detail;
+    row.write = [row, setting](const Object& self, const Values& values) -> AutomationValue {
         const Value value = toModel(self, values.front(), row);
         Edit<T>& edit = sessionOf(self).edit<T>(self);
-        set(row, [&] { edit.set(row.name, value); });
+        set(row, [&] { edit.set(setting, value); });
         return {};
     };
     if (!row.results.empty())
-        row.read = [name](const Object& self, const Values&) {
-            return fromModel(self, sessionOf(self).settings<T>(self).get(name));
+        row.read = [setting](const Object& self, const Values&) {
+            return fromModel(self, sessionOf(self).settings<T>(self).get(setting));
         };
-    return row;
+    return {row};
 }
 
 template <class T>
 Members fields(std::initializer_list<const char*> names) {
     Members rows;
-    for (const char* name : names) rows.push_back(field<T>(name));
+    for (const char* name : names) join(rows, field<T>(name));
     return rows;
 }
 
@@ -100,12 +107,21 @@ Members narrow(std::initializer_list<const char*> names) {
     return rows;
 }
 
+// A property that can be written, but doesn't change in the model that way.
+template <class Read>
+Members fixed(const std::string& name, Read read) {
+    Members rows = reads(name, read);
+    rows.front().parameters = {{rows.front().results.front()}};
+    rows.front().write = [name](const Object&, const Values&) -> AutomationValue {
+        throw Trouble(Problem::Fixed, name);
+    };
+    return rows;
+}
+
 // ---- What lies below an object
 
 Members list(const std::string& name, ClassOf type);
 
 Members releases();  // Release, of what has a state of its own
-
-void join(Members& rows, const Members& more);
 
 }  // namespace loomauto

@@ -132,6 +132,10 @@ Object Session::owner(const Object& object) {
     return draft != drafts_.end() && draft->second.type ? draft->second.owner : find(split(object.path).first);
 }
 
+Object Session::above(const Object& object) {
+    return {.path = split(object.path).first};
+}
+
 // The class of a list follows from its owner's, or once that is gone from its name.
 const Class* Session::classAt(const std::string& path) {
     const auto [owner, name] = split(path);
@@ -192,6 +196,16 @@ void Session::update(const Object& object) {
         paths_[entered] = object.path;
     }
     drafts_.erase(draft);
+}
+
+void Session::updateBelow(const Object& owner) {
+    const LwObject above = handle(owner);
+    std::vector<Object> members;
+    for (const auto& [path, kept] : drafts_)
+        if (!kept.type && path != owner.path)
+            if (const LwObject object = recordAt(path).value_or(LwObject()); object && object.parent() == above)
+                members.push_back({.path = path});
+    for (const Object& member : members) update(member);
 }
 
 void Session::forget(const Object& object) {

@@ -12,7 +12,7 @@
 // Settings that were written wait in a draft, an edit copy, until Update. Reads see them.
 #pragma once
 
-#include <any>
+#include <array>
 #include <map>
 #include <memory>
 #include <unordered_map>
@@ -43,6 +43,18 @@ class DraftOf : public Draft {
     Edit<T> edit;
 };
 
+// A time dimension chooses in which of its periods dates are made, from years to days. These are settings of its
+// levels; a new one gets its levels by them.
+template <>
+class DraftOf<LwDimension> : public Draft {
+  public:
+    static constexpr std::size_t Periods = 5;
+    explicit DraftOf(Edit<LwDimension> edit) : edit(std::move(edit)) {}
+    LwObject update() override;
+    Edit<LwDimension> edit;
+    std::array<std::optional<DateGeneration>, Periods> generation{};
+};
+
 class Session : public automation::Program {
   public:
     explicit Session(PackageService* packages = nullptr) : document_(host_, packages) {}
@@ -60,14 +72,16 @@ class Session : public automation::Program {
     Object find(const std::string& path) override;
     automation::Error failure(const Object& object, const std::string& detail, const std::exception& reason) override;
 
-    Object root();                          // the application
-    Object currentModel();                  // none when no model is open
-    Object object(const LwObject& handle);  // none for an empty handle
-    Object owner(const Object& object);     // the next one above on the path, or what a new object was added to
+    Object root();                              // the application
+    Object currentModel();                      // none when no model is open
+    Object object(const LwObject& handle);      // none for an empty handle
+    Object owner(const Object& object);         // the next one above on the path, or what a new object was added to
+    static Object above(const Object& object);  // the same by its path alone, which may lead nowhere
     // What it is in the model: empty while it hasn't entered it, none for lists and the like. Throws when it is gone.
     std::optional<LwObject> record(const Object& object) const { return recordAt(object.path); }
     LwObject handle(const Object& object) const { return record(object).value_or(LwObject()); }
     bool isNew(const Object& object) const;
+    bool hasDraft(const Object& object) const { return drafts_.contains(object.path); }
 
     // ---- Drafts
 
@@ -79,15 +93,19 @@ class Session : public automation::Program {
     }
     // To write into.
     template <class T>
-    Edit<T>& edit(const Object& object) {
-        auto draft = drafts_.find(object.path);
-        if (draft == drafts_.end()) {
+    DraftOf<T>& draft(const Object& object) {
+        auto found = drafts_.find(object.path);
+        if (found == drafts_.end()) {
             auto made = std::make_unique<DraftOf<T>>(Edit<T>(T(handle(object))));
-            draft = drafts_.emplace(object.path, Kept{std::move(made)}).first;
+            found = drafts_.emplace(object.path, Kept{std::move(made)}).first;
         }
-        Edit<T>& edit = dynamic_cast<DraftOf<T>&>(*draft->second.draft).edit;
-        edit.refresh();
-        return edit;
+        auto& draft = dynamic_cast<DraftOf<T>&>(*found->second.draft);
+        draft.edit.refresh();
+        return draft;
+    }
+    template <class T>
+    Edit<T>& edit(const Object& object) {
+        return draft<T>(object).edit;
     }
     // An object that enters the model at its first update.
     template <class T>
@@ -98,7 +116,8 @@ class Session : public automation::Program {
     }
     // Into the model. When it fails, the draft stays.
     void update(const Object& object);
-    void forget(const Object& object);  // its draft
+    void updateBelow(const Object& owner);  // the drafts of its members
+    void forget(const Object& object);      // its draft
 
     // ---- Objects with a state of their own
 

@@ -28,7 +28,7 @@ using Maker = FieldMaker<S, engine::Association, S>;
 const std::vector<Maker::Row> EditedKind<LwAssociation>::fields{
     Maker::field("AssociationRole", &S::role, &S::role), Maker::field("AssociationType", &S::type, &S::type),
     Maker::field("Label", &S::label, &S::label),         Maker::field("", &S::reference, &S::reference),
-    Maker::field("Context", &S::context, &S::context),
+    Maker::field("Context", &S::context, &S::context),   Maker::field("Description", &S::description, &S::description),
 };
 
 template class Edit<LwAssociation>;

@@ -193,7 +193,7 @@ void Edit<T>::refresh() {
     const typename T::Settings now = readSettings(object_);
     typename T::Settings merged = now;
     for (const auto& field : EditedKind<T>::fields)
-        if (!field.same(original_, settings_)) field.copy(merged, settings_);
+        if (field.copy && !field.same(original_, settings_)) field.copy(merged, settings_);
     original_ = now;
     settings_ = std::move(merged);
 }

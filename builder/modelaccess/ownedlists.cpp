@@ -17,12 +17,14 @@ Association readAssociation(Ref<engine::Association> record) {
             .type = record->kind,
             .label = record->label.str(),
             .reference = record->reference.str(),
-            .context = handleOf<LwDrillDown>(engine::AssociationContext(record))};
+            .context = handleOf<LwDrillDown>(engine::AssociationContext(record)),
+            .description = engine::UniqueDescription(record->id)};
 }
 
 Outcome writeAssociation(Ref<engine::Association> record, const Association& wanted) {
     engine::AssociationSetType(record, wanted.type);
     engine::AssociationSetRole(record, wanted.role);
+    engine::UniqueSetDescription(record->id, wanted.description);
     return engine::AssociationUpdate(record,
                                      {.context = recordOrNone<Object>(wanted.context),
                                       .reference = wanted.reference.empty() ? wanted.label : wanted.reference,

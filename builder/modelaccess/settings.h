@@ -25,6 +25,7 @@ struct Association {
     std::string label{};      // as users see it
     std::string reference{};  // the column's name, or what the package calls its item; none: the label
     LwDrillDown context{};    // the drill path that an order-by column orders
+    std::string description{};
     friend bool operator==(const Association&, const Association&) = default;
 };
 

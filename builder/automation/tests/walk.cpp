@@ -92,19 +92,16 @@ std::map<std::string, Value> plainValues(Caller& caller, const Thing& thing) {
     return values;
 }
 
-std::vector<Value> otherValues(const std::string& type, const Value& now, const std::map<std::string, Thing>& things) {
-    std::vector<Value> values;
+Values otherValues(const Told& member, const Value& now) {
+    const std::string& type = member.arguments.front();
     if (type == "b") return {!*now.as<bool>()};
     if (type == "d") return {*now.as<double>() + 1.5};
-    if (type == "s") return {"Größe 製品 '<&>"};
-    if (type == "i") {
-        const std::int64_t number = *now.as<std::int64_t>();
-        for (const std::int64_t other : {number + 1, std::int64_t{1}, std::int64_t{2}, std::int64_t{3}})
-            if (other != number) values.push_back(other);
-    } else {
-        for (const auto& [name, thing] : things)
-            if (thing.path != now.as<Object>()->path) values.push_back(Object{.path = thing.path});
-    }
+    if (type == "s") return {member.name + " größer 製品 '<&>"};
+    Values values;
+    if (type == "i")
+        for (const std::int64_t other :
+             {*now.as<std::int64_t>() + 1, std::int64_t{1}, std::int64_t{2}, std::int64_t{3}})
+            if (!(Value(other) == now)) values.push_back(other);
     return values;
 }
 

@@ -34,7 +34,6 @@ std::map<std::string, Thing> reach(Caller& caller, const std::string& path, cons
 std::map<std::string, automation::Value> plainValues(Caller& caller, const Thing& thing);
 
 // Values to try for a property, the best first. None of them is the one that it has.
-std::vector<automation::Value> otherValues(const std::string& type, const automation::Value& now,
-                                           const std::map<std::string, Thing>& things);
+automation::Values otherValues(const Told& member, const automation::Value& now);
 
 }  // namespace loomauto

@@ -20,27 +20,70 @@ using automation::Values;
 
 constexpr char Application[] = "/Application";
 
-// What differs from the rule, told for each member.
+// The rule: what is written reads back at once and changes no other property. It enters the model with Update, and not
+// before. This is how members differ from it; those without a value take any.
 struct Differs {
-    Values values{};               // to try in place of any others
-    bool actsAtOnce = false;       // without an Update
-    bool alone = true;             // false: the model refuses it, or drops it, until another setting fits
-    std::set<std::string> with{};  // other properties that follow from it
+    const char* how = "";
+    Value value{};
 };
+Value object(const char* id) {
+    return Object{.path = id};  // the model's path is put before
+}
 const std::map<std::string, Differs> Told{
-    {"lwMeasure.IsFolder", {.actsAtOnce = true, .with = {"ChildMeasures"}}},
-    {"lwMeasure.ExpressionText", {.values = {R"("Cost" * 2)"}, .actsAtOnce = true, .with = {"MeasureType"}}},
-    {"lwMeasure.RegularWeight", {.alone = false, .with = {"ActivityMeasure"}}},
-    {"lwMeasure.ActivityMeasure", {.alone = false, .with = {"RegularWeight"}}},
-    {"lwMeasure.RollupTiming", {.alone = false}},
-    {"lwMeasure.TimeStateWeight", {.values = {"Revenue"}}},
-    {"lwMeasure.DuplicateWeight", {.values = {"Revenue"}}},
+    {"lwAssociation.Name", {"ignored, dropped"}},  // it is the column's
+    {"lwAssociation.Context", {"", object("/405")}},
+    {"lwCalculationDefinition.Description", {"not in text"}},
+    {"lwCalculationDefinition.ExpressionText", {"", R"(max ( Catset ( "Some" ) ))"}},
+    {"lwCategory.Code", {"with Name"}},
+    {"lwCategory.Label", {"with Name"}},
+    {"lwCategory.Name", {"with Label"}},
+    {"lwCategory.Format", {"dropped"}},  // only calculated ones use it
+    {"lwCategory.FormatDecimals", {"dropped"}},
+    {"lwCategory.ExpressionText", {"", R"("Works" * 2)"}},
+    {"lwCategory.Partition", {"refused"}},  // nothing lies below it
+    {"lwCategorySet.Description", {"not in text"}},
+    {"lwCategorySet.Label", {"with Name"}},
+    {"lwCategorySet.Name", {"with Label"}},
+    {"lwDateDimension.LatestDate", {"", 20251231}},
+    {"lwDateDimension.CurrentPeriod", {"refused", object("/313")}},  // the data set it
+    {"lwDateDrillDown.IsPrimary", {"refused"}},                      // one always is
+    {"lwDateDrillDown.ConvergenceLevel", {"refused", object("/309")}},
+    {"lwDateDrillDown.WeekAdd", {"dropped"}},  // its levels aren't lunar
+    {"lwDateDrillDown.Lunar", {"dropped"}},
+    {"lwDateDrillDown.WeekStart", {"", 4}},
+    {"lwDateDrillDown.YearStartDay", {"", 20240201}},
+    {"lwDateLevel.DateFormat", {"", "MM"}},
+    {"lwDateLevel.HasSubdimension", {"refused"}},                   // it follows from its categories
+    {"lwDrillDown.ConvergenceLevel", {"refused", object("/407")}},  // only below both paths
+    {"lwLevel.HasSubdimension", {"refused"}},
+    {"lwMeasure.IsFolder", {"at once"}},
+    {"lwMeasure.ExpressionText", {"at once, with MeasureType", R"("Cost" * 2)"}},
+    {"lwMeasure.RegularWeight", {"with ActivityMeasure, refused", "Cost"}},  // it has other weights
+    {"lwMeasure.ActivityMeasure", {"with RegularWeight, refused", object("/505")}},
+    {"lwMeasure.CategoryCountLevel", {"with ExpressionText, with MeasureType, with RegularRollup", object("/409")}},
+    {"lwMeasure.RollupTiming", {"dropped"}},  // it isn't calculated
+    {"lwMeasure.TimeStateWeight", {"", "Revenue"}},
+    {"lwMeasure.DuplicateWeight", {"", "Revenue"}},
+    {"lwSpecialCategory.Code", {"with Name"}},
+    {"lwSpecialCategory.Label", {"with Name"}},
+    {"lwSpecialCategory.Name", {"with Label"}},
+    {"lwSpecialCategory.Format", {"dropped"}},
+    {"lwSpecialCategory.ExpressionText", {"refused", R"("Jan" * 2)"}},  // it has members
+    {"lwSpecialCategory.ToDateLevel", {"", "Year"}},
+    {"lwSpecialCategory.TargetLevel", {"", "Year"}},
+    {"lwSpecialCategory.ContextLevel", {"refused", "Year"}},
 };
 const std::set<std::string> TakesAnyObject{"Application.OpenSuspendedModel", "Application.RemoveSuspendedModel"};
 // What a closed model still does.
 const std::set<std::string> Closed{"Application", "Parent", "Type", "Close"};
 // Objects whose settings can all be changed.
-const std::vector<std::string> Preferred{"/511"};
+const std::vector<std::string> Preferred{"/511", "/321", "/359", "/363", "/425"};
+
+std::string join(const std::vector<std::string>& words) {
+    std::string text;
+    for (const std::string& word : words) text += (text.empty() ? "" : ", ") + word;
+    return text;
+}
 
 Value sample(const std::string& type) {
     return type == "b" ? Value(true) : type == "s" ? Value("text") : type == "o" ? Value(Object()) : Value(1);
@@ -55,7 +98,12 @@ std::vector<std::string> difference(std::vector<std::string> a, std::vector<std:
     return lines;
 }
 
-struct Walk : testing::Test {
+// Models are saved often here.
+struct InMemory {
+    InMemory() { ::setenv("TMPDIR", "/dev/shm", 0); }
+};
+
+struct Walk : testing::Test, InMemory {
     Walk() { open(); }
     void open() {
         std::ofstream(folder.file("model.mdl"), std::ios::binary) << everything();
@@ -73,40 +121,33 @@ struct Walk : testing::Test {
         return lines;
     }
 
-    void change(const Thing thing, const loomauto::Told member) {
-        SCOPED_TRACE(thing.type + "." + member.name);
-        const auto told = Told.find(thing.type + "." + member.name);
-        const Differs differs = told == Told.end() ? Differs() : told->second;
+    // How the member differs from the rule, in the words of the table.
+    std::string change(const Thing& thing, const loomauto::Told& member, const Value& value) {
+        std::vector<std::string> words;
         const std::vector<std::string> unchanged = text();
         const std::map<std::string, Value> before = plainValues(caller, thing);
-        const Value old = before.at(member.name);
-        std::string refusals;
-        for (const Value& value :
-             differs.values.empty() ? otherValues(member.arguments.front(), old, things) : differs.values) {
-            try {
-                caller.write(thing.path, member.name, value);
-                EXPECT_EQ(caller.read(thing.path, member.name), value);
-                if (!differs.actsAtOnce) {
-                    EXPECT_THAT(difference(text(), unchanged), testing::IsEmpty());
-                }
-                for (const auto& [name, now] : plainValues(caller, thing)) {
-                    const bool follows = name == member.name || name == "Time" || differs.with.contains(name);
-                    EXPECT_TRUE(follows || now == before.at(name)) << "changed " << name;
-                }
-                if (!differs.actsAtOnce) caller.call(thing.path, "Update", {});
-                EXPECT_EQ(caller.read(thing.path, member.name) == value, differs.alone);
-                EXPECT_EQ(difference(text(), unchanged).empty(), !differs.alone);
-                return;
-            } catch (const Error& error) {
-                refusals += error.text + "\n";
-            }
-            try {
-                caller.write(thing.path, member.name, old);
-            } catch (const Error&) {  // it can't be none again
-                return open();
-            }
+        try {
+            caller.write(thing.path, member.name, value);
+            if (!(caller.read(thing.path, member.name) == value)) words.push_back("ignored");
+            if (!difference(text(), unchanged).empty()) words.push_back("at once");
+            for (const auto& [name, now] : plainValues(caller, thing))
+                if (name != member.name && name != "Time" && !(now == before.at(name))) words.push_back("with " + name);
+            caller.call(thing.path, "Update", {});
+            if (const Value now = caller.read(thing.path, member.name); !(now == value))
+                words.push_back("dropped: now " + testing::PrintToString(now));
+            else if (difference(text(), unchanged).empty())
+                words.push_back("not in text");
+        } catch (const Error& error) {
+            words.push_back("refused: " + error.text);
         }
-        EXPECT_FALSE(differs.alone) << refusals;
+        return join(words);
+    }
+
+    Values valuesFor(const Differs& expected, const loomauto::Told& member, const Thing& thing) {
+        if (expected.value.isAbsent()) return otherValues(member, caller.read(thing.path, member.name));
+        Values values(1, expected.value);
+        if (const Object* object = expected.value.as<Object>()) values.front() = Object{.path = model + object->path};
+        return values;
     }
 
     platform::SettingsFolder folder;
@@ -118,20 +159,29 @@ struct Walk : testing::Test {
 };
 
 TEST_F(Walk, ReachesEachClass) {
-    const std::set<std::string> apart{"lwSuspendedModel", "lwName", "lwNames"};
+    const std::set<std::string> apart{"lwSuspendedModel", "lwName", "lwNames", "lwAttribute", "lwAttributes"};
     for (const ClassOf type : allClasses())
         if (!apart.contains(type().name())) {
             EXPECT_TRUE(things.contains(type().name())) << type().name();
         }
 }
 
-// What is written reads back at once and changes nothing else. It is in the model after Update, and not before.
 TEST_F(Walk, PropertiesWaitForUpdate) {
     const std::map<std::string, Thing> all = things;
     for (const auto& [type, thing] : all) {
         if (std::ranges::none_of(thing.members, [](const auto& member) { return member.name == "Update"; })) continue;
-        for (const auto& member : thing.members)
-            if (member.canRead && member.canWrite) change(things.at(type), member);
+        for (const auto& member : thing.members) {
+            if (!member.canRead || !member.canWrite) continue;
+            const auto told = Told.find(type + "." + member.name);
+            const Differs expected = told == Told.end() ? Differs() : told->second;
+            std::string found = "no value";
+            for (Value value : valuesFor(expected, member, things.at(type))) {
+                found = change(things.at(type), member, value);
+                if (found.find("refused") == found.npos) break;
+                open();
+            }
+            EXPECT_EQ(found.substr(0, found.find(": ")), expected.how) << type << "." << member.name << ": " << found;
+        }
     }
 }
 
@@ -191,7 +241,12 @@ TEST_F(Walk, DeletedObjectsAreGone) {
         if (std::ranges::none_of(thing.members, [](const auto& member) { return member.name == "Delete"; })) continue;
         open();
         const Thing deleted = things.at(type);
-        caller.call(deleted.path, "Delete", {});
+        try {
+            caller.call(deleted.path, "Delete", {});
+        } catch (const Error& error) {
+            EXPECT_EQ(type, "lwDateDrillDown") << error.text;  // the only one
+            continue;
+        }
         expectGone(deleted, [](const std::string&) { return false; });
     }
     all = things;

@@ -1,0 +1,68 @@
+// What binds objects to columns of sources, and the items of packages.
+#include "builder/modelaccess/association.h"
+
+#include "builder/automation/items.h"
+#include "builder/automation/lists.h"
+
+namespace loomauto {
+namespace {
+
+std::string columnName(const Object& self) {
+    const Edit<LwAssociation> edit = sessionOf(self).settings<LwAssociation>(self);
+    return edit->reference.empty() ? edit->label : edit->reference;
+}
+
+// Any object can be the context, but only drill paths mean something.
+Object context(const Object& self) {
+    Session& session = sessionOf(self);
+    const LwDrillDown path = session.settings<LwAssociation>(self)->context;
+    return path && LwDrillDown::holds(path.kind()) ? session.object(path) : Object();
+}
+void setContext(const Object& self, const LwObject& context) {
+    sessionOf(self).edit<LwAssociation>(self)->context = LwDrillDown(context);
+}
+
+Object add(const Object& owner) {
+    const LwObject handle = automation::detail::take<LwObject>(owner, owner, {});
+    return sessionOf(owner).add(classes::association(), newAssociation(handle), owner);
+}
+
+}  // namespace
+
+const Class& classes::associations() {
+    static const Class made{"lwAssociations",
+                            61,
+                            {
+                                collection(membersOf<ObjectType::Association>),
+                                removes(membersOf<ObjectType::Association>),
+                                adds(add),
+                            }};
+    return made;
+}
+
+const Class& classes::association() {
+    static const Class made{"lwAssociation",
+                            30,
+                            {item(), deletes()},
+                            {
+                                // The column's; a name of its own has no use.
+                                property("Name", columnName, [](const Object&, std::string_view) {}),
+                                fields<LwAssociation>({"Description", "AssociationType", "AssociationRole", "Label"}),
+                                property("Context", context, setContext, {.arguments = {"SetContext"}}),
+                            }};
+    return made;
+}
+
+const Class& classes::attributes() {
+    static const Class made{"lwAttributes", 64, {collection(membersOf<ObjectType::Attribute>)}};
+    return made;
+}
+
+// Its settings enter the model with the query's.
+const Class& classes::attribute() {
+    static const Class made{
+        "lwAttribute", 31, {item()}, {fields<LwColumn>({"Name", "Description", "StorageType", "Origin", "DataClass"})}};
+    return made;
+}
+
+}  // namespace loomauto
