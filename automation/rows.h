@@ -138,8 +138,10 @@ template <class F, class... A>
 Member::Function bind(F function, std::vector<Parameter> parameters, std::tuple<A...>*) {
     using S = Signature<F>;
     return [function, parameters = std::move(parameters)](const Object& self, const Values& arguments) -> Value {
+        // An object that is gone says so before its arguments are looked at.
+        auto target = take<typename S::Target>(self, self, {});
         const auto run = [&]<std::size_t... i>(std::index_sequence<i...>) {
-            return std::invoke(function, take<typename S::Target>(self, self, {}),
+            return std::invoke(function, target,
                                take<A>(self, i < arguments.size() ? arguments[i] : Value(), parameters[i].detail)...);
         };
         if constexpr (std::is_void_v<typename S::Result>)

@@ -1,4 +1,4 @@
-// What binds objects to columns of sources, and the items of packages.
+// What binds objects to columns of sources, or to items of packages.
 #include "builder/modelaccess/association.h"
 
 #include "builder/automation/items.h"
@@ -50,18 +50,6 @@ const Class& classes::association() {
                                 fields<LwAssociation>({"Description", "AssociationType", "AssociationRole", "Label"}),
                                 property("Context", context, setContext, {.arguments = {"SetContext"}}),
                             }};
-    return made;
-}
-
-const Class& classes::attributes() {
-    static const Class made{"lwAttributes", 64, {collection(membersOf<ObjectType::Attribute>)}};
-    return made;
-}
-
-// Its settings enter the model with the query's.
-const Class& classes::attribute() {
-    static const Class made{
-        "lwAttribute", 31, {item()}, {fields<LwColumn>({"Name", "Description", "StorageType", "Origin", "DataClass"})}};
     return made;
 }
 

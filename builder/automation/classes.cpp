@@ -21,16 +21,38 @@ constexpr ClassOf All[] = {
     classes::categorySet,
     classes::categorySets,
     classes::childCategories,
+    classes::childCube,
+    classes::childCubes,
+    classes::column,
+    classes::columns,
+    classes::crosstabSource,
+    classes::cube,
+    classes::cubeGroup,
+    classes::cubeUsers,
+    classes::cubes,
+    classes::currencies,
+    classes::currency,
+    classes::currencyRate,
+    classes::currencyRates,
+    classes::currencyTable,
+    classes::currencyTables,
+    classes::databaseSource,
     classes::dateDimension,
     classes::dateDrillDown,
     classes::dateLevel,
     classes::dateWizard,
+    classes::definitionSource,
     classes::dimension,
     classes::dimensionLevels,
     classes::dimensions,
     classes::drillDown,
     classes::drillDowns,
     classes::enumerator,
+    classes::fileSource,
+    classes::filter,
+    classes::filters,
+    classes::folder,
+    classes::folders,
     classes::level,
     classes::levelCategories,
     classes::levelDrillDowns,
@@ -40,11 +62,24 @@ constexpr ClassOf All[] = {
     classes::model,
     classes::name,
     classes::names,
+    classes::packageItem,
+    classes::packageQueries,
+    classes::packageQuery,
+    classes::packageSource,
     classes::parentCategories,
+    classes::report,
+    classes::reports,
     classes::setCategories,
+    classes::signOn,
+    classes::signOns,
+    classes::sources,
     classes::specialCategory,
     classes::suspendedModel,
     classes::suspendedModels,
+    classes::userClass,
+    classes::userClasses,
+    classes::view,
+    classes::views,
 };
 
 // Where a class stands for several kinds, lists count the first.
@@ -54,20 +89,36 @@ constexpr struct {
 } Kinds[] = {
     {ObjectType::Association, classes::association},
     {ObjectType::Attribute, classes::attribute},
+    {ObjectType::CalculatedColumn, classes::column},
+    {ObjectType::CalculatedMeasure, classes::measure},
     {ObjectType::CalculationDefinition, classes::calculationDefinition},
     {ObjectType::Category, classes::category},
     {ObjectType::CategorySet, classes::categorySet},
+    {ObjectType::Column, classes::column},
+    {ObjectType::CrosstabQuery, classes::crosstabSource},
+    {ObjectType::Cube, classes::cube},  // or one of the others, see classOf
+    {ObjectType::Currency, classes::currency},
+    {ObjectType::CurrencyRate, classes::currencyRate},
+    {ObjectType::CurrencyTable, classes::currencyTable},
+    {ObjectType::DatabaseQuery, classes::databaseSource},
     {ObjectType::DateDimension, classes::dateDimension},
     {ObjectType::DateDrillDown, classes::dateDrillDown},
     {ObjectType::DateLevel, classes::dateLevel},
+    {ObjectType::DefinitionQuery, classes::definitionSource},
     {ObjectType::Dimension, classes::dimension},
     {ObjectType::DrillDown, classes::drillDown},
+    {ObjectType::FileQuery, classes::fileSource},
+    {ObjectType::Filter, classes::filter},
     {ObjectType::Level, classes::level},
-    {ObjectType::Model, classes::model},
-    {ObjectType::RelativeTimeCategory, classes::specialCategory},
-    {ObjectType::SpecialCategory, classes::specialCategory},
     {ObjectType::Measure, classes::measure},
-    {ObjectType::CalculatedMeasure, classes::measure},
+    {ObjectType::Model, classes::model},
+    {ObjectType::PackageQuery, classes::packageQuery},
+    {ObjectType::PackageSource, classes::packageSource},
+    {ObjectType::RelativeTimeCategory, classes::specialCategory},
+    {ObjectType::SignOn, classes::signOn},
+    {ObjectType::SpecialCategory, classes::specialCategory},
+    {ObjectType::UserClass, classes::userClass},
+    {ObjectType::View, classes::view},
 };
 
 // Classes that scripts can name. Their numbers go up to this one; those of lists come behind.
@@ -85,11 +136,17 @@ std::span<const ClassOf> allClasses() {
 }
 
 const Class* classOf(const modelaccess::LwObject& object) {
+    if (object.kind() == ObjectType::Cube) {
+        const modelaccess::LwCube cube(object);
+        return cube.isGroup() ? &classes::cubeGroup() : cube.group() ? &classes::childCube() : &classes::cube();
+    }
     const auto found = std::ranges::find(Kinds, object.kind(), [](const auto& row) { return row.kind; });
     return found == std::end(Kinds) ? nullptr : &found->type();
 }
 
 ObjectType kindOf(int classNumber) {
+    if (classNumber == classes::cubeGroup().number() || classNumber == classes::childCube().number())
+        return ObjectType::Cube;
     for (const auto& [kind, type] : Kinds)
         if (type().number() == classNumber) return kind;
     return ObjectType::None;

@@ -47,6 +47,7 @@ Members dimensionRows() {
              reads("CategoryCount", &LwDimension::categoryCount),
              reads("SpecialCategoryCount", &LwDimension::specialCount),
              list("DrillDowns", classes::drillDowns),
+             list("Views", classes::views),
              list("DimensionLevels", classes::dimensionLevels),
              list("Categories", classes::childCategories),
              list("Associations", classes::associations),

@@ -1,5 +1,7 @@
 #include "builder/automation/items.h"
 
+#include "builder/automation/packages.h"
+
 namespace loomauto {
 namespace {
 
@@ -45,8 +47,12 @@ Members item() {
              return session.isNew(self) ? session.owner(self) : session.object(session.handle(self).parent());
          }));
     join(rows, reads("Type", [](const Object& self) { return self.type->number(); }));
-    join(rows, calls("Update", [](const Object& self) { sessionOf(self).update(self); }));
+    join(rows, updates("Update"));
     return rows;
+}
+
+Members updates(const std::string& detail) {
+    return calls("Update", [](const Object& self) { sessionOf(self).update(self); }, {.failure = detail});
 }
 
 Members deletes() {
@@ -70,23 +76,27 @@ Members moves(MoveUpdates updates) {
 
 Association associationWith(const Object& self, const Object& reference, int role, const Optional& context) {
     constexpr int LastRole = 11;
-    Session& session = sessionOf(self);
-    const auto itemIn = [&](const Object& object, const char* detail) {
-        const auto handle = object ? session.record(object) : std::nullopt;
+    const auto handleIn = [&](const Object& object, const char* detail) {
+        const auto handle = object ? sessionOf(self).record(object) : std::nullopt;
         if (!handle || !*handle) throw Trouble(Problem::Gone, detail);
         return *handle;
     };
-    const LwObject bound = itemIn(reference, "ReferenceObject");
-    Association made;
+    Association made{.role = static_cast<AssociationRole>(role)};
+    if (const auto item = packageItem(reference)) {
+        made.type = AssociationType::PackageItem;
+        made.label = item->name;
+        made.reference = item->reference;
+    } else {
+        const LwObject column = handleIn(reference, "ReferenceObject");
+        if (!LwColumn::holds(column.kind())) throw Trouble(Problem::UnexpectedObject, "ReferenceObject");
+        if (column.kind() == ObjectType::Attribute) made.type = AssociationType::PackageItem;
+        made.label = column.name();
+    }
     if (!context.isAbsent()) {
         if (!context.as<Object>()) throw Trouble(Problem::WrongType, "ContextObject");
-        made.context = LwDrillDown(itemIn(*context.as<Object>(), "ContextObject"));
+        made.context = LwDrillDown(handleIn(*context.as<Object>(), "ContextObject"));
     }
-    if (!LwColumn::holds(bound.kind())) throw Trouble(Problem::UnexpectedObject, "ReferenceObject");
     if (role < 0 || role > LastRole) throw Trouble(Problem::WrongArguments, "Role");
-    made.type = bound.kind() == ObjectType::Attribute ? AssociationType::PackageItem : AssociationType::Column;
-    made.role = static_cast<AssociationRole>(role);
-    made.label = bound.name();
     return made;
 }
 

@@ -9,7 +9,8 @@ namespace loomauto {
 // A category of a level, and no drill path or special one.
 using RegularCategory = HandleOf<ObjectType::Category>;
 
-Members item();  // Application, Parent, Type, Update
+Members item();                              // Application, Parent, Type, Update
+Members updates(const std::string& detail);  // Update, whose failures are told so
 Members deletes();
 
 // Move, to before or after another object or the one at a place. What was written into the moved one's settings enters

@@ -12,16 +12,8 @@ void setExpression(const Object& self, const std::string& text) {
     session.update(self);
 }
 
-// Becoming a folder doesn't wait, and takes nothing else along.
 void setFolder(const Object& self, bool folder) {
-    Session& session = sessionOf(self);
-    if (session.isNew(self)) {
-        session.edit<LwMeasure>(self)->folder = folder;
-        return;
-    }
-    Edit<LwMeasure> edit(LwMeasure(session.handle(self)));
-    edit->folder = folder;
-    edit.update();
+    changeNow<LwMeasure>(self, [folder](MeasureSettings& measure) { measure.folder = folder; });
 }
 
 int measureType(const Object& self) {
@@ -65,7 +57,7 @@ Members movesOutsideFolders() {
     return rows;
 }
 
-Members folder() {
+Members folderRows() {
     Members rows;
     join(rows, property(
                    "IsFolder", [](const Object& self) { return sessionOf(self).settings<LwMeasure>(self)->folder; },
@@ -100,7 +92,7 @@ const Class& classes::measure() {
     static const Class made{
         "lwMeasure",
         16,
-        {item(), deletes(), movesOutsideFolders(), folder(), associates<LwMeasure>()},
+        {item(), deletes(), movesOutsideFolders(), folderRows(), associates<LwMeasure>()},
         {
             fields<LwMeasure>({"Name", "Description", "Label", "ShortName", "Format", "FormatDecimals", "RegularRollup",
                                "RegularWeight", "TimeStateRollup", "TimeStateWeight", "DuplicateRollup",
@@ -114,6 +106,7 @@ const Class& classes::measure() {
             checksExpression<LwMeasure>(),
             field<LwMeasure>("CategoryCountLevel"),
             list("Associations", associations),
+            list("Reports", reports),
             property("ActivityMeasure", weight, setWeight),
         }};
     return made;

@@ -35,8 +35,11 @@ Members file() {
     return rows;
 }
 
+LwModel modelOf(const Object& self) {
+    return automation::detail::take<LwModel>(self, self, {});
+}
 document::Document& documentOf(const Object& self) {
-    (void)automation::detail::take<LwModel>(self, self, {});  // it must be open
+    (void)modelOf(self);  // it must be open
     return sessionOf(self).document();
 }
 
@@ -64,24 +67,29 @@ void close(const Object& self) {
 
 // ---- Runs
 
-void testBuild(const LwModel& model, std::uint32_t rows, bool cubes) {
+void createCubes(const Object& self) {
+    const LwModel model = modelOf(self);
+    sessionOf(self).build([&] { return buildCubes(model); });
+}
+
+void testBuild(const Object& self, std::uint32_t rows, bool cubes) {
+    const LwModel model = modelOf(self);
     if (cubes)
-        buildCubes(model, {.rows = rows});
+        sessionOf(self).build([&] { return buildCubes(model, {.rows = rows}); });
     else
         generateCategories(model, {.rows = rows});
 }
 
 Object checkModel(const Object& self) {
     std::vector<std::string> found;
-    for (const CheckLine& line : modelaccess::checkModel(automation::detail::take<LwModel>(self, self, {})))
-        found.push_back(line.text);
+    for (const CheckLine& line : modelaccess::checkModel(modelOf(self))) found.push_back(line.text);
     return namesOf(
         self, [found] { return found; }, false);
 }
 
 Members runs() {
     Members rows;
-    join(rows, calls("CreateMDCFiles", [](const LwModel& model) { buildCubes(model); }));
+    join(rows, calls("CreateMDCFiles", createCubes));
     join(rows, calls("GenerateCategories", [](const LwModel& model) { generateCategories(model); }));
     join(rows, calls("TestBuild", testBuild));
     join(rows, calls("DoAutoDesign", designModel));
@@ -115,8 +123,14 @@ const Class& classes::model() {
             reads("Parent", [](const Object& self) { return sessionOf(self).root(); }),
             fields<LwModel>({"Name", "Description", "ServerConnect", "SynchOnConnect", "ServerModelPath",
                              "UseAutoAccess", "UseUserClasses", "WardholdConfiguration", "DefaultCategoryOrderBy"}),
+            list("DataSources", sources),
+            list("Signons", signOns),
+            list("CurrencyTables", currencyTables),
+            list("CurrencyRecords", currencies),
+            list("Cubes", cubes),
             list("Dimensions", dimensions),
             list("Measures", measures),
+            reads("RootUserClass", &LwModel::rootUserClass),
             calls("Save", save),
             calls("SaveAs", saveAs),
             calls("Close", close),

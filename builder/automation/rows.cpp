@@ -45,6 +45,14 @@ void set(const Member& row, const std::function<void()>& write) {
     }
 }
 
+Members readOnly(Members rows) {
+    for (Member& row : rows) {
+        row.write = {};
+        row.parameters.clear();
+    }
+    return rows;
+}
+
 Members list(const std::string& name, ClassOf type) {
     Member row = reads(name, [name, type](const Object& self) {
                      (void)sessionOf(self).record(self);  // it must be there

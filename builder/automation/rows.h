@@ -96,6 +96,8 @@ Members fields(std::initializer_list<const char*> names) {
     return rows;
 }
 
+Members readOnly(Members rows);
+
 // Numbers that are too wide for the setting lose their upper bits.
 template <class T, std::integral Width>
 Members narrow(std::initializer_list<const char*> names) {
@@ -105,6 +107,16 @@ Members narrow(std::initializer_list<const char*> names) {
             return write(self, {std::int64_t{static_cast<Width>(automation::integerIn(values.front()).value_or(0))}});
         };
     return rows;
+}
+
+// What doesn't wait for an Update, and takes nothing else along. Of a new object it is written with all else.
+template <class T>
+void changeNow(const Object& self, const std::function<void(typename T::Settings&)>& change) {
+    Session& session = sessionOf(self);
+    if (session.isNew(self)) return change(*session.edit<T>(self));
+    Edit<T> edit(T(session.handle(self)));
+    change(*edit);
+    edit.update();
 }
 
 // A property that can be written, but doesn't change in the model that way.

@@ -80,6 +80,25 @@ void Session::close() {
     document_.close();
 }
 
+Answer Session::Host::show(const Message& message) {
+    if (told) {
+        told->push_back(message.text);
+        told->insert(told->end(), message.details.begin(), message.details.end());
+    }
+    return message.standard;
+}
+
+void Session::build(const std::function<BuildResult()>& run) {
+    constexpr std::size_t Most = 20;
+    std::vector<std::string> told;
+    host_.told = &told;
+    const auto ends = std::shared_ptr<void>(nullptr, [this](void*) { host_.told = nullptr; });
+    if (run().incompleteCubes == 0) return;
+    std::string text;
+    for (std::size_t i = 0; i < told.size() && i < Most; ++i) text += (i ? "\n" : "") + told[i];
+    throw std::runtime_error(text);
+}
+
 // ---- Paths
 
 Object Session::root() {

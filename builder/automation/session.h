@@ -67,6 +67,9 @@ class Session : public automation::Program {
 
     std::function<void()> quit;  // ends the program
 
+    // Runs a build. Cubes that couldn't be made are a failure, with all that was told of them.
+    void build(const std::function<BuildResult()>& run);
+
     // ---- Objects
 
     Object find(const std::string& path) override;
@@ -123,7 +126,10 @@ class Session : public automation::Program {
 
     template <class T>
     Object keep(const Class& type, T state) {
-        const std::string path = newPath(false);
+        return keepAt(newPath(false), type, std::move(state));
+    }
+    template <class T>
+    Object keepAt(const std::string& path, const Class& type, T state) {
         own_[path] = {&type, std::make_shared<T>(std::move(state))};
         return {this, &type, path};
     }
@@ -151,7 +157,13 @@ class Session : public automation::Program {
     const Class* classAt(const std::string& path);
     void forgetAll();
 
-    LwHost host_;  // nobody is there to ask: the engine's own answers hold
+    // Nobody is there to ask: the engine's own answers hold.
+    struct Host : LwHost {
+        Answer show(const Message& message) override;
+        std::vector<std::string>* told = nullptr;  // while a build runs
+    };
+
+    Host host_;
     document::Document document_;
     unsigned models_ = 0, made_ = 0;  // opened and made so far
     std::map<std::string, Kept> drafts_;

@@ -234,7 +234,8 @@ struct SourceSettings {
     std::string sql{};
     unsigned isolationLevel = 0;
     bool sqlEditable = false;
-    bool preAggregate = false;  // the database adds up
+    bool preAggregate = false;   // the database adds up
+    bool columnsLoaded = false;  // else the next update reads which columns there are
     std::vector<LwSignOn> signOns{};
     std::vector<Filter> filters{};  // of a package query
     std::string packageModel{}, package{};

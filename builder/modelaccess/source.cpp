@@ -63,6 +63,20 @@ Row fieldSeparator() {
     return row;
 }
 
+// Packages keep theirs among their own settings.
+Row description() {
+    Row row = Maker::description(&S::description);
+    row.read = [read = row.read](S& settings, Ref<Source> source, const Stored& from) {
+        read(settings, source, from);
+        if (as<PackageSource>(source)) settings.description = from.packageDescription;
+    };
+    row.store = [](Stored& to, Ref<Source>, const S& settings) {
+        to.packageDescription = settings.description;
+        return MessageId::None;
+    };
+    return row;
+}
+
 // ---- What scripts know the status by: two settings in one code
 
 constexpr unsigned CubeChoices = 4;
@@ -183,13 +197,23 @@ Outcome storeQuery(Ref<Query> query, const Stored& given) {
     return MessageId::None;
 }
 
+Row columnsLoaded() {
+    return Maker::own(
+        "ColumnsLoaded", &S::columnsLoaded,
+        [](Ref<Source> source) { return engine::QueryColumnsLoaded(as<Query>(source)); },
+        [](Ref<Source> source, bool loaded) {
+            if (const Ref<Query> query = as<Query>(source))
+                loaded ? engine::QuerySetColumnsLoaded(query) : engine::QueryClearColumnsLoaded(query);
+        });
+}
+
 // A source gets its columns from the file or database that it reads, as soon as it knows which. Those of fixed width
 // are for the modeller to make.
 Row columns() {
     Row row;
     row.same = [](const S& a, const S& b) {
         return a.type == b.type && a.path == b.path && a.dataRange == b.dataRange && a.sql == b.sql &&
-               a.signOns == b.signOns;
+               a.signOns == b.signOns && a.columnsLoaded == b.columnsLoaded;
     };
     row.read = [](S&, Ref<Source>, const Stored&) {};
     row.writeAfter = [](Ref<Source> source, const S& settings) -> Outcome {
@@ -233,7 +257,7 @@ Outcome Kind::store(Ref<Source> source, const Stored& settings) {
 
 const std::vector<Row> Kind::fields{
     Maker::field("Name", &S::name, &Stored::name),
-    Maker::description(&S::description),
+    description(),
     Maker::field("SourceType", &S::type, &Stored::sourceType),
     Maker::field("LocalPath", &S::path, &Stored::clientPath),
     Maker::field("ServerPath", &S::serverPath, &Stored::serverPath),
@@ -262,6 +286,7 @@ const std::vector<Row> Kind::fields{
     ofDatabase("IsolationLevel", &S::isolationLevel, engine::DmsIsolationLevel, engine::DmsSetIsolationLevel),
     ofDatabase("", &S::signOns, signOnsOf, setSignOns),
     filterField<Maker>(&S::filters),
+    columnsLoaded(),
     columns(),
 };
 
@@ -285,6 +310,10 @@ Edit<LwDataSource> LwModel::newSource(SourceType type) const {
          .fieldSeparator = std::string(1, engine::defaultFieldSeparator()),
          .decimalPoint = engine::SystemDefaultDecimalPoint(),
          .thousandsSeparator = engine::SystemDefaultThousandSep()});
+}
+
+bool LwDataSource::canPreAggregate() const {
+    return engine::QueryCanPreAggregate(engine::as<Query>(Record::of(*this)));
 }
 
 std::string LwModel::freeSourceName(const std::string& wanted) const {

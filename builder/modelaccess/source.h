@@ -39,6 +39,7 @@ class LwDataSource : public HandleOf<ObjectType::Source, ObjectType::CrosstabQue
     }                                // that were made from a package
     LwDataSource package() const;    // that it was made from; empty for others
     unsigned timeArraySize() const;  // rows that a record makes: 1, 4 or 12
+    bool canPreAggregate() const;    // its database can add up its rows
 
     // Sources get their columns from what they read; those of fixed width, and calculations, are made one by one.
     Edit<LwColumn> newColumn() const;

@@ -47,7 +47,7 @@ Thing describe(Caller& caller, const std::string& path) {
     return thing;
 }
 
-std::map<std::string, Thing> reach(Caller& caller, const std::string& path, const std::vector<std::string>& preferred) {
+std::map<std::string, Thing> reach(Caller& caller, const std::string& path) {
     std::map<std::string, Thing> found;
     std::deque<std::string> waiting{path};
     const auto look = [&](const Value& value) {
@@ -60,8 +60,6 @@ std::map<std::string, Thing> reach(Caller& caller, const std::string& path, cons
     for (; !waiting.empty(); waiting.pop_front()) {
         const Thing thing = describe(caller, waiting.front());
         found.emplace(thing.type, thing);
-        if (std::ranges::any_of(preferred, [&](const std::string& end) { return thing.path.ends_with(end); }))
-            found[thing.type] = thing;
         if (++seen[thing.type] > Enough) continue;
         for (const Told& member : thing.members) {
             if (member.isMethod || !member.canRead || member.arguments.front() != "o") continue;

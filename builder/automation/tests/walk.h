@@ -26,9 +26,8 @@ struct Thing {
 };
 Thing describe(Caller& caller, const std::string& path);
 
-// One object of each class that can be reached from here, by the name of its class: the first, or one whose path ends
-// like a preferred one.
-std::map<std::string, Thing> reach(Caller& caller, const std::string& path, const std::vector<std::string>& preferred);
+// One object of each class that can be reached from here, by the name of its class.
+std::map<std::string, Thing> reach(Caller& caller, const std::string& path);
 
 // What all properties of an object say that are no objects, or can be written; failures by their numbers.
 std::map<std::string, automation::Value> plainValues(Caller& caller, const Thing& thing);

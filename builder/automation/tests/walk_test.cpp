@@ -6,9 +6,11 @@
 #include <sstream>
 
 #include "builder/automation/classes.h"
-#include "builder/automation/tests/walk.h"
+#include "builder/automation/packages.h"
+#include "builder/automation/tests/told.h"
 #include "builder/modelaccess/testhost/scriptedpackages.h"
 #include "builder/modelaccess/testhost/testmodel.h"
+#include "builder/modelaccess/tests/directory.h"
 
 namespace loomauto {
 namespace {
@@ -20,64 +22,16 @@ using automation::Values;
 
 constexpr char Application[] = "/Application";
 
-// The rule: what is written reads back at once and changes no other property. It enters the model with Update, and not
-// before. This is how members differ from it; those without a value take any.
-struct Differs {
-    const char* how = "";
-    Value value{};
-};
-Value object(const char* id) {
-    return Object{.path = id};  // the model's path is put before
-}
-const std::map<std::string, Differs> Told{
-    {"lwAssociation.Name", {"ignored, dropped"}},  // it is the column's
-    {"lwAssociation.Context", {"", object("/405")}},
-    {"lwCalculationDefinition.Description", {"not in text"}},
-    {"lwCalculationDefinition.ExpressionText", {"", R"(max ( Catset ( "Some" ) ))"}},
-    {"lwCategory.Code", {"with Name"}},
-    {"lwCategory.Label", {"with Name"}},
-    {"lwCategory.Name", {"with Label"}},
-    {"lwCategory.Format", {"dropped"}},  // only calculated ones use it
-    {"lwCategory.FormatDecimals", {"dropped"}},
-    {"lwCategory.ExpressionText", {"", R"("Works" * 2)"}},
-    {"lwCategory.Partition", {"refused"}},  // nothing lies below it
-    {"lwCategorySet.Description", {"not in text"}},
-    {"lwCategorySet.Label", {"with Name"}},
-    {"lwCategorySet.Name", {"with Label"}},
-    {"lwDateDimension.LatestDate", {"", 20251231}},
-    {"lwDateDimension.CurrentPeriod", {"refused", object("/313")}},  // the data set it
-    {"lwDateDrillDown.IsPrimary", {"refused"}},                      // one always is
-    {"lwDateDrillDown.ConvergenceLevel", {"refused", object("/309")}},
-    {"lwDateDrillDown.WeekAdd", {"dropped"}},  // its levels aren't lunar
-    {"lwDateDrillDown.Lunar", {"dropped"}},
-    {"lwDateDrillDown.WeekStart", {"", 4}},
-    {"lwDateDrillDown.YearStartDay", {"", 20240201}},
-    {"lwDateLevel.DateFormat", {"", "MM"}},
-    {"lwDateLevel.HasSubdimension", {"refused"}},                   // it follows from its categories
-    {"lwDrillDown.ConvergenceLevel", {"refused", object("/407")}},  // only below both paths
-    {"lwLevel.HasSubdimension", {"refused"}},
-    {"lwMeasure.IsFolder", {"at once"}},
-    {"lwMeasure.ExpressionText", {"at once, with MeasureType", R"("Cost" * 2)"}},
-    {"lwMeasure.RegularWeight", {"with ActivityMeasure, refused", "Cost"}},  // it has other weights
-    {"lwMeasure.ActivityMeasure", {"with RegularWeight, refused", object("/505")}},
-    {"lwMeasure.CategoryCountLevel", {"with ExpressionText, with MeasureType, with RegularRollup", object("/409")}},
-    {"lwMeasure.RollupTiming", {"dropped"}},  // it isn't calculated
-    {"lwMeasure.TimeStateWeight", {"", "Revenue"}},
-    {"lwMeasure.DuplicateWeight", {"", "Revenue"}},
-    {"lwSpecialCategory.Code", {"with Name"}},
-    {"lwSpecialCategory.Label", {"with Name"}},
-    {"lwSpecialCategory.Name", {"with Label"}},
-    {"lwSpecialCategory.Format", {"dropped"}},
-    {"lwSpecialCategory.ExpressionText", {"refused", R"("Jan" * 2)"}},  // it has members
-    {"lwSpecialCategory.ToDateLevel", {"", "Year"}},
-    {"lwSpecialCategory.TargetLevel", {"", "Year"}},
-    {"lwSpecialCategory.ContextLevel", {"refused", "Year"}},
-};
-const std::set<std::string> TakesAnyObject{"Application.OpenSuspendedModel", "Application.RemoveSuspendedModel"};
+const std::set<std::string> TakesAnyObject{
+    "Application.OpenSuspendedModel", "Application.RemoveSuspendedModel", "lwCubeUsers.Add",
+    "lwCubeGroup.GroupDimension",     "lwCubeGroup.GroupLevel",           "lwCubeGroup.SummaryLevel",
+    "lwCubeGroup.DetailLevel"};
 // What a closed model still does.
 const std::set<std::string> Closed{"Application", "Parent", "Type", "Close"};
+constexpr const char* OfPackages[] = {"lwAttribute",        "lwAttributes", "lwBIFramewellQuery", "lwBIFramewellSource",
+                                      "lwFramewellQueries", "lwFilter",     "lwFilters"};
 // Objects whose settings can all be changed.
-const std::vector<std::string> Preferred{"/511", "/321", "/359", "/363", "/425"};
+const std::vector<std::string> Preferred{"/235", "/321", "/359", "/363", "/425", "/445", "/511", "/803"};
 
 std::string join(const std::vector<std::string>& words) {
     std::string text;
@@ -103,12 +57,26 @@ struct InMemory {
     InMemory() { ::setenv("TMPDIR", "/dev/shm", 0); }
 };
 
+// Something of every kind, which the model of everything has but for one.
+std::string modelText() {
+    std::string text = everything();
+    return text.insert(text.find("Dimension 301"),
+                       "DataSource 243 \"Cross\" SourceType ExcelCrosstab Source \"cross.xls\"\n");
+}
+
 struct Walk : testing::Test, InMemory {
-    Walk() { open(); }
-    void open() {
-        std::ofstream(folder.file("model.mdl"), std::ios::binary) << everything();
+    void SetUp() override { open(); }
+    virtual void open() {
+        std::ofstream(folder.file("model.mdl"), std::ios::binary) << modelText();
+        std::ofstream(folder.file("other.csv")) << "Day,Product,Price\n20240102,Dome,1\n";
         model = caller.call(Application, "OpenModel", {folder.file("model.mdl")}).as<Object>()->path;
-        things = reach(caller, Application, Preferred);
+        things = reach(caller, Application);
+        // Without its database a package loses its queries as soon as the model is saved.
+        for (const char* type : OfPackages) things.erase(type);
+        for (const std::string& id : Preferred) {
+            const Thing thing = describe(caller, model + id);
+            things[thing.type] = thing;
+        }
     }
     // The model's text, but for what each saving writes anew.
     std::vector<std::string> text() {
@@ -150,6 +118,27 @@ struct Walk : testing::Test, InMemory {
         return values;
     }
 
+    void changeAll() {
+        const std::map<std::string, Thing> all = things;
+        for (const auto& [type, thing] : all) {
+            if (std::ranges::none_of(thing.members, [](const auto& member) { return member.name == "Update"; }))
+                continue;
+            for (const auto& member : thing.members) {
+                if (!member.canRead || !member.canWrite) continue;
+                const auto told = differences().find(type + "." + member.name);
+                const Differs expected = told == differences().end() ? Differs() : told->second;
+                std::string found = "no value";
+                for (const Value& value : valuesFor(expected, member, things.at(type))) {
+                    found = change(things.at(type), member, value);
+                    if (found.find("refused") == found.npos) break;
+                    open();
+                }
+                EXPECT_EQ(found.substr(0, found.find(": ")), expected.how)
+                    << type << "." << member.name << ": " << found;
+            }
+        }
+    }
+
     platform::SettingsFolder folder;
     ScriptedPackages packages;
     Session session{&packages};
@@ -158,31 +147,56 @@ struct Walk : testing::Test, InMemory {
     std::map<std::string, Thing> things;
 };
 
+// A package that works, with a query and a filter.
+struct PackageWalk : Walk {
+    void SetUp() override {
+        makeDirectory();
+        packages.useDatabase(folder.file("shop.db"));
+        open();
+    }
+    void open() override {
+        model = caller.call(Application, "NewModel", {}).as<Object>()->path;
+        caller.call(model, "Login", {"ann", UserPassword, ""});
+        Edit<LwDataSource> edit = session.model().newSource(SourceType::Package);
+        edit->name = "Package";
+        edit->packageModel = "Shop";
+        edit->package = "Sales";
+        const LwDataSource package = edit.update();
+        PackageBrowser browser(package);
+        browser.design();
+        for (MeasureCandidate& measure : browser.measures()) toggle(measure);
+        choose(browser.dimensions()[0], Choice::Included);
+        browser.apply();
+        things.clear();
+        for (const auto& [type, thing] : reach(caller, Application))
+            if (std::ranges::find(OfPackages, type) != std::end(OfPackages)) things[type] = thing;
+        const std::string filters = things.at("lwBIFramewellQuery").path + "/Filters";
+        const std::string filter = caller.call(filters, "Add", {}).as<Object>()->path;
+        caller.write(filter, "Name", "Tents");
+        caller.write(filter, "ExpressionText", "line = 'Tents'");
+        caller.call(filter, "Update", {});
+        things["lwFilter"] = describe(caller, filter);
+        const std::string folder =
+            caller.call(things.at("lwBIFramewellSource").path, "RootFolder", {0}).as<Object>()->path;
+        things["lwFolder"] = describe(caller, folder);
+    }
+};
+
+TEST_F(PackageWalk, PropertiesWaitForUpdate) {
+    changeAll();
+}
+
 TEST_F(Walk, ReachesEachClass) {
-    const std::set<std::string> apart{"lwSuspendedModel", "lwName", "lwNames", "lwAttribute", "lwAttributes"};
-    for (const ClassOf type : allClasses())
-        if (!apart.contains(type().name())) {
-            EXPECT_TRUE(things.contains(type().name())) << type().name();
-        }
+    const std::set<std::string> apart{"lwSuspendedModel", "lwName", "lwNames", "lwFolder", "lwFolders"};
+    for (const ClassOf type : allClasses()) {
+        const std::string& name = type().name();
+        if (apart.contains(name) || std::ranges::find(OfPackages, name) != std::end(OfPackages)) continue;
+        EXPECT_TRUE(things.contains(name)) << name;
+    }
 }
 
 TEST_F(Walk, PropertiesWaitForUpdate) {
-    const std::map<std::string, Thing> all = things;
-    for (const auto& [type, thing] : all) {
-        if (std::ranges::none_of(thing.members, [](const auto& member) { return member.name == "Update"; })) continue;
-        for (const auto& member : thing.members) {
-            if (!member.canRead || !member.canWrite) continue;
-            const auto told = Told.find(type + "." + member.name);
-            const Differs expected = told == Told.end() ? Differs() : told->second;
-            std::string found = "no value";
-            for (Value value : valuesFor(expected, member, things.at(type))) {
-                found = change(things.at(type), member, value);
-                if (found.find("refused") == found.npos) break;
-                open();
-            }
-            EXPECT_EQ(found.substr(0, found.find(": ")), expected.how) << type << "." << member.name << ": " << found;
-        }
-    }
+    changeAll();
 }
 
 // Whatever a member gets that it doesn't take, it says so and changes nothing.
@@ -207,7 +221,7 @@ TEST_F(Walk, WrongArgumentsChangeNothing) {
                 } catch (const Refusal& refusal) {
                     EXPECT_EQ(refusal.fault, automation::Fault::WrongArguments) << refusal.text;
                 } catch (const Error& error) {
-                    EXPECT_THAT(error.number, testing::AnyOf(300, 306)) << error.text;
+                    EXPECT_THAT(error.number, testing::AnyOf(300, 306, 314)) << error.text;
                 }
             }
         }
