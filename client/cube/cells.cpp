@@ -3,7 +3,9 @@
 #include <stdexcept>
 
 #include "client/cube/cellfilter.h"
+#include "client/cube/contexts.h"
 #include "client/cube/state.h"
+#include "client/support/bytes.h"
 #include "dataserver/util/opcodes.h"
 #include "platform/stream/stream.h"
 
@@ -13,8 +15,7 @@ namespace {
 
 void appendDomain(std::vector<std::uint8_t>& program, QmdsId id) {
     program.push_back(static_cast<std::uint8_t>(qmds::Opcode::Domain));
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&id);
-    program.insert(program.end(), bytes, bytes + sizeof id);
+    support::append(program, id);
 }
 
 // The shares of a filter as the message that data servers take.
@@ -44,22 +45,21 @@ platform::StreamWriter sharesMessage(const CellFilter& filter) {
 }  // namespace
 
 const std::vector<QmdsId>& Cube::State::context() {
-    context_ = line->context();
-    context_.push_back(0);
+    context_ = ended(line->context());
     return context_;
 }
 
 std::vector<QmdsValue> Cube::values(const Lists& lists) const {
     std::size_t count = 1;
-    std::vector<std::vector<QmdsId>> ended;
+    std::vector<std::vector<QmdsId>> ids;
     std::vector<const QmdsId*> pointers;
     for (const auto& list : lists) {
         // It would end the list, and values would come to other cells than theirs.
         if (std::ranges::find(list, QmdsId{0}) != list.end()) throw std::logic_error("a cell at no category");
         count *= list.size();
-        ended.emplace_back(list.begin(), list.end()).push_back(0);
+        ids.push_back(ended(list));
     }
-    for (const auto& list : ended) pointers.push_back(list.data());
+    for (const auto& list : ids) pointers.push_back(list.data());
     pointers.push_back(nullptr);
     std::vector<QmdsValue> values(count);
     if (count == 0) return values;
@@ -78,10 +78,9 @@ std::vector<QmdsValue> Cube::values(std::span<const std::uint8_t> programs, std:
 }
 
 QmdsId Cube::formatOf(std::span<const QmdsId> cell) const {
-    std::vector<QmdsId> ended(cell.begin(), cell.end());
-    ended.push_back(0);
     QmdsId format = 0;
-    return state_->connection.ask(qmdsGetCellFormatID, state_->context().data(), ended.data(), &format) ? format : 0;
+    return state_->connection.ask(qmdsGetCellFormatID, state_->context().data(), ended(cell).data(), &format) ? format
+                                                                                                              : 0;
 }
 
 // ---- Filters

@@ -27,8 +27,8 @@ struct ServerError {
 class Connection {
   public:
     // name: the cube, as messages show it.
-    Connection(QmdsConnection number, std::string name, bool isRemote, CubeHost& host)
-        : number_(number), name_(std::move(name)), isRemote_(isRemote), host_(host) {}
+    Connection(QmdsClient client, QmdsConnection number, std::string name, bool isRemote, CubeHost& host)
+        : client_(client), number_(number), name_(std::move(name)), isRemote_(isRemote), host_(host) {}
     ~Connection() {
         if (!staysOpen) close();
     }
@@ -51,6 +51,7 @@ class Connection {
         call(function, arguments...);
     }
 
+    QmdsClient client() const { return client_; }
     QmdsConnection number() const { return number_; }
     bool isRemote() const { return isRemote_; }
     CubeHost& host() const { return host_; }
@@ -76,6 +77,7 @@ class Connection {
     void look() const;  // at a failure that gives an empty answer: throws when the server went away
     CubeError lost(const ServerError& error) const;
 
+    QmdsClient client_;
     mutable QmdsConnection number_;  // 0: closed, or lost
     std::string name_;
     bool isRemote_;

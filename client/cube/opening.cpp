@@ -83,7 +83,8 @@ bool read(platform::StreamReader& message, std::variant<bool*, std::uint32_t*, s
     return status == platform::StreamStatus::Ok;
 }
 
-// A damaged message tells nothing.
+}  // namespace
+
 Abilities readAbilities(const std::uint8_t* header, bool savesAsCube) {
     enum Token : unsigned { KeyFollows = 1, ValueFollows = 2, EntryEnds = 3, End = 201 };
     constexpr std::uint8_t grammar = 2;
@@ -103,19 +104,23 @@ Abilities readAbilities(const std::uint8_t* header, bool savesAsCube) {
     };
     auto message = platform::StreamReader::fromPointer(header);
     if (message.checkHeader(grammar, 2) != platform::StreamStatus::Ok) return {};
+    const auto* entry = std::end(entries);
     for (unsigned token = message.getToken(); token != End; token = message.getToken()) {
         std::string key;
-        if (token != KeyFollows || !read(message, &key)) return {};
-        for (const auto& [known, value] : entries)
-            if (platform::equalIgnoringCase(known, key) &&
-                (message.getToken() != ValueFollows || !read(message, value)))
-                return {};
-        if (message.getToken() != EntryEnds) return {};
+        if (token == KeyFollows && read(message, &key))
+            entry = std::ranges::find_if(entries,
+                                         [&](const auto& each) { return platform::equalIgnoringCase(each.key, key); });
+        else if (token == ValueFollows && (entry == std::end(entries) || read(message, entry->value)))
+            message.skipToToken();  // over what only newer programs know
+        else if (token != EntryEnds)
+            return {};
     }
     told.savesAsCube = saves != 0;
     told.drillsThrough = drills != 0;
     return told;
 }
+
+namespace {
 
 void take(Opened& opened, const QmdsOpenInfo& info) {
     opened.dimensions.assign(info.dimensions, info.dimensions + opened.info.dimensions);
@@ -198,15 +203,17 @@ platform::Result<Opened, ServerError> connect(const DataServer& server, const So
         number.error().number == static_cast<std::uint32_t>(Error::CubePacked) && unpack(source, host))
         number = openSignedOn(server, source, signOn, host);
     if (!number) return platform::fail(std::move(number.error()));
-    return readOpened(std::make_unique<Connection>(*number, source.shown(), source.isRemote(), host), source);
+    return readOpened(std::make_unique<Connection>(server.client(), *number, source.shown(), source.isRemote(), host),
+                      source);
 }
 
 namespace {
 
 // A connection that somebody else opened.
-Opened adopt(const OpenRequest& request, CubeHost& host) {
+Opened adopt(const DataServer& server, const OpenRequest& request, CubeHost& host) {
     const Source source(request.source);
-    auto connection = std::make_unique<Connection>(request.connection, source.shown(), source.isRemote(), host);
+    auto connection =
+        std::make_unique<Connection>(server.client(), request.connection, source.shown(), source.isRemote(), host);
     connection->staysOpen = true;
     auto opened = readOpened(std::move(connection), source);
     if (!opened) throw notOpened(source, opened.error());
@@ -217,7 +224,7 @@ Opened adopt(const OpenRequest& request, CubeHost& host) {
 }  // namespace
 
 Opened open(const DataServer& server, const OpenRequest& request, CubeHost& host) {
-    if (request.connection != 0) return adopt(request, host);
+    if (request.connection != 0) return adopt(server, request, host);
     Source source = findCube(server, request, host);
     for (;;) {
         auto opened = connect(server, source, host);

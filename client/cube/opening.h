@@ -38,6 +38,9 @@ enum class Packed : bool { StaysSo, IsUnpacked };
 platform::Result<Opened, ServerError> connect(const DataServer& server, const Source& source, CubeHost& host,
                                               Packed packed = Packed::IsUnpacked, const std::string& ownClass = {});
 
+// What the header of an opened cube tells, in pairs of a key and its value. A damaged one tells nothing.
+Abilities readAbilities(const std::uint8_t* header, bool savesAsCube);
+
 // A part of another cube (Cube::extract) as that one is today, if it changed and the user wants it; else as it was
 // given.
 Opened refreshed(const DataServer& server, Opened part, CubeHost& host);

@@ -38,7 +38,8 @@ class Refresh {
     Opened run() {
         if (!findCategories()) return std::move(part_);
         try {
-            extract(*original_.connection, categories_, part_.source.path(), textOfCube(part_, qmds::TextKind::Format));
+            extract(*original_.connection, categories_, part_.source.path(), textOfCube(part_, qmds::TextKind::Format),
+                    part_.connection.get());
         } catch (const CubeError& failure) {
             const bool isInUse = failure.number == static_cast<std::uint32_t>(TextId::SubcubeInUse);
             const bool isDone = failure.number == static_cast<std::uint32_t>(qmds::Error::SpecialReplaced);

@@ -1,10 +1,12 @@
 // Connections that the user or the server ends, and the strings that name them.
+#include "client/cube/opening.h"
 #include "client/cube/tests/cubefixture.h"
 #include "client/cube/tests/randomcube.h"
 #include "client/cube/tests/scriptedhost.h"
 #include "platform/loader/loader.h"
 #include "platform/paths/paths.h"
 #include "platform/settings/settings.h"
+#include "platform/stream/stream.h"
 
 namespace cube {
 namespace {
@@ -38,6 +40,25 @@ TEST(Connections, GoOnAfterEscape) {
         EXPECT_EQ(error.cause, Cause::ServerFailed) << "the user ended the query, not this";
     }
     EXPECT_EQ(cube.run(all).ids.size(), count);
+}
+
+TEST(Connections, TakeWhatTheyKnowOfAServersHeader) {
+    enum Token : unsigned { KeyFollows = 1, ValueFollows = 2, EntryEnds = 3 };
+    platform::StreamWriter header(2, 2);
+    const auto tell = [&](const char* key, std::uint32_t value) {
+        header.putToken(KeyFollows);
+        header.putString(key);
+        header.putToken(ValueFollows);
+        header.putUnsigned(value);
+        header.putToken(EntryEnds);
+    };
+    tell("SaveasMDC", 1);
+    tell("OnlyNewerClientsKnowThis", 7);
+    tell("DrillThruAllowed", 1);
+    header.close();
+    const Abilities abilities = readAbilities(header.bytes().data(), false);
+    EXPECT_TRUE(abilities.savesAsCube);
+    EXPECT_TRUE(abilities.drillsThrough);
 }
 
 // A cube that another driver reaches over the network, so to speak.

@@ -30,9 +30,9 @@ class CubeTest : public testing::Test {
         alter(path, change);
     }
     template <class Change>
-    void alter(const std::string& file, Change&& change) const {
-        const QmdsConnection cube = qmdsAlter(server.client(), file.c_str(), nullptr, qmds::CreateSubcube, nullptr,
-                                              nullptr, nullptr, nullptr, nullptr, nullptr);
+    void alter(const std::string& file, Change&& change, std::uint32_t flags = qmds::CreateSubcube) const {
+        const QmdsConnection cube = qmdsAlter(server.client(), file.c_str(), nullptr, flags, nullptr, nullptr, nullptr,
+                                              nullptr, nullptr, nullptr);
         ASSERT_NE(cube, 0);
         change(cube);
         ASSERT_EQ(qmdsCommit(cube), qmds::StatusOk);

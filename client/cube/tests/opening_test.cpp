@@ -190,15 +190,26 @@ class Parts : public Opening {
         return numbers(cube.values({Ids{Tea}, Ids{Costs}}))[0];
     }
     void buildAnew(std::uint32_t stamp, const std::function<void(QmdsConnection)>& change = {}) const {
-        alter([&](QmdsConnection cube) {
+        alter(of2024, [&](QmdsConnection cube) {
             const QmdsId cell[] = {Tea, Year2024, 0};
             const QmdsValue values[] = {QmdsValue::int32(0), QmdsValue::int32(100)};
             EXPECT_EQ(qmdsInsertData(cube, cell, values), qmds::StatusOk);
-            setStatus(cube, 0, stamp);
             if (change) change(cube);
         });
+        alter(
+            path, [&](QmdsConnection cube) { setStatus(cube, 0, stamp); }, flags);
+    }
+    // Kills a program that refreshes the part, later and later, until it comes through.
+    void killRefreshes();
+    std::vector<std::string> filesOfPart() const {
+        std::vector<std::string> names;
+        for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(part).parent_path()))
+            if (const std::string name = file.path().filename(); name.find("part") != name.npos) names.push_back(name);
+        return names;
     }
 
+    std::string of2024 = path;  // the file with the rows of that year
+    std::uint32_t flags = qmds::CreateSubcube;
     const std::string part = settings.file("part.mdc");
 };
 
@@ -288,9 +299,7 @@ TEST_F(Parts, LoseADimensionThatTheirOriginalHasNoMoreIfTheUserWants) {
     EXPECT_THAT(host.said, ElementsAre(StartsWith("ask This cube was"), StartsWith("ask The original cube has")));
 }
 
-// Kills a program that refreshes the part, later and later, until it comes through.
-TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
-    buildAnew(20);
+void Parts::killRefreshes() {
     const std::string program = platform::joinPath(platform::programDirectory(), "categories");
     bool cameThrough = false;
     for (int delay = 5; !cameThrough && delay < 5000; delay += 5 + delay / 8) {
@@ -310,12 +319,58 @@ TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
         EXPECT_THAT(costs(false), testing::AnyOf(11, 111)) << "killed after " << delay << " ms";
     }
     EXPECT_EQ(costs(false), 111);
+}
+
+TEST_F(Parts, AreTheOldOrTheNewOneAfterAKill) {
+    buildAnew(20);
+    killRefreshes();
     // Who is killed right after the part was replaced leaves an empty folder. It goes with the next refresh.
     buildAnew(30);
     host.answer = CubeHost::Answer::Yes;
     EXPECT_EQ(costs(), 211);
-    for (const auto& file : std::filesystem::directory_iterator(std::filesystem::path(part).parent_path()))
-        EXPECT_FALSE(file.path().filename().string().starts_with(".part")) << "of a program that was killed";
+    EXPECT_THAT(filesOfPart(), ElementsAre("part.mdc"));
+}
+
+// Of a cube that is made of one for each year. They have a file for each year, too.
+class PartsOfJoinedCubes : public Parts {
+  protected:
+    void SetUp() override {
+        Opening::SetUp();
+        {
+            const Cube whole(server, {.source = path});
+            whole.extract(Ids{Year2024}, of2024 = settings.file("y2024.mdc"));
+            whole.extract(Ids{Year2025}, settings.file("y2025.mdc"));
+        }
+        std::filesystem::remove(path);
+        build(server.client(), path, true);
+        std::ofstream(settings.file("sales.vcd")) << "cube \"2024\" ./y2024.mdc\ncube \"2025\" ./y2025.mdc\n";
+        flags |= qmds::CreateVirtualControl;
+        alter(
+            path, [](QmdsConnection cube) { setStatus(cube, 0, 10); }, flags);
+        Cube(server, {.source = path}).extract(Ids{Drinks}, part);
+    }
+};
+
+TEST_F(PartsOfJoinedCubes, FollowTheirOriginalAndCanBeSavedOver) {
+    EXPECT_EQ(costs(), 11);
+    EXPECT_EQ(filesOfPart().size(), 4u) << "a definition, too";
+    for (const int stamp : {20, 30}) {
+        buildAnew(stamp);
+        EXPECT_EQ(costs(), 11 + (stamp - 10) * 10);
+        EXPECT_EQ(costs(false), 11 + (stamp - 10) * 10);
+        EXPECT_EQ(filesOfPart().size(), 3u) << "nothing is left of the one before";
+    }
+    Cube(server, {.source = path}).extract(Ids{Tea}, part);
+    EXPECT_EQ(costs(), 211);
+    EXPECT_EQ(filesOfPart().size(), 3u);
+    Cube(server, {.source = path}).extract(Ids{Tea, Year2024}, part);
+    EXPECT_EQ(costs(), 201);
+    EXPECT_THAT(filesOfPart(), ElementsAre("part.mdc"));
+}
+
+TEST_F(PartsOfJoinedCubes, AreTheOldOrTheNewOneAfterAKill) {
+    buildAnew(20);
+    killRefreshes();
 }
 
 }  // namespace

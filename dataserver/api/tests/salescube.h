@@ -54,15 +54,18 @@ inline qmds::ObjectKind kindOf(QmdsId id) {
     return id == Sales || id == Costs ? qmds::ObjectKind::Measure : qmds::ObjectKind::Category;
 }
 
-// Builds the cube at `path` and closes it.
-inline void build(QmdsClient client, const std::string& path) {
+// Builds the cube at `path` and closes it. The control cube of one that is made of others has neither products nor
+// rows.
+inline void build(QmdsClient client, const std::string& path, bool isControl = false) {
     const auto done = [](QmdsStatus status) {
         char text[512] = "";
         if (status != qmds::StatusOk) qmdsExplain(1, text, sizeof text);
         return status == qmds::StatusOk ? testing::AssertionSuccess() : testing::AssertionFailure() << text;
     };
-    const auto cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "Sales cube", nullptr,
-                                 qmds::CreateSubcube, nullptr, nullptr, nullptr, nullptr);
+    const auto isMissing = [isControl](QmdsId id) { return isControl && Drinks <= id && id <= Bread; };
+    const std::uint32_t flags = qmds::CreateSubcube | (isControl ? qmds::CreateVirtualControl : 0u);
+    const auto cube = qmdsCreate(client, path.c_str(), ("Local;" + path).c_str(), "Sales cube", nullptr, flags, nullptr,
+                                 nullptr, nullptr, nullptr);
     ASSERT_EQ(cube, 1) << qmdsGetError(0);
 
     const QmdsDimension dimensions[] = {{Products, 0, AllProducts, 0},
@@ -79,6 +82,7 @@ inline void build(QmdsClient client, const std::string& path) {
                               {Ale, Products, Drinks},     {Bread, Products, AllProducts},  {AllYears, Years, 0},
                               {Year2024, Years, AllYears}, {Year2025, Years, AllYears},     {AllMeasures, Measures, 0}};
     for (const auto& [id, dimension, parent] : members) {
+        if (isMissing(id)) continue;
         const QmdsCategory record{id, id == Drinks ? ProductGroup : 0u, dimension, 0, 0, 0, 0, 0, 0};
         ASSERT_TRUE(done(qmdsInsertCategory(cube, &record)));
         if (parent != 0) {
@@ -96,12 +100,15 @@ inline void build(QmdsClient client, const std::string& path) {
         ASSERT_TRUE(done(qmdsInsertMeasure(cube, &record)));
         ASSERT_TRUE(done(qmdsInsertDrill(cube, AllMeasures, id, 0)));
     }
-    for (const auto& [id, name] : names())
+    for (const auto& [id, name] : names()) {
+        if (isMissing(id)) continue;
         ASSERT_TRUE(done(qmdsInsertText(cube, static_cast<std::uint16_t>(kindOf(id)), id, 0, name)));
+    }
 
     const std::pair<QmdsId, int> products[] = {{Tea, 1}, {Ale, 2}, {Bread, 3}};
     for (const auto& [product, amount] : products)
         for (const auto& [year, factor] : {std::pair{Year2024, 1}, {Year2025, 10}}) {
+            if (isControl) continue;
             const QmdsId categories[] = {product, year, 0};
             const QmdsValue values[] = {QmdsValue::int32(amount * factor * 2), QmdsValue::int32(amount * factor)};
             ASSERT_TRUE(done(qmdsInsertData(cube, categories, values)));

@@ -12,6 +12,7 @@
 #include "dataserver/local/operation.h"
 #include "dataserver/local/session/cubes.h"
 #include "dataserver/local/subcube/subcubewriter.h"
+#include "dataserver/local/virtual/virtualcube.h"
 #include "platform/stream/stream.h"
 
 #define QMDS_DRIVER_PREFIX qmdsmv
@@ -77,10 +78,12 @@ Result<> extract(CubeConnection& source, std::span<const QmdsId> categories, con
             SubcubeWriter writer(source, plan, **cube);
             TRY(writer.writeRecords(target.path, target.description));
             if (target.creationStamp != 0) setStamp(**cube, target.creationStamp);
-            if (target.isControl)
+            if (target.isControl) {
                 (**cube).main.format |= qmds::CreateVirtualControl;
-            else
+                TRY(VirtualCube::storeDefinition(**cube, target.memberFiles));
+            } else {
                 TRY(writer.writeRows());
+            }
             return commitBuild(**cube);
         } catch (const std::bad_alloc&) {
             return fail(Error::OutOfMemory, Location::Subcube);

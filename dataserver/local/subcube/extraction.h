@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "dataserver/api/records.h"
@@ -18,7 +19,8 @@ struct Target {
     bool mayBeWhole = false;
     bool isControl = false;                 // only what a virtual cube has beside its members
     std::vector<std::size_t> members = {};  // for a control cube: the members that take part
-    std::uint32_t creationStamp = 0;        // of the cube that was asked for its part; 0: it has none
+    std::vector<std::pair<std::uint32_t, std::string>> memberFiles = {};  // and by their heads where these lie
+    std::uint32_t creationStamp = 0;  // of the cube that was asked for its part; 0: it has none
 };
 
 // At most one category of each dimension. A failed extraction leaves no file; SpecialReplaced comes with a complete

@@ -56,6 +56,11 @@ class SeenAsWhole {
     Table<MeasureEntry> measures_;
 };
 
+std::string besideControl(const std::string& path) {
+    const auto file = platform::splitPath(path);
+    return "./" + file.name + file.extension;
+}
+
 class VirtualExtraction {
   public:
     VirtualExtraction(CubeConnection& cube, const Target& target)
@@ -158,7 +163,9 @@ Result<> VirtualExtraction::keepPeriod(Part& part, std::span<const QmdsId> categ
 std::string VirtualExtraction::pathFor(std::size_t number) const {
     const auto whole = platform::splitPath(target_.path),
                member = platform::splitPath(Source::of(members_[number].source).path);
-    const std::string start = platform::joinPath(whole.folder, whole.name + member.name);
+    std::string name = whole.name + member.name;
+    std::ranges::replace(name, VirtualCube::BetweenMembers, '_');
+    const std::string start = platform::joinPath(whole.folder, name);
     std::string path = start + member.extension;
     const auto isTaken = [&] { return std::ranges::find(parts_, path, &Part::path) != parts_.end(); };
     for (int next = 2; isTaken(); ++next) path = start + "-" + std::to_string(next) + member.extension;
@@ -168,7 +175,11 @@ std::string VirtualExtraction::pathFor(std::size_t number) const {
 Result<> VirtualExtraction::extractMember(const Part& part) {
     auto member = TRY(members_.open(part.member));
     const SeenAsWhole seenAsWhole(cube_, *member, leftOut_);
-    return extract(*member, part.chosen, {part.path, target_.description, true, false, {}, target_.creationStamp});
+    return extract(*member, part.chosen,
+                   {.path = part.path,
+                    .description = target_.description,
+                    .mayBeWhole = true,
+                    .creationStamp = target_.creationStamp});
 }
 
 Result<> VirtualExtraction::writeDefinition() {
@@ -179,9 +190,7 @@ Result<> VirtualExtraction::writeDefinition() {
     made_.push_back(definition_);
     for (const Part& part : parts_) {
         auto name = TRY(cube_.texts.get(members_[part.member].head, TextKind::Code));
-        const auto file = platform::splitPath(part.path);
-        const std::string path = "./" + file.name + file.extension;
-        TRY(call(qmdsmvInsertCubeRecordToVCD(&cube_.context, name.c_str(), path.c_str())));
+        TRY(call(qmdsmvInsertCubeRecordToVCD(&cube_.context, name.c_str(), besideControl(part.path).c_str())));
     }
     return call(qmdsmvCloseVCD(&cube_.context));
 }
@@ -194,6 +203,7 @@ Result<> VirtualExtraction::extractAll(std::span<const QmdsId> categories) {
         if (extracted || extracted.error().number == Error::SpecialReplaced) made_.push_back(part.path);
         if (!extracted) return extracted;
         control.members.push_back(part.member);
+        control.memberFiles.emplace_back(members_[part.member].head, besideControl(part.path));
     }
     TRY(extract(cube_, categories, control));
     made_.push_back(target_.path);

@@ -21,6 +21,8 @@ tl::unexpected<DriverFailure> differs(const Member& member, const char* how = ""
     return fail(Error::MemberDiffers, Location::OpenCube, 0, member.source + how);
 }
 
+constexpr const char* wasBuiltAnew = " was built anew. Open the virtual cube again.";
+
 constexpr std::uint32_t KindOfDimension = qmds::FlagMeasure | qmds::FlagTimeDimension;
 
 bool hasPassword(CubeConnection& cube) {
@@ -51,7 +53,8 @@ Members::Members(CubeConnection& cube, Login login)
 
 Result<> Members::openControl() {
     control_ = TRY(openCube(cube_.context, login_, {.asMember = true}));
-    return {};
+    if (stampOf(*control_) == stampOf(cube_)) return {};
+    return fail(Error::MemberDiffers, Location::OpenCube, 0, login_.source + wasBuiltAnew);
 }
 
 Result<> Members::close() {
@@ -79,8 +82,7 @@ Result<CubeConnection*> Members::connect(std::size_t number) {
         (void)closeCube(**cube);
         return std::forward<decltype(failure)>(failure);
     };
-    if (!member.stamp.empty() && member.stamp != stampOf(**cube))
-        return refuse(differs(member, " was built anew. Open the virtual cube again."));
+    if (!member.stamp.empty() && member.stamp != stampOf(**cube)) return refuse(differs(member, wasBuiltAnew));
     if (auto masked = maskMember(number, **cube); !masked) return refuse(failed(masked));
     return cube;
 }

@@ -27,6 +27,14 @@ tl::unexpected<DriverFailure> cannotExecute(const std::string& line) {
     return VcdFile::wrong("Cannot execute command in line:\n\t", line);
 }
 
+// Whether a definition file was left by the cube that lay here before: it names none of this one's members.
+bool isOfAnother(const VcdFile& file, const Result<VcdFile>& stored) {
+    const auto isStored = [&](const VcdFile::Cube& cube) {
+        return std::ranges::find(stored->cubes, cube.source, &VcdFile::Cube::source) != stored->cubes.end();
+    };
+    return stored && !file.cubes.empty() && std::ranges::none_of(file.cubes, isStored);
+}
+
 }  // namespace
 
 bool VirtualCube::isVirtual(const CubeConnection& cube) {
@@ -84,19 +92,30 @@ std::uint32_t VirtualCube::currentPeriod() const {
 Result<VcdFile> VirtualCube::definition() {
     constexpr std::string_view cubeEnding = ".mdc";
     std::string path = cube_.file.session()->path;
-    const std::string folder = platform::splitPath(path).folder;
+    auto stored = storedDefinition(platform::splitPath(path).folder);
     const bool mayHaveFile =
         path.size() > cubeEnding.size() &&
         platform::equalIgnoringCase(std::string_view(path).substr(path.size() - cubeEnding.size()), cubeEnding);
     if (mayHaveFile) {
         path.replace(path.size() - cubeEnding.size(), cubeEnding.size(), ".vcd");
         auto file = TRY(VcdFile::read(path));
-        if (file) return std::move(*file);
+        if (file && !isOfAnother(*file, stored)) return std::move(*file);
     }
-    auto stored = storedDefinition(folder);
     if (stored || !stored.error().notFound()) return stored;
     if (!mayHaveFile) return fail(Error::PathUnusable, Location::VirtualCube, 0, path);
     return VcdFile::wrong("Cannot open VC definition file ", path);
+}
+
+Result<> VirtualCube::storeDefinition(CubeConnection& control,
+                                      std::span<const std::pair<std::uint32_t, std::string>> members) {
+    std::string heads, sources;
+    for (const auto& [head, source] : members) {
+        if (!heads.empty()) heads += BetweenMembers, sources += BetweenMembers;
+        heads += std::to_string(head);
+        sources += source;
+    }
+    TRY(control.texts.insert(MemberList, MemberHeads, heads));
+    return control.texts.insert(MemberList, MemberSources, sources);
 }
 
 // Two lists, their entries parted by "|": the categories' ids, and the members' paths.
@@ -106,7 +125,7 @@ Result<VcdFile> VirtualCube::storedDefinition(std::string_view folder) {
     auto sources = control.texts.get(MemberList, MemberSources);
     if (!sources && !sources.error().notFound()) return failed(sources);
     const auto next = [](std::string_view& list) {
-        const auto entry = list.substr(0, list.find('|'));
+        const auto entry = list.substr(0, list.find(BetweenMembers));
         list.remove_prefix(std::min(entry.size() + 1, list.size()));
         return entry;
     };

@@ -3,12 +3,13 @@
 // StoredCells, which asks it for totals.
 //
 // The cube file that is opened is the control cube; beside it lies the definition file (vcdfile.h) that names the
-// members. Nothing is ever written to either.
+// members. Without one the control cube names them itself. Nothing is ever written to either.
 #pragma once
 
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -23,6 +24,11 @@ namespace local {
 class VirtualCube {
   public:
     static bool isVirtual(const CubeConnection& cube);
+
+    // Lets a new control cube name its members itself: the head of each, and its path as definition files have it.
+    static constexpr char BetweenMembers = '|';  // so no path may have it
+    static Result<> storeDefinition(CubeConnection& control,
+                                    std::span<const std::pair<std::uint32_t, std::string>> members);
 
     VirtualCube(CubeConnection& cube, const Login& login)
         : cube_(cube), members(cube, login), categories(cube, members), cells(cube, members, categories) {}

@@ -218,6 +218,25 @@ TEST(Subcube, OfAVirtualCubeIsVirtualUnlessOneMemberWillDo) {
     }
 }
 
+// Its definition may be missing, or that of a cube that lay there before.
+TEST(Subcube, OfAVirtualCubeNamesItsMembersItself) {
+    const SplitCube split(false, 500);
+    NewPath path;
+    {
+        ReadCube whole(split.path());
+        ASSERT_EQ(extract(*whole, {110}, *path), 0) << static_cast<int>((*whole).context.error.number);
+    }
+    const std::string definition = std::filesystem::path(*path).replace_extension(".vcd");
+    const auto check = [&](const char* what) {
+        ReadCube part(*path);
+        expectSame(cellOf(*part, {310, 1103}), split.whole.expected(split.whole.measures[2], {110, 310}), what);
+    };
+    std::ofstream(definition) << "cube \"310\" ./gone.mdc\n";
+    check("another's");
+    std::filesystem::remove(definition);
+    check("none");
+}
+
 enum NarrowClass : QmdsId { Narrow = 1901, OneYear };
 
 // One class sees products below 120 only, and not the first measure; the other doesn't see the second year.
