@@ -60,7 +60,7 @@ constexpr Command Table[] = {
     {Remove, "&Delete", "Deletes the selected level.\nDelete", "Del", "edit-delete"},
     {Copy, "&Copy", "Copies the selected sales.\nCopy", "Ctrl+C", "edit-copy"},
     {Toolbars, "&Toolbars"},
-    {Customize, "&Customize...", "Arranges the toolbars."},
+    {Customize, "&Customize...", "Arranges menus and toolbars."},
     {AllWindows, "&Arrange by Default", "Puts all windows back to their places.", "", "view-grid"},
     {About, "&About", "Says what this is."},
 };

@@ -164,6 +164,10 @@ void Commands::addMenu(QMenu& menu, int id) {
 void Commands::addList(QMenu& menu, int id) {
     std::vector<MenuEntry> entries;
     guarded([&] { entries = lists_[id](); });
+    append(menu, std::move(entries));
+}
+
+void Commands::append(QMenu& menu, std::vector<MenuEntry> entries) {
     for (MenuEntry& entry : entries) {
         auto* action = menu.addAction(icon(entry.icon), qt(entry.caption));
         action->setEnabled(entry.state.enabled);

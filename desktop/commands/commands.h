@@ -41,12 +41,14 @@ class Commands : public QObject {
     // Makes the command `id` a menu: wherever it is listed, its caption opens these.
     void setMenu(int id, std::vector<int> entries);
     const std::vector<int>& menu(int id) const { return menus_.at(id); }
-    // Wherever `id` is listed stand these entries, made anew each time the menu opens.
+    // Wherever `id` is listed stand these entries, made anew each time the menu opens. Its row in the table names them
+    // for users who arrange menus.
     void setList(int id, std::function<std::vector<MenuEntry>()> entries);
 
     void fill(QMenuBar& bar, std::span<const int> menus);
     void fill(QMenu& menu, std::span<const int> ids);
     void fill(QWidget& toolbar, std::span<const int> ids);  // its actions become these
+    void append(QMenu& menu, std::vector<MenuEntry> entries);
     // Opens a context menu at a place on the screen; it deletes itself.
     void popUp(std::span<const int> ids, const QPoint& where);
 

@@ -27,11 +27,15 @@ constexpr QSize ListSize{14, 16};  // in line heights
 
 class LaunchItemDialog : public Dialog {
   public:
-    LaunchItemDialog(LaunchItem& item, QWidget* parent) : Dialog(utf8(shown(Text::LaunchItem)), parent) {
+    LaunchItemDialog(LaunchItem& item, const std::vector<std::string>& copies, QWidget* parent)
+        : Dialog(utf8(shown(Text::LaunchItem)), parent) {
         Form form(body());
         bind(form.edit(utf8(shown(Text::ItemCaption))), item.caption).required();
         bind(form.edit(utf8(shown(Text::ItemProgram))), item.program).required();
         bind(form.edit(utf8(shown(Text::ItemArguments))), item.arguments);
+        std::vector<Option> options;
+        for (const std::string& name : copies) options.push_back({name, static_cast<std::int64_t>(options.size())});
+        if (!options.empty()) bind(form.list(utf8(shown(Text::ItemCopy)), options), item.copyFirst);
         bind(form.check(utf8(shown(Text::ItemMinimise))), item.minimiseFirst);
         addOkCancel();
     }
@@ -57,6 +61,7 @@ class CustomizeDialog::All : public RowSource {
     std::vector<RowId> children(RowId parent) override {
         if (parent != Root) return {};
         std::vector<RowId> rows(ids_.begin(), ids_.end());
+        rows.insert(rows.end(), below.begin(), below.end());
         for (std::size_t i = 0; i < items.size(); ++i) rows.push_back(static_cast<RowId>(toolbars_.idOf(i)));
         return rows;
     }
@@ -77,6 +82,7 @@ class CustomizeDialog::All : public RowSource {
 
   public:
     std::deque<LaunchItem> items;  // as they will be
+    std::vector<int> below;        // menus and lists of the chosen menu
 };
 
 // What is on the chosen toolbar. A row is numbered when it comes, since separators are all alike.
@@ -158,7 +164,7 @@ QComboBox* CustomizeDialog::barList() {
     auto* bars = new QComboBox(this);
     bars->setObjectName("toolbar");
     for (const Toolbars::Bar& bar : toolbars_.bars()) {
-        bars->addItem(qt(bar.name));
+        bars->addItem(bar.widget ? qt(bar.name) : shown(Text::MenuNamed, {qt(bar.name)}));
         auto& rows = shown_->bars.emplace_back();
         for (const int id : bar.now) rows.push_back(shown_->make(id));
     }
@@ -203,6 +209,14 @@ CustomizeDialog::~CustomizeDialog() {
 
 void CustomizeDialog::chooseBar(int bar) {
     bar_ = bar;
+    const Toolbars::Bar& chosen = toolbars_.bars()[static_cast<std::size_t>(bar)];
+    const std::vector<int> commands = commands_.ids();
+    all_->below.clear();
+    if (!chosen.widget)
+        std::ranges::copy_if(chosen.standard, std::back_inserter(all_->below), [&](int id) {
+            return id != Separator && std::ranges::find(commands, id) == commands.end();
+        });
+    allTree_->refresh();
     shownTree_->refresh();
 }
 
@@ -241,7 +255,7 @@ void CustomizeDialog::editItem(bool fresh) {
     if (!fresh && !all_->isItem(allTree_->current())) return;
     const std::size_t place = fresh ? all_->items.size() : all_->placeOf(static_cast<int>(allTree_->current()));
     LaunchItem item = fresh ? LaunchItem{} : all_->items[place];
-    if (!LaunchItemDialog(item, this).run()) return;
+    if (!LaunchItemDialog(item, toolbars_.copies(), this).run()) return;
     if (fresh) all_->items.emplace_back();
     all_->items[place] = item;
     allTree_->refresh();

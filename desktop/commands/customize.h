@@ -1,5 +1,5 @@
-// The dialog in which the user arranges toolbars: all commands at the left, at the right those on the toolbar. They go
-// across by dragging, by buttons, or with Insert and Delete; Alt with an arrow moves one.
+// The dialog in which the user arranges toolbars and menus: all commands at the left, at the right those on the chosen
+// one. They go across by dragging, by buttons, or with Insert and Delete; Alt with an arrow moves one.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,7 @@
 #include "desktop/dialogs/dateedit.h"
 
+#include <algorithm>
+
 #include <QCalendarWidget>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -31,7 +33,11 @@ void DateEdit::showAsNumber() {
     setDisplayFormat(NumberFormat);
 }
 
-DateEdit::DateEdit(QWidget* parent) : QDateEdit(QDate::currentDate(), parent), value_(numberOf(date())) {
+DateEdit::DateEdit(QWidget* parent)
+    : QDateEdit(QDate::currentDate(), parent),
+      value_(numberOf(date())),
+      earliest_(minimumDate()),
+      latest_(maximumDate()) {
     setCalendarPopup(true);
     setDisplayFormat(QLocale().dateFormat(QLocale::ShortFormat));
     calendarWidget()->installEventFilter(this);
@@ -45,19 +51,26 @@ void DateEdit::setValue(int date) {
     value_ = numberOf(valid);
     if (!valid.isValid()) return;
     const QSignalBlocker quiet(this);
+    setDateRange(std::min(earliest_, valid), std::max(latest_, valid));
     setDate(valid);
 }
 
 void DateEdit::setLimits(int earliest, int latest) {
+    earliest_ = dateOf(earliest);
+    latest_ = dateOf(latest);
+    if (value_ != Invalid) return setValue(value_);
     const QSignalBlocker quiet(this);
-    setDateRange(dateOf(earliest), dateOf(latest));
+    setDateRange(earliest_, latest_);
 }
 
 void DateEdit::follow() {
-    const int now = numberOf(date());
-    if (now == value_) return;
-    value_ = now;
-    emit changed(now);
+    if (numberOf(date()) == value_) return;
+    {
+        const QSignalBlocker quiet(this);
+        setDateRange(earliest_, latest_);
+    }
+    value_ = numberOf(date());
+    emit changed(value_);
 }
 
 // Qt can't tell where a year ends while nothing separates it from the month: digits take the place of those that stand
@@ -71,7 +84,7 @@ bool DateEdit::typeDigit(const QKeyEvent& event) {
     if (typing_ < changed.size()) changed.replace(typing_++, 1, digit);
     // On the way there can be dates that don't exist, or lie outside the limits.
     const QDate typed = QDate::fromString(changed, NumberFormat);
-    if (typed.isValid() && typed >= minimumDate() && typed <= maximumDate()) setDate(typed);
+    if (typed.isValid() && typed >= earliest_ && typed <= latest_) setDate(typed);
     const QSignalBlocker quiet(line);
     line.setText(changed);
     line.setCursorPosition(typing_);

@@ -1,7 +1,7 @@
 // A date with a calendar to choose from. Dates are numbers, year * 10000 + month * 100 + day: 20240229.
 //
 // It tells of a change once: at once when typed, and when the calendar closes. A date that doesn't exist is kept beside
-// what is shown, until the user enters one.
+// what is shown, and one outside the limits is shown as it is, until the user enters another.
 #pragma once
 
 #include <string>
@@ -36,6 +36,7 @@ class DateEdit : public QDateEdit {
     void follow();
     bool typeDigit(const QKeyEvent& event);
     int value_;
+    QDate earliest_, latest_;
     int typing_ = -1;  // where the next digit goes; -1: where the cursor is
 };
 

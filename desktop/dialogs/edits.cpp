@@ -4,6 +4,7 @@
 
 #include <QApplication>
 #include <QKeyEvent>
+#include <QMouseEvent>
 #include <QPainter>
 
 #include "desktop/palette.h"
@@ -54,6 +55,11 @@ void PasswordEdit::keyPressEvent(QKeyEvent* event) {
     for (const auto key : {QKeySequence::Cut, QKeySequence::Copy, QKeySequence::Paste})
         if (event->matches(key)) return event->accept();
     QLineEdit::keyPressEvent(event);
+}
+
+// The middle button pastes, too.
+void PasswordEdit::mouseReleaseEvent(QMouseEvent* event) {
+    if (event->button() != Qt::MiddleButton) QLineEdit::mouseReleaseEvent(event);
 }
 
 CutLabel::CutLabel(Cut cut, QWidget* parent) : QLabel(parent), cut_(cut) {

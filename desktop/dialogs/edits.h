@@ -36,6 +36,7 @@ class PasswordEdit : public QLineEdit {
 
   protected:
     void keyPressEvent(QKeyEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
 };
 
 // A text in one line that is cut where there is no room, in the middle when it is a path, and then shows whole as a

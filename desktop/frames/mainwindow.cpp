@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QLabel>
+#include <QMenu>
 #include <QMenuBar>
 #include <QProgressBar>
 #include <QScreen>
@@ -16,6 +17,7 @@
 #include "desktop/frames/remembered.h"
 #include "desktop/guard.h"
 #include "desktop/text.h"
+#include "desktop/texts.h"
 
 namespace desktop {
 namespace {
@@ -34,7 +36,6 @@ MainWindow::MainWindow(const std::string& title)
     setObjectName(Name);
     setWindowTitle(qt(title));
     setCentralWidget(area_);
-    setContextMenuPolicy(Qt::NoContextMenu);
     status_->setObjectName("status");
     status_->setContentsMargins(space::Tight, 0, 0, 0);
     statusBar()->addWidget(status_, 1);
@@ -52,6 +53,7 @@ MainWindow::MainWindow(const std::string& title)
 MainWindow::~MainWindow() = default;
 
 void MainWindow::showMenus(const std::vector<int>& menus) {
+    toolbars_->addMenus(menus);
     commands_->fill(*menuBar(), menus);
     menuBar()->installEventFilter(this);
 }
@@ -63,6 +65,15 @@ QToolBar* MainWindow::addToolbar(const std::string& name, const std::vector<int>
     addToolBar(bar);
     toolbars_->add(name, *bar, ids);
     return bar;
+}
+
+QMenu* MainWindow::createPopupMenu() {
+    auto* menu = new QMenu(this);
+    commands_->append(*menu, toolbars_->entries());
+    menu->addSeparator();
+    commands_->append(*menu,
+                      {{.caption = utf8(shown(Text::CustomizeEntry)), .run = [this] { toolbars_->customize(this); }}});
+    return menu;
 }
 
 void MainWindow::setStatus(const std::string& text) {

@@ -53,6 +53,8 @@ class MainWindow : public QMainWindow, public CommandTarget {
     virtual bool mayClose() { return true; }
     void closeEvent(QCloseEvent* event) override;
     void showEvent(QShowEvent* event) override;
+    // What the right button opens on menus and toolbars: a way back when the user has removed the others.
+    QMenu* createPopupMenu() override;
     bool eventFilter(QObject* object, QEvent* event) override;
 
   private:

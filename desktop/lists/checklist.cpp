@@ -7,6 +7,8 @@
 
 namespace desktop {
 
+constexpr std::uint32_t SystemHighlight = 0x8000000d;
+
 // A row's id is its place, from 1 on.
 class CheckList::Items : public RowSource {
   public:
@@ -21,7 +23,9 @@ class CheckList::Items : public RowSource {
                 .bold = item.bold,
                 .italic = item.italic,
                 .quiet = !item.enabled || item.readOnly,
-                .tick = item.tick};
+                .tick = item.tick,
+                .mark = item.marked ? std::optional(markColour) : std::nullopt,
+                .tip = item.tip};
     }
     void tick(RowId row, bool) override {
         CheckItem& item = items[row - 1];
@@ -47,6 +51,7 @@ class CheckList::Items : public RowSource {
     std::function<std::unique_ptr<QMimeData>(int)> dragged;
     std::vector<CheckItem> items;
     bool three = false;
+    std::uint32_t markColour = SystemHighlight;
 };
 
 CheckList::CheckList(QWidget* parent) : CheckList(std::make_unique<Items>(), parent) {}
@@ -74,6 +79,11 @@ void CheckList::setTick(int place, Tick tick) {
 
 void CheckList::setThreeStates(bool three) {
     items_->three = three;
+}
+
+void CheckList::setMarkColour(std::uint32_t colour) {
+    items_->markColour = colour;
+    viewport()->update();
 }
 
 void CheckList::setDrag(std::function<std::unique_ptr<QMimeData>(int)> drag) {

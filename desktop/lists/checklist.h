@@ -19,6 +19,8 @@ struct CheckItem {
     bool readOnly = false;  // can be selected, not ticked
     bool italic = false;
     bool bold = false;
+    bool marked = false;   // with the list's colour behind it
+    std::string tip = {};  // without one, a text that is cut off shows whole
 };
 
 class CheckList : public Tree {
@@ -32,7 +34,8 @@ class CheckList : public Tree {
     void setTick(int place, Tick tick);
     // Clicks go round through "some", too.
     void setThreeStates(bool three);
-    int currentPlace() const;  // -1: none
+    void setMarkColour(std::uint32_t colour);  // a stored one (icons/icon.h)
+    int currentPlace() const;                  // -1: none
     // What is dragged with an item; without this none can be.
     void setDrag(std::function<std::unique_ptr<QMimeData>(int place)> drag);
 

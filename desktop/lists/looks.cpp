@@ -2,10 +2,12 @@
 
 #include <QAbstractItemView>
 #include <QHelpEvent>
+#include <QPainter>
 #include <QToolTip>
 
 #include "desktop/icons/icon.h"
 #include "desktop/lists/treemodel.h"
+#include "desktop/palette.h"
 #include "desktop/text.h"
 
 namespace desktop {
@@ -18,6 +20,17 @@ Look lookOf(const QModelIndex& index) {
 
 }  // namespace
 
+// What is marked stays so while it is selected: above and below the text.
+void Looks::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const {
+    constexpr int band = 3;
+    QStyledItemDelegate::paint(painter, option, index);
+    const auto mark = lookOf(index).mark;
+    if (!mark || !(option.state & QStyle::State_Selected)) return;
+    const QColor ground = colour(*mark, option.palette);
+    painter->fillRect(option.rect.adjusted(0, 0, 0, band - option.rect.height()), ground);
+    painter->fillRect(option.rect.adjusted(0, option.rect.height() - band, 0, 0), ground);
+}
+
 void Looks::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const {
     const Look look = lookOf(index);
     option->index = index;
@@ -28,6 +41,13 @@ void Looks::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& ind
     option->font.setItalic(look.italic);
     option->fontMetrics = QFontMetrics(option->font);
     if (look.quiet) option->palette.setColor(QPalette::Text, option->palette.color(QPalette::PlaceholderText));
+    if (look.mark && !(option->state & QStyle::State_Selected)) {
+        const QColor ground = colour(*look.mark, option->palette);
+        const QPalette legible = ground.lightness() < 128 ? darkColours() : lightColours();
+        option->backgroundBrush = ground;
+        option->palette.setColor(QPalette::Text,
+                                 legible.color(look.quiet ? QPalette::PlaceholderText : QPalette::Text));
+    }
     if (look.icon && *look.icon) {
         option->icon = look.icon == NoIcon ? QIcon() : icon(look.icon);
         if (!option->icon.isNull()) option->decorationSize = option->icon.actualSize(option->decorationSize);

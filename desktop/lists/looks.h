@@ -12,6 +12,7 @@ class Looks : public QStyledItemDelegate {
                    const QModelIndex& index) override;
 
   protected:
+    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
 };
 

@@ -33,10 +33,11 @@ struct Look {
     std::string text;
     const char* icon = "";
     bool bold = false, italic = false;
-    bool quiet = false;             // of second rank, or not to be used now
-    bool right = false;             // numbers
-    std::optional<Tick> tick = {};  // a box before the text
-    std::string tip = {};           // without one, a text that is cut off shows whole
+    bool quiet = false;                      // of second rank, or not to be used now
+    bool right = false;                      // numbers
+    std::optional<Tick> tick = {};           // a box before the text
+    std::optional<std::uint32_t> mark = {};  // a stored colour (icons/icon.h) behind it
+    std::string tip = {};                    // without one, a text that is cut off shows whole
 };
 
 // Where something is dropped.

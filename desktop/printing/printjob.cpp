@@ -1,5 +1,6 @@
 #include "desktop/printing/printjob.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <optional>
 
@@ -24,6 +25,14 @@ Question notPrinted(const std::string& name) {
     return {.text = utf8(shown(Text::NotPrinted, {qt(name)})), .help = utf8(shown(Text::NotPrintedHelp))};
 }
 
+// Qt doesn't say when a disk is full. What was cut lacks the mark at its end.
+bool isWhole(const QString& path) {
+    constexpr qint64 tail = 16;
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) && !file.isSequential() &&
+           file.seek(std::max<qint64>(file.size() - tail, 0)) && file.read(tail).trimmed().endsWith("%%EOF");
+}
+
 }  // namespace
 
 bool PrintJob::run(QWidget* parent) {
@@ -44,11 +53,11 @@ bool PrintJob::print(QPrinter& printer, QWidget* parent) {
     if (file.isEmpty()) return printed;
     printer.setOutputFileName(file);
     std::error_code failure;
-    if (printed) std::filesystem::rename(utf8(part), utf8(file), failure);
-    if (printed && !failure) return true;
-    QFile::remove(part);
-    if (failure) ask(notPrinted(name_), parent);
-    return false;
+    const bool isDone =
+        printed && isWhole(part) && (std::filesystem::rename(utf8(part), utf8(file), failure), !failure);
+    if (!isDone) QFile::remove(part);
+    if (printed && !isDone) ask(notPrinted(name_), parent);
+    return isDone;
 }
 
 bool PrintJob::printPages(QPrinter& printer, QWidget* parent) {

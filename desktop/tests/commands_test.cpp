@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMenuBar>
 #include <QScreen>
 #include <QToolBar>
 #include <QtTest/QTest>
@@ -14,7 +15,9 @@
 #include "desktop/frames/framearea.h"
 #include "desktop/frames/mainwindow.h"
 #include "desktop/frames/remembered.h"
+#include "desktop/lists/tree.h"
 #include "desktop/testing/testing.h"
+#include "desktop/text.h"
 #include "platform/log/log.h"
 #include "platform/paths/paths.h"
 
@@ -148,10 +151,12 @@ TEST(Toolbars, AreThereAgainAsTheUserArrangedThem) {
     QFile::remove(QString::fromStdString(made));
     {
         Window window(program);
+        window.toolbars().setCopies({"Nothing", "Selections"}, {});
         test::open(window, 600, 400);
         test::onDialog([&](QWidget& dialog) {
             test::onDialog([&](QWidget& item) {
                 test::checkWindow(item);
+                test::pick("Copy first", "Selections");
                 test::enter("Caption", "Touch");
                 test::enter("Program", "touch");
                 test::enter("Arguments", "\"" + made + "\"");
@@ -177,9 +182,50 @@ TEST(Toolbars, AreThereAgainAsTheUserArrangedThem) {
     for (QAction* action : window.bar->actions())
         if (action->text() == "Touch") touch = action;
     ASSERT_TRUE(touch);
+    std::size_t copied = 0;
+    window.toolbars().setCopies({"Nothing", "Selections"}, [&](std::size_t place) { copied = place; });
     touch->trigger();
+    EXPECT_EQ(copied, 1u);
     EXPECT_TRUE(QTest::qWaitFor([&] { return QFile::exists(QString::fromStdString(made)); }));
     QFile::remove(QString::fromStdString(made));
+}
+
+TEST(Menus, AreThereAgainAsTheUserArrangedThem) {
+    std::vector<std::string> log;
+    Answering program("program", log, {Remove, Rename, Save});
+    const auto entries = [](Window& window) {
+        std::string texts;
+        for (const QAction* action : window.menuBar()->actions()[0]->menu()->actions())
+            texts += utf8(action->text()) + (action->isSeparator() ? "|" : " ");
+        return texts;
+    };
+    const auto customize = [](Window& window, const std::function<void()>& arrange) {
+        test::onDialog([&](QWidget&) {
+            test::pick("toolbar", "Edit menu");
+            arrange();
+            test::press("OK");
+        });
+        window.toolbars().customize(&window);
+    };
+    {
+        Window window(program);
+        test::open(window, 600, 400);
+        customize(window, [] {
+            auto& shown = test::find<Tree>("shown");
+            shown.setCurrentIndex(shown.model()->index(1, 0));
+            test::press("Remove");
+            test::press("Add Separator");
+        });
+        test::chooseEntry("Edit/Save");
+        EXPECT_EQ(entries(window), "&Delete &Save |Standard ");
+    }
+    Window window(program);
+    test::open(window, 600, 400);
+    test::chooseEntry("Edit/Save");
+    EXPECT_EQ(entries(window), "&Delete &Save |Standard ");
+    customize(window, [] { test::press("Reset"); });
+    test::chooseEntry("Edit/Rename");
+    EXPECT_EQ(log, (std::vector<std::string>{"program 4", "program 4", "program 3"}));
 }
 
 TEST(Toolbars, ComeBackAsTheyWereMadeWhenTheirSettingsAreDamaged) {

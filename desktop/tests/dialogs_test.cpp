@@ -111,6 +111,21 @@ TEST(Dates, TellOfAChangeOnce) {
     EXPECT_EQ(told, (std::vector{20010517}));
 }
 
+TEST(Dates, OutsideTheLimitsAreShownUntilTheyChange) {
+    Window<DateEdit> window;
+    DateEdit& edit = *window.field;
+    edit.showAsNumber();
+    edit.setValue(20300615);
+    edit.setLimits(20200101, 20251231);
+    EXPECT_EQ(edit.text(), "20300615");
+    edit.setValue(19700101);
+    EXPECT_EQ(edit.text(), "19700101");
+    EXPECT_EQ(edit.value(), 19700101);
+    test::key("Up");
+    EXPECT_EQ(edit.text(), "20200101");
+    EXPECT_EQ(edit.value(), 20200101);
+}
+
 TEST(Edits, InPlaceEndWithOneSignalOrNone) {
     QWidget window;
     window.setFocusPolicy(Qt::StrongFocus);

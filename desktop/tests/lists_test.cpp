@@ -13,6 +13,7 @@
 #include <QToolTip>
 #include <QtTest/QTest>
 
+#include "desktop/icons/icon.h"
 #include "desktop/lists/checklist.h"
 #include "desktop/lists/datagrid.h"
 #include "desktop/lists/tree.h"
@@ -248,6 +249,30 @@ TEST(CheckLists, TickWhatCanBeTicked) {
     list.select(1);
     test::key("Space");
     EXPECT_EQ(list.items()[0].tick, Tick::Some);
+}
+
+TEST(CheckLists, MarkItemsAndTellOfThem) {
+    constexpr std::uint32_t green = 0x0060c020;
+    CheckList list;
+    list.setObjectName("measures");
+    list.setMarkColour(green);
+    list.setItems({{.text = "Costs"}, {.text = "Sales", .marked = true, .tip = "Defined for the level 'Month'"}});
+    test::open(list, 200, 120);
+    const auto groundOf = [&](int place) {
+        const QRect row = list.visualRect(list.model()->index(place, 0));
+        const QImage seen = list.viewport()->grab().toImage();
+        return colourNumber(seen.pixelColor(row.right() - 4, row.top() + 1));
+    };
+    EXPECT_NE(groundOf(0), green);
+    EXPECT_EQ(groundOf(1), green);
+    list.select(2);
+    test::settle();
+    EXPECT_EQ(groundOf(1), green) << "also while it is selected";
+    const QPoint place = list.visualRect(list.model()->index(1, 0)).center();
+    QHelpEvent event(QEvent::ToolTip, place, list.viewport()->mapToGlobal(place));
+    QApplication::sendEvent(list.viewport(), &event);
+    EXPECT_EQ(QToolTip::text(), "Defined for the level 'Month'");
+    QToolTip::hideText();
 }
 
 RecordTable sales() {

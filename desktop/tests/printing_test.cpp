@@ -126,6 +126,11 @@ TEST(Printing, WritesPagesAsPdfOrSaysWhyNot) {
     };
     EXPECT_GT(pages(), 3);
 
+    ASSERT_TRUE(QFile::link("/dev/full", file + ".part"));  // a disk without room
+    test::answer("OK");
+    EXPECT_FALSE(job->print(printer));
+    EXPECT_GT(pages(), 3);
+
     for (int column = 0; column < 2; ++column) grid.setColumnWidth(column, 0);
     test::answer("OK");
     EXPECT_FALSE(tableJob(*grid.horizontalHeader(), {.title = "Partitions"})->print(printer));

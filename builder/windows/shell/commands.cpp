@@ -55,7 +55,7 @@ constexpr Command Table[] = {
      "source-viewer"},
     {ShowScope, "S&how Scope", "Marks what the selected object belongs to."},
     {ShowStatusLine, "&Status Line", "Shows or hides the line at the bottom."},
-    {CustomizeToolbars, "&Customize...", "Arranges the toolbars."},
+    {CustomizeToolbars, "&Customize...", "Arranges menus and toolbars."},
 
     {GenerateCategories, "&Generate Categories", "Makes the categories that are in the data.\nGenerate categories",
      "F8", "generate-categories"},

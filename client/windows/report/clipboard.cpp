@@ -71,6 +71,14 @@ void ReportClipboard::copy(const QImage& picture) const {
     QGuiApplication::clipboard()->setMimeData(data.release());
 }
 
+void ReportClipboard::copyReport(const QImage& picture) const {
+    const grid::Selection nothing(scene_.report.grid());  // so everything is taken
+    auto data = std::make_unique<QMimeData>();
+    data->setText(desktop::qt(actions::copyText(scene_.report.grid(), nothing, scene_.report.options().region)));
+    data->setImageData(picture);
+    QGuiApplication::clipboard()->setMimeData(data.release());
+}
+
 void ReportClipboard::cut(const QImage& picture) const {
     copy(picture);
     const std::vector<grid::MemberRef> members = scene_.page.selection().members();

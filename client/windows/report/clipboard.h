@@ -18,6 +18,7 @@ class ReportClipboard : public QObject {
     // What is selected, else the value of the current cell.
     void copy(const QImage& picture) const;
     bool canCopy() const;
+    void copyReport(const QImage& picture) const;  // all figures of it
     // In Reporter reports only.
     void cut(const QImage& picture) const;
     actions::ActionState canCut() const;

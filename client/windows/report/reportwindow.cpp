@@ -117,6 +117,10 @@ void ReportWindow::addPanes(const Registry& registry) {
     panes_.push_back(view_);
 }
 
+void ReportWindow::copyReport() const {
+    clipboard_->copyReport(view_->picture());
+}
+
 void ReportWindow::addHandlers(const Registry& registry) {
     constexpr std::pair<int, int> again[] = {{actions::HideSelected, HideHere}, {actions::DeleteMembers, DeleteHere}};
     const auto answer = [this](int id, const actions::Action& action) {

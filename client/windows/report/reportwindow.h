@@ -32,6 +32,7 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
     // These two answer whether it was saved. They throw ReportError.
     bool save();
     bool saveAs();
+    void copyReport() const;
     // Goes to the next match, and says so when there is none or it is the first one again.
     void find(const actions::FindSettings& settings);
     // Asks about unsaved changes. False: the report stays open.

@@ -135,6 +135,9 @@ TEST_F(WindowTest, CopiesFiguresForSpreadsheets) {
     test::click(paper(), heading("Drinks"));
     test::key("Ctrl+C");
     EXPECT_EQ(desktop::utf8(QApplication::clipboard()->text()), "\t2024\t2025\tAll years\nDrinks\t6\t60\t66\n");
+    report().copyReport();
+    EXPECT_EQ(desktop::utf8(QApplication::clipboard()->text()),
+              "\t2024\t2025\tAll years\nDrinks\t6\t60\t66\nBread\t6\t60\t66\nAll products\t12\t120\t132\n");
 }
 
 TEST_F(WindowTest, LooksRight) {
