@@ -132,6 +132,16 @@ std::string LwApplication::defaultNamespace() const {
     return engine::GetAuthDefaultNameSpace();
 }
 
+std::uint32_t LwApplication::logOnClass() const {
+    std::uint32_t directoryClass = 0;
+    engine::GetLogOnUserClass(directoryClass);
+    return directoryClass;
+}
+
+bool LwApplication::editConnection(DatabaseConnection& connection) {
+    return state_->access.host->editConnection(connection);
+}
+
 Answer LwApplication::show(const Message& message) {
     const Answer answer = state_->access.host->show(message);
     const bool question = message.buttons != Buttons::Ok;

@@ -45,6 +45,11 @@ class LwApplication {
     // Of the security directory.
     std::vector<std::string> namespaces() const;
     std::string defaultNamespace() const;  // empty when there is none
+    std::uint32_t logOnClass() const;      // the user class under which somebody is logged on; 0: nobody is
+
+    // Lets the user edit how a database is reached. False: it stays as it was. For what kinds of databases there are
+    // see databaseKinds().
+    bool editConnection(DatabaseConnection& connection);
 
     // Shows a message of the program itself and writes it into the log, as the engine does with its own.
     Answer show(const Message& message);

@@ -10,6 +10,7 @@
 #include "builder/engine/model/source.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/ownedlists.h"
+#include "builder/modelaccess/packages.h"
 
 namespace modelaccess {
 
@@ -98,6 +99,15 @@ std::vector<LwColumn> associationColumns(const LwModel& model, const std::vector
             if (names.insert(column.name()).second) near.push_back(column);
     }
     return near.empty() ? all : near;
+}
+
+std::vector<PackageEntry> associationItems(const LwModel& model, const std::vector<Association>& present) {
+    const auto item = std::ranges::find(present, AssociationType::PackageItem, &Association::type);
+    if (item == present.end()) return {};
+    for (const LwDataSource& source : model.sources())
+        if (source.kind() == ObjectType::PackageSource && isOpen(source))
+            return PackageBrowser(source).itemsBeside(item->reference);
+    return {};
 }
 
 }  // namespace modelaccess

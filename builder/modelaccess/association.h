@@ -3,6 +3,7 @@
 
 #include "builder/modelaccess/edit.h"
 #include "builder/modelaccess/model.h"
+#include "builder/modelaccess/packagebrowser.h"
 
 namespace modelaccess {
 
@@ -18,5 +19,8 @@ LwAssociation findAssociation(const LwObject& owner, const LwDataSource& source,
 // without any, of all sources but packages.
 std::vector<LwColumn> associationColumns(const LwObject& owner, const std::vector<Association>& present);
 std::vector<LwColumn> associationColumns(const LwModel& model, const std::vector<Association>& present);
+// The same for items of the model's package: those of the folder that has the first one given. None without such, or
+// while the package isn't open.
+std::vector<PackageEntry> associationItems(const LwModel& model, const std::vector<Association>& present);
 
 }  // namespace modelaccess

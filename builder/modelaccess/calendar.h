@@ -61,7 +61,7 @@ struct LabelFormats {
 };
 LabelFormats labelFormats(DateFunction function, std::string_view shortDate, std::string_view longDate);
 
-// ---- Relative times to choose from: "Year to date", "Last month"
+// ---- Relative times to choose from: "Year To-Date", "Last Month"
 
 struct PredefinedTime {
     std::string name{};

@@ -42,6 +42,11 @@ struct SignOn {  // to a database
     std::string user;  // as it was tried before, or none
     ClearText password;
 };
+struct DatabaseConnection {
+    std::string signOn;
+    std::string kind;  // one of databaseKinds()
+    ClearText text;    // what it is opened with
+};
 struct LogOn {  // to the security directory
     std::string login, userClass;
     ClearText password;
@@ -59,6 +64,7 @@ class LwHost {
     // False: the user gives none.
     virtual bool askSignOn(SignOn&) { return false; }
     virtual bool askLogOn(LogOn&) { return false; }
+    virtual bool editConnection(DatabaseConnection&) { return false; }
     // The file of a cube is in use: where to write it instead; none to keep the name.
     virtual std::string otherCubeFile(const LwObject& cube);
 

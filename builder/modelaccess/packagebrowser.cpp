@@ -157,6 +157,19 @@ std::vector<PackageEntry> PackageBrowser::items(const PackageEntry& folder, Pack
     return entriesOf(packageService().items(folder.reference, items, grouping));
 }
 
+std::vector<PackageEntry> PackageBrowser::itemsBeside(const std::string& reference) const {
+    std::vector<PackageEntry> waiting{rootFolder()};
+    while (!waiting.empty()) {
+        const PackageEntry folder = std::move(waiting.back());
+        waiting.pop_back();
+        std::vector<PackageEntry> items = this->items(folder);
+        if (std::ranges::find(items, reference, &PackageEntry::reference) != items.end()) return items;
+        const std::vector<PackageEntry> below = folders(folder);
+        waiting.insert(waiting.end(), below.rbegin(), below.rend());
+    }
+    return {};
+}
+
 void PackageBrowser::setFocus(std::vector<std::string> items) {
     focus_.items = std::move(items);
     refresh();

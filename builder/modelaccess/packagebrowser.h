@@ -32,6 +32,8 @@ class PackageBrowser {
                                       PackageGrouping grouping = PackageGrouping::BySubject) const;
     std::vector<PackageEntry> items(const PackageEntry& folder, PackageItems items = PackageItems::All,
                                     PackageGrouping grouping = PackageGrouping::BySubject) const;
+    // All of the first folder that has this one; none when none does.
+    std::vector<PackageEntry> itemsBeside(const std::string& reference) const;
 
     // ---- Candidates
 

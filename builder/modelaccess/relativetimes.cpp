@@ -3,7 +3,6 @@
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/operation.h"
-#include "platform/text/text.h"
 
 namespace modelaccess {
 
@@ -20,52 +19,42 @@ std::vector<LwLevel> periodLevels(const LwDimension& dimension, const LwDrillDow
     return levels;
 }
 
-namespace {
-
-// "Month" within a sentence is a "month", but "FY" stays.
-std::string within(const std::string& name) {
-    const std::string small = platform::toLower(name);
-    return name.size() > 1 && name.ends_with(std::string_view(small).substr(1)) ? small : name;
-}
-
-}  // namespace
-
 std::vector<PredefinedTime> predefinedTimes(const LwDimension& dimension, const LwDrillDown& drillDown) {
-    std::vector<PredefinedTime> times{{.name = "None"}};
+    using language::listEntry;
+    using language::LoadStringT;
+    std::vector<PredefinedTime> times{{.name = listEntry(MessageId::ListDateFunction, 0)}};  // "None"
     const std::vector<LwLevel> levels = periodLevels(dimension, drillDown);
     if (levels.empty()) return times;
     const LwLevel current = levels.front();
-    const std::string period = within(current.name());
     const std::vector<LwLevel> above(levels.begin() + 1, levels.end());
     const auto add = [&](std::string name, RelativeTime time) {
         time.drillDown = drillDown;
         times.push_back({std::move(name), time});
     };
+    const auto last = [](const LwLevel& level) { return LoadStringT(MessageId::LastPrefix) + level.name(); };
+    const std::string now = LoadStringT(MessageId::CurrentPrefix) + current.name();
+    const std::string toDate = LoadStringT(MessageId::ToDateSuffix);
 
-    add("Current " + period, {.aggregate = TimeAggregate::Single, .targetLevel = current});
+    add(now, {.aggregate = TimeAggregate::Single, .targetLevel = current});
     for (const LwLevel& level : above)
-        add(level.name() + " to date",
-            {.aggregate = TimeAggregate::ToDate, .targetLevel = current, .toDateLevel = level});
-    add(language::LoadStringT(MessageId::Life) + " to date",
-        {.aggregate = TimeAggregate::ToDate, .targetLevel = current});
+        add(level.name() + toDate, {.aggregate = TimeAggregate::ToDate, .targetLevel = current, .toDateLevel = level});
+    add(LoadStringT(MessageId::Life) + toDate, {.aggregate = TimeAggregate::ToDate, .targetLevel = current});
     for (const LwLevel& level : above)
-        add(level.name() + " to date, with last " + within(level.name()), {.aggregate = TimeAggregate::ToDateGroup,
-                                                                           .contextOffset = -1,
-                                                                           .targetLevel = current,
-                                                                           .toDateLevel = level,
-                                                                           .contextLevel = level});
+        add(language::Message(MessageId::ToDateAndPrior, level.name()).text, {.aggregate = TimeAggregate::ToDateGroup,
+                                                                              .contextOffset = -1,
+                                                                              .targetLevel = current,
+                                                                              .toDateLevel = level,
+                                                                              .contextLevel = level});
     for (const LwLevel& level : levels)
-        add("Last " + within(level.name()),
-            {.aggregate = TimeAggregate::Single, .targetOffset = -1, .targetLevel = level});
+        add(last(level), {.aggregate = TimeAggregate::Single, .targetOffset = -1, .targetLevel = level});
     for (const LwLevel& level : above)
-        add("Same " + period + " last " + within(level.name()),
-            {.aggregate = TimeAggregate::Single, .contextOffset = -1, .contextLevel = level});
+        add(now + ", " + last(level), {.aggregate = TimeAggregate::Single, .contextOffset = -1, .contextLevel = level});
     for (const LwLevel& level : above)
-        add("Last " + within(level.name()) + " to date", {.aggregate = TimeAggregate::ToDate,
-                                                          .contextOffset = -1,
-                                                          .targetLevel = current,
-                                                          .toDateLevel = level,
-                                                          .contextLevel = level});
+        add(last(level) + toDate, {.aggregate = TimeAggregate::ToDate,
+                                   .contextOffset = -1,
+                                   .targetLevel = current,
+                                   .toDateLevel = level,
+                                   .contextLevel = level});
     return times;
 }
 

@@ -4,6 +4,7 @@
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/lineends.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/paths.h"
 
@@ -104,7 +105,7 @@ Fate CategoryFinder::findByCode(RowPlace place, Ref<Category>& category, bool& r
     if (code.empty()) code = language::LoadStringT(MessageId::BlankSubstitute);
     const Ref<Dimension> dimension = categories_.dimension();
     category = DimensionFindCategoryByCatCode(dimension, code);
-    if (!category) category = DimensionFindCategoryByCatCode(dimension, ReplaceDoublequotes(code));
+    if (!category) category = DimensionFindCategoryByCatCode(dimension, ReplaceDoublequotes(onOneLine(code)));
     if (category) {
         markUsed(category);
         return Fate::Found;
@@ -211,13 +212,13 @@ Ref<Category> CategoryFinder::known(const FedPath& path, Ref<Category> parent, c
 Fate CategoryFinder::match(const FedPath& path, Ref<Category> parent, const FedLevel& fed, const Value& given,
                            Ref<Category>& category, bool& remember) {
     if ((category = known(path, parent, fed, given.text))) return Fate::Found;
+    // As a model that was saved as text has it.
     Value value = given;
     if (!value.isDate) {
-        value.text = ReplaceDoublequotes(given.text);
-        if (value.text != given.text) {
-            quotesChanged();
-            if ((category = known(path, parent, fed, value.text))) return Fate::Found;
-        }
+        const std::string line = onOneLine(given.text);
+        value.text = ReplaceDoublequotes(line);
+        if (value.text != line) quotesChanged();
+        if (value.text != given.text && (category = known(path, parent, fed, value.text))) return Fate::Found;
     }
     // In a unique level the value names the same category wherever it comes.
     if (fed.level->unique)

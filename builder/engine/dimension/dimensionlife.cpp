@@ -1,10 +1,13 @@
 // Making, checking, changing and deleting dimensions.
+#include <algorithm>
+
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/calc/values.h"
 #include "builder/engine/expr/expression.h"
+#include "builder/engine/model/measure.h"
 #include "builder/engine/session/family.h"
 
 namespace engine {
@@ -221,6 +224,16 @@ void warnOfDateLevels(Ref<Dimension> dimension) {
     }
 }
 
+// Such a measure rolls up along the first time dimension only, and can't be changed until it rolls up as elsewhere.
+void warnOfTimeRollups() {
+    const auto dimensions = modelDimensions.of(session().application);
+    const auto measures = modelMeasures.of(session().application);
+    if (std::ranges::count_if(dimensions, [](Ref<Dimension> each) { return each->time; }) < 2) return;
+    for (Ref<Measure> measure : measures)
+        if (measure->timeRollup != TimeRollup::Default)
+            Message_PutMessage(MessageId::TimeRollupNeedsOneTimeDimension, measure);
+}
+
 }  // namespace
 
 Outcome DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& settings) {
@@ -242,6 +255,7 @@ Outcome DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& setti
         if (settings.time != was) {
             edit(dimension).time = settings.time;
             if (!settings.time) edit(dimension).currentPeriod = {};
+            if (settings.time) warnOfTimeRollups();
             ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
         }
         Dimension& fields = edit(dimension);

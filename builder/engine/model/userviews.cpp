@@ -65,9 +65,13 @@ Outcome restrictByParent(Ref<UserClass> user) {
         if (restricts(entry->view))
             if (const Outcome error = restrictView(user, entry->dimension, entry->view); error != MessageId::None)
                 return error;
-    for (Ref<SubsetMeasure> entry : subsetMeasures.of(above))
-        if (entry->inclusion != MeasureInclusion::Yes)
-            SubsetSetMeasureInclude(user->scope, entry->measure, MeasureInclusion::No);
+    for (Ref<SubsetMeasure> entry : subsetMeasures.of(above)) {
+        const bool isLost = entry->inclusion != MeasureInclusion::Yes &&
+                            SubsetMeasureInclude(user->scope, entry->measure) == MeasureInclusion::Yes;
+        if (!isLost) continue;
+        SubsetSetMeasureInclude(user->scope, entry->measure, MeasureInclusion::No);
+        referencedMeasuresChanged();  // others may need it
+    }
     return MessageId::None;
 }
 

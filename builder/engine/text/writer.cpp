@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "builder/engine/dimension/level.h"
+#include "builder/engine/model/lineends.h"
 #include "builder/language/outcome.h"
 #include "platform/text/text.h"
 
@@ -74,9 +75,7 @@ void Writer::item(language::MessageId list, unsigned code) {
 
 void Writer::text(std::string_view text) {
     if (text.find('\n') == std::string_view::npos) return quoted(text);
-    std::string line(text);
-    std::ranges::replace(line, '\n', ' ');
-    quoted(line);
+    quoted(onOneLine(text));
 }
 
 void Writer::quoted(std::string_view text) {
@@ -99,9 +98,7 @@ void Writer::quoted(std::string_view text) {
 void Writer::exactText(std::string_view text) {
     const bool hasBoth = text.find('"') != std::string_view::npos && text.find('\'') != std::string_view::npos;
     if (!hasBoth) return this->text(text);
-    std::string line(text);
-    std::ranges::replace(line, '\n', ' ');
-    longText(line);
+    longText(onOneLine(text));
 }
 
 void Writer::longText(std::string_view text) {

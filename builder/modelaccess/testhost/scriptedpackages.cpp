@@ -34,9 +34,10 @@ std::vector<std::string> ScriptedPackages::folders(const std::string& folder, Pa
 std::vector<std::string> ScriptedPackages::items(const std::string& folder, PackageItems items,
                                                  PackageGrouping grouping) {
     if (folder == "Sales" && grouping == PackageGrouping::BySubject) return {};
-    return items == PackageItems::Measures ? Measures
-           : items == PackageItems::Levels ? Levels
-                                           : std::vector<std::string>();
+    if (items == PackageItems::Measures) return Measures;
+    std::vector<std::string> names = items == PackageItems::Filters ? std::vector<std::string>() : Levels;
+    if (items == PackageItems::All) names.insert(names.end(), Measures.begin(), Measures.end());
+    return names;
 }
 
 bool ScriptedPackages::isValid(const std::string& reference) {

@@ -147,9 +147,8 @@ TEST(Calendars, RelativeTimesAreKnownByWhatTheyMean) {
     const std::vector<PredefinedTime> times = predefinedTimes(dates);
     std::vector<std::string> found;
     for (const PredefinedTime& time : times) found.push_back(time.name);
-    EXPECT_THAT(found,
-                ElementsAre("None", "Current month", "Year to date", "Life to date", "Year to date, with last year",
-                            "Last month", "Last year", "Same month last year", "Last year to date"));
+    EXPECT_THAT(found, ElementsAre("None", "Current Month", "Year To-Date", "Life To-Date", "Year To-Date, Prior Year",
+                                   "Last Month", "Last Year", "Current Month, Last Year", "Last Year To-Date"));
     for (std::size_t place = 0; place < times.size(); ++place) {
         Edit<LwCategory> edit = dates.newSpecial();
         edit->label = times[place].name;

@@ -121,6 +121,7 @@ TEST(ModelFiles, WhatWasSavedAsTextCanBeOpenedAgain) {
     const LwCategory tents = test.model.dimensions().find("Products").findCategory("Tents");
     tents.rename("Tents\nand \"more\"");
     createDateDimension(test.model, {.name = "Delivery", .column = "Day"});
+    EXPECT_TRUE(test.host.find(MessageId::TimeRollupNeedsOneTimeDimension)) << "along which of the two?";
     const std::uint32_t id = tents.id();
     test.model.save(test.file("again.mdl"));
     const LwModel again = test.application.openModel(test.file("again.mdl"));
@@ -129,6 +130,19 @@ TEST(ModelFiles, WhatWasSavedAsTextCanBeOpenedAgain) {
     // What only stands where a label is missing becomes none.
     again.find(id).rename("<<Source Value>>");
     EXPECT_EQ(again.find(id).name(), "Tents");
+}
+
+TEST(ModelFiles, CubesKeepWhatCalculatedFoldersNeed) {
+    TestModel test;
+    for (const char* calculation : {"\"Revenue\" * 2", "\"Cost\" * 2"}) {
+        Edit<LwMeasure> folder(test.model.measures().find("Figures"));
+        folder->expression = calculation;
+        folder.update();
+        const std::string before = test.text();
+        test.model.save(test.file("again.mdl"));
+        test.model = test.application.openModel(test.file("again.mdl"));
+        EXPECT_EQ(test.text(), before);
+    }
 }
 
 TEST(ModelFiles, WhatADeadProgramLeftCanBeOpened) {

@@ -1,4 +1,5 @@
 #include "builder/modelaccess/packages.h"
+#include "builder/modelaccess/association.h"
 #include "builder/modelaccess/packagebrowser.h"
 #include "builder/modelaccess/sourcerows.h"
 #include "builder/modelaccess/testhost/scriptedpackages.h"
@@ -37,6 +38,15 @@ struct Packaged : WithPackages, Shop {
     }
     LwDataSource package;
 };
+
+TEST(Packages, OfferWhatLiesBesideAnAssociation) {
+    const Packaged shop;
+    const Association line{.type = AssociationType::PackageItem, .reference = "line"}, column{.label = "Line"};
+    std::vector<std::string> items;
+    for (const PackageEntry& item : associationItems(shop.model, {column, line})) items.push_back(item.name);
+    EXPECT_THAT(items, ElementsAre("Line", "Color", "Product", "Year", "Month", "Revenue", "Pieces"));
+    EXPECT_TRUE(associationItems(shop.model, {column}).empty());
+}
 
 TEST(Packages, BecomeDimensionsAndMeasures) {
     Packaged shop;

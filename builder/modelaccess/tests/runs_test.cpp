@@ -1,6 +1,7 @@
 #include "builder/modelaccess/runs.h"
 
 #include "builder/modelaccess/tests/shop.h"
+#include "platform/sql/tests/databases.h"
 
 namespace modelaccess {
 namespace {
@@ -55,6 +56,25 @@ TEST(Runs, TellWhatFailedAndLeaveTheModel) {
     EXPECT_EQ(shop.text(), before);
     const Savepoint savepoint(shop.model);
     EXPECT_EQ(failureOf([&] { buildCubes(shop.model); }).number, MessageId::OperationNotAllowed);
+}
+
+// Text models have no line ends in names, databases do.
+TEST(Runs, FindCategoriesAgainAfterTheModelWasText) {
+    Shop shop;
+    const std::string database = platform::sql::sqliteFile(
+        shop.file("shop.db"), "create table t (Product text, Price int); insert into t values ('Dome\nlarge', 5)");
+    shop.source("Sales",
+                "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" + database +
+                    "\nBEGIN SQL\nselect Product, Price from t\nEND SQL\n",
+                SourceType::DataSource);
+    shop.dimension("Products", {"Product"});
+    generateCategories(shop.model);
+    const std::string file = shop.file("again.mdl");
+    shop.model.save(file);
+    const LwModel again = shop.application.openModel(file);
+    generateCategories(again);
+    EXPECT_THAT(names(again.dimensions().find("Products").levels()[0].categories()),
+                testing::ElementsAre("Dome large"));
 }
 
 }  // namespace

@@ -29,13 +29,13 @@ TEST(RelativeTimes, AreChosenOrMadeOfParts) {
     RelativeTime time = show([] {
         EXPECT_EQ(test::find<QComboBox>("Relative time").currentText(), "None");
         EXPECT_FALSE(test::find("Basic approach").isEnabled());
-        test::pick("Relative time", "Year to date");
+        test::pick("Relative time", "Year To-Date");
         EXPECT_EQ(test::find<QComboBox>("To-date period").currentText(), "Year");
     });
     EXPECT_EQ(time.aggregate, TimeAggregate::ToDate);
     EXPECT_EQ(time.toDateLevel, dates.levels()[0]);
     time = show([] {
-        EXPECT_EQ(test::find<QComboBox>("Relative time").currentText(), "Year to date");
+        EXPECT_EQ(test::find<QComboBox>("Relative time").currentText(), "Year To-Date");
         test::pick("Relative time", "Custom");
         test::pick("Basic approach", "N-Period Running Total");
         EXPECT_FALSE(test::find("To-date period").isEnabled());
