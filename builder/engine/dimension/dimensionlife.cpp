@@ -229,9 +229,14 @@ void warnOfTimeRollups() {
     const auto dimensions = modelDimensions.of(session().application);
     const auto measures = modelMeasures.of(session().application);
     if (std::ranges::count_if(dimensions, [](Ref<Dimension> each) { return each->time; }) < 2) return;
-    for (Ref<Measure> measure : measures)
-        if (measure->timeRollup != TimeRollup::Default)
-            Message_PutMessage(MessageId::TimeRollupNeedsOneTimeDimension, measure);
+    Message message(MessageId::TimeRollupNeedsOneTimeDimension);
+    Ref<Measure> first;
+    for (Ref<Measure> measure : measures) {
+        if (measure->timeRollup == TimeRollup::Default) continue;
+        message.text += (first ? ", " : "\n") + measure->name.str();
+        if (!first) first = measure;
+    }
+    if (first) Message_PutMessage(message, first);
 }
 
 }  // namespace
