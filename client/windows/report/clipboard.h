@@ -9,6 +9,10 @@
 
 class QImage;
 
+namespace grid {
+class Selection;
+}
+
 namespace windows {
 
 class ReportClipboard : public QObject {
