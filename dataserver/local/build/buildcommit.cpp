@@ -10,6 +10,7 @@
 #include "dataserver/local/build/updates/allocations.h"
 #include "dataserver/local/build/updates/calculations.h"
 #include "dataserver/local/build/updates/objects.h"
+#include "dataserver/local/build/uppercells.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/records/calculationcheck.h"
 #include "dataserver/local/session/cubes.h"
@@ -89,6 +90,7 @@ constexpr Step Steps[] = {
     {0, finishRows},
     {0, checkExchangeRates},
     {0, writeRecords},
+    {Pending::RowsChanged, keepUpperTotals},
     {0, makePermanent},
 };
 

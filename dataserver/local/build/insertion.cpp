@@ -324,6 +324,7 @@ Result<> Insertion::load(std::vector<PackedBlocks>& blocks, std::uint16_t partit
         }
         return cube_.bitmaps.write(run);
     }
+    cube_.pending |= Pending::RowsChanged;
     const StorageFile& file = cube_.fileOf(partition);
     std::vector<cubestore::StorageRecord> records;
     for (PackedBlocks& block : blocks) {

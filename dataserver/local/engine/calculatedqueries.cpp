@@ -163,7 +163,7 @@ QmdsStatus qmdsmvXQuery(void* driver, QmdsConnection connection, const QmdsId* c
         if (!*ours) return qmds::StatusNotSupported;
 
         Cells& all = cellsOf(cube);
-        LOCAL_TRY(all.begin());
+        TRY(all.begin());
         const ContextForNow contextForNow(all);
         if (context) {
             auto set = all.setContext(given);
@@ -196,7 +196,7 @@ QmdsStatus qmdsmvVQuery(void* driver, QmdsConnection connection, const QmdsId* c
             count *= list.size();
         }
         if (count == 0) return {};
-        LOCAL_TRY(cellsOf(cube).begin());
+        TRY(cellsOf(cube).begin());
         std::uint32_t steps = 0;
         return ListedCells(cube, [&] { return cube.goesOn(++steps); }).compute(all, {values, count});
     });

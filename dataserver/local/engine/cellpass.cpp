@@ -12,6 +12,7 @@
 #include "dataserver/local/engine/placesums.h"
 #include "dataserver/local/engine/placetable.h"
 #include "dataserver/local/engine/rollupgroups.h"
+#include "dataserver/local/engine/uppertotals.h"
 #include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
@@ -78,7 +79,22 @@ Result<> CellPass::run(CellGroup& group) {
         return {};
     }
     group.totals.assign(group.cells(), {});
+    auto isKnown = addUpperTotals(group);
+    if (!isKnown || *isKnown) return isKnown ? Result<>() : failed(isKnown);
     return run(group, 0, group.cells(), group.totals);
+}
+
+Result<bool> CellPass::addUpperTotals(CellGroup& group) {
+    constexpr std::size_t MostSteps = 1 << 25;  // many cells are quicker to find by one pass over the rows
+    if (stored_.isMasked() || group.cells() == 0) return false;
+    UpperTotals& upper = cube_.state<UpperTotals>();
+    auto totals = upper.totals(group.query(0));
+    if (!totals) return failed(totals);
+    if (!*totals || group.cells() * upper.cells() > MostSteps || !upper.know(group.categories)) return false;
+    for (std::size_t cell = 0; cell < group.cells(); ++cell)
+        for (const std::uint32_t known : upper.cellsOf(group.query(cell).categories))
+            group.totals[cell].merge((**totals)[known]);
+    return true;
 }
 
 Result<> CellPass::oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals) {
@@ -127,7 +143,7 @@ Result<> CellPass::run(const CellGroup& group, std::size_t first, std::size_t la
         // Too much for one pass.
         std::ranges::fill(totals, Total());
         const std::size_t middle = (first + last) / 2;
-        LOCAL_TRY(run(group, first, middle, totals.first(middle - first)));
+        TRY(run(group, first, middle, totals.first(middle - first)));
         return run(group, middle, last, totals.subspan(middle - first));
     }
     return {};
@@ -150,13 +166,12 @@ Result<bool> CellPass::layOut(Job& job, const Piece& piece) {
 }
 
 Result<bool> CellPass::addPiece(Job& job, const StoredCells::Part& part) {
-    auto values = stored_.columns().values(job.group.column, part.piece);
-    if (!values) return failed(values);
-    if ((*values)->isEmpty() && !stored_.isMasked()) return true;
     auto selection = stored_.select(job.common, part);
     if (!selection) return failed(selection);
     // Which cell a denied row belongs to is only known when each is selected for itself.
     if (selection->mayDeny()) return false;
+    auto values = stored_.columns().values(job.group.column, part.piece, selection->blocks());
+    if (!values) return failed(values);
     if ((*values)->isEmpty()) return true;
     auto fits = layOut(job, part.piece);
     if (!fits || !*fits) return fits;
@@ -231,7 +246,7 @@ Result<> prefetch(CubeConnection& cube, StoredCells& stored, const std::vector<R
     }
     CellPass pass(cube, stored, goesOn);
     for (CellGroup& group : groups) {
-        LOCAL_TRY(pass.run(group));
+        TRY(pass.run(group));
         for (std::size_t cell = 0; cell < group.cells(); ++cell) stored.keep(group.query(cell), group.totals[cell]);
     }
     return {};

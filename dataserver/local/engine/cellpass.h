@@ -42,6 +42,8 @@ class CellPass {
   private:
     struct Job;
 
+    // False: only the rows tell.
+    Result<bool> addUpperTotals(CellGroup& group);
     Result<> run(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     Result<> oneByOne(const CellGroup& group, std::size_t first, std::size_t last, std::span<Total> totals);
     // False: the cells don't fit into one pass.

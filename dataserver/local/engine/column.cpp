@@ -193,10 +193,11 @@ unsigned MeasureColumns::Head::planes() const {
 }
 
 MeasureColumns::Block MeasureColumns::block(unsigned number) const {
-    const Head& head = heads_[number];
+    const Section& section = sections_[number / SectionBlocks];
+    const Head& head = section.heads[number % SectionBlocks];
     Block block;
     block.hasNumbers = head.hasNumbers;
-    block.planes = {words_.data() + head.offset, head.used};
+    block.planes = {section.words.data() + head.offset, head.used};
     const Word* next = block.planes.words + std::size_t{head.planes()} * BlockWords;
     const auto take = [&next](bool there, unsigned planes) {
         const Word* words = there ? next : nullptr;

@@ -2,7 +2,8 @@
 // memory.
 //
 // RowSet is some rows of one block. Column says which rows of a partition belong to a category; MeasureColumns holds
-// the values of a measure, plane by plane. Both are immutable once made, so any number of threads may read them.
+// the values of a measure, plane by plane. Any number of threads may read them. Columns never change; values of further
+// blocks are added by whoever asks the cache for them, between passes over the rows.
 #pragma once
 
 #include <array>
@@ -81,9 +82,11 @@ class Column {
     std::vector<Word> words_;
 };
 
-// The values of one measure in a piece of a partition.
+// The values of one measure in a piece of a partition, in sections that are read when they are needed first.
 class MeasureColumns {
   public:
+    static constexpr std::uint32_t SectionBlocks = 64;
+
     struct Block {
         Planes planes;                   // magnitudes; 0 in rows without a number
         const Word* numbers = nullptr;   // rows with a number, 0 included; null: all or none
@@ -95,15 +98,17 @@ class MeasureColumns {
     // Values of more planes than this don't fit in 32 bits.
     static constexpr unsigned NarrowPlanes = 31;
 
-    explicit MeasureColumns(std::uint32_t blocks) : heads_(blocks) {}
+    explicit MeasureColumns(std::uint32_t blocks)
+        : blocks_(blocks), sections_((blocks + SectionBlocks - 1) / SectionBlocks) {}
 
+    // Of a section that was read.
     Block block(unsigned number) const;
-    std::uint32_t blocks() const { return static_cast<std::uint32_t>(heads_.size()); }
+    std::uint32_t blocks() const { return blocks_; }
+    // These two are about what was read.
     bool isNarrow() const { return used_ >> NarrowPlanes == 0; }
-    // Nothing is stored of the measure here.
-    bool isEmpty() const { return words_.empty() && !hasNumbers_; }
+    bool isEmpty() const { return isEmpty_; }
 
-    std::size_t bytes() const { return heads_.size() * sizeof(Head) + words_.size() * sizeof(Word); }
+    std::size_t bytes() const { return bytes_; }
 
   private:
     friend class MeasureReader;
@@ -113,11 +118,16 @@ class MeasureColumns {
         bool hasNumbers = false, someNumbers = false, negative = false, states = false;
         unsigned planes() const;
     };
+    struct Section {
+        std::vector<Head> heads;  // empty: not read yet
+        std::vector<Word> words;
+    };
 
-    std::vector<Head> heads_;
-    std::vector<Word> words_;
+    std::uint32_t blocks_;
+    std::vector<Section> sections_;
     std::uint64_t used_ = 0;  // by any block
-    bool hasNumbers_ = false;
+    bool isEmpty_ = true;
+    std::size_t bytes_ = 0;
 };
 
 // The values of the 64 rows of one word. 32 bits are enough for up to NarrowPlanes.

@@ -1,6 +1,7 @@
 #include "dataserver/local/engine/columncache.h"
 
 #include "dataserver/local/context.h"
+#include "dataserver/local/engine/blockruns.h"
 #include "dataserver/local/engine/rollupgroups.h"
 
 namespace local {
@@ -28,14 +29,16 @@ Result<std::shared_ptr<const T>> ColumnCache::get(Kind kind, std::uint32_t id, c
 void ColumnCache::add(const Key& key, std::shared_ptr<const void> column, std::size_t bytes) {
     const std::size_t limit = cube_.context.cache.limit();
     if (bytes > limit) return;
-    while (bytes_ + bytes > limit) {
-        bytes_ -= entries_.back().bytes;
-        places_.erase(entries_.back().key);
-        entries_.pop_back();
-    }
+    while (bytes_ + bytes > limit) remove(std::prev(entries_.end()));
     entries_.push_front({key, std::move(column), bytes});
     places_[key] = entries_.begin();
     bytes_ += bytes;
+}
+
+void ColumnCache::remove(std::list<Entry>::iterator entry) {
+    bytes_ -= entry->bytes;
+    places_.erase(entry->key);
+    entries_.erase(entry);
 }
 
 Result<ColumnCache::Rows> ColumnCache::rows(std::uint32_t category, bool own, const Piece& piece) {
@@ -79,8 +82,27 @@ Result<Column> ColumnCache::combine(const Piece& piece, const Rows& begin, const
     return combined;
 }
 
+Result<std::shared_ptr<const MeasureColumns>> ColumnCache::values(std::uint32_t owner, const Piece& piece,
+                                                                  std::span<const std::uint16_t> blocks) {
+    const Key key{Kind::Values, owner, piece.partition, piece.number};
+    const auto found = places_.find(key);
+    std::shared_ptr<MeasureColumns> columns;
+    if (found == places_.end()) {
+        columns = std::make_shared<MeasureColumns>(piece.blocks());
+    } else {
+        entries_.splice(entries_.begin(), entries_, found->second);
+        columns = std::static_pointer_cast<MeasureColumns>(std::const_pointer_cast<void>(found->second->column));
+    }
+    const std::size_t before = columns->bytes();
+    TRY(readMeasure(cube_, owner, piece, blocks, *columns));
+    if (found != places_.end() && columns->bytes() == before) return columns;
+    if (found != places_.end()) remove(found->second);
+    add(key, columns, columns->bytes());
+    return columns;
+}
+
 Result<std::shared_ptr<const MeasureColumns>> ColumnCache::values(std::uint32_t owner, const Piece& piece) {
-    return get<MeasureColumns>(Kind::Values, owner, piece, [&] { return readMeasure(cube_, owner, piece); });
+    return values(owner, piece, firstBlocks(piece.blocks()));
 }
 
 Result<std::shared_ptr<const RowOwners>> ColumnCache::owners(std::uint32_t dimension, const Piece& piece) {

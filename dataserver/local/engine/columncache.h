@@ -22,6 +22,9 @@ class ColumnCache {
     using Rows = std::shared_ptr<const Column>;
     // The rows of a category or rollup group; `own`: only those filed at it, not those below.
     Result<Rows> rows(std::uint32_t category, bool own, const Piece& piece);
+    // Values of these blocks at least; of others nothing may be asked.
+    Result<std::shared_ptr<const MeasureColumns>> values(std::uint32_t owner, const Piece& piece,
+                                                         std::span<const std::uint16_t> blocks);
     Result<std::shared_ptr<const MeasureColumns>> values(std::uint32_t owner, const Piece& piece);
     Result<std::shared_ptr<const RowOwners>> owners(std::uint32_t dimension, const Piece& piece);
     // Those of some blocks only, which aren't kept; all, when they are at hand.
@@ -52,6 +55,7 @@ class ColumnCache {
     template <class T, class Make>
     Result<std::shared_ptr<const T>> get(Kind kind, std::uint32_t id, const Piece& piece, Make make);
     void add(const Key& key, std::shared_ptr<const void> column, std::size_t bytes);
+    void remove(std::list<Entry>::iterator entry);
     Result<Column> ownRows(std::uint32_t category, const Piece& piece);
     Result<Column> groupRows(std::uint32_t group, bool own, const Piece& piece);
     Result<Column> combine(const Piece& piece, const Rows& begin, const std::vector<std::uint32_t>& categories,

@@ -22,14 +22,25 @@ const PackedBlock* take(const PackedRun& run, std::size_t& next, std::uint16_t b
 
 }  // namespace
 
+std::vector<Piece> piecesOf(const PartitionRecord& partition) {
+    constexpr std::uint32_t PieceRows = PieceBlocks * cubestore::BlockRows;
+    std::vector<Piece> pieces;
+    for (std::uint32_t first = 0; first < partition.rows;) {
+        const std::uint32_t rows = std::min(PieceRows, partition.rows - first);
+        pieces.push_back({partition.number, static_cast<std::uint16_t>(pieces.size()), rows});
+        first += rows;
+    }
+    return pieces;
+}
+
 Result<Column> readRows(CubeConnection& cube, std::uint32_t owner, std::uint8_t plane, const Piece& piece) {
     static thread_local PackedRun run;
-    LOCAL_TRY(cube.bitmaps.read({owner, piece.partition, piece.firstBlock(), plane}, piece.blocks(), run));
+    TRY(cube.bitmaps.read({owner, piece.partition, piece.firstBlock(), plane}, piece.blocks(), run));
     Column column(piece.rows);
     BitmapBlock block;
     RowSet rows;
     for (const PackedBlock& packed : run) {
-        LOCAL_TRY(unpackBlock(packed, block));
+        TRY(unpackBlock(packed, block));
         readBits(block, rows);
         column.append(packed.head.block - piece.firstBlock(), rows);
     }
@@ -40,38 +51,31 @@ Result<Column> readRows(CubeConnection& cube, std::uint32_t owner, std::uint8_t 
 // state; it is taken out, so that sums need not look at it.
 class MeasureReader {
   public:
-    MeasureReader(CubeConnection& cube, std::uint32_t owner, const Piece& piece)
-        : cube_(cube), owner_(owner), piece_(piece), columns_(piece.blocks()) {}
+    MeasureReader(CubeConnection& cube, std::uint32_t owner, const Piece& piece, MeasureColumns& columns)
+        : cube_(cube), owner_(owner), piece_(piece), columns_(columns) {}
 
-    Result<MeasureColumns> read() {
-        LOCAL_TRY(readPlane(Plane::Values, runs_[0]));
-        unsigned planes = 0;
-        std::uint32_t status = 0;
-        for (const PackedBlock& block : runs_[0]) {
-            planes = std::max<unsigned>(planes, block.head.emptyBlocks);
-            status |= block.head.status;
+    // Neighbouring sections are read together.
+    Result<> read(std::span<const std::uint16_t> blocks) {
+        std::vector<bool> wanted(columns_.sections_.size() + 1);
+        for (const std::uint16_t block : blocks) wanted[block / SectionBlocks] = true;
+        for (std::uint32_t section = 0; section < columns_.sections_.size(); ++section) {
+            const auto isMissing = [&](std::uint32_t one) {
+                return wanted[one] && columns_.sections_[one].heads.empty();
+            };
+            if (!isMissing(section)) continue;
+            const std::uint32_t first = section;
+            while (isMissing(section + 1)) ++section;
+            first_ = first * SectionBlocks;
+            end_ = std::min((section + 1) * SectionBlocks, columns_.blocks_);
+            TRY(read());
         }
-        if (planes > MostPlanes) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
-        if (runs_[0].size() == 0) return std::move(columns_);
-        planes = std::max(planes, StatePlanes);
-        LOCAL_TRY(readPlane(Plane::Rows, present_));
-        if (status & cubestore::NegativeExists) LOCAL_TRY(readPlane(Plane::Sign, sign_));
-        for (unsigned plane = 1; plane < planes; ++plane)
-            LOCAL_TRY(readPlane(static_cast<std::uint8_t>(Plane::Values + plane), runs_[plane]));
-
-        layOut(planes);
-        std::atomic<bool> damaged = false;
-        runBlocks(firstBlocks(piece_.blocks()), [&](std::span<const std::uint16_t> blocks, unsigned) {
-            Scratch scratch;
-            for (const unsigned block : blocks)
-                if (!assemble(block, scratch)) damaged = true;
-        });
-        if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
-        return std::move(columns_);
+        return {};
     }
 
   private:
     using Head = MeasureColumns::Head;
+    static constexpr std::uint32_t SectionBlocks = MeasureColumns::SectionBlocks;
+    using Section = MeasureColumns::Section;
     struct Source {
         const PackedBlock* present = nullptr;
         const PackedBlock* sign = nullptr;
@@ -82,21 +86,64 @@ class MeasureReader {
         RowSet rows;
     };
 
+    // The blocks from first_ to before end_.
+    Result<> read() {
+        TRY(readPlane(Plane::Values, runs_[0]));
+        unsigned planes = 0;
+        std::uint32_t status = 0;
+        for (const PackedBlock& block : runs_[0]) {
+            planes = std::max<unsigned>(planes, block.head.emptyBlocks);
+            status |= block.head.status;
+        }
+        if (planes > MostPlanes) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
+        if (runs_[0].size() != 0) {
+            planes = std::max(planes, StatePlanes);
+            TRY(readPlane(Plane::Rows, present_));
+            if (status & cubestore::NegativeExists) TRY(readPlane(Plane::Sign, sign_));
+            for (unsigned plane = 1; plane < planes; ++plane)
+                TRY(readPlane(static_cast<std::uint8_t>(Plane::Values + plane), runs_[plane]));
+        }
+        // Nothing is kept unless all is sound.
+        std::vector<Section> sections((end_ - first_ + SectionBlocks - 1) / SectionBlocks);
+        layOut(planes, sections);
+        std::atomic<bool> damaged = false;
+        runBlocks(firstBlocks(end_ - first_), [&](std::span<const std::uint16_t> blocks, unsigned) {
+            Scratch scratch;
+            for (const unsigned block : blocks)
+                if (!assemble(sections[block / SectionBlocks], block, scratch)) damaged = true;
+        });
+        if (damaged) return fail(Error::PackedBlockDamaged, Location::Bitmap, owner_);
+        for (const Section& section : sections) {
+            for (const Head& head : section.heads) {
+                columns_.isEmpty_ &= !head.hasNumbers && !head.states;
+                columns_.used_ |= head.used;
+            }
+            columns_.bytes_ += section.heads.size() * sizeof(Head) + section.words.size() * sizeof(Word);
+        }
+        std::ranges::move(sections, columns_.sections_.begin() + first_ / SectionBlocks);
+        return {};
+    }
     Result<> readPlane(std::uint8_t plane, PackedRun& run) {
-        return cube_.bitmaps.read({owner_, piece_.partition, piece_.firstBlock(), plane}, piece_.blocks(), run);
+        const auto first = static_cast<std::uint16_t>(piece_.firstBlock() + first_);
+        return cube_.bitmaps.read({owner_, piece_.partition, first, plane}, end_ - first_, run);
     }
 
     // What each block has is told by the heads, so all places are known before anything is unpacked.
-    void layOut(unsigned planes) {
-        sources_.resize(piece_.blocks());
+    void layOut(unsigned planes, std::vector<Section>& sections) {
+        sources_.assign(end_ - first_, {});
         std::array<std::size_t, MostPlanes + 2> next{};
         std::size_t words = 0;
-        for (unsigned block = 0; block < piece_.blocks(); ++block) {
-            const auto number = static_cast<std::uint16_t>(piece_.firstBlock() + block);
+        for (std::uint32_t block = 0; block < sources_.size(); ++block) {
+            Section& section = sections[block / SectionBlocks];
+            if (block % SectionBlocks == 0) {
+                section.heads.resize(std::min<std::size_t>(SectionBlocks, sources_.size() - block));
+                words = 0;
+            }
+            const auto number = static_cast<std::uint16_t>(piece_.firstBlock() + first_ + block);
             const PackedBlock* lowest = take(runs_[0], next[0], number);
             if (!lowest) continue;
             Source& source = sources_[block];
-            Head& head = columns_.heads_[block];
+            Head& head = section.heads[block % SectionBlocks];
             source.present = take(present_, next[MostPlanes], number);
             source.sign = take(sign_, next[MostPlanes + 1], number);
             source.planes[0] = lowest;
@@ -115,10 +162,8 @@ class MeasureReader {
             head.offset = static_cast<std::uint32_t>(words);
             words += (head.planes() + head.someNumbers + head.negative + (head.states ? StatePlanes : 0)) *
                      std::size_t{BlockWords};
-            columns_.hasNumbers_ |= head.hasNumbers;
-            columns_.used_ |= head.used;
+            section.words.resize(words);
         }
-        columns_.words_.resize(words);
     }
 
     static bool unpack(const PackedBlock* packed, Scratch& scratch, Word* words) {
@@ -131,11 +176,11 @@ class MeasureReader {
         return true;
     }
 
-    bool assemble(unsigned number, Scratch& scratch) {
-        const Head& head = columns_.heads_[number];
+    bool assemble(Section& section, unsigned number, Scratch& scratch) const {
+        const Head& head = section.heads[number % SectionBlocks];
         const Source& source = sources_[number];
         if (!source.planes[0]) return true;
-        Word* const words = columns_.words_.data() + head.offset;
+        Word* const words = section.words.data() + head.offset;
         alignas(64) Word present[BlockWords];
         if (!unpack(source.present, scratch, present)) return false;
 
@@ -181,14 +226,16 @@ class MeasureReader {
     CubeConnection& cube_;
     const std::uint32_t owner_;
     const Piece piece_;
-    MeasureColumns columns_;
+    MeasureColumns& columns_;
+    std::uint32_t first_ = 0, end_ = 0;  // blocks that are read at the moment
     PackedRun present_, sign_;
     std::array<PackedRun, MostPlanes> runs_;
     std::vector<Source> sources_;
 };
 
-Result<MeasureColumns> readMeasure(CubeConnection& cube, std::uint32_t owner, const Piece& piece) {
-    return MeasureReader(cube, owner, piece).read();
+Result<> readMeasure(CubeConnection& cube, std::uint32_t owner, const Piece& piece,
+                     std::span<const std::uint16_t> blocks, MeasureColumns& columns) {
+    return MeasureReader(cube, owner, piece, columns).read(blocks);
 }
 
 }  // namespace local

@@ -2,9 +2,12 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <vector>
 
 #include "dataserver/local/engine/column.h"
 #include "dataserver/local/errors.h"
+#include "dataserver/local/records/storedrecords.h"
 
 namespace local {
 
@@ -20,7 +23,11 @@ struct Piece {
     std::uint32_t blocks() const { return Bitmaps::blocksOf(rows); }
 };
 
+std::vector<Piece> piecesOf(const PartitionRecord& partition);
+
 Result<Column> readRows(CubeConnection& cube, std::uint32_t owner, std::uint8_t plane, const Piece& piece);
-Result<MeasureColumns> readMeasure(CubeConnection& cube, std::uint32_t owner, const Piece& piece);
+// Reads what `columns`, the measure's of the piece, doesn't have yet of these blocks.
+Result<> readMeasure(CubeConnection& cube, std::uint32_t owner, const Piece& piece,
+                     std::span<const std::uint16_t> blocks, MeasureColumns& columns);
 
 }  // namespace local

@@ -47,11 +47,9 @@ class CrosstabPass {
 
   private:
     struct Job;
+    // False: only the rows tell.
+    Result<bool> addUpperTotals(Job& job);
     Result<bool> addPiece(Job& job, const StoredCells::Part& part);
-    template <class Sums>
-    void addSideBySide(Job& job, const Selection& selection, const MeasureColumns& values);
-    template <class Sums>
-    void addScattered(Job& job, const Selection& selection, const MeasureColumns& values);
 
     CubeConnection& cube_;
     StoredCells& stored_;

@@ -75,7 +75,7 @@ Result<> ListedCells::compute(const Lists& lists, std::span<QmdsValue> values) {
 }
 
 Result<> ListedCells::compute(const Lists& lists, Receiver& receiver) {
-    LOCAL_TRY(divide(lists));
+    TRY(divide(lists));
     std::vector<const Part*> chosen;
     return computeBlocks(receiver, chosen);
 }
@@ -116,7 +116,7 @@ Result<> ListedCells::computeBlocks(Receiver& receiver, std::vector<const Part*>
     if (chosen.size() < parts_.size()) {
         for (const Part& part : parts_[chosen.size()]) {
             chosen.push_back(&part);
-            LOCAL_TRY(computeBlocks(receiver, chosen));
+            TRY(computeBlocks(receiver, chosen));
             chosen.pop_back();
         }
         return {};
@@ -218,7 +218,7 @@ Result<> ListedCells::computeEach(std::span<const Part* const> chosen, Receiver&
     std::optional<ManyCells> cells(std::in_place, cube_, goesOn_);
     const auto tell = [&]() -> Result<> {
         std::vector<QmdsValue> values(numbers.size(), QmdsValue::absent(qmds::State::Unset));
-        LOCAL_TRY(cells->computeEach(values));
+        TRY(cells->computeEach(values));
         for (std::size_t i = 0; i < values.size(); ++i) receiver.value(numbers[i], values[i]);
         numbers.clear();
         cells.emplace(cube_, goesOn_);
@@ -234,7 +234,7 @@ Result<> ListedCells::computeEach(std::span<const Part* const> chosen, Receiver&
         if (receiver.wants(cell)) {
             cells->add(ids);
             numbers.push_back(cell);
-            if (numbers.size() == CellsAtOnce) LOCAL_TRY(tell());
+            if (numbers.size() == CellsAtOnce) TRY(tell());
         }
         for (list = chosen.size(); list > 0; --list) {
             if (++at[list - 1] < chosen[list - 1]->ids.size()) break;

@@ -76,7 +76,7 @@ Result<> ManyCells::computePlain(std::span<QmdsValue> values) {
         for (std::size_t column = 0; column < columns.size(); ++column) {
             plain.group.column = columns[column].owner;
             plain.group.fold = foldOf(columns[column]);
-            LOCAL_TRY(pass.run(plain.group));
+            TRY(pass.run(plain.group));
             for (std::size_t i = 0; i < parts.size(); ++i)
                 parts[i][column] = plain.group.totals[i].number(plain.group.fold, columns[column].decimals);
         }
@@ -98,7 +98,7 @@ Result<> ManyCells::computeOthers(std::span<const std::uint32_t> cells, std::spa
             if (request) (void)all_.dispatcher().collect(*request, wanted);
             if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
         }
-        LOCAL_TRY(prefetch(cube_, all_.stored(), wanted, goesOn_));
+        TRY(prefetch(cube_, all_.stored(), wanted, goesOn_));
         for (const std::uint32_t cell : cells.first(lot)) {
             if (!goesOn_()) return fail(Error::Interrupted, Location::Query);
             auto value = all_.value(idsOf(cell), false);
@@ -123,7 +123,7 @@ Result<> ManyCells::computeEach(std::span<QmdsValue> values) {
     std::vector<std::uint32_t> others;
     for (std::size_t cell = 0; cell < size(); ++cell)
         if (!*contextIsPlain || !addPlain(cell)) others.push_back(static_cast<std::uint32_t>(cell));
-    LOCAL_TRY(computePlain(values));
+    TRY(computePlain(values));
     return computeOthers(others, values);
 }
 

@@ -3,7 +3,7 @@
 //
 //     ManyCells cells(cube);
 //     for (...) cells.add(ids);
-//     LOCAL_TRY(cells.compute(values));
+//     TRY(cells.compute(values));
 //
 // All combinations of some lists are recognised and go to ListedCells. Of other cells, those that are nothing but
 // stored rows go to the pass right away. What the rest needs of stored rows is found out first and joins the pass.

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 #include <limits>
+#include <optional>
 
 #include "dataserver/local/build/treepass.h"
 #include "dataserver/local/context.h"
@@ -23,18 +24,30 @@ std::uint32_t fill(const RowSet& rows, std::uint32_t number, std::uint32_t* owne
     return count;
 }
 
+// Those that have no owner yet.
+RowSet openRows(std::span<const std::uint32_t> owners) {
+    RowSet rows;
+    rows.fill(static_cast<unsigned>(owners.size()));
+    for (unsigned row = 0; row < owners.size(); ++row)
+        rows.words[row / WordRows] &= ~(Word{owners[row] != 0} << row % WordRows);
+    rows.trim();
+    return rows;
+}
+
 // Shares out the rows of some blocks among numbered categories: a row goes to the first that claims it.
 class RowShares {
   public:
-    RowShares(std::size_t rows, std::uint32_t blockCount, std::size_t categories)
-        : numbers((rows + WordRows - 1) / WordRows * WordRows),
+    // The first `lowest` categories have none of the others below them.
+    RowShares(std::size_t rows, std::uint32_t blockCount, std::size_t categories, std::size_t lowest)
+        : numbers(blockCount * std::size_t{cubestore::BlockRows}),
           owns(categories + 1),
-          blocks(firstBlocks(blockCount)),
+          overlaps(lowest + 1),
+          lowest_(lowest),
           claims_(blockCount),
-          owned_(blockCount),
+          rows_(blockCount),
           left_(blockCount) {
         for (std::size_t block = 0; block < left_.size(); ++block)
-            left_[block] = static_cast<std::uint32_t>(
+            left_[block] = rows_[block] = static_cast<std::uint32_t>(
                 std::min<std::size_t>(rows - block * cubestore::BlockRows, cubestore::BlockRows));
     }
 
@@ -48,43 +61,93 @@ class RowShares {
     // False: a block is damaged.
     bool settle();
 
-    std::vector<std::uint32_t> numbers;   // for each row that of its owner; 0: none
-    std::vector<std::atomic<bool>> owns;  // by number, whether any row is its own
-    const std::vector<std::uint16_t> blocks;
+    std::vector<std::uint32_t> numbers;       // for each row that of its owner; 0: none
+    std::vector<std::atomic<bool>> owns;      // by number, whether any row is its own
+    std::vector<std::atomic<bool>> overlaps;  // so, of the lowest, whether an earlier one has some of its rows
 
   private:
     struct Claim {
         std::uint32_t number;
         const PackedBlock* rows;
     };
+    bool settle(std::size_t block);
+
+    const std::size_t lowest_;
     std::vector<std::vector<Claim>> claims_;
-    std::vector<RowSet> owned_;
-    std::vector<std::uint32_t> left_;  // how many rows of each block nobody owns yet
+    std::vector<std::uint32_t> rows_, left_;  // how many each block has, and how many of them nobody owns yet
 };
 
 bool RowShares::settle() {
     std::atomic<bool> damaged = false;
-    runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
-        BitmapBlock unpacked;
-        RowSet its;
-        for (const unsigned block : some) {
-            for (const Claim& claim : claims_[block]) {
-                if (left_[block] == 0) break;
-                if (!unpackBlock(*claim.rows, unpacked)) damaged = true;
-                readBits(unpacked, its);
-                its.subtract(owned_[block]);
-                if (its.empty()) continue;
-                left_[block] -= fill(its, claim.number, &numbers[block * std::size_t{cubestore::BlockRows}]);
-                owned_[block].unite(its);
-                owns[claim.number] = true;
-            }
-            claims_[block].clear();
-        }
-    });
+    runBlocks(firstBlocks(static_cast<std::uint32_t>(left_.size())),
+              [&](std::span<const std::uint16_t> some, unsigned) {
+                  for (const unsigned block : some) {
+                      if (!settle(block)) damaged = true;
+                      claims_[block].clear();
+                  }
+              });
     return !damaged;
 }
 
+// Rows are filed at leaves with few exceptions, and a leaf's are all its own: these are numbered as they are unpacked.
+// Of what lies higher only the rows that are left over are looked at.
+bool RowShares::settle(std::size_t block) {
+    const std::span its(&numbers[block * cubestore::BlockRows], rows_[block]);
+    std::optional<RowSet> open;
+    for (const Claim& claim : claims_[block]) {
+        unsigned given = 0;
+        if (claim.number <= lowest_) {
+            const cubestore::BitmapHead& head = claim.rows->head;
+            const auto numbered = numberBits(claim.rows->packed, head.firstByte, head.lastByte,
+                                             head.status & cubestore::Unpacked, claim.number, its.data());
+            if (!numbered) return false;
+            given = numbered->given;
+            if (numbered->taken != 0) overlaps[claim.number] = true;
+        } else {
+            if (left_[block] == 0) return true;
+            if (!open) open = openRows(its);
+            BitmapBlock unpacked;
+            RowSet rows;
+            if (!unpackBlock(*claim.rows, unpacked)) return false;
+            readBits(unpacked, rows);
+            rows.intersect(*open);
+            given = fill(rows, claim.number, its.data());
+            open->subtract(rows);
+        }
+        if (given > left_[block]) return false;
+        left_[block] -= given;
+        if (given != 0) owns[claim.number] = true;
+    }
+    return true;
+}
+
 }  // namespace
+
+Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwners::Blocks wanted,
+                                const OwnerCategories& categories) {
+    const std::uint32_t blocks = wanted.last - wanted.first;
+    const std::size_t rows = std::min(piece.rows - wanted.first * std::size_t{cubestore::BlockRows},
+                                      blocks * std::size_t{cubestore::BlockRows});
+    RowShares shares(rows, blocks, categories.ids.size(), categories.lowest);
+    std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories.ids.size()));
+    for (std::size_t begin = 0; begin < categories.ids.size(); begin += CategoriesAtOnce) {
+        if (!shares.isAnyLeft() && !(categories.findsOverlaps && begin < categories.lowest)) break;
+        const std::size_t end = std::min(begin + CategoriesAtOnce, categories.ids.size());
+        for (std::size_t i = begin; i < end; ++i) {
+            PackedRun& run = runs[i - begin];
+            const auto firstBlock = static_cast<std::uint16_t>(piece.firstBlock() + wanted.first);
+            TRY(cube.bitmaps.read({categories.ids[i], piece.partition, firstBlock, Plane::Rows}, blocks, run));
+            for (const PackedBlock& block : run)
+                shares.claim(static_cast<std::uint32_t>(i + 1), block.head.block - std::size_t{firstBlock}, block);
+        }
+        if (!shares.settle()) return fail(Error::PackedBlockDamaged, Location::Bitmap, categories.ids[begin]);
+    }
+    NumberedRows numbered{std::move(shares.numbers),
+                          {shares.owns.begin(), shares.owns.end()},
+                          {shares.overlaps.begin(), shares.overlaps.end()}};
+    numbered.numbers.resize((rows + WordRows - 1) / WordRows * WordRows);
+    return numbered;
+}
 
 Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted) {
     const DimensionEntry* entry = cube.dimensions.find(dimension);
@@ -94,46 +157,49 @@ Result<RowOwners> RowOwners::make(CubeConnection& cube, std::uint32_t dimension,
 
     // Children come first, so the rows that nobody owns when a category's turn comes are filed at itself. The lowest
     // ones come before all others, since mostly no rows are left for these.
-    std::ranges::stable_partition(*categories, [](const CategoryRecord& one) { return one.children == 0; });
-    const std::uint32_t blocks = wanted.last - wanted.first;
-    const std::size_t firstRow = wanted.first * std::size_t{cubestore::BlockRows};
-    const std::size_t rows = std::min(piece.rows - firstRow, blocks * std::size_t{cubestore::BlockRows});
-    RowShares shares(rows, blocks, categories->size());
-    std::vector<PackedRun> runs(std::min(CategoriesAtOnce, categories->size()));
-    for (std::size_t begin = 0; begin < categories->size() && shares.isAnyLeft(); begin += CategoriesAtOnce) {
-        const std::size_t end = std::min(begin + CategoriesAtOnce, categories->size());
-        for (std::size_t i = begin; i < end; ++i) {
-            PackedRun& run = runs[i - begin];
-            const auto firstBlock = static_cast<std::uint16_t>(piece.firstBlock() + wanted.first);
-            LOCAL_TRY(cube.bitmaps.read({(*categories)[i].id, piece.partition, firstBlock, Plane::Rows}, blocks, run));
-            for (const PackedBlock& block : run)
-                shares.claim(static_cast<std::uint32_t>(i + 1), block.head.block - std::size_t{firstBlock}, block);
-        }
-        if (!shares.settle()) return fail(Error::PackedBlockDamaged, Location::Bitmap, dimension);
-    }
+    const auto higher =
+        std::ranges::stable_partition(*categories, [](const CategoryRecord& one) { return one.children == 0; });
+    OwnerCategories all{{}, categories->size() - higher.size(), false};
+    std::ranges::transform(*categories, std::back_inserter(all.ids), &CategoryRecord::id);
+    auto rows = numberRows(cube, piece, wanted, all);
+    if (!rows) return failed(rows);
 
     // Only categories with rows of their own keep a number.
     RowOwners owners;
-    owners.firstRow_ = firstRow;
-    std::vector<std::uint32_t> kept(shares.owns.size());
-    for (std::size_t i = 0; i < categories->size(); ++i) {
-        if (!shares.owns[i + 1]) continue;
+    owners.firstRow_ = wanted.first * std::size_t{cubestore::BlockRows};
+    std::vector<std::uint32_t> kept(rows->owns.size());
+    for (std::size_t i = 0; i < all.ids.size(); ++i) {
+        if (!rows->owns[i + 1]) continue;
         kept[i + 1] = static_cast<std::uint32_t>(owners.categories_.size());
-        owners.categories_.push_back((*categories)[i].id);
+        owners.categories_.push_back(all.ids[i]);
     }
-    owners.narrow(shares.numbers, kept, shares.blocks);
-    LOCAL_TRY(owners.findAbove(cube));
+    owners.narrow(rows->numbers, kept);
+    TRY(owners.findAbove(cube));
     return owners;
 }
 
-void RowOwners::narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept,
-                       std::span<const std::uint16_t> blocks) {
+RowOwners RowOwners::of(std::span<const std::vector<std::uint32_t>> above, std::vector<std::uint16_t> numbers) {
+    RowOwners owners;
+    owners.categories_.resize(above.size());
+    owners.aboveFrom_.assign(1, 0);
+    for (const auto& some : above) {
+        owners.above_.insert(owners.above_.end(), some.begin(), some.end());
+        owners.aboveFrom_.push_back(static_cast<std::uint32_t>(owners.above_.size()));
+    }
+    owners.findBelow();
+    owners.numbers_ = std::move(numbers);
+    return owners;
+}
+
+void RowOwners::narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept) {
     if (owners() <= std::numeric_limits<std::uint16_t>::max())
         numbers_ = std::vector<std::uint16_t>(numbers.size());
     else
         numbers_ = std::vector<std::uint32_t>(numbers.size());
     std::visit(
         [&](auto& all) {
+            const auto blocks = firstBlocks(
+                static_cast<std::uint32_t>((numbers.size() + cubestore::BlockRows - 1) / cubestore::BlockRows));
             runBlocks(blocks, [&](std::span<const std::uint16_t> some, unsigned) {
                 const std::size_t first = some.front() * std::size_t{cubestore::BlockRows};
                 const std::size_t last = std::min(numbers.size(), first + some.size() * cubestore::BlockRows);
@@ -162,11 +228,15 @@ Result<> RowOwners::findAbove(CubeConnection& cube) {
         }
         aboveFrom_.push_back(static_cast<std::uint32_t>(above_.size()));
     }
+    findBelow();
+    return {};
+}
+
+void RowOwners::findBelow() {
     below_.reserve(above_.size());
     for (std::uint32_t owner = 1; owner < owners(); ++owner)
         for (const std::uint32_t category : above(owner)) below_.push_back({category, owner});
     std::ranges::sort(below_);
-    return {};
 }
 
 std::size_t RowOwners::bytes() const {

@@ -24,6 +24,9 @@ class RowOwners {
     };
     // Of rows of other blocks nothing is known.
     static Result<RowOwners> make(CubeConnection& cube, std::uint32_t dimension, const Piece& piece, Blocks wanted);
+    // Of things that aren't rows: for each owner, from 0 on, the categories that have all of its things, and for each
+    // thing its owner.
+    static RowOwners of(std::span<const std::vector<std::uint32_t>> above, std::vector<std::uint16_t> numbers);
 
     // Owner 0 is none: the row is filed outside of the dimension's tree.
     std::size_t owners() const { return categories_.size(); }
@@ -58,9 +61,9 @@ class RowOwners {
     std::size_t bytes() const;
 
   private:
-    void narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept,
-                std::span<const std::uint16_t> blocks);
+    void narrow(std::span<const std::uint32_t> numbers, std::span<const std::uint32_t> kept);
     Result<> findAbove(CubeConnection& cube);
+    void findBelow();
 
     std::vector<std::uint32_t> categories_{0};
     std::vector<std::uint32_t> above_, aboveFrom_{0, 0};
@@ -68,5 +71,21 @@ class RowOwners {
     std::variant<std::vector<std::uint16_t>, std::vector<std::uint32_t>> numbers_;
     std::size_t firstRow_ = 0;  // of the wanted blocks
 };
+
+// Some categories whose rows are told apart: children come before their parents, and the first ones, the lowest, have
+// none of the others below them.
+struct OwnerCategories {
+    std::vector<std::uint32_t> ids;
+    std::size_t lowest = 0;
+    bool findsOverlaps = false;  // else who has no rows left to take may not be looked at
+};
+struct NumberedRows {
+    std::vector<std::uint32_t> numbers;  // of the first category that has the row, from 1 on; 0: none
+    std::vector<char> owns;              // by number, whether any row has it
+    std::vector<char> overlaps;          // by number, for the lowest: an earlier one has some of its rows, too
+};
+// The rows of the wanted blocks; the last word is filled up.
+Result<NumberedRows> numberRows(CubeConnection& cube, const Piece& piece, RowOwners::Blocks wanted,
+                                const OwnerCategories& categories);
 
 }  // namespace local

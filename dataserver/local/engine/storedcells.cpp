@@ -8,23 +8,13 @@
 #include "dataserver/cubestore/checksum.h"
 #include "dataserver/local/context.h"
 #include "dataserver/local/engine/blockruns.h"
+#include "dataserver/local/engine/uppertotals.h"
 #include "dataserver/local/virtual/virtualcube.h"
 
 namespace local {
 namespace {
 
 constexpr std::size_t MostTotals = 1 << 16;  // kept from cell to cell
-
-std::vector<Piece> piecesOf(const PartitionRecord& partition) {
-    constexpr std::uint32_t PieceRows = PieceBlocks * cubestore::BlockRows;
-    std::vector<Piece> pieces;
-    for (std::uint32_t first = 0; first < partition.rows;) {
-        const std::uint32_t rows = std::min(PieceRows, partition.rows - first);
-        pieces.push_back({partition.number, static_cast<std::uint16_t>(pieces.size()), rows});
-        first += rows;
-    }
-    return pieces;
-}
 
 }  // namespace
 
@@ -93,6 +83,14 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
 
 Result<Total> StoredCells::total(const RowQuery& query) {
     if (const Total* known = find(query)) return *known;
+    if (!isMasked()) {
+        auto upper = cube_.state<UpperTotals>().total(query);
+        if (!upper) return failed(upper);
+        if (*upper) {
+            keep(query, **upper);
+            return **upper;
+        }
+    }
     if (cube_.virtualCube) {
         auto united = cube_.virtualCube->cells.totals({&query, 1}, [] { return true; });
         if (!united) return failed(united);
@@ -105,10 +103,11 @@ Result<Total> StoredCells::total(const RowQuery& query) {
     for (const Part& part : *parts) {
         auto selection = select(query, part);
         if (!selection) return failed(selection);
-        auto values = columns_.values(query.column, part.piece);
+        const auto blocks = selection->blocks();
+        auto values = columns_.values(query.column, part.piece, blocks);
         if (!values) return failed(values);
         if ((*values)->isEmpty() && !selection->mayDeny()) continue;
-        runBlocks(selection->blocks(), [&](std::span<const std::uint16_t> blocks, unsigned worker) {
+        runBlocks(blocks, [&](std::span<const std::uint16_t> blocks, unsigned worker) {
             Total total;
             RowSet rows;
             bool denied = false;

@@ -55,6 +55,18 @@ class BitReader {
     // False: the bytes end before the code does.
     bool code(unsigned parameter, unsigned& value) {
         refill();
+        // Nearly all codes are held whole.
+        const auto first = static_cast<unsigned>(std::countr_zero(word_));
+        if (const unsigned length = first + 1 + parameter; length <= held_) {
+            value = first << parameter | static_cast<unsigned>(word_ >> (first + 1) & ((1u << parameter) - 1));
+            drop(length);
+            return true;
+        }
+        return longCode(parameter, value);
+    }
+
+  private:
+    [[gnu::noinline]] bool longCode(unsigned parameter, unsigned& value) {
         unsigned zeros = 0;
         unsigned step;
         while (word_ == 0 || (step = static_cast<unsigned>(std::countr_zero(word_))) >= held_) {
@@ -71,8 +83,6 @@ class BitReader {
         drop(parameter);
         return true;
     }
-
-  private:
     void drop(unsigned count) {
         word_ >>= count;
         held_ -= count;
@@ -266,18 +276,16 @@ PackedBits packBlock(const std::uint8_t* block, std::uint8_t* out) {
         [&](std::uint8_t* bytes) { std::memcpy(bytes, block + shape.first, shape.denseBytes()); });
 }
 
-bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool asItIs, std::uint8_t* block) {
-    if (last < first) return packed.empty();
-    if (first < 0 || last >= BlockBytes) return false;
-    if (asItIs) {
-        if (packed.size() != static_cast<std::size_t>(last - first + 1)) return false;
-        for (std::size_t i = 0; i < packed.size(); ++i) block[static_cast<std::size_t>(first) + i] |= packed[i];
-        return true;
-    }
+namespace {
+
+// Calls set(position) for single bits and setRun(start, length) for many of coded forms.
+template <class Set, class SetRun>
+bool decode(std::span<const std::uint8_t> packed, int first, int last, const Set& set, const SetRun& setRun) {
     if (packed.size() < 3) return false;
     if (std::equal(packed.begin(), packed.end(), std::begin(AllOnesPattern), std::end(AllOnesPattern))) {
-        std::memset(block, 0xFF, BlockBytes);
-        return first == 0 && last == BlockBytes - 1;
+        if (first != 0 || last != BlockBytes - 1) return false;
+        setRun(0, BlockPositions);
+        return true;
     }
     const unsigned form = packed[0] & 0xF0;
     const unsigned k = packed[0] & 0x0F;
@@ -291,7 +299,7 @@ bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool 
             if (!reader.code(k, gap)) return false;
             const unsigned position = next + gap;
             if (position >= end) return false;
-            block[position / 8] |= static_cast<std::uint8_t>(0x80 >> (position % 8));
+            set(position);
             next = position + 1;
         }
         return true;
@@ -303,10 +311,62 @@ bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool 
         if (!reader.code(k, gap) || !reader.code(packed[1], extra)) return false;
         const unsigned start = next + gap;
         if (start >= end || extra >= end - start) return false;
-        setRun(block, start, extra + 1);
+        setRun(start, extra + 1);
         next = start + extra + 1;
     }
     return true;
+}
+
+// Whether the bytes may be those of a block in this form; empty ones are `packed` to nothing.
+bool liesInBlock(std::span<const std::uint8_t> packed, int first, int last, bool asItIs) {
+    if (first < 0 || last >= BlockBytes) return false;
+    return !asItIs || packed.size() == static_cast<std::size_t>(last - first + 1);
+}
+
+}  // namespace
+
+bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool asItIs, std::uint8_t* block) {
+    if (last < first) return packed.empty();
+    if (!liesInBlock(packed, first, last, asItIs)) return false;
+    if (asItIs) {
+        std::uint8_t* const to = block + first;
+        std::size_t i = 0;
+        for (; i + 8 <= packed.size(); i += 8) {
+            const std::uint64_t both = loadWord(to + i) | loadWord(packed.data() + i);
+            std::memcpy(to + i, &both, sizeof both);
+        }
+        for (; i < packed.size(); ++i) to[i] |= packed[i];
+        return true;
+    }
+    return decode(
+        packed, first, last,
+        [block](unsigned position) { block[position / 8] |= static_cast<std::uint8_t>(0x80 >> (position % 8)); },
+        [block](unsigned start, unsigned length) { setRun(block, start, length); });
+}
+
+std::optional<NumberedBits> numberBits(std::span<const std::uint8_t> packed, int first, int last, bool asItIs,
+                                       std::uint32_t number, std::uint32_t* numbers) {
+    unsigned all = 0, given = 0;
+    const auto set = [&](unsigned position) {
+        const std::uint32_t before = numbers[position];
+        ++all;
+        given += before == 0;
+        numbers[position] = before == 0 ? number : before;
+    };
+    if (last < first) return packed.empty() ? std::optional(NumberedBits()) : std::nullopt;
+    if (!liesInBlock(packed, first, last, asItIs)) return std::nullopt;
+    if (asItIs) {
+        for (std::size_t i = 0; i < packed.size(); ++i)
+            for (unsigned left = packed[i]; left != 0; left &= left - 1)
+                set((static_cast<unsigned>(first) + static_cast<unsigned>(i)) * 8 + 7 -
+                    static_cast<unsigned>(std::countr_zero(left)));
+        return NumberedBits{given, all - given};
+    }
+    const auto setAll = [&](unsigned start, unsigned length) {
+        for (unsigned position = start; position < start + length; ++position) set(position);
+    };
+    if (!decode(packed, first, last, set, setAll)) return std::nullopt;
+    return NumberedBits{given, all - given};
 }
 
 }  // namespace local

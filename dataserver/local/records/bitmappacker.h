@@ -13,6 +13,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace local {
@@ -36,5 +37,13 @@ PackedBits packBlock(const std::uint8_t* block, std::uint8_t* out);
 // apart. False: the bytes are no packed block within `first` and `last` (some bits may be set by then).
 [[nodiscard]] bool unpackInto(std::span<const std::uint8_t> packed, int first, int last, bool asItIs,
                               std::uint8_t* block);
+
+// Gives the number to each set position that has none (0) yet. `numbers` has one for each position of the block.
+// Nothing: the bytes are no packed block.
+struct NumberedBits {
+    unsigned given = 0, taken = 0;  // set positions; the latter had a number already
+};
+[[nodiscard]] std::optional<NumberedBits> numberBits(std::span<const std::uint8_t> packed, int first, int last,
+                                                     bool asItIs, std::uint32_t number, std::uint32_t* numbers);
 
 }  // namespace local

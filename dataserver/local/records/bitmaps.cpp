@@ -104,6 +104,7 @@ void Bitmaps::readCached(const BitmapKey& first, std::uint32_t count, PackedRun&
 }
 
 Result<> Bitmaps::write(std::span<const PackedBlock> blocks) {
+    cube_.pending |= Pending::RowsChanged;
     if (!cube_.isStored()) {
         for (const PackedBlock& block : blocks)
             TRY(cube_.context.cache.put(CacheKind::Bitmap, cube_, &block.head, block.packed, Origin::Changed));
@@ -180,6 +181,7 @@ Result<> Bitmaps::removePlane(BitmapKey first, std::uint32_t blocks) {
     for (std::uint32_t begin = 0; begin < blocks; begin += BlocksAhead) {
         first.block = static_cast<std::uint16_t>(begin);
         TRY(read(first, std::min(BlocksAhead, blocks - begin), run));
+        if (run.size() > 0) cube_.pending |= Pending::RowsChanged;
         for (const PackedBlock& block : run) {
             const BitmapKey key = keyOf(block.head);
             cube_.context.cache.remove(CacheKind::Bitmap, cube_, &key);

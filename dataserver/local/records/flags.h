@@ -66,6 +66,7 @@ enum : std::uint32_t {
     Classes = 0x2000,
     ClassFiltersChecked = 0x4000,
     BitmapsLoaded = 0x10000,
+    RowsChanged = 0x20000,  // in any bitmap: what is summed up of rows is out of date
 };
 }
 

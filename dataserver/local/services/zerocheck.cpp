@@ -70,7 +70,7 @@ class ZeroCheck final : public ListedCells::Receiver {
         : cube_(cube), empty_(empty), fixed_(fixed), first_(std::move(first)), second_(std::move(second)) {}
 
     Result<> run() {
-        LOCAL_TRY(ask());
+        TRY(ask());
         for (const auto& [cell, value] : doubtful_) {
             if (!wants(cell)) continue;
             auto filled = isFilled(idsOf(cell), value);
@@ -128,7 +128,7 @@ class ZeroCheck final : public ListedCells::Receiver {
                     numbers.push_back(cell);
                 }
             std::vector<QmdsValue> values(numbers.size());
-            LOCAL_TRY(some.compute(values));
+            TRY(some.compute(values));
             for (std::size_t i = 0; i < values.size(); ++i) value(numbers[i], values[i]);
         }
         return {};
@@ -147,7 +147,7 @@ class ZeroCheck final : public ListedCells::Receiver {
         auto request = cells.request(ids);
         if (!request) return failed(request);
         std::vector<RowQuery> queries;
-        LOCAL_TRY(cells.dispatcher().collect(*request, queries));
+        TRY(cells.dispatcher().collect(*request, queries));
         for (RowQuery& query : queries)
             for (const Fold fold : {Fold::Smallest, Fold::Largest}) {
                 query.fold = fold;
@@ -197,10 +197,10 @@ extern "C" QmdsStatus qmdsmvZeroCheck(void* driver, QmdsConnection connection, c
         if (!secondAxis) return failed(secondAxis);
 
         Cells& cells = cellsOf(cube);
-        LOCAL_TRY(cells.begin());
-        LOCAL_TRY(cells.setContext(idList(context)));
+        TRY(cells.begin());
+        TRY(cells.setContext(idList(context)));
         ZeroCheck check(cube, empty, idList(fixed), std::move(*firstAxis), std::move(*secondAxis));
-        LOCAL_TRY(check.run());
+        TRY(check.run());
         return qmds::StatusOk;
     }));
 }
