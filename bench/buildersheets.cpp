@@ -7,11 +7,14 @@
 
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QLineEdit>
 
+#include "bench/rows/rows.h"
 #include "builder/modelaccess/calendar.h"
 #include "builder/windows/dialogs/cubestatus/cubestatus.h"
 #include "builder/windows/dialogs/currencies/currencies.h"
 #include "builder/windows/dialogs/currencies/currencyrows.h"
+#include "builder/windows/dialogs/modelwizard/modelwizard.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/application.h"
 #include "platform/tests/settingsfolder.h"
@@ -90,6 +93,24 @@ void makeCurrencies(const LwModel& model, std::size_t count, std::uint32_t years
     }
 }
 
+// From the file's name to the page that shows what separates its fields.
+void chooseFile(windows::BuilderWindow& window, const std::string& path, std::size_t rows) {
+    if (!bench::writeCsv(path, rows)) return;
+    windows::NewSource source(true, SourceType::DelimitedWithNames);
+    windows::ModelWizard wizard(window, source);
+    wizard.show();
+    wizard.goNext();
+    QElapsedTimer time;
+    time.start();
+    auto* file = wizard.findChild<QLineEdit*>("File name");
+    file->setText(QString::fromStdString(path));
+    emit file->textEdited(file->text());
+    wizard.grab();
+    std::printf("file of %zu rows, parted by \"%s\": %lld ms (at most 200)\n", rows,
+                wizard.source.settings.fieldSeparator.c_str(), static_cast<long long>(time.elapsed()));
+    wizard.reject();
+}
+
 }  // namespace
 
 int main(int argumentCount, char** arguments) {
@@ -129,5 +150,6 @@ int main(int argumentCount, char** arguments) {
     time.start();
     if (!rates.empty()) rows.edit(rates.front(), windows::CurrencyRows::Rate, "1.25");
     std::printf("a rate of %zu: %lld ms (at most 16)\n", rates.size(), static_cast<long long>(time.elapsed()));
+    chooseFile(window, folder.file("sales.csv"), static_cast<std::size_t>(number(4, 10'000'000)));
     return 0;
 }

@@ -45,7 +45,7 @@ NumberForm formOf(SourceSession& source, const ColumnReader& reader, char decima
         for (std::size_t row = 0; row < found; ++row) {
             Status status = Status::Ok;
             if (!reader.isCalculated()) {
-                needs.add(reader.text(row, 0, status), decimalPoint);
+                needs.add(reader.text(row, 0, status), reader.isText(row, 0) ? decimalPoint : '.');
                 continue;
             }
             char text[512];

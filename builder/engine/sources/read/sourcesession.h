@@ -93,6 +93,10 @@ class ColumnReader {
     bool trimmed(std::size_t row, unsigned element) const { return !isCalculated() && field(row, element).trimmed; }
 
     bool isCalculated() const { return calculated_ != nullptr; }
+    // Numbers in texts are written as the source's settings say; all others have "." before their decimals.
+    bool isText(std::size_t row, unsigned element) const {
+        return !isCalculated() && field(row, element).kind == FieldKind::Text;
+    }
     // Whether a text that this reader gave lasts only until the next one.
     bool isBrief(std::string_view text) const { return text.data() == buffer_.data(); }
 

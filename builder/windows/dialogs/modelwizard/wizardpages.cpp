@@ -14,6 +14,7 @@
 #include "builder/windows/sheets/shared/choice.h"
 #include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
+#include "desktop/application.h"
 #include "desktop/dialogs/busy.h"
 #include "desktop/dialogs/filetypes.h"
 #include "desktop/guard.h"
@@ -23,8 +24,37 @@ namespace windows {
 
 using desktop::Form;
 
+// Its help page; that of the file depends on the kind.
+static int helpOf(WizardPage page, SourceType type) {
+    constexpr int Pages[] = {433, 338, 339, 0, 342, 3615, 435, 434};
+    if (page != WizardPage::File) return Pages[static_cast<std::size_t>(page)];
+    switch (type) {
+        case SourceType::DelimitedWithNames:
+        case SourceType::Delimited:
+            return 3620;
+        case SourceType::DataSource:
+            return 3616;
+        case SourceType::Access:
+        case SourceType::AccessQuery:
+        case SourceType::LotusDatabase:
+        case SourceType::ExcelDatabase:
+            return 3618;
+        case SourceType::DBase:
+        case SourceType::FoxPro:
+        case SourceType::Clipper:
+            return 3619;
+        case SourceType::Paradox:
+        case SourceType::LotusCrosstab:
+        case SourceType::ExcelCrosstab:
+            return 3617;
+        default:
+            return 3621;  // of fixed width
+    }
+}
+
 bool ModelWizardPage::enter() {
     if (!isAsked(which, source())) return false;
+    desktop::setHelp(*this, helpOf(which, source().its().type));
     if (!std::exchange(laidOut_, true)) layOut();
     models().showButtons(which);
     return true;
@@ -75,7 +105,10 @@ void SourceFilePage::layOut() {
     rows_->addFile(form, "F&ile name:");
     rows_->addReading(form);
     rows_->addSeparator(form, "Field &delimiter:");
-    rows_->onFile([this] { source().proposeSeparator(); });
+    rows_->onFile([this] {
+        source().proposeSeparator();
+        models().showButtons(which);
+    });
     rows_->onSeparator([this] { source().ownSeparator = true; });
     follow();
 }

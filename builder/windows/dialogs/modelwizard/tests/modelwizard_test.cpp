@@ -243,7 +243,12 @@ TEST(ModelWizard, AddsASourceToTheOpenModel) {
         EXPECT_FALSE(test::find("Back").isEnabled());
         test::pick("Source type", "Delimited-field text with column titles");
         test::press("Next");
-        test::enter("File name", builder.file("rates.csv"));
+        test::onDialog([&](QWidget&) {
+            test::type(builder.file("rates.csv"));
+            test::key("Return");
+        });
+        test::press("Browse");
+        EXPECT_EQ(utf8(test::find<QLineEdit>("File name").text()), builder.file("rates.csv"));
         test::checkWindow(wizard);
         test::press("Finish");
     });
@@ -259,6 +264,16 @@ TEST(ModelWizard, AddsASourceToTheOpenModel) {
 }
 
 // ---- What the sources that it makes read
+
+void prefer(const char* separator, const char* thousands, const char* decimal) {
+    language::LwUiPreferences& preferences = language::GetMainPreferences();
+    for (const auto& [key, value] : {std::pair(MessageId::KeySlist, separator),
+                                     {MessageId::KeySThousand, thousands},
+                                     {MessageId::KeySdecimal, decimal}})
+        preferences.OverridePreference(key, value, language::PreferenceSource::IniFile);
+    preferences.UpdatePreferencesStruct();
+    EXPECT_EQ(preferences.GetWinDecimalPoint(), decimal[0]);
+}
 
 struct Totals : Builder {
     // Of a model with this one source.
@@ -281,8 +296,10 @@ struct Totals : Builder {
     int cubes = 0;
 };
 
+// Numbers of databases and spreadsheets have no signs of a region.
 TEST(ModelWizard, MakesSourcesOfEachKindWithTheSameTotals) {
     Totals builder;
+    prefer(";", ".", ",");
     std::ifstream lines(builder.file("sales.csv"));
     tables::TestTable table{"sales", {}, {}};
     std::string line,
@@ -317,16 +334,9 @@ TEST(ModelWizard, ReadsFilesFromOtherRegions) {
         << "Tag;Artikel;Revenue\n05.01.2024;Apfel;1.234,50\n06.01.2024;Birne;7,25\n";
     std::ofstream(builder.file("us.csv"))
         << "Day,Product,Revenue\n01/05/2024,Apple,\"1,234.50\"\n01/06/2024,Pear,7.25\n";
-    language::LwUiPreferences& preferences = language::GetMainPreferences();
     for (const auto& [separator, thousands, decimal] :
          std::initializer_list<std::tuple<const char*, const char*, const char*>>{{";", ".", ","}, {",", ",", "."}}) {
-        const auto prefer = [&](MessageId key, const char* value) {
-            preferences.OverridePreference(key, value, language::PreferenceSource::CommandLine);
-        };
-        prefer(MessageId::KeySlist, separator);
-        prefer(MessageId::KeySThousand, thousands);
-        prefer(MessageId::KeySdecimal, decimal);
-        preferences.UpdatePreferencesStruct();
+        prefer(separator, thousands, decimal);
         for (const char* name : {"german.csv", "us.csv"})
             EXPECT_EQ(builder.of(SourceType::DelimitedWithNames, builder.file(name)), 1241.75) << name << decimal;
     }

@@ -166,12 +166,13 @@ TEST(SourceSheets, KeepPasswordsToThemselves) {
 TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
     Builder builder;
     ASSERT_TRUE(builder.openShop());
+    const std::string secret = "hidden words";
     const std::string connection =
         platform::sql::sqliteFile(builder.file("sales.sqlite"),
                                   "create table sales (product varchar(20), revenue double precision);"
                                   "insert into sales values ('Dome', 12.5), ('Tunnel', 3)");
     std::ofstream(builder.file("sales.rqd")) << "MIRVANE QUERY\nSTRUCTURE,1,3\nDATABASE,1\nShop=x;y;ODBC;" << connection
-                                             << "\nBEGIN SQL\nselect * from sales\nEND SQL\n";
+                                             << ";PWD=" << secret << "\nBEGIN SQL\nselect * from sales\nEND SQL\n";
     Edit<LwDataSource> made = builder.model().newSource(SourceType::DataSource);
     made->name = "Query";
     made->path = builder.file("sales.rqd");
@@ -183,8 +184,10 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
             test::find("SQL").setFocus();
             test::key("Ctrl+A");
             test::type("select * from nowhere");
-            test::onDialog([](QWidget& refusal) {
+            test::onDialog([=](QWidget& refusal) {
                 test::checkWindow(refusal);
+                for (const QLabel* label : refusal.findChildren<QLabel*>())
+                    EXPECT_FALSE(label->text().contains(qt(secret)));
                 test::press("OK");
             });
             test::key("Ctrl+PgDown");
@@ -204,6 +207,13 @@ TEST(ModifySql, TriesWhatIsTypedAndTakesItBack) {
     EXPECT_EQ(builder.text(), before);
     EXPECT_TRUE(change("OK"));
     EXPECT_EQ(Edit<LwDataSource>(query)->sql, "select * from sales where revenue > 5");
+
+    // What the database refused was logged, without its password.
+    builder.text();
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(builder.folder.file(""))) {
+        if (!entry.is_regular_file() || entry.path().extension() == ".rqd") continue;
+        EXPECT_EQ(platform::readFile(entry.path()).value().find(secret), std::string::npos) << entry.path();
+    }
 }
 
 }  // namespace
