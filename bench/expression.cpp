@@ -7,6 +7,7 @@
 
 #include "bench/measure.h"
 #include "builder/document/document.h"
+#include "builder/expression/modellanguage.h"
 #include "builder/expression/window/expressionwindow.h"
 #include "desktop/application.h"
 #include "platform/tests/settingsfolder.h"
@@ -49,7 +50,9 @@ std::string textOver(const char* kind, int count) {
 
 void measure(const char* what, const LwObject& owner, const std::string& text) {
     constexpr int Keys = 51;
-    expressions::ExpressionWindow window(LwExpression(owner), what, {}, nullptr);
+    const LwExpression expression(owner);
+    expressions::ModelLanguage language(expression);
+    expressions::ExpressionWindow window(language, {.model = expression.model()}, what);
     window.show();
     auto* edit = window.findChild<expressions::ExpressionEdit*>();
     edit->begin(text);

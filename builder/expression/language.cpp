@@ -22,7 +22,11 @@ std::string tipOf(const Offer& offer) {
     return offer.label + "\n" + offer.object.description();
 }
 
-std::string faultTip(Fault fault) {
+std::string faultTip(const std::string& reason) {
+    return language::LoadStringT(language::MessageId::TokenSyntaxError) + "\n" + reason;
+}
+
+std::string ExpressionLanguage::faultTip(const ExpressionWord& word) {
     constexpr const char* Reasons[]{"",
                                     "It is no word, number or date that is known here.",
                                     "Nothing that can stand here has this name.",
@@ -30,8 +34,7 @@ std::string faultTip(Fault fault) {
                                     "Its closing quote is missing.",
                                     "Something else must stand here.",
                                     "A value of another kind must stand here."};
-    return language::LoadStringT(language::MessageId::TokenSyntaxError) + "\n" +
-           Reasons[static_cast<std::size_t>(fault)];
+    return expressions::faultTip(Reasons[static_cast<std::size_t>(word.fault)]);
 }
 
 }  // namespace expressions

@@ -27,6 +27,8 @@ class ExpressionLanguage {
     virtual std::vector<Offer> offers(Words words, std::size_t caret) = 0;
     // A title and what there is to say, in two lines; empty for nothing.
     virtual std::string tip(const ExpressionWord& word) = 0;
+    // What users are told of a marked word: the same, with the reason below it.
+    virtual std::string faultTip(const ExpressionWord& word);
     // Throws LwError with the reason when this can't be accepted.
     virtual void verify(std::string_view text) = 0;
 
@@ -50,7 +52,6 @@ const ExpressionWord& wordAt(Words words, std::size_t caret);
 
 // What there is to say of an offer, like tip().
 std::string tipOf(const Offer& offer);
-// What users are told of a marked word, and why it is wrong.
-std::string faultTip(modelaccess::Fault fault);
+std::string faultTip(const std::string& reason);
 
 }  // namespace expressions

@@ -41,7 +41,17 @@ Row position() {
     return row;
 }
 
+// Items of packages are calculated in their package's own language, which only its service knows.
+bool isOfPackage(Ref<Column> column) {
+    return kindOf(column) == ObjectType::Attribute;
+}
+
+std::string calculationOf(Ref<Column> column) {
+    return isOfPackage(column) ? engine::AttributeGetExp(column) : expressionText(column);
+}
+
 Outcome calculate(Ref<Column> column, const std::string& text) {
+    if (isOfPackage(column)) return engine::AttributeSetExp(column, text), MessageId::None;
     Ref<engine::Calculation> calculation;
     if (const Outcome error = makeCalculation(column, text, calculation); error != MessageId::None) return error;
     if (calculation) engine::change(column, &Column::origin, ColumnOrigin::Calculated);
@@ -73,8 +83,7 @@ const std::vector<Row> Kind::fields{
     Maker::field("TimeArrayType", &S::timeArray, &Stored::timeArray),
     Maker::field("TimeArrayColumn", &S::timeColumn, &Stored::timeColumn),
     Maker::field("TimeArrayStartMonth", &S::timeArrayStartMonth, &Stored::timeArrayStartMonth),
-    Maker::own(
-        "ExpressionText", &S::expression, [](Ref<Column> column) { return expressionText(column); }, calculate),
+    Maker::own("ExpressionText", &S::expression, calculationOf, calculate),
 };
 
 template class Edit<LwColumn>;

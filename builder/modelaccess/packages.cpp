@@ -68,6 +68,12 @@ std::vector<std::string> packagesOf(const LwModel& model, const std::string& pac
 bool isOpen(const LwDataSource& package) {
     return engine::FlarelOpen(recordOf<PackageSource>(package));
 }
+PackageService* openService(const LwDataSource& source) {
+    PackageService* const service = access().packages;
+    if (!service || !service->isOnline()) return nullptr;
+    const auto package = recordOf<PackageSource>(source.package() ? source.package() : source);
+    return engine::FlarelOpen(package) || openPackage(package) == MessageId::None ? service : nullptr;
+}
 bool canHaveQueries(const LwDataSource& package) {
     return engine::FlarelCanHaveQueries(recordOf<PackageSource>(package));
 }

@@ -7,11 +7,15 @@
 
 namespace modelaccess {
 
+class PackageService;
+
 // What the user may choose from.
 std::vector<std::string> packageModels(const LwModel& model);
 std::vector<std::string> packagesOf(const LwModel& model, const std::string& packageModel);
 
 bool isOpen(const LwDataSource& package);
+// The service with the package of this source or query open in it; null while packages are off-line.
+PackageService* openService(const LwDataSource& source);
 bool canHaveQueries(const LwDataSource& package);  // something in the model takes its values from a package
 
 // Makes the queries that the model needs: all anew, or only what is missing. Also those of a remote package, which are

@@ -80,6 +80,31 @@ struct PackageQuery {
     std::vector<PackageQueryColumn> columns{};
 };
 
+// ---- The texts of filters and attributes, in the package's own language
+
+enum class PackageText : std::uint8_t { Filter, Attribute };
+struct PackageWord {
+    std::size_t begin = 0, length = 0;  // bytes
+    std::string tip{};                  // a title and a description, in two lines
+    std::string fault{};                // why it is wrong; empty: it isn't
+};
+// Something that may stand at a place, or a folder of such.
+struct PackageComponent {
+    enum class Kind : std::uint8_t { Plain, Function, Summary, DatabaseFunction };
+    Kind kind = Kind::Plain;
+    std::string label{}, text{}, tip{};
+    std::vector<PackageComponent> members{};
+};
+// The function whose arguments are being written, in all of its forms.
+struct PackageSignature {
+    std::string name{};
+    std::vector<std::vector<std::string>> forms{};
+    std::size_t argument = 0;
+};
+struct PackageAttribute {
+    std::string name{}, text{};  // the text stands for it in expressions
+};
+
 // ---- The service. What answers false or nothing has failed; error() says why.
 
 class PackageService {
@@ -112,6 +137,17 @@ class PackageService {
     virtual bool isInScope(const std::string& measure, const std::string& level) = 0;
     virtual bool hasSameScope(const std::string& measure, const std::string& other) = 0;
     virtual std::optional<PackageQuery> makeQuery(const PackageQueryRequest& request) = 0;
+
+    // What a text consists of; none: the service has no language, and any text will do. All others get the text up to
+    // the place in question.
+    using Words = std::vector<PackageWord>;
+    virtual std::optional<Words> readText(PackageText, std::string_view) { return {}; }
+    virtual std::vector<PackageComponent> components(PackageText, std::string_view) { return {}; }
+    virtual std::vector<PackageAttribute> completions(PackageText, std::string_view) { return {}; }
+    virtual PackageSignature signature(PackageText, std::string_view) { return {}; }
+    virtual std::vector<std::string> entities() { return {}; }
+    virtual std::vector<PackageAttribute> attributes(const std::string&) { return {}; }
+
     virtual void endTransaction() {}  // what it kept for the last steps isn't needed any more
 
     // Who may see what. The items are told first, then it is asked for each class.

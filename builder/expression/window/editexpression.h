@@ -8,6 +8,7 @@
 #include <string>
 
 #include "builder/modelaccess/expression.h"
+#include "builder/modelaccess/packageservice.h"
 
 class QWidget;
 
@@ -24,6 +25,11 @@ struct ExpressionOptions {
 std::optional<std::string> editExpression(QWidget* parent, const modelaccess::LwExpression& expression,
                                           const std::string& title = "Expression Editor",
                                           const ExpressionOptions& options = {});
+
+// The same for filters and calculated items of a query from a metadata package. While packages are off-line any text
+// will do.
+std::optional<std::string> editInPackage(QWidget* parent, const modelaccess::LwDataSource& query,
+                                         modelaccess::PackageText kind, const std::string& text);
 
 // Shows a calculation that can't be changed.
 void showCalculation(QWidget* parent, const std::string& label, const std::string& text);

@@ -41,7 +41,7 @@ OfferDrag::OfferDrag(Offer offered) : offer(std::move(offered)) {
 }
 
 ExpressionEdit::ExpressionEdit(ExpressionLanguage& language, QWidget* parent)
-    : QPlainTextEdit(parent), language_(language), completes_(completesByItself()) {
+    : QPlainTextEdit(parent), language_(language), completes_(completesByItself()), help_(*this, language) {
     setTabChangesFocus(true);
     connect(this, &QPlainTextEdit::textChanged, this, desktop::guard([this] { readAgain(); }));
     connect(this, &QPlainTextEdit::cursorPositionChanged, this, desktop::guard([this] { follow(); }));
@@ -116,7 +116,26 @@ void ExpressionEdit::mark() {
     setExtraSelections(marks);
 }
 
+void ExpressionEdit::keyPressEvent(QKeyEvent* event) {
+    const int revision = document()->revision();
+    desktop::guarded([&] {
+        if (help_.takes(*event)) return;
+        QPlainTextEdit::keyPressEvent(event);
+        document()->revision() == revision ? help_.hide() : help_.typed();
+    });
+}
+void ExpressionEdit::mousePressEvent(QMouseEvent* event) {
+    help_.hide();
+    QPlainTextEdit::mousePressEvent(event);
+}
+
 bool ExpressionEdit::event(QEvent* event) {
+    // Tab would leave the text before the list hears of it.
+    if (event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Tab) {
+        bool isTaken = false;
+        desktop::guarded([&] { isTaken = help_.takes(static_cast<QKeyEvent&>(*event)); });
+        if (isTaken) return true;
+    }
     if (event->type() != QEvent::ToolTip) return QPlainTextEdit::event(event);
     const auto& help = static_cast<const QHelpEvent&>(*event);
     const QPoint where = viewport()->mapFromGlobal(help.globalPos());
@@ -124,7 +143,7 @@ bool ExpressionEdit::event(QEvent* event) {
     const auto word = std::ranges::find_if(
         words_, [byte](const ExpressionWord& each) { return each.begin <= byte && byte < each.end(); });
     const bool isWrong = word != words_.end() && word->fault != Fault::None;
-    QToolTip::showText(help.globalPos(), isWrong ? qt(faultTip(word->fault)) : QString(), this);
+    QToolTip::showText(help.globalPos(), isWrong ? qt(language_.faultTip(*word)) : QString(), this);
     return true;
 }
 
@@ -138,6 +157,7 @@ void ExpressionEdit::focusInEvent(QFocusEvent* event) {
 }
 void ExpressionEdit::focusOutEvent(QFocusEvent* event) {
     QPlainTextEdit::focusOutEvent(event);
+    help_.hide();
     mark();
 }
 
@@ -164,6 +184,7 @@ void ExpressionEdit::insert(const Offer& chosen) {
         cursor.movePosition(QTextCursor::Right, QTextCursor::KeepAnchor, static_cast<int>(qt(selected).size()));
     }
     setTextCursor(cursor);
+    help_.typed();
 }
 
 // Adds what alone can stand behind the insertion, unless it does already.

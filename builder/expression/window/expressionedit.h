@@ -10,6 +10,7 @@
 #include <QPlainTextEdit>
 
 #include "builder/expression/language.h"
+#include "builder/expression/window/typinghelp.h"
 
 namespace expressions {
 
@@ -42,6 +43,8 @@ class ExpressionEdit : public QPlainTextEdit {
     void membersChanged();  // a set that it names got more
 
   protected:
+    void keyPressEvent(QKeyEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
     bool event(QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
@@ -65,6 +68,7 @@ class ExpressionEdit : public QPlainTextEdit {
     std::size_t caret_ = 0;
     int revision_ = -1;     // of the document, when it was read
     const bool completes_;  // the user's settings
+    TypingHelp help_;
 };
 
 // An offer that is dragged. Other programs get its text.

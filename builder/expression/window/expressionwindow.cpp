@@ -11,9 +11,11 @@
 
 #include "builder/diagram/diagrampane.h"
 #include "builder/expression/modellanguage.h"
+#include "builder/expression/packagelanguage.h"
 #include "builder/language/messages.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/error.h"
+#include "builder/modelaccess/packages.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
@@ -63,22 +65,19 @@ constexpr int Yes = 0;
 
 }  // namespace
 
-ExpressionWindow::ExpressionWindow(const LwExpression& expression, const std::string& title,
+ExpressionWindow::ExpressionWindow(ExpressionLanguage& language, Subject subject, const std::string& title,
                                    const ExpressionOptions& options, QWidget* parent)
     : Dialog(title, parent),
       options_(options),
-      language_(std::make_unique<ModelLanguage>(expression, options.askDataClass
-                                                                ? [this] { return options_.askDataClass(*this); }
-                                                                : ModelLanguage::AskDataClass())),
-      dimension_(expression.place().as<LwDimension>()),
-      savepoint_(expression.model()),
-      before_(platform::equalIgnoringCase(expression.text(), "null") ? std::string() : expression.text()),
-      edit_(new ExpressionEdit(*language_, this)) {
+      language_(language),
+      subject_(std::move(subject)),
+      edit_(new ExpressionEdit(language_, this)) {
+    if (subject_.model) savepoint_.emplace(subject_.model);
     setSizable();
     arrange();
     addOkCancel();
 
-    edit_->begin(before_);
+    edit_->begin(subject_.text);
     connect(edit_, &ExpressionEdit::moved, this, desktop::guard([this] { follow(); }));
     connect(edit_, &ExpressionEdit::membersChanged, this, desktop::guard([this] { modelChanged(); }));
     components_.changed = [this] { modelChanged(); };
@@ -97,7 +96,7 @@ ExpressionWindow::~ExpressionWindow() {
 void ExpressionWindow::arrange() {
     QWidget* components = componentArea();
     QWidget* tips = tipArea();
-    QWidget* diagram = dimension_ ? diagramArea() : nullptr;
+    QWidget* diagram = subject_.dimension ? diagramArea() : nullptr;
     QWidget* expression = expressionArea(*components, diagram, *tips);
     const QList<int> widths{scaled(*this, ComponentWidth), scaled(*this, usual().width() - ComponentWidth)};
     const QList<int> heights{scaled(*this, usual().height() - (diagram ? DiagramHeight : TipHeight)),
@@ -197,9 +196,11 @@ QWidget* ExpressionWindow::diagramArea() {
 }
 
 QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget* diagram, QWidget& tips) {
+    QAction* shownComponents = toggle("view-list-details", "Available Components", components);
+    shownComponents->setChecked(!subject_.isPlain);
     QAction* shownTips = toggle("help-about", "Tips", tips);
-    shownTips->setChecked(!diagram);
-    std::vector<QAction*> tools{toggle("view-list-details", "Available Components", components)};
+    shownTips->setChecked(!diagram && !subject_.isPlain);
+    std::vector<QAction*> tools{shownComponents};
     if (diagram) tools.push_back(toggle("dimension", "Categories Diagrammer", *diagram));
     tools.insert(tools.end(), {shownTips, nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
                                action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
@@ -222,20 +223,20 @@ void ExpressionWindow::showEvent(QShowEvent* event) {
     resize(scaled(*this, usual()));
     if (!diagram_) return;
     layout()->activate();  // its first place fits the room that it has
-    diagram_->open(dimension_.root(), dimension_.views()[0]);
+    diagram_->open(subject_.dimension.root(), subject_.dimension.views()[0]);
 }
 
 // ---- What can stand at the caret, and what stands there
 
 void ExpressionWindow::follow() {
-    if (!(options_.keepsComponents && shown_) && components_.set(language_->offers(edit_->words(), edit_->caret())))
+    if (!(options_.keepsComponents && shown_) && components_.set(language_.offers(edit_->words(), edit_->caret())))
         tree_->refresh();
     std::string tip;
     for (const ExpressionWord& word : edit_->words()) {
         if (word.begin > edit_->caret() || word.length == 0) break;
         if (edit_->caret() > word.end()) continue;
         const bool isTyped = edit_->caret() == edit_->text().size();
-        tip = word.fault != modelaccess::Fault::None && !isTyped ? faultTip(word.fault) : language_->tip(word);
+        tip = word.fault != modelaccess::Fault::None && !isTyped ? language_.faultTip(word) : language_.tip(word);
     }
     showTip(tip);
     // A question can't be asked before the key has done its work.
@@ -245,13 +246,13 @@ void ExpressionWindow::follow() {
 
 void ExpressionWindow::settle() {
     settles_ = false;
-    if (language_->settle(edit_->text(), edit_->words(), edit_->caret())) modelChanged();
+    if (language_.settle(edit_->text(), edit_->words(), edit_->caret())) modelChanged();
 }
 
 void ExpressionWindow::modelChanged() {
     modelChanged_ = true;
     edit_->readAgain();
-    components_.set(language_->offers(edit_->words(), edit_->caret()));
+    components_.set(language_.offers(edit_->words(), edit_->caret()));
     tree_->refresh();
     if (diagram_) diagram_->refresh();
     for (const desktop::RowId set : components_.sets()) tree_->setOpen(set, true);
@@ -309,7 +310,7 @@ void ExpressionWindow::clearText() {
 bool ExpressionWindow::agreed() {
     result_ = platform::trim(edit_->text());
     try {
-        if (!options_.allowsFaults) language_->verify(result_);
+        if (!options_.allowsFaults) language_.verify(result_);
     } catch (const LwError& error) {
         if (error.isCancelled()) return false;
         std::string reason = error.details.empty() ? error.text : error.details.front();
@@ -320,13 +321,13 @@ bool ExpressionWindow::agreed() {
         corrects ? edit_->setFocus() : Dialog::reject();
         return false;
     }
-    language_->finish(result_);
-    savepoint_.keep();
+    language_.finish(result_);
+    if (savepoint_) savepoint_->keep();
     return true;
 }
 
 void ExpressionWindow::reject() {
-    const bool hasChanged = edit_->text() != before_ || modelChanged_;
+    const bool hasChanged = edit_->text() != subject_.text || modelChanged_;
     if (!hasChanged || desktop::ask({.text = "This action will close the expression editor, and you will lose any "
                                              "changes that you may have made.",
                                      .help = "Are you sure?",
@@ -350,7 +351,27 @@ void showCalculation(QWidget* parent, const std::string& label, const std::strin
 
 std::optional<std::string> editExpression(QWidget* parent, const LwExpression& expression, const std::string& title,
                                           const ExpressionOptions& options) {
-    ExpressionWindow window(expression, title, options, parent);
+    QWidget* shown = nullptr;
+    ModelLanguage::AskDataClass askDataClass;
+    if (options.askDataClass) askDataClass = [&] { return options.askDataClass(*shown); };
+    ModelLanguage language(expression, std::move(askDataClass));
+    const bool isNull = platform::equalIgnoringCase(expression.text(), "null");
+    ExpressionWindow window(language,
+                            {.text = isNull ? std::string() : expression.text(),
+                             .model = expression.model(),
+                             .dimension = expression.place().as<LwDimension>()},
+                            title, options, parent);
+    shown = &window;
+    return window.run() ? std::optional(window.result()) : std::nullopt;
+}
+
+std::optional<std::string> editInPackage(QWidget* parent, const LwDataSource& query, PackageText kind,
+                                         const std::string& text) {
+    using language::MessageId;
+    PackageLanguage packages(modelaccess::openService(query), kind);
+    const MessageId title = kind == PackageText::Filter ? MessageId::FilterDefinition : MessageId::AttributeCalculation;
+    ExpressionWindow window(packages, {.text = text, .isPlain = !packages.isKnown()}, language::LoadStringT(title), {},
+                            parent);
     return window.run() ? std::optional(window.result()) : std::nullopt;
 }
 

@@ -24,8 +24,14 @@ namespace expressions {
 class ExpressionWindow : public desktop::Dialog {
     Q_OBJECT
   public:
-    ExpressionWindow(const modelaccess::LwExpression& expression, const std::string& title,
-                     const ExpressionOptions& options, QWidget* parent);
+    struct Subject {
+        std::string text{};
+        modelaccess::LwModel model{};          // that can change while it is written
+        modelaccess::LwDimension dimension{};  // whose categories it names; empty for measures and columns
+        bool isPlain = false;                  // there is no language to help with
+    };
+    ExpressionWindow(ExpressionLanguage& language, Subject subject, const std::string& title,
+                     const ExpressionOptions& options = {}, QWidget* parent = nullptr);
     ~ExpressionWindow() override;
 
     const std::string& result() const { return result_; }
@@ -58,10 +64,10 @@ class ExpressionWindow : public desktop::Dialog {
     void clearText();
 
     const ExpressionOptions options_;
-    const std::unique_ptr<ExpressionLanguage> language_;
-    const modelaccess::LwDimension dimension_;  // whose categories it names; empty for measures and columns
-    modelaccess::Savepoint savepoint_;
-    std::string before_, result_;
+    ExpressionLanguage& language_;
+    const Subject subject_;
+    std::optional<modelaccess::Savepoint> savepoint_;
+    std::string result_;
 
     Components components_;
     desktop::Tree* tree_ = nullptr;

@@ -60,6 +60,63 @@ std::optional<PackageContent> ScriptedPackages::evaluate(const PackageFocus& foc
     return content;
 }
 
+// ---- Its language
+
+std::optional<PackageService::Words> ScriptedPackages::readText(PackageText, std::string_view text) {
+    Words words;
+    for (std::size_t at = 0; at < text.size();) {
+        if (text[at] == ' ') {
+            ++at;
+            continue;
+        }
+        const auto isLetter = [&](std::size_t place) { return std::isalnum(static_cast<unsigned char>(text[place])); };
+        std::size_t end = at + 1;
+        if (text[at] == '\'')
+            end = std::min(text.find('\'', end), text.size() - 1) + 1;
+        else if (isLetter(at))
+            while (end < text.size() && isLetter(end)) ++end;
+        PackageWord word{.begin = at, .length = end - at};
+        const std::string typed(text.substr(at, end - at));
+        const bool isName = isLetter(at) && !std::isdigit(static_cast<unsigned char>(text[at]));
+        if (isName && typed != "left" && !isValid(typed)) word.fault = "The package has no " + typed + ".";
+        if (isName) word.tip = name(typed) + "\nOf the package";
+        words.push_back(word);
+        at = end;
+    }
+    return words;
+}
+
+std::vector<PackageComponent> ScriptedPackages::components(PackageText, std::string_view) {
+    using Kind = PackageComponent::Kind;
+    return {{.label = "Entities"},
+            {.label = "Databases"},
+            {.label = "Functions",
+             .members = {{.kind = Kind::Function, .label = "left", .text = "left"},
+                         {.kind = Kind::Summary, .label = "Moving-total", .text = "moving-total"},
+                         {.kind = Kind::DatabaseFunction, .label = "nvl", .text = "nvl"}}},
+            {.label = "=", .text = "="}};
+}
+
+std::vector<PackageAttribute> ScriptedPackages::completions(PackageText, std::string_view before) {
+    if (before.empty() || !std::isalpha(static_cast<unsigned char>(before.back()))) return {};
+    std::vector<PackageAttribute> all = attributes("Products");
+    all.push_back({"left", "left"});
+    return all;
+}
+
+PackageSignature ScriptedPackages::signature(PackageText, std::string_view before) {
+    const std::size_t call = before.rfind("left (");
+    if (call == std::string_view::npos || before.find(')', call) != std::string_view::npos) return {};
+    const auto commas = std::ranges::count(before.substr(call), ',');
+    return {"left", {{"text", "count"}}, static_cast<std::size_t>(commas)};
+}
+
+std::vector<PackageAttribute> ScriptedPackages::attributes(const std::string& entity) {
+    std::vector<PackageAttribute> all;
+    for (const std::string& item : entity == "Products" ? Levels : Measures) all.push_back({name(item), item});
+    return all;
+}
+
 std::optional<PackageQuery> ScriptedPackages::makeQuery(const PackageQueryRequest& request) {
     requests.push_back(request);
     if (!works()) return {};

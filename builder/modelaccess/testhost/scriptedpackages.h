@@ -37,6 +37,14 @@ class ScriptedPackages : public PackageService {
     bool hasSameScope(const std::string&, const std::string&) override { return true; }
     std::optional<PackageQuery> makeQuery(const PackageQueryRequest& request) override;
     bool hasAccess(std::uint32_t, const std::string& reference) override { return reference != denied; }
+
+    // Conditions are items, texts, numbers, signs and "left ( text, count )".
+    std::optional<Words> readText(PackageText, std::string_view text) override;
+    std::vector<PackageComponent> components(PackageText, std::string_view before) override;
+    std::vector<PackageAttribute> completions(PackageText, std::string_view before) override;
+    PackageSignature signature(PackageText, std::string_view before) override;
+    std::vector<std::string> entities() override { return {"Products", "Figures"}; }
+    std::vector<PackageAttribute> attributes(const std::string& entity) override;
     std::string denied{};
 
   private:

@@ -7,10 +7,13 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QLabel>
 
 #include "builder/diagram/diagrampane.h"
 #include "builder/expression/modellanguage.h"
+#include "builder/expression/packagelanguage.h"
 #include "builder/modelaccess/dimension.h"
+#include "builder/modelaccess/testhost/scriptedpackages.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "desktop/lists/tree.h"
 #include "desktop/testing/testing.h"
@@ -254,6 +257,41 @@ TEST_F(Definitions, LeaveTheModelAsItWasWithCancel) {
     });
     EXPECT_EQ(text, std::nullopt);
     EXPECT_TRUE(model.text() == before);
+}
+
+// With the list of completions, the function's form, and the components that filters can use.
+TEST(Conditions, AreWrittenInThePackagesLanguage) {
+    ScriptedPackages service;
+    PackageLanguage language(&service, PackageText::Filter);
+    ExpressionWindow window(language, {}, "Filter Definition");
+    std::string labels;
+    const std::vector<Offer> offers = language.offers(language.read(""), 0);
+    for (const Offer& offer : offers) labels += offer.label + " ";
+    EXPECT_EQ(labels, "Functions Package = ");
+    EXPECT_EQ(offers[0].members().size(), 1u);  // no running totals, nothing of a database
+    EXPECT_EQ(offers[1].members()[0].members()[0].text, "line");
+
+    test::onDialog([&](QWidget&) {
+        test::type("le");
+        test::picture(window, "completions");
+        test::key("Return");
+        EXPECT_EQ(edit().text(), "left ");
+        test::type("( l");
+        test::key("Tab");
+        EXPECT_EQ(edit().text(), "left ( line ");
+        test::type(", ");
+        const QString form = test::find<QLabel>("signature").text();
+        EXPECT_EQ(form, "left ( text, <b>count</b> )");
+        test::picture(window, "signature");
+        test::type("3 ) = 'Ten' and ");
+        EXPECT_FALSE(window.findChild<QLabel*>("signature"));
+        test::answer("Yes");
+        test::press("OK");  // "and" is nothing in this package
+        for (int i = 0; i < 4; ++i) test::key("Backspace");
+        test::press("OK");
+    });
+    EXPECT_TRUE(window.run());
+    EXPECT_EQ(window.result(), "left ( line , 3 ) = 'Ten'");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <QListWidget>
 #include <QPushButton>
 
+#include "builder/expression/window/editexpression.h"
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/packages.h"
 #include "builder/windows/kinds.h"
@@ -153,16 +154,6 @@ void PackageGeneralPage::synchronize() {
 
 namespace {
 
-class FilterDialog : public desktop::Dialog {
-  public:
-    FilterDialog(std::string& condition, QWidget* parent) : Dialog("Filter Definition", parent) {
-        constexpr int Lines = 4;
-        Form form(body());
-        bind(form.text("&Condition:", Lines), condition).required();
-        addOkCancel();
-    }
-};
-
 std::string nameFor(const std::string& condition) {
     constexpr std::size_t Longest = 256;
     return std::string(platform::cutAtCharacter(condition, Longest));
@@ -221,16 +212,19 @@ void PackageFiltersPage::follow() {
 }
 
 void PackageFiltersPage::add() {
-    Filter filter;
-    if (!FilterDialog(filter.condition, this).run()) return;
-    filter.name = nameFor(filter.condition);
+    const auto condition = expressions::editInPackage(this, ObjectPage::edit.object(), PackageText::Filter, {});
+    if (!condition || condition->empty()) return;
+    Filter filter{.name = nameFor(*condition), .condition = *condition};
     ObjectPage::edit->filters.push_back(std::move(filter));
     tree_->refresh();
     tree_->select(ObjectPage::edit->filters.size());
 }
 void PackageFiltersPage::modify() {
     Filter* filter = selected();
-    if (!filter || filter->condition.empty() || !FilterDialog(filter->condition, this).run()) return;
+    if (!filter || filter->condition.empty()) return;
+    const auto condition =
+        expressions::editInPackage(this, ObjectPage::edit.object(), PackageText::Filter, filter->condition);
+    if (condition && !condition->empty()) filter->condition = *condition;
     tree_->refresh();
 }
 void PackageFiltersPage::remove() {

@@ -158,7 +158,7 @@ TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
         test::key("Ctrl+PgDown");
         test::onDialog([](QWidget& dialog) {
             test::checkWindow(dialog);
-            test::enter("Condition", "line = 'Tents'");
+            test::type("line = 'Tents'");
             test::press("OK");
         });
         test::press("Add");
