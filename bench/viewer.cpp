@@ -2,6 +2,8 @@
 // show: 60,000 categories below one parent (more a cube doesn't take), and a million in groups of a thousand.
 //
 // The argument names the cube file of bench_reportgrid's long axes, which is built when it isn't there.
+#include <QScrollBar>
+
 #include "bench/longcube.h"
 #include "client/page/actions/adddirector.h"
 #include "client/page/page.h"
@@ -9,6 +11,7 @@
 #include "client/windows/dimensions/flyoutlist.h"
 #include "client/windows/viewer/trees.h"
 #include "desktop/application.h"
+#include "desktop/text.h"
 
 namespace {
 
@@ -64,6 +67,35 @@ int main(int count, char** arguments) {
         must(!tree.isOpen(wide), "an open branch");
     });
     tellOpening("an open branch", branch, bare, 0.1);
+
+    rows.forget();
+    windows::CategoryTree tree(rows, scene, nullptr);
+    tree.resize(300, 800);
+    tree.show();
+    tree.setOpen(CategoryRows::CubeRow, true);
+    tree.setOpen(rows.children(CategoryRows::CubeRow)[2], true);
+    const double page_ = medianSeconds([&] {
+        tree.verticalScrollBar()->triggerAction(QAbstractSlider::SliderPageStepAdd);
+        tree.grab();
+    });
+    std::printf("scrolling by a page: %.2f ms (at most 16)\n", 1e3 * page_);
+
+    const cube::Categories wide = cube.children(AllWide);  // keeps its ids
+    const std::span<const QmdsId> all = wide.ids();
+    const QString last = desktop::qt(cube.category(all.back()).label());
+    const double names = medianSeconds([&] {
+        cube.forgetCategories();
+        cube.read(all, {.texts = {cube::Text::LongName}});
+    });
+    QApplication::setKeyboardInputInterval(0);  // each search begins anew
+    const double letters = medianSeconds([&] {
+        cube.forgetCategories();
+        tree.setCurrentIndex(tree.model()->index(0, 0));
+        static_cast<QAbstractItemView&>(tree).keyboardSearch(last);
+        must(tree.currentIndex().data().toString() != last, "the last row");
+    });
+    std::printf("letters that only the last row has: %.1f ms, all names %.1f ms (at most %.1f)\n", 1e3 * letters,
+                1e3 * names, 2e3 * names);
 
     std::vector<actions::AddDirector::Run> runs;
     for (const QmdsId group : cube.children(AllMany).ids()) {

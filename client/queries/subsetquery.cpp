@@ -146,7 +146,12 @@ class NearestAbove {
 void showBelowLevels(cube::Found& found, const AdvancedSubset& subset, const cube::Cube& cube) {
     const std::vector<cube::Level> levels = levelsOf(subset, cube);
     NearestAbove nearest(cube, scopeOf(subset), levels);
-    for (std::size_t i = 0; i < found.ids.size(); ++i) found.parents[i] = nearest.of(found.ids[i], found.parents[i]);
+    constexpr std::size_t atOnce = 4096;  // read from a server in one call
+    for (std::size_t i = 0; i < found.ids.size(); ++i) {
+        if (i % atOnce == 0)
+            cube.read(std::span(found.ids).subspan(i, std::min(atOnce, found.ids.size() - i)), {.records = true});
+        found.parents[i] = nearest.of(found.ids[i], found.parents[i]);
+    }
 }
 
 }  // namespace queries

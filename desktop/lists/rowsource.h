@@ -15,6 +15,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class QMimeData;
@@ -76,6 +77,9 @@ class RowSource {
 
     // These rows are about to be asked for their texts: a chance to read them at once.
     virtual void prepare(std::span<const RowId>) {}
+    // For letters that are typed: the place of the first of these rows whose text begins with them, whatever the case;
+    // their number when none does. Sources of very many rows have a quicker way.
+    virtual std::size_t findText(std::span<const RowId> rows, std::string_view begin);
 };
 
 }  // namespace desktop

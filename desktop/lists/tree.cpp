@@ -179,31 +179,27 @@ void Tree::keyboardSearch(const QString& letters) {
     search(same ? letters_.left(1) : letters_, from);
 }
 
+// Once round, from this row on.
 bool Tree::search(const QString& text, QModelIndex from) {
-    constexpr int Run = 1024;  // rows whose texts are read at once
+    constexpr std::size_t AtOnce = 1 << 14;  // rows, between two looks at the keyboard
     if (!from.isValid()) from = model_->index(0, 0, {});
     const QModelIndex begin = from;
     std::optional<Busy> busy;
-    std::vector<QModelIndex> run;
-    std::vector<RowId> rows;
     bool found = false, round = false;
     guarded([&] {
         while (!round && !found && from.isValid() && (!busy || busy->step())) {
-            run.clear();
-            rows.clear();
-            for (; static_cast<int>(run.size()) < Run && !round; round = from == begin) {
-                run.push_back(from);
-                rows.push_back(model_->row(from));
-                from = indexBelow(from);
-                if (!from.isValid()) from = model_->index(0, 0, {});
-            }
-            model_->source().prepare(rows);
-            for (const QModelIndex& index : run) {
-                found = qt(model_->source().look(model_->row(index), 0).text).startsWith(text, Qt::CaseInsensitive);
-                if (!found) continue;
-                setCurrentIndex(index);
-                break;
-            }
+            std::span<const RowId> rows = model_->stretch(from);
+            rows = rows.first(std::min(rows.size(), AtOnce));
+            const int ahead = begin.row() - from.row();
+            round = busy && from.internalPointer() == begin.internalPointer() && ahead >= 0 && ahead < std::ssize(rows);
+            if (round) rows = rows.first(static_cast<std::size_t>(ahead));
+            const std::size_t place = model_->source().findText(rows, utf8(text));
+            found = place < rows.size();
+            const int last = from.row() + static_cast<int>(found ? place : rows.size() - 1);
+            if (found) setCurrentIndex(from.siblingAtRow(last));
+            if (found || round) break;
+            from = indexBelow(from.siblingAtRow(last));
+            if (!from.isValid()) from = model_->index(0, 0, {});
             if (!busy) busy.emplace(Busy::Stop::Escape);
         }
     });

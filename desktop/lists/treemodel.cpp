@@ -143,6 +143,14 @@ void TreeModel::search(Branch& branch, std::unordered_set<RowId>& rows, QModelIn
     for (const auto& [id, below] : branch.below) search(*below, rows, found);
 }
 
+std::span<const RowId> TreeModel::stretch(const QModelIndex& from) const {
+    const Branch& branch = *static_cast<Branch*>(from.internalPointer());
+    const auto rows = std::span<const RowId>(branch.rows).subspan(static_cast<std::size_t>(from.row()));
+    if (branch.below.empty()) return rows;
+    const auto open = std::ranges::find_if(rows, [&](RowId row) { return branch.below.contains(row); });
+    return rows.first(static_cast<std::size_t>(open - rows.begin()) + (open != rows.end()));
+}
+
 void TreeModel::refresh() {
     if (auto headings = source_.headings(); headings.size() != headings_.size()) {
         beginResetModel();

@@ -23,6 +23,8 @@ class TreeModel : public QAbstractItemModel {
     QModelIndex find(RowId row);
     // The same for many; those that can't be found are left out.
     QModelIndexList find(std::span<const RowId> rows);
+    // The rows of its branch from this one on, up to the first that may be open.
+    std::span<const RowId> stretch(const QModelIndex& from) const;
     // Compares all open branches with the source, row by row, and changes only what differs.
     void refresh();
     // The branch below this row was closed. If its rows couldn't be read, they are asked for again the next time.

@@ -117,7 +117,12 @@ int compare(std::string_view left, std::string_view right) {
 }
 
 int compareIgnoringCase(std::string_view left, std::string_view right) {
-    std::size_t inLeft = 0, inRight = 0;
+    // What is equal byte by byte needs no look at its characters, but the one that the first difference lies in.
+    auto inLeft = static_cast<std::size_t>(std::ranges::mismatch(left, right).in1 - left.begin());
+    while (inLeft > 0 && inLeft < left.size() && U8_IS_TRAIL(left[inLeft])) {
+        --inLeft;
+    }
+    auto inRight = inLeft;
     while (inLeft < left.size() && inRight < right.size()) {
         const auto a = nextCharacter(left, inLeft), b = nextCharacter(right, inRight);
         if (a == b) {

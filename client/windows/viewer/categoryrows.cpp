@@ -1,11 +1,14 @@
 #include "client/windows/viewer/categoryrows.h"
 
+#include <algorithm>
+
 #include <QMimeData>
 
 #include "client/cube/cube.h"
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/edits.h"
 #include "client/windows/drags.h"
+#include "platform/text/text.h"
 
 namespace windows {
 
@@ -70,6 +73,8 @@ std::optional<RowId> CategoryRows::parent(RowId row) {
 }
 
 const char* CategoryRows::iconOf(const cube::Category& category) const {
+    const auto& own = scene_.report.grid().customSubsets();
+    if (std::ranges::find(own, category.id(), &cube::CustomSubset::category) != own.end()) return "subset-advanced";
     if (category.isRoot()) return category.dimension().isMeasures() ? "measure-folder" : "dimension";
     if (category.isCalculated()) return "calculated";
     if (category.isMeasure()) return "measure";
@@ -95,6 +100,20 @@ void CategoryRows::prepare(std::span<const RowId> rows) {
     for (const RowId row : rows)
         if (row != CubeRow) ids.push_back(categoryOf(row));
     scene_.report.cube().read(ids, {.texts = {cube::Text::LongName, cube::Text::ShortName}, .records = true});
+}
+
+std::size_t CategoryRows::findText(std::span<const RowId> rows, std::string_view begin) {
+    if (!showsLongNames || rows.empty() || rows.front() == CubeRow) return RowSource::findText(rows, begin);
+    std::vector<QmdsId> ids(rows.size());
+    std::ranges::transform(rows, ids.begin(), categoryOf);
+    const cube::TextBlock names = scene_.report.cube().read(ids, {.texts = {cube::Text::LongName}}).texts.front();
+    for (std::size_t place = 0; place < rows.size(); ++place) {
+        const std::string_view name = names[place];
+        if (name.empty() ? look(rows[place], 0).text.starts_with(begin)
+                         : platform::equalIgnoringCase(name.substr(0, begin.size()), begin))
+            return place;
+    }
+    return rows.size();
 }
 
 std::unique_ptr<QMimeData> CategoryRows::drag(std::span<const RowId>) {

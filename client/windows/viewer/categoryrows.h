@@ -35,6 +35,7 @@ class CategoryRows : public desktop::RowSource {
     std::optional<RowId> parent(RowId row) override;
     std::unique_ptr<QMimeData> drag(std::span<const RowId> rows) override;
     void prepare(std::span<const RowId> rows) override;
+    std::size_t findText(std::span<const RowId> rows, std::string_view begin) override;
 
   private:
     static constexpr unsigned BranchShift = 32;

@@ -61,16 +61,28 @@ desktop::Look SubsetRows::lookOfSubset(queries::Key key) const {
     return {.text = subset->label(), .icon = icons[kind], .bold = actions::isSubsetInUse(scene_, key)};
 }
 
+void SubsetRows::prepare(std::span<const RowId> rows) {
+    std::vector<QmdsId> ids;
+    for (const RowId row : rows)
+        if (row != TitleRow && !isSubset(row)) ids.push_back(categoryOf(row));
+    scene_.report.cube().read(ids, {.texts = {cube::Text::LongName, cube::Text::ShortName}, .records = true});
+}
+
+// Rows are asked for one after the other, so each stands close behind the last one.
+QmdsId SubsetRows::parentOf(const cube::Found& found, QmdsId category) const {
+    if (found.parents.empty()) return 0;
+    const auto last = found.ids.begin() + static_cast<std::ptrdiff_t>(std::min(last_, found.ids.size()));
+    auto place = std::find(last, found.ids.end(), category);
+    if (place == found.ids.end()) place = std::find(found.ids.begin(), last, category);
+    last_ = static_cast<std::size_t>(place - found.ids.begin());
+    return last_ < found.parents.size() ? found.parents[last_] : 0;
+}
+
 // From the root through the parent below which it was found.
 std::string SubsetRows::wayTo(RowId row) const {
     const queries::SavedQuery* subset = scene_.report.queries().find(*keyOf(row));
     const cube::Cube& cube = scene_.report.cube();
-    QmdsId parent = 0;
-    if (subset != nullptr && subset->found && !subset->found->parents.empty()) {
-        const auto place = std::ranges::find(subset->found->ids, categoryOf(row)) - subset->found->ids.begin();
-        if (place < std::ssize(subset->found->parents))
-            parent = subset->found->parents[static_cast<std::size_t>(place)];
-    }
+    const QmdsId parent = subset && subset->found ? parentOf(*subset->found, categoryOf(row)) : 0;
     std::vector<QmdsId> way = cube.path(parent != 0 ? parent : categoryOf(row));
     if (parent != 0) way.insert(way.begin(), parent);
     std::string text;

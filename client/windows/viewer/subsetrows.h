@@ -25,6 +25,7 @@ class SubsetRows : public desktop::RowSource {
     bool hasChildren(RowId row) override;
     desktop::Look look(RowId row, int column) override;
     std::optional<RowId> parent(RowId row) override;
+    void prepare(std::span<const RowId> rows) override;
     // A subset's name.
     bool canEdit(RowId row, int column) override;
     bool edit(RowId row, int column, const std::string& text) override;
@@ -33,8 +34,10 @@ class SubsetRows : public desktop::RowSource {
     static constexpr unsigned KeyShift = 32;
     desktop::Look lookOfSubset(queries::Key key) const;
     std::string wayTo(RowId row) const;
+    QmdsId parentOf(const cube::Found& found, QmdsId category) const;
 
     actions::Scene scene_;
+    mutable std::size_t last_ = 0;  // of the categories that a subset found, the one that was looked for last
 };
 
 }  // namespace windows
