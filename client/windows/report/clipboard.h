@@ -9,10 +9,6 @@
 
 class QImage;
 
-namespace grid {
-class Selection;
-}
-
 namespace windows {
 
 class ReportClipboard : public QObject {
