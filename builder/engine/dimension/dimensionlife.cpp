@@ -224,7 +224,7 @@ void warnOfDateLevels(Ref<Dimension> dimension) {
     }
 }
 
-// Such a measure rolls up along the first time dimension only, and can't be changed until it rolls up as elsewhere.
+// No cube can be built until these measures roll up along time as they do elsewhere.
 void warnOfTimeRollups() {
     const auto dimensions = modelDimensions.of(session().application);
     const auto measures = modelMeasures.of(session().application);
