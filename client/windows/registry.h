@@ -57,12 +57,18 @@ class Registry {
     void add(std::span<const actions::Action> actions, std::span<const desktop::Command> commands);
     // Entries at the end of a menu; 0 parts them.
     void add(int menu, std::span<const int> entries);
+    // The buttons of a pane, as a menu that the user arranges like those of the window.
+    void addButtons(int menu, std::span<const int> entries) {
+        add(menu, entries);
+        buttons_.push_back(menu);
+    }
     void add(Pane pane) { panes_.push_back(std::move(pane)); }
     void add(PreferencePage page) { preferencePages_.push_back(std::move(page)); }
 
     const std::vector<actions::Action>& actions() const { return actions_; }
     const std::vector<desktop::Command>& commands() const { return commands_; }
     const std::map<int, std::vector<int>>& menus() const { return menus_; }
+    const std::vector<int>& buttons() const { return buttons_; }
     const std::vector<Pane>& panes() const { return panes_; }
     const std::vector<PreferencePage>& preferencePages() const { return preferencePages_; }
 
@@ -70,6 +76,7 @@ class Registry {
     std::vector<actions::Action> actions_;
     std::vector<desktop::Command> commands_;
     std::map<int, std::vector<int>> menus_;
+    std::vector<int> buttons_;
     std::vector<Pane> panes_;
     std::vector<PreferencePage> preferencePages_;
 };

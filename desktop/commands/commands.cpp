@@ -102,6 +102,7 @@ const Command* Commands::command(int id) const {
 
 void Commands::setMenu(int id, std::vector<int> entries) {
     menus_[id] = std::move(entries);
+    emit menuChanged(id);
 }
 
 void Commands::setList(int id, std::function<std::vector<MenuEntry>()> entries) {

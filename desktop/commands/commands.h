@@ -69,6 +69,9 @@ class Commands : public QObject {
 
     bool eventFilter(QObject* object, QEvent* event) override;
 
+  signals:
+    void menuChanged(int id);  // its entries are others
+
   private:
     const Handler* find(int id, bool withProgram = true) const;
     void follow(QWidget* focus);

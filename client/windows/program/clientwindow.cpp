@@ -135,6 +135,7 @@ void ClientWindow::addCommands() {
     addToolbar("Standard", {NewReport, OpenReport, SaveReport, Separator, actions::Undo, actions::Redo, Copy, Separator,
                             actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, Separator,
                             actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
+    toolbars().addMenus(registry_.buttons());
     toolbars().setCopies({"Nothing", "Selections", "Report"}, [this](std::size_t what) {
         if (what == 1) commands().run(Copy);
         if (what == 2 && active()) active()->copyReport();

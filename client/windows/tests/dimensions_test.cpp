@@ -1,4 +1,5 @@
 // The dimension line and the viewer, used as a person would.
+#include <QAction>
 #include <QApplication>
 
 #include "client/page/actions/adddirector.h"
@@ -11,6 +12,7 @@
 #include "client/windows/tests/windowfixture.h"
 #include "client/windows/viewer/viewer.h"
 #include "client/windows/viewer/viewercommands.h"
+#include "desktop/commands/flowbar.h"
 #include "desktop/frames/childwindow.h"
 #include "desktop/frames/framearea.h"
 #include "desktop/lists/tree.h"
@@ -205,6 +207,21 @@ TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
     EXPECT_EQ(report().report().queries().size(), 1u);
     test::key("Ctrl+Z");
     EXPECT_EQ(report().report().queries().size(), 0u);
+}
+
+TEST_F(DimensionsTest, ShowsTheButtonsThatTheUserWants) {
+    test::key("F8");
+    test::find("Filter");
+    test::onDialog([](QWidget&) {
+        test::pick("toolbar", "Explorer Viewer menu");
+        auto& shown = test::find<Tree>("shown");
+        shown.setCurrentIndex(shown.model()->index(1, 0));
+        test::press("Remove");
+        test::press("OK");
+    });
+    test::choose(CustomizeToolbars);
+    const QList<QAction*> buttons = viewer().findChild<desktop::FlowBar*>()->actions();
+    EXPECT_EQ(utf8(buttons[1]->objectName()), "Add as Layers");  // no longer columns
 }
 
 TEST_F(DimensionsTest, CarriesCategoriesOverTheReportByKeys) {

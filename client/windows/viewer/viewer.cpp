@@ -61,8 +61,12 @@ Viewer::Viewer(const actions::Scene& scene)
     connect(subsets_, &desktop::Tree::rowsSelected, this, desktop::guard([this] { chooseSubsets(); }));
     for (desktop::Tree* tree : {tree_, subsets_})
         connect(tree, &desktop::Tree::menuWanted, this, [this, tree](const QPoint& where) {
-            if (desktop::Commands* commands = desktop::Commands::of(*this))
-                tree == tree_ ? commands->popUp(categoryMenu(mode_), where) : commands->popUp(subsetMenu(), where);
+            desktop::Commands* commands = desktop::Commands::of(*this);
+            if (!commands) return;
+            if (tree == subsets_) return commands->popUp(subsetMenu(), where);
+            std::vector<int> entries = commands->menu(buttonsNow());
+            entries.insert(entries.end(), {desktop::Separator, ExplainChosen});
+            commands->popUp(entries, where);
         });
     scene_.report.add(*this);
     if (desktop::Remembered(Memory).text(Visible) != "1") hide();
@@ -87,6 +91,10 @@ void Viewer::showEvent(QShowEvent* event) {
     QWidget::showEvent(event);
     fillBar();
     if (std::exchange(isFilled_, true)) return;
+    if (desktop::Commands* commands = desktop::Commands::of(*this))
+        connect(commands, &desktop::Commands::menuChanged, this, [this](int menu) {
+            if (menu == buttonsNow()) fillBar();
+        });
     tree_->setOpen(CategoryRows::CubeRow, true);
     subsets_->setOpen(SubsetRows::TitleRow, true);
 }
@@ -95,7 +103,11 @@ void Viewer::showEvent(QShowEvent* event) {
 void Viewer::fillBar() {
     mode_ = scene_.report.grid().mode();
     for (desktop::Tree* tree : {tree_, subsets_}) tree->setSeveral(mode_ == grid::Mode::Reporter);
-    if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->fill(*bar_, buttons(mode_));
+    if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->fill(*bar_, commands->menu(buttonsNow()));
+}
+
+int Viewer::buttonsNow() const {
+    return mode_ == grid::Mode::Explorer ? ExplorerButtons : ReporterButtons;
 }
 
 void Viewer::hear(grid::Hint hint, const grid::HintInfo& info) {

@@ -38,6 +38,7 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
     void refresh();
     void fillBar();
+    int buttonsNow() const;
     void toggle();
     void toggleLongNames();
     void toggleExplanation();

@@ -36,6 +36,8 @@ constexpr Command commands[] = {
     {OptionShare, "S&hare of", "Adds each category as share of the one above it.", "", "share-of"},
     {OptionIntersect, "&Intersect", "Adds what the selected categories have in common.", "", "intersect"},
     {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
+    {ExplorerButtons, "Explorer Viewer"},
+    {ReporterButtons, "Reporter Viewer"},
     {ExplainChosen, "E&xplain", "Explains the selected category."},
     {EditSubset, "&Edit...", "Edits the current subset definition and updates all subsets in the report.\nEdit Subset"},
     {RenameSubset, "Rena&me", "Renames the subset."},
@@ -54,15 +56,6 @@ constexpr int subsetEntries[] = {AddAsRows, AddAsColumns, AddAsLayers,  FilterBy
 
 }  // namespace
 
-std::span<const int> buttons(grid::Mode mode) {
-    return mode == grid::Mode::Explorer ? std::span<const int>(explorerButtons) : reporterButtons;
-}
-std::vector<int> categoryMenu(grid::Mode mode) {
-    const std::span<const int> all = buttons(mode);
-    std::vector<int> entries(all.begin(), all.end());
-    entries.insert(entries.end(), {Separator, ExplainChosen});
-    return entries;
-}
 std::span<const int> subsetMenu() {
     return subsetEntries;
 }
@@ -173,6 +166,8 @@ void addViewer(Registry& registry) {
     registry.add(addActions(), commands);
     constexpr int entries[] = {ShowViewer};
     registry.add(ViewMenu, entries);
+    registry.addButtons(ExplorerButtons, explorerButtons);
+    registry.addButtons(ReporterButtons, reporterButtons);
 }
 
 }  // namespace windows

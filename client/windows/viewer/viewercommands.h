@@ -2,9 +2,6 @@
 #pragma once
 
 #include <span>
-#include <vector>
-
-#include "client/grid/terms.h"
 
 namespace windows {
 
@@ -15,11 +12,11 @@ enum ViewerCommand : int {
     RenameSubset,
     RemoveSubset,
     RunSubset,
-    ExplainChosen
+    ExplainChosen,
+    ExplorerButtons,  // menus
+    ReporterButtons
 };
 
-std::span<const int> buttons(grid::Mode mode);
-std::vector<int> categoryMenu(grid::Mode mode);
 std::span<const int> subsetMenu();
 
 }  // namespace windows
