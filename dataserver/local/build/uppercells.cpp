@@ -24,8 +24,8 @@ constexpr std::size_t RowsOfCell = 128;      // fewer are added up as quickly as
 
 class UpperPass {
   public:
-    UpperPass(CubeConnection& cube, const PartitionRecord& partition)
-        : cube_(cube), partition_(partition), columns_(cube) {}
+    // Of the partition that sums up the whole cube.
+    explicit UpperPass(CubeConnection& cube) : cube_(cube), partition_(cube.partitions[0]), columns_(cube) {}
 
     // No cells when it isn't worth it.
     Result<UpperCells> run() {
@@ -70,8 +70,9 @@ class UpperPass {
 
     // Goes lower where that adds the fewest cells, as long as there aren't too many.
     Result<> cutDimensions() {
-        const std::size_t most =
-            std::min({MostCells, MostTotals / cells_.columns.size(), partition_.rows / RowsOfCell});
+        std::size_t rows = 0;
+        for (const PartitionEntry& partition : cube_.partitions) rows += partition.rows;
+        const std::size_t most = std::min({MostCells, MostTotals / cells_.columns.size(), rows / RowsOfCell});
         for (const DimensionEntry& dimension : cube_.dimensions) {
             if ((dimension.flags & qmds::FlagMeasure) || dimension.root == 0) continue;
             auto cut = DimensionCut::make(cube_, dimension, std::min(most, MostOfCut));
@@ -198,8 +199,8 @@ Result<> keepUpperTotals(CubeConnection& cube) {
     auto removed = removeExtension(cube, UpperTotals::Key);
     if (!removed && removed.error().number == Error::NotSupported) return {};
     if (!removed && !removed.error().notFound()) return removed;
-    if (cube.partitions.size() != 1 || cube.partitions[0].rows < 2 * RowsOfCell) return {};
-    auto cells = UpperPass(cube, cube.partitions[0]).run();
+    if (cube.partitions.empty()) return {};
+    auto cells = UpperPass(cube).run();
     if (!cells) return failed(cells);
     const auto bytes = cells->cells.empty() ? std::nullopt : cells->write();
     return bytes ? insertExtension(cube, UpperTotals::Key, *bytes) : Result<>();

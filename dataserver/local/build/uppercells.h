@@ -1,5 +1,5 @@
 // The step of a commit that works out the totals of upper categories (engine/uppertotals.h) from the rows as they are
-// stored by then. Cubes that are divided into partitions have no need of them: their upper partitions are such totals.
+// stored by then.
 #pragma once
 
 #include "dataserver/local/errors.h"

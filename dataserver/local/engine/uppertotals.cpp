@@ -150,6 +150,7 @@ Result<const std::vector<Total>*> UpperTotals::totals(const RowQuery& query) {
     // While a cube changes, only its rows are up to date. Single rows, and those that somebody may not see, aren't told
     // apart here.
     if (cube_.isUpdatable() || !cube_.file || query.ownRows || query.filedAt != 0) return nullptr;
+    if (cube_.partitions.empty() || query.partition != cube_.partitions[0].number) return nullptr;
     TRY(load());
     for (const UpperCells::Column& column : stored_.columns)
         if (column.owner == query.column && column.fold == query.fold) return &column.totals;

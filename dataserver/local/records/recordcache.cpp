@@ -55,6 +55,7 @@ const KindInfo& infoOf(CacheKind kind) {
 }
 
 constexpr std::size_t BatchSize = 32;
+constexpr std::size_t KeptOfRead = 32;      // one in so many
 constexpr std::size_t FirstBuckets = 1024;  // a power of 2
 
 }  // namespace
@@ -65,6 +66,10 @@ CacheSettings CacheSettings::forSize(std::size_t kilobytes, unsigned flushPercen
     settings.bytes = std::max(kilobytes, LeastKilobytes) * 1024;
     settings.flushPercentage = std::clamp(flushPercentage, 100u, 5000u);
     const platform::IniFile ini = qmds::iniFile();
+    // Who has chosen no shares isn't kept from filling the memory with small records.
+    if (std::ranges::none_of(
+            kinds, [&](const KindInfo& kind) { return ini.get(qmds::DataServerSection, kind.setting).has_value(); }))
+        return settings;
     std::size_t shares = 0, size = 0;
     for (const KindInfo& kind : kinds) {
         const auto share = static_cast<std::size_t>(
@@ -103,6 +108,9 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
     const KindInfo& info = infoOf(kind);
     const Key key = keyOf(kind, cube, record);
     Entry* entry = lookUp(key);
+    // A full cache keeps what it has and only few of the records that are read now: else a second walk over more of
+    // them than there is room for would find none.
+    bool isKept = true;
     if (!entry) {
         if (bytes_ >= settings_.bytes || count_ >= settings_.entries) TRY(makeRoom());
         if (count_ >= buckets_.size()) grow();
@@ -111,7 +119,9 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
         entry->kind = kind;
         entry->cube = &cube;
         entry->isNew = origin == Origin::New;
-        link(entry);
+        const bool isFull = bytes_ >= settings_.bytes / 10 * 9 || count_ >= settings_.entries / 10 * 9;
+        isKept = origin != Origin::Stored || !isFull || ++read_ % KeptOfRead == 0;
+        isKept ? link(entry) : linkAsOldest(entry);
         Entry*& bucket = bucketOf(key);
         entry->chain = std::exchange(bucket, entry);
         ++count_;
@@ -123,7 +133,7 @@ Result<RecordCache::Pin> RecordCache::put(CacheKind kind, CubeConnection& cube, 
     std::memcpy(entry->record(), record, info.recordSize);
     entry->setData(data);
     bytes_ += sizeOf(entry);
-    entry->used = true;
+    entry->used = isKept;
     entry->changed |= origin != Origin::Stored;
     // What storage can't take back must not leave memory.
     entry->held |=
@@ -170,6 +180,13 @@ void RecordCache::link(Entry* entry) {
     newest_ = entry;
 }
 
+void RecordCache::linkAsOldest(Entry* entry) {
+    entry->newer = oldest_;
+    entry->older = nullptr;
+    (oldest_ ? oldest_->older : newest_) = entry;
+    oldest_ = entry;
+}
+
 void RecordCache::unlink(Entry* entry) {
     (entry->newer ? entry->newer->older : newest_) = entry->older;
     (entry->older ? entry->older->newer : oldest_) = entry->newer;
@@ -196,7 +213,8 @@ void RecordCache::destroy(Entry* entry) {
 Result<> RecordCache::makeRoom() {
     const std::size_t share = settings_.flushPercentage;
     const std::size_t bytes = settings_.bytes / 10000 * (10000 - share);
-    const std::size_t entries = settings_.entries * (10000 - share) / 10000;
+    const std::size_t entries =
+        settings_.entries - static_cast<std::size_t>(static_cast<double>(settings_.entries) * share / 10000);
     std::vector<Entry*> leaving;
     std::map<std::pair<CubeConnection*, CacheKind>, std::vector<Entry*>> changed;
     std::size_t leavingBytes = 0, steps = 2 * count_;

@@ -40,7 +40,7 @@ inline constexpr std::size_t CacheKinds = 13;
 
 struct CacheSettings {
     std::size_t bytes = std::size_t{262144} * 1024;
-    std::size_t entries = std::size_t{1} << 20;
+    std::size_t entries = SIZE_MAX;
     unsigned flushPercentage = 500;  // share of the bytes that one clean-up frees, in 1/100 %
 
     // The limits for so many KB, with the shares of the kinds as the data server's ini file has them.
@@ -160,6 +160,7 @@ class RecordCache {
     void grow();
     static std::size_t sizeOf(const Entry* entry);
     void link(Entry* entry);  // as the newest
+    void linkAsOldest(Entry* entry);
     void unlink(Entry* entry);
     void free(Entry* entry);
     static void destroy(Entry* entry);
@@ -170,6 +171,7 @@ class RecordCache {
     std::vector<Entry*> buckets_;
     Entry *newest_ = nullptr, *oldest_ = nullptr;
     std::size_t count_ = 0, bytes_ = 0;
+    std::size_t read_ = 0;  // records since the cache is full
     CacheSettings settings_;
     bool flushing_ = false;
 };

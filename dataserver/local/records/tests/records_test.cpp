@@ -185,8 +185,16 @@ TEST(RecordCache, KeepsWhatIsPinnedOrCantBeWritten) {
     EXPECT_EQ(pinned.as<CategoryRecord>().level, 1u);
     const auto isThere = [&](std::uint32_t id) { return bool(cache.find(CacheKind::Category, *cube, &id)); };
     EXPECT_TRUE(isThere(2));
-    EXPECT_FALSE(isThere(3));
     EXPECT_TRUE(isThere(2999));
+
+    // Those who walk over more than there is room for still find most of what there was room for.
+    std::size_t found = 0;
+    for (std::uint32_t id = 1000; id < 3000; ++id)
+        if (isThere(id))
+            ++found;
+        else
+            put(id, RecordCache::Origin::Stored);
+    EXPECT_GE(found, cache.entries() * 8 / 10);
 }
 
 TEST(RecordCache, StopsWritingWhenTheUserWants) {
