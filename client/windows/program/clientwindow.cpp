@@ -27,6 +27,7 @@
 #include "desktop/frames/framearea.h"
 #include "desktop/guard.h"
 #include "desktop/text.h"
+#include "platform/paths/paths.h"
 
 namespace windows {
 namespace {
@@ -157,11 +158,11 @@ void ClientWindow::addHandlers() {
     handlers_ = {
         {NewReport,
          [this] {
-             if (const std::string path = chooseCubeFile(preferences_.cubeFolder); !path.empty()) open(path);
+             if (const std::string path = chooseCubeFile(folderFor(preferences_.cubeFolder)); !path.empty()) open(path);
          }},
         {OpenReport,
          [this] {
-             if (const std::string path = chooseToOpen(preferences_.reportFolder); !path.empty()) open(path);
+             if (const std::string path = chooseToOpen(folderFor(preferences_.reportFolder)); !path.empty()) open(path);
          }},
         {CloseReport, [this] { area().active()->close(); }, isOpen},
         {CloseAll, [this] { closeAll(); }, isOpen},
@@ -217,6 +218,12 @@ ReportWindow* ClientWindow::add(std::unique_ptr<report::Report> report) {
     shown->setFocus();
     connect(&shown->view(), &ReportView::changed, this, [this] { showStatus(); });
     return shown;
+}
+
+// Where the user works, unless he prefers a folder.
+std::string ClientWindow::folderFor(const std::string& preferred) const {
+    const std::vector<std::string> files = recent_.paths();
+    return preferred.empty() && !files.empty() ? platform::splitPath(files.front()).folder : preferred;
 }
 
 ReportWindow* ClientWindow::openArgument(std::string_view argument) {

@@ -52,6 +52,7 @@ class ClientWindow : public desktop::MainWindow {
     void addLists();
     void addHandlers();
     ReportWindow* add(std::unique_ptr<report::Report> report);
+    std::string folderFor(const std::string& preferred) const;
     void duplicate(grid::Mode mode);
     bool closeAll();
     void find();

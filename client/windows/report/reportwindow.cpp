@@ -195,18 +195,28 @@ void ReportWindow::showTitle() {
 
 // ---- Saving and closing
 
+// A first name is proposed beside the other reports, or beside the cube.
+std::string ReportWindow::proposedPath() const {
+    const report::ReportFile& file = report_->file();
+    const std::vector<std::string>& folders = report_->options().reportFolders;
+    const std::string cube = report_->cube().source().isRemote() ? "" : report_->cube().source().path();
+    const std::string beside = folders.empty() ? platform::splitPath(cube).folder : folders.front();
+    if (file.empty()) return platform::joinPath(beside, report_->name() + ".qmx");
+    const std::string other = folders.empty() ? platform::splitPath(file.path()).folder : folders.back();
+    return file.isReadOnly() ? platform::joinPath(other, file.name()) : file.path();
+}
+
 bool ReportWindow::save() {
+    if (report_->file().empty() || report_->file().isReadOnly()) return saveAs();
     const bool isSaved = report_->save();
     showTitle();
     return isSaved;
 }
 
 bool ReportWindow::saveAs() {
-    const report::ReportFile& file = report_->file();
     std::string filter;
     for (const report::SaveForm& form : report_->forms()) filter += support::text(form.filter);
-    const auto chosen =
-        desktop::FileTypes::parse(filter).save(this, "Save As", file.empty() ? report_->name() + ".qmx" : file.path());
+    const auto chosen = desktop::FileTypes::parse(filter).save(this, "Save As", proposedPath());
     if (!chosen) return false;
     report_->save(chosen->path);
     showTitle();

@@ -46,6 +46,7 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
   private:
     void addPanes(const Registry& registry);
     void addHandlers(const Registry& registry);
+    std::string proposedPath() const;
     void showTitle();
     void explainLater();
     void goToNextPane();
