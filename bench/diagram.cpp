@@ -37,15 +37,6 @@ struct Host : LwHost {
 
 class Bench {
   public:
-    explicit Bench(const LwDimension& dimension) {
-        pane_.resize(1600, 1000);
-        pane_.show();
-        QCoreApplication::processEvents();
-        pane_.open(dimension.root());
-        path_ = {diagram::BoxKind::Category, {dimension.root().id(), dimension.primaryDrillDown().id()}};
-        paint();
-    }
-
     void run(const LwDimension& dimension) {
         const double walk = bench::medianSeconds(
             [&] {
@@ -54,12 +45,18 @@ class Bench {
                 if (letters == 0) std::abort();
             },
             3);
+        pane_.resize(1600, 1000);
+        pane_.show();
+        QCoreApplication::processEvents();
+        path_ = {diagram::BoxKind::Category, {dimension.root().id(), dimension.primaryDrillDown().id()}};
         const std::size_t before = mallinfo2().uordblks;
+        // Opening unfolds the first levels, so that it belongs to the time.
         const double unfold = bench::seconds([&] {
+            pane_.open(dimension.root());
             pane_.unfoldTo(path_, 1);
             paint();
         });
-        bench::printRatio("unfolding all", unfold, "a walk over all rows", walk);
+        bench::printRatio("opened and all unfolded", unfold, "a walk over all rows", walk);
         std::printf("memory for each category: %.2f bytes\n", static_cast<double>(mallinfo2().uordblks - before) / 1e6);
 
         QScrollBar& bar = *pane_.verticalScrollBar();
@@ -109,7 +106,7 @@ int main(int count, char** arguments) {
         document.open(folder.file("many.mdl"));
         document.generateCategories();
         const LwDimension dimension = document.model().dimensions()[0];
-        Bench(dimension).run(dimension);
+        Bench().run(dimension);
     }
     return 0;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include <QApplication>
 #include <QPainter>
 #include <QScrollBar>
 
@@ -36,20 +37,74 @@ DiagramPane::DiagramPane(QWidget* parent) : QAbstractScrollArea(parent) {
 }
 
 DiagramPane::~DiagramPane() {
-    if (diagram_.exists()) desktop::guarded([this] { diagram_.close(); });
+    keep();
+    for (const Kept& one : kept_)
+        if (one.diagram.exists()) desktop::guarded([&] { one.diagram.close(); });
 }
 
 // ---- The diagram
 
 void DiagramPane::open(const LwCategory& base, const LwView& view) {
-    if (diagram_.exists()) diagram_.close();
+    keep();
     base_ = base;
     view_ = view;
+    diagram_ = {};
     branches_ = {};
+    anchor_ = {};
     setSelection({});
-    openDiagram();
-    if (layout_) firstPlace();
+    if (!showKept() && !showSaved()) {
+        openDiagram();
+        if (layout_) firstPlace();
+    }
     layOut();
+}
+
+void DiagramPane::keep() {
+    if (diagram_) kept_.push_back({base_, view_, diagram_, branches_, place_});
+}
+
+bool DiagramPane::showKept() {
+    const auto same = [this](const Kept& one) { return one.base == base_ && one.view == view_; };
+    const auto known = std::ranges::find_if(kept_, same);
+    if (!base_ || known == kept_.end()) return false;
+    diagram_ = known->diagram;
+    branches_ = known->branches;
+    place_ = known->place;
+    kept_.erase(known);
+    if (diagram_.exists())
+        layout_ = std::make_unique<DiagramLayout>(diagram_);
+    else
+        openDiagram();  // the model went back to before it was made
+    return true;
+}
+
+// One that came with the model's file, which no other pane has taken.
+bool DiagramPane::showSaved() {
+    if (!base_ || !base_.exists()) return false;
+    std::vector<LwDiagram> taken;
+    for (const QWidget* widget : QApplication::allWidgets())
+        if (const auto* pane = dynamic_cast<const DiagramPane*>(widget)) {
+            taken.push_back(pane->diagram_);
+            for (const Kept& one : pane->kept_) taken.push_back(one.diagram);
+        }
+    for (const LwDiagram& saved : LwDiagram::all(LwModel(base_.dimension().parent()))) {
+        const LwDiagram::Place place = saved.place();
+        if (place.xScale <= 0 || place.yScale <= 0 || std::ranges::find(taken, saved) != taken.end()) continue;
+        if (saved.baseCategory() != base_ || saved.view() != view_) continue;
+        diagram_ = saved;
+        layout_ = std::make_unique<DiagramLayout>(diagram_);
+        place_.origin = {place.x, place.y};
+        place_.scale = {place.xScale, place.yScale};
+        return true;
+    }
+    return false;
+}
+
+void DiagramPane::storePlace() {
+    if (!layout_ || !diagram_.exists()) return;
+    const auto number = [](std::int64_t value) { return static_cast<std::int32_t>(value); };
+    diagram_.setPlace(
+        {number(place_.origin.x), number(place_.origin.y), number(place_.scale.x), number(place_.scale.y)});
 }
 
 void DiagramPane::openDiagram() {
@@ -148,6 +203,7 @@ void DiagramPane::placeChanged() {
     set(*horizontalScrollBar(), all.left, all.right, place_.origin.x, place_.scale.x, place_.size.x, ColumnWidth);
     set(*verticalScrollBar(), all.top, all.bottom, place_.origin.y, place_.scale.y, place_.size.y, RowHeight);
     placing_ = false;
+    storePlace();
     viewport()->update();
 }
 
@@ -156,6 +212,7 @@ void DiagramPane::scrollContentsBy(int, int) {
     place_.origin = {place_.extents.left + horizontalScrollBar()->value() * place_.scale.x,
                      place_.extents.top + verticalScrollBar()->value() * place_.scale.y};
     place_.clamp();
+    storePlace();
     viewport()->update();
 }
 
@@ -291,8 +348,10 @@ bool DiagramPane::reveal(const LwObject& object) {
     layOut();
     const std::optional<Box> box = layout_->find(name);
     if (!box) return false;  // the view hides it
-    place_.centre(box->centre);
-    placeChanged();
+    // Columns stay where they are, when they can.
+    if (!box->area().meets(place_.shown()))
+        place_.centre({place_.origin.x + place_.size.x / 2 * place_.scale.x, box->centre.y});
+    bringIntoSight(*box);
     select({name});
     return true;
 }

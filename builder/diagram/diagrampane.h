@@ -29,7 +29,8 @@ class DiagramPane : public QAbstractScrollArea {
     explicit DiagramPane(QWidget* parent = nullptr);
     ~DiagramPane() override;
 
-    // The tree below a category, as a view shows it; without a view all of it. An empty category closes the diagram.
+    // The tree below a category, as a view shows it; without a view all of it. What was shown before looks the same
+    // when it is shown again, also in a model that was saved with it. An empty category shows nothing.
     void open(const LwCategory& base, const LwView& view = {});
     LwCategory base() const { return base_; }
     LwView view() const { return view_; }
@@ -108,8 +109,20 @@ class DiagramPane : public QAbstractScrollArea {
   private:
     enum class Doing { Nothing, Pressing, Banding };
 
+    // A diagram that isn't shown now.
+    struct Kept {
+        LwCategory base;
+        LwView view;
+        LwDiagram diagram;
+        DiagramBranches branches;
+        Viewport place;
+    };
+    void keep();
+    bool showKept();
+    bool showSaved();
     void openDiagram();
     void firstPlace();
+    void storePlace();
     void layOut();  // after the tree or the window has changed
     void fold(const BoxName& box, const std::function<void(const DiagramNode&)>& change);
     void keepSelection();
@@ -135,6 +148,7 @@ class DiagramPane : public QAbstractScrollArea {
     std::unique_ptr<DiagramLayout> layout_;  // none: there is no diagram
     DiagramBranches branches_;               // as they were seen last
     std::string failure_;                    // why there is none
+    std::vector<Kept> kept_;
 
     Viewport place_;
     Painting painting_;

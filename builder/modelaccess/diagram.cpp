@@ -71,8 +71,12 @@ Ref<engine::Diagram> diagramOf(const LwDiagram& diagram, std::uint32_t record) {
 
 // Summaries and what a view leaves out hide what lies below them.
 bool canUnfold(const ShownCategory& place, NodeKind kind) {
-    return kind != NodeKind::Summarized && kind != NodeKind::Filtered && kind != NodeKind::Cloaked &&
-           engine::CategoryKidCount(place.category) != 0;
+    if (kind == NodeKind::Summarized || kind == NodeKind::Filtered || kind == NodeKind::Cloaked) return false;
+    const bool folded = kind == NodeKind::Collapsed || kind == NodeKind::SuppressedCollapsed;
+    if (folded || engine::CategoryKidCount(place.category) == 0) return folded;
+    bool any = false;
+    if (place.node) engine::visitShown(place.node, 0, 1, 1, [&any](const ShownCategory&) { any = true; });
+    return any;
 }
 
 DiagramNode shown(const ShownCategory& place) {
@@ -147,6 +151,10 @@ LwView LwDiagram::view() const {
     return handleOf<LwView>(engine::DiagramView(diagramOf(*this, record_)));
 }
 
+LwCategory LwDiagram::baseCategory() const {
+    const Ref<CategoryNode> node = engine::DiagramBaseCategoryNode(diagramOf(*this, record_));
+    return node ? handleOf<LwCategory>(node->category) : LwCategory();
+}
 DiagramNode LwDiagram::base() const {
     const Ref<CategoryNode> node = engine::DiagramBaseCategoryNode(diagramOf(*this, record_));
     if (!node) raise(MessageId::ObjectNotFound);

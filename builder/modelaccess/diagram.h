@@ -64,6 +64,7 @@ class LwDiagram {
     void close() const;
 
     LwView view() const;
+    LwCategory baseCategory() const;  // empty when it was deleted
     DiagramNode base() const;
     // The children that are shown below an unfolded node, from one row up to another one. With a step only those on
     // each multiple of it: rows that can't be told apart.

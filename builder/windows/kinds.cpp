@@ -24,6 +24,7 @@ Registry allKinds() {
     addCurrencies(registry);
     addUserClassSheets(registry);
     addUserClassBrowser(registry);
+    addCategoryView(registry);
     addSourceSheets(registry);
     addSignOnSheet(registry);
     addColumnDialogs(registry);

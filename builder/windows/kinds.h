@@ -26,6 +26,7 @@ void addPreferences(Registry& registry);
 void addCurrencies(Registry& registry);
 void addUserClassSheets(Registry& registry);
 void addUserClassBrowser(Registry& registry);
+void addCategoryView(Registry& registry);
 void addSourceSheets(Registry& registry);
 void addSignOnSheet(Registry& registry);
 void addColumnDialogs(Registry& registry);

@@ -71,6 +71,7 @@ bool PrintJob::printPages(QPrinter& printer, QWidget* parent) {
     const int pages = layOut(painter, area);
     if (pages <= 0) {
         printer.abort();
+        if (pages == Cancelled) return false;
         ask({.text = utf8(shown(Text::NoRoom, {qt(name_)})), .help = utf8(shown(Text::NoRoomHelp))}, parent);
         return false;
     }

@@ -65,9 +65,10 @@ std::vector<Box> parentsOf(const Box& base) {
 
 class DiagramLayout::Walk {
   public:
-    Walk(const LwDiagram& diagram, const Area& area, std::int64_t pixel)
+    Walk(const LwDiagram& diagram, const Area& area, std::int64_t pixel, Lines lines)
         : diagram_(diagram),
           area_(area),
+          lines_(lines),
           rows_(rowsIn(area)),
           step_(static_cast<std::uint32_t>(std::max<std::int64_t>(pixel / RowHeight, 1))),
           right_((diagram.columns() + 1) * ColumnWidth - ColumnWidth / 2) {}
@@ -100,13 +101,28 @@ class DiagramLayout::Walk {
         for (const DiagramNode& child : diagram_.children(node, from, to, step_)) {
             Box box = childOf(parent, child);
             box.parent = index;
-            picture_.lines.push_back({{parent.centre.x + HalfWidth, parent.centre.y},
-                                      {parent.centre.x + ColumnWidth - HalfWidth, box.centre.y},
-                                      {box.centre.x - HalfWidth, box.centre.y},
-                                      node.sumsOverTime});
+            picture_.lines.push_back(lineTo(parent, box));
             picture_.boxes.push_back(box);
             below(static_cast<int>(picture_.boxes.size()) - 1);
         }
+        if (lines_ == Lines::Near) return;
+        farLines(parent, 0, from);
+        farLines(parent, to, static_cast<std::uint32_t>(last - first));
+    }
+
+    // More than these can't be told apart in the narrow space that they cross.
+    void farLines(const Box& parent, std::uint32_t from, std::uint32_t to) {
+        constexpr std::uint32_t Most = 1000;
+        if (from >= to) return;
+        for (const DiagramNode& child : diagram_.children(parent.node, from, to, (to - from) / Most + 1))
+            picture_.lines.push_back(lineTo(parent, childOf(parent, child)));
+    }
+
+    static Line lineTo(const Box& parent, const Box& child) {
+        return {{parent.centre.x + HalfWidth, parent.centre.y},
+                {parent.centre.x + ColumnWidth - HalfWidth, child.centre.y},
+                {child.centre.x - HalfWidth, child.centre.y},
+                parent.node.sumsOverTime};
     }
 
     void heads(const Box& owner, int index) {
@@ -124,6 +140,7 @@ class DiagramLayout::Walk {
 
     const LwDiagram& diagram_;
     const Area area_;
+    const Lines lines_;
     const Rows rows_;
     const std::uint32_t step_;
     const std::int64_t right_;  // edge of all frames
@@ -138,8 +155,8 @@ BoxName Picture::nameOf(const Box& box) const {
     return name;
 }
 
-Picture DiagramLayout::picture(const Area& area, std::int64_t pixel) const {
-    return Walk(diagram_, area, pixel).run();
+Picture DiagramLayout::picture(const Area& area, std::int64_t pixel, Lines lines) const {
+    return Walk(diagram_, area, pixel, lines).run();
 }
 
 Area DiagramLayout::extents() const {

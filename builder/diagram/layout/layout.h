@@ -10,6 +10,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "builder/diagram/layout/viewport.h"
@@ -72,10 +73,13 @@ struct Picture {
 class DiagramLayout {
   public:
     explicit DiagramLayout(const LwDiagram& diagram) : diagram_(diagram) {}
+    const LwDiagram& diagram() const { return diagram_; }
 
     Area extents() const;
-    // What lies in an area. Where rows are thinner than a pixel of so many units, one for each pixel.
-    Picture picture(const Area& area, std::int64_t pixel = 1) const;
+    // What lies in an area. Where rows are thinner than a pixel of so many units, one for each pixel. All lines that
+    // cross it are wanted on paper, where the boxes at their ends lie on other pages.
+    enum class Lines : bool { Near, All };
+    Picture picture(const Area& area, std::int64_t pixel = 1, Lines lines = Lines::Near) const;
     // Names of the levels for the strip above the tree; none where the tree holds them itself.
     std::vector<Box> heads() const;
 
@@ -90,6 +94,16 @@ class DiagramLayout {
     BoxName firstChild(const BoxName& name) const;
     // Above (-1) or below (1) in the same column, also past the ends of one parent's children.
     BoxName beside(const BoxName& name, int step) const;
+
+    // ---- For gestures; empty when there is none
+
+    BoxName childAt(const BoxName& parent, std::int64_t y) const;  // the one whose rows reach there, else the first
+    BoxName sibling(const BoxName& name, int step) const;
+    // Those that head the same drill path as this one, and those at a height.
+    std::vector<Box> headsBeside(const BoxName& head) const;
+    std::vector<Box> headsNear(std::int64_t y) const;
+    // The category below which something stands at a point: the nearest to its left in whose rows it lies.
+    std::optional<Box> parentAt(Point point, std::span<const BoxName> but, BoxName& name) const;
 
   private:
     class Walk;

@@ -220,7 +220,7 @@ void DiagramObserver::levelsChanged(Ref<Dimension> dimension) {
         for (Ref<RootPart> root : rootsOf.of(dimension))
             for (Ref<DrillPart> path : drillPathsOf.of(root))
                 for (Ref<CategoryNode> node; (node = CategoryNextCategoryNode(path->category, node));)
-                    if (node->diagram == diagram && node->parent)
+                    if (node->diagram == diagram && node->parent && node->parent->primary)
                         arrangeLevels(diagram, node, levelsFrom(path->category));
     });
 }

@@ -28,7 +28,7 @@ void BuilderWindow::addCommands() {
     }
     entries[ViewMenu].insert(entries[ViewMenu].begin(), views.begin(), views.end());
     for (const Registry::Row& row : registry_.rows()) {
-        all.add({&row.command, 1});
+        if (row.command.id != desktop::Separator) all.add({&row.command, 1});
         if (row.menu) entries[row.menu].push_back(row.command.id);
     }
     for (const auto& [menu, ids] : entries) all.setMenu(menu, ids);

@@ -1,0 +1,242 @@
+// Gestures and commands, used as a person would, and what they make of the model.
+#include "builder/diagram/diagrameditor.h"
+
+#include <random>
+
+#include <gmock/gmock.h>
+#include <QLineEdit>
+#include <QtTest/QTest>
+
+#include "builder/modelaccess/testhost/testmodel.h"
+#include "desktop/application.h"
+#include "desktop/guard.h"
+#include "desktop/testing/testing.h"
+
+namespace diagram {
+namespace {
+
+namespace test = desktop::test;
+using testing::ElementsAre;
+
+struct Host : DiagramHost {
+    explicit Host(const LwModel& model) : open(model) {}
+    LwModel model() const override { return open; }
+    LwObject insert(Edit<LwCategory> category) override {
+        if (cancels) return {};
+        category->label = "New";
+        return DiagramHost::insert(std::move(category));
+    }
+    LwObject insert(Edit<LwLevel> level) override {
+        if (cancels) return {};
+        level->name = "New level";
+        return DiagramHost::insert(std::move(level));
+    }
+    bool showProperties(const LwObject& object) override {
+        shown.push_back(object.name());
+        return true;
+    }
+    LwModel open;
+    bool cancels = false;
+    std::vector<std::string> shown;
+};
+
+class EditorTest : public testing::Test {
+  protected:
+    EditorTest() {
+        editor.open(products.root());
+        editor.unfoldTo(editor.layout().pathTo(products.root()), 4);
+        test::open(editor, 1100, 600);
+    }
+
+    void TearDown() override { desktop::Application::running()->onFailure({}); }
+
+    BoxName box(const LwObject& object) const {
+        EXPECT_TRUE(object);
+        if (const auto category = object.as<LwCategory>()) return editor.layout().pathTo(category);
+        BoxName name = editor.layout().pathTo(LwCategory(products.primaryDrillDown()));
+        name.kind = BoxKind::Level;
+        name.path.push_back(object.id());
+        return name;
+    }
+    // On the first drill path.
+    BoxName first(std::initializer_list<const char*> codes) const {
+        BoxName name{BoxKind::Category, {products.root().id(), products.primaryDrillDown().id()}};
+        for (const char* code : codes) name.path.push_back(category(code).id());
+        return name;
+    }
+    LwCategory category(const char* code) const { return products.findCategory(code); }
+    QPoint left(const BoxName& name) const { return editor.rectOf(name).center() - QPoint(30, 0); }
+    QPoint right(const BoxName& name) const { return editor.rectOf(name).center() + QPoint(30, 0); }
+    void drawLine(QPoint from, QPoint to) { test::slide(*editor.viewport(), from, to); }
+    void drop(QPoint from, QPoint to) { test::drag(*editor.viewport(), from, *editor.viewport(), to); }
+
+    std::string below(const LwCategory& parent) const {
+        std::string names;
+        for (const LwCategory& child : parent.children()) names += child.name() + ",";
+        return names;
+    }
+
+    TestModel model;
+    Host host{model.model};
+    LwDimension products = model.model.dimensions().find("Products");
+    DiagramEditor editor{host};
+};
+
+// Products are ordered by their values, so these decide on places among them.
+TEST_F(EditorTest, LinesMakeAndConnect) {
+    const LwCategory tents = category("Tents"), bags = category("Bags");
+    const std::string before = model.text();
+    const QRect dome = editor.rectOf(first({"Tents", "Dome"}));
+    const QPoint space(dome.center().x(), dome.top() - 2);
+    host.cancels = true;
+    drawLine(right(first({"Tents"})), space);
+    EXPECT_EQ(model.text(), before);
+
+    host.cancels = false;
+    drawLine(right(first({"Tents"})), space);
+    EXPECT_EQ(below(tents), "Dome,Tunnel,New,Share of tents,average ( \"Dome\" , \"Tunnel\" ),");
+    EXPECT_EQ(editor.selectedObject().name(), "New");
+
+    drawLine(right(first({"Tents"})), editor.rectOf(first({"Bags", "Summer"})).center());
+    EXPECT_EQ(below(bags), "");
+    EXPECT_EQ(below(tents), "Dome,Tunnel,New,Share of tents,average ( \"Dome\" , \"Tunnel\" ),Summer,");
+}
+
+TEST_F(EditorTest, CategoriesAreMovedByDrops) {
+    const LwCategory tents = category("Tents"), bags = category("Bags");
+    drop(left(first({"Bags", "Summer"})), editor.rectOf(first({"Tents", "Tunnel"})).center());
+    EXPECT_EQ(below(tents), "Dome,Tunnel,Summer,Share of tents,average ( \"Dome\" , \"Tunnel\" ),");
+    EXPECT_EQ(below(bags), "");
+    drop(left(first({"Bags"})), editor.rectOf(first({"Tents"})).center());
+    EXPECT_EQ(below(LwCategory(products.primaryDrillDown())), "Bags,Tents,");
+    // One that can't go there keeps all where they are.
+    const std::string before = model.text();
+    test::answer("OK");
+    drop(left(first({"Tents"})), editor.rectOf(first({"Tents", "Dome"})).center());
+    EXPECT_EQ(model.text(), before);
+}
+
+TEST_F(EditorTest, LevelsAreMadeAndMoved) {
+    const LwLevel line = products.levels()[0], product = products.levels()[1];
+    const auto levels = [&] {
+        std::string names;
+        for (const LwLevel& level : products.primaryDrillDown().levels()) names += level.name() + ",";
+        return names;
+    };
+    EXPECT_EQ(levels(), "Line,Product,");
+    const QRect last = editor.rectOf(box(product));
+    drawLine(right(box(line)), QPoint(editor.rectOf(box(line)).right() + 8, last.center().y()));
+    EXPECT_EQ(levels(), "Line,New level,Product,");
+}
+
+TEST_F(EditorTest, NamesAreTypedWhereTheyStand) {
+    const LwCategory tents = category("Tents");
+    editor.select({box(tents)});
+    editor.setFocus();
+    test::key("F2");
+    test::type("Shelters");
+    test::key("Return");
+    test::settle();
+    EXPECT_EQ(tents.name(), "Shelters");
+    EXPECT_EQ(editor.selectedObject(), tents);
+}
+
+TEST_F(EditorTest, CommandsChangeWhatIsSelected) {
+    const auto run = [&](int id) {
+        for (const desktop::Handler& handler : editor.handlers())
+            if (handler.id == id) {
+                EXPECT_TRUE(!handler.state || handler.state().enabled) << id;
+                return handler.run();
+            }
+        ADD_FAILURE() << "no command " << id;
+    };
+    const LwCategory dome = category("Dome"), tents = category("Tents");
+    editor.select({box(dome)});
+    run(Exclude);
+    EXPECT_TRUE(dome.isFiltered());
+    run(Exclude);
+    EXPECT_FALSE(dome.isFiltered());
+    run(Suppress);
+    EXPECT_TRUE(dome.isSuppressed());
+    run(SetDefaultCategory);
+    EXPECT_EQ(Edit<LwDimension>(products)->defaultCategory, Edit<LwCategory>(dome)->code);
+    run(7213);
+    EXPECT_FALSE(dome.exists());
+    EXPECT_EQ(editor.selectedObject(), tents);
+    run(HideShow);
+    EXPECT_EQ(editor.layout().find(box(tents))->node.kind, NodeKind::Collapsed);
+    model.model.backOut();
+    editor.refresh();
+    EXPECT_TRUE(category("Dome"));
+}
+
+// Whatever is done in it, it looks like one that was opened just now, and what was refused has changed nothing.
+TEST_F(EditorTest, StaysRightUnderRandomUse) {
+    constexpr int Steps = 100;
+    bool refused = false;
+    desktop::Application::running()->onFailure([&](const std::exception_ptr&) { refused = true; });
+    std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    const auto below = [&](std::size_t count) { return static_cast<int>(random() % count); };
+    const auto drawn = [](const DiagramLayout& layout) {
+        std::string text;
+        for (const Box& box : layout.picture({-100'000, -100'000, 100'000, 100'000}).boxes)
+            text +=
+                std::to_string(box.centre.x) + "," + std::to_string(box.centre.y) + " " + box.object().name() + "\n";
+        return text;
+    };
+    for (int step = 0; step < Steps; ++step) {
+        const Picture picture = editor.layout().picture({-100'000, -100'000, 100'000, 100'000});
+        const Box &one = picture.boxes[random() % picture.boxes.size()],
+                  &other = picture.boxes[random() % picture.boxes.size()];
+        const BoxName name = picture.nameOf(one);
+        const QPoint from = editor.rectOf(name).center(),
+                     to = editor.rectOf(picture.nameOf(other)).center() + QPoint(below(80) - 40, below(20) - 10);
+        const bool seen = editor.viewport()->rect().contains(from) && editor.viewport()->rect().contains(to);
+        const std::string before = model.text();
+        refused = false;
+        editor.select({name});
+        const int work = below(4);
+        if (work == 0) {
+            const desktop::Handler& handler = editor.handlers()[random() % editor.handlers().size()];
+            if (handler.id != 7213 && (!handler.state || handler.state().enabled)) desktop::guarded(handler.run);
+        } else if (work == 1 && seen) {
+            drop(from - QPoint(20, 0), to);
+        } else if (work == 2 && seen) {
+            drawLine(from + QPoint(20, 0), to);
+        } else {
+            editor.setFolded(name, below(3) == 0);
+            refused = true;  // it's no change of the model
+        }
+        if (refused) {
+            ASSERT_EQ(model.text(), before) << "step " << step << ", " << work;
+        }
+        editor.fit();
+        const LwDiagram fresh = LwDiagram::open(products.root());
+        fresh.unfold(editor.layout().diagram().branches());
+        ASSERT_EQ(drawn(editor.layout()), drawn(DiagramLayout(fresh))) << "after step " << step << ", " << work;
+        fresh.close();
+    }
+}
+
+TEST_F(EditorTest, ViewsGetTheirStatuses) {
+    const LwView view = products.newView().update();
+    editor.open(products.root(), view);
+    editor.unfoldTo(editor.layout().pathTo(products.root()), 4);
+    const std::pair<int, const char*> steps[] = {
+        {Summarize, "Bags"}, {Cloak, "Tunnel"}, {Suppress, "Tents"}, {Exclude, "Dome"}};
+    for (const auto& [id, code] : steps) {
+        editor.select({box(category(code))});
+        for (const desktop::Handler& handler : editor.handlers())
+            if (handler.id == id) {
+                EXPECT_TRUE(handler.state().enabled) << code;
+                handler.run();
+                EXPECT_TRUE(handler.state().checked.value_or(false)) << code;
+            }
+    }
+    test::picture(editor, "diagram-view");
+    EXPECT_EQ(view.status(category("Bags")), ViewStatus::Summarized);
+    EXPECT_EQ(view.status(category("Dome")), ViewStatus::Filtered);
+}
+
+}  // namespace
+}  // namespace diagram

@@ -1,0 +1,78 @@
+#include "builder/windows/diagram/categoryview.h"
+
+#include "builder/windows/diagram/diagrampopup.h"
+#include "builder/windows/tests/builderfixture.h"
+
+namespace windows {
+namespace {
+
+namespace test = desktop::test;
+
+class CategoryViewTest : public testing::Test {
+  protected:
+    CategoryViewTest() {
+        builder.openShop();
+        products = builder.model().dimensions().find("Products");
+        builder.document.generateCategories();
+        test::settle();
+    }
+    diagram::DiagramEditor& editor() const {
+        return *builder.window.activeView()->findChild<diagram::DiagramEditor*>();
+    }
+
+    Builder builder;
+    LwDimension products;
+};
+
+TEST_F(CategoryViewTest, IsUsedWithTheKeyboardAlone) {
+    const LwCategory tent = *products.levels()[1].categories().begin();
+    const std::string before = builder.text();
+    builder.select(CategoriesView, tent);
+    test::picture(builder.window, "categories");
+    EXPECT_EQ(editor().selectedObject(), tent);
+    editor().setFocus();
+    test::key("F2");
+    test::type("Igloo");
+    test::key("Return");
+    test::settle();
+    EXPECT_EQ(tent.name(), "Igloo");
+    test::key("C");
+    test::settle();
+    EXPECT_TRUE(tent.isFiltered());
+    test::key("Del");
+    test::settle();
+    EXPECT_FALSE(tent.exists());
+    for (int step = 0; step < 3; ++step) {
+        test::key("Ctrl+Z");
+        test::settle();
+    }
+    EXPECT_TRUE(editor().isOpen());
+}
+
+TEST_F(CategoryViewTest, ShowsAViewOfTheDimension) {
+    const LwView view = products.newView().update();
+    auto& shown = dynamic_cast<CategoryView&>(builder.select(CategoriesView, view));
+    EXPECT_EQ(editor().view(), view);
+    EXPECT_FALSE(shown.selectedObject());
+    const LwCategory line = *products.levels()[0].categories().begin();
+    EXPECT_TRUE(shown.reveal(line));
+    editor().setFocus();
+    test::settle();
+    test::key("S");
+    test::settle();
+    EXPECT_EQ(view.status(line), ViewStatus::Summarized);
+    test::picture(builder.window, "view");
+}
+
+TEST_F(CategoryViewTest, ThePopupIsThereOnce) {
+    DiagramPopup& popup = DiagramPopup::show(products, builder.window);
+    test::settle();
+    test::picture(popup, "popup");
+    EXPECT_EQ(&DiagramPopup::show(builder.model().dimensions()[0], builder.window), &popup);
+    EXPECT_EQ(popup.pane().base(), products.root());
+    popup.accept();
+    test::settle();
+}
+
+}  // namespace
+}  // namespace windows
