@@ -51,7 +51,7 @@ TEST(Layout, StaysRightWhileTheModelChanges) {
     }
     for (int step = 0; step < Steps; ++step) {
         try {
-            work.step();
+            work.step(false);
         } catch (const LwError&) {
             // Refused: nothing has changed.
         }
