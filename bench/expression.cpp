@@ -5,6 +5,7 @@
 
 #include <QKeyEvent>
 
+#include "bench/manycategories.h"
 #include "bench/measure.h"
 #include "builder/document/document.h"
 #include "builder/expression/modellanguage.h"
@@ -20,22 +21,10 @@ struct Host : LwHost {
     Answer show(const Message& message) override { return message.standard; }
 };
 
-// One line for every thousand products; the last category is a calculated one.
 void writeModel(const std::string& path, int categories, int measures) {
-    constexpr int Below = 1000;
     std::ofstream model(path);
-    model
-        << "Name \"Many\" CharacterSet \"nlsCSUnicode\"\nDimension 101 \"Products\"\nCategories Root 102 \"Products\"\n"
-           "Drill 103 \"By line\" PrimaryDrill True\nLevels 104 \"Line\"\nLevels 105 \"Product\"\n";
-    int id = 201, line = 0;
-    for (int i = 0; i < categories; ++i) {
-        if (i % Below == 0) {
-            line = id++;
-            model << "Category " << line << " \"Line " << i / Below << "\" Levels 104\n";
-        }
-        model << "Category " << id++ << " \"Product " << i << "\" Parent " << line << " Levels 105\n";
-    }
-    model << "Category " << id++ << " \"All\" Parent " << line << " Levels 105 Calc \"Product 1\" + 1\n";
+    int id = bench::writeProducts(model, categories);
+    model << "Category " << id++ << " \"All\" Parent 201 Levels 105 Calc \"Product 1\" + 1\n";
     for (int i = 0; i < measures; ++i) model << "Measure " << id++ << " \"Measure " << i << "\"\n";
     model << "Measure " << id++ << " \"Sum\" Calc \"Measure 1\" + 1\n";
 }

@@ -6,6 +6,7 @@
 #include <QPushButton>
 #include <QTimer>
 
+#include "bench/manycategories.h"
 #include "bench/measure.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "desktop/application.h"
@@ -23,23 +24,6 @@ struct Host : windows::WindowHost {
         return message.standard;
     }
 };
-
-// One line for every thousand products.
-void writeModel(const std::string& path, int categories) {
-    constexpr int Below = 1000;
-    std::ofstream model(path);
-    model
-        << "Name \"Many\" CharacterSet \"nlsCSUnicode\"\nDimension 101 \"Products\"\nCategories Root 102 \"Products\"\n"
-           "Drill 103 \"By line\" PrimaryDrill True\nLevels 104 \"Line\"\nLevels 105 \"Product\"\n";
-    int id = 201, line = 0;
-    for (int i = 0; i < categories; ++i) {
-        if (i % Below == 0) {
-            line = id++;
-            model << "Category " << line << " \"Line " << i / Below << "\" Levels 104\n";
-        }
-        model << "Category " << id++ << " \"Product " << i << "\" Parent " << line << " Levels 105\n";
-    }
-}
 
 void measure(const char* what, const modelaccess::LwObject& object, windows::BuilderWindow& window) {
     Milliseconds painted{1e9}, accepted{1e9};
@@ -79,7 +63,9 @@ int main(int count, char** arguments) {
     const windows::Registry registry = windows::allKinds();
     windows::BuilderWindow window(document, host, registry);
     window.show();
-    writeModel(folder.file("many.mdl"), categories);
+    std::ofstream model(folder.file("many.mdl"));
+    bench::writeProducts(model, categories);
+    model.close();
     if (!window.open(folder.file("many.mdl"))) return 1;
     QCoreApplication::processEvents();
 

@@ -119,6 +119,55 @@ std::string write(ExpressionLanguage& language, std::mt19937& random, const std:
     return {};
 }
 
+// Codes tell categories apart, labels may not.
+TEST_F(Everything, RefusesNamesOfSeveralThings) {
+    for (const char* code : {"Dome", "Tunnel"}) products.findCategory(code).rename("Tent");
+    EXPECT_EQ(faults(category, R"("Tent" / "Dome")"), "[\"Tent\"]3");
+    EXPECT_EQ(faults(category, R"("Summer" / "Dome")"), "");
+}
+
+// Whatever bytes are typed, the words lie in the text one behind the other.
+TEST_F(Everything, ReadsAnyBytes) {
+    std::mt19937 random(2);
+    const std::string parts[] = {"\"Revenue\"",
+                                 "'",
+                                 "\"",
+                                 "(",
+                                 ")",
+                                 "if",
+                                 "level",
+                                 "catset",
+                                 "1.5",
+                                 "2024-01-01",
+                                 "\n",
+                                 "\xf0\x9f",
+                                 "@",
+                                 "\"Some@Set@449\"",
+                                 std::string(1, '\0'),
+                                 "-",
+                                 " ",
+                                 "average",
+                                 "/*",
+                                 "//",
+                                 "e9",
+                                 "."};
+    for (int i = 0; i < 3000; ++i) {
+        std::string text;
+        for (unsigned n = random() % 12; n > 0; --n)
+            text += random() % 4 ? parts[random() % std::size(parts)] : std::string(1, static_cast<char>(random()));
+        for (ModelLanguage* language : {&measure, &column, &category, &definition}) {
+            std::size_t end = 0;
+            const std::vector<ExpressionWord> words = language->read(text);
+            for (const ExpressionWord& word : words) {
+                ASSERT_GE(word.begin, end);
+                end = word.end();
+            }
+            ASSERT_EQ(words.back().begin, text.size());
+            language->offers(words, random() % (text.size() + 1));
+        }
+    }
+}
+
 // Words and names, whatever the blanks between them.
 std::string meaningOf(ExpressionLanguage& language, std::string_view text) {
     std::string meaning;

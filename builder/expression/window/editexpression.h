@@ -17,6 +17,7 @@ namespace expressions {
 struct ExpressionOptions {
     bool allowsFaults = false;     // OK takes any text
     bool keepsComponents = false;  // the components stay those of the beginning
+    std::string layout{};          // under which the areas are kept as the user leaves them; none: they aren't
     // For calculations of columns: asks which class a column is to have that can't be calculated with. None: it stays.
     std::function<modelaccess::DataClass(QWidget& window)> askDataClass{};
 };

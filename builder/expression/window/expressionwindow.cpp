@@ -1,5 +1,7 @@
 #include "builder/expression/window/expressionwindow.h"
 
+#include <algorithm>
+
 #include <QApplication>
 #include <QClipboard>
 #include <QHBoxLayout>
@@ -16,6 +18,7 @@
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/error.h"
 #include "builder/modelaccess/packages.h"
+#include "desktop/application.h"
 #include "desktop/dialogs/ask.h"
 #include "desktop/drawing.h"
 #include "desktop/guard.h"
@@ -35,8 +38,12 @@ namespace {
 
 // Sizes at a font of the usual height, with which they grow.
 constexpr int UsualLine = 18;
-constexpr QSize Smallest{500, 370}, Usual{700, 500}, WithDiagram{850, 650};
-constexpr int ComponentWidth = 220, TipHeight = 110, DiagramHeight = 300;
+constexpr QSize Smallest{500, 370};
+// Where categories are written, their diagram is open in place of the tips.
+constexpr WindowLayout WithDiagram{
+    .optionsClosed = false, .tipsClosed = true, .vertical = 300, .width = 850, .height = 650};
+constexpr WindowLayout Plain{.componentsClosed = true, .tipsClosed = true};
+constexpr int HelpPage = 131220;
 
 int scaled(const QWidget& widget, int size) {
     return size * std::max(widget.fontMetrics().height(), UsualLine) / UsualLine;
@@ -45,21 +52,23 @@ QSize scaled(const QWidget& widget, const QSize& size) {
     return {scaled(widget, size.width()), scaled(widget, size.height())};
 }
 
-QSplitter* splitter(Qt::Orientation direction, std::initializer_list<QWidget*> parts, QWidget* parent) {
-    auto* made = new QSplitter(direction, parent);
-    made->setChildrenCollapsible(false);
-    for (QWidget* part : parts) {
-        // The line between two parts keeps away from both.
-        const int left = direction == Qt::Horizontal && made->count() > 0 ? space::Near : 0;
-        const int top = direction == Qt::Vertical && made->count() > 0 ? space::Near : 0;
-        const bool isLast = made->count() + 1 == static_cast<int>(parts.size());
-        if (part->layout())
-            part->layout()->setContentsMargins(left, top, direction == Qt::Horizontal && !isLast ? space::Near : 0,
-                                               direction == Qt::Vertical && !isLast ? space::Near : 0);
-        made->addWidget(part);
+// Parts that can be sized, with a gap between them like that between controls.
+class Parts : public QSplitter {
+  public:
+    Parts(Qt::Orientation direction, std::initializer_list<QWidget*> parts, QWidget* parent)
+        : QSplitter(direction, parent) {
+        setChildrenCollapsible(false);
+        setHandleWidth(space::Near);
+        for (QWidget* part : parts) addWidget(part);
     }
-    return made;
-}
+
+  private:
+    struct Gap : QSplitterHandle {
+        using QSplitterHandle::QSplitterHandle;
+        void paintEvent(QPaintEvent*) override {}
+    };
+    QSplitterHandle* createHandle() override { return new Gap(orientation(), this); }
+};
 
 constexpr int Yes = 0;
 
@@ -73,7 +82,11 @@ ExpressionWindow::ExpressionWindow(ExpressionLanguage& language, Subject subject
       subject_(std::move(subject)),
       edit_(new ExpressionEdit(language_, this)) {
     if (subject_.model) savepoint_.emplace(subject_.model);
+    desktop::setHelp(*this, HelpPage);
     setSizable();
+    if (subject_.dimension) layout_ = WithDiagram;
+    if (subject_.isPlain) layout_ = Plain;
+    layout_.read(options.layout);
     arrange();
     addOkCancel();
 
@@ -92,30 +105,25 @@ ExpressionWindow::~ExpressionWindow() {
 
 // ---- Areas
 
-// Tips stand below the text. For categories there is their diagram in place of them, over the whole width.
+// Tips stand below the text, the diagram of categories over the whole width.
 void ExpressionWindow::arrange() {
     QWidget* components = componentArea();
     QWidget* tips = tipArea();
     QWidget* diagram = subject_.dimension ? diagramArea() : nullptr;
     QWidget* expression = expressionArea(*components, diagram, *tips);
-    const QList<int> widths{scaled(*this, ComponentWidth), scaled(*this, usual().width() - ComponentWidth)};
-    const QList<int> heights{scaled(*this, usual().height() - (diagram ? DiagramHeight : TipHeight)),
-                             scaled(*this, diagram ? DiagramHeight : TipHeight), scaled(*this, TipHeight)};
-    QSplitter *across = nullptr, *down = nullptr;
     if (diagram) {
-        across = splitter(Qt::Horizontal, {components, expression}, this);
-        for (QWidget* area : {components, expression})
-            area->layout()->setContentsMargins(area->layout()->contentsMargins() + QMargins(0, 0, 0, space::Near));
-        down = splitter(Qt::Vertical, {across, diagram, tips}, this);
+        across_ = new Parts(Qt::Horizontal, {components, expression}, this);
+        down_ = new Parts(Qt::Vertical, {across_, diagram, tips}, this);
     } else {
-        down = splitter(Qt::Vertical, {expression, tips}, this);
-        across = splitter(Qt::Horizontal, {components, down}, this);
+        down_ = new Parts(Qt::Vertical, {expression, tips}, this);
+        across_ = new Parts(Qt::Horizontal, {components, down_}, this);
     }
-    across->setStretchFactor(1, 1);
-    down->setStretchFactor(diagram ? 1 : 0, 1);
-    across->setSizes(widths);
-    down->setSizes(heights);
-    body().layout()->addWidget(diagram ? down : across);
+    across_->setStretchFactor(1, 1);
+    down_->setStretchFactor(diagram ? 1 : 0, 1);
+    const int below = scaled(*this, layout_.vertical);
+    across_->setSizes({scaled(*this, layout_.horizontal), scaled(*this, layout_.width - layout_.horizontal)});
+    down_->setSizes({scaled(*this, layout_.height) - below, below, below});
+    body().layout()->addWidget(diagram ? down_ : across_);
 }
 
 QWidget* ExpressionWindow::area(const char* label, QWidget& content, const std::vector<QAction*>& actions) {
@@ -126,14 +134,16 @@ QWidget* ExpressionWindow::area(const char* label, QWidget& content, const std::
     auto* head = new QHBoxLayout;
     head->setSpacing(0);
     head->addWidget(title);
+    head->addSpacing(space::Near);
     head->addStretch();
     for (QAction* action : actions) {
         if (!action) {
-            head->addSpacing(space::Group);
+            head->addSpacing(space::Near);
             continue;
         }
         auto* button = new QToolButton(made);
         button->setDefaultAction(action);
+        button->setObjectName(action->isCheckable() ? "Show " + action->text() : action->text());
         button->setAutoRaise(true);
         button->setFocusPolicy(Qt::NoFocus);
         head->addWidget(button);
@@ -152,10 +162,11 @@ QAction* ExpressionWindow::action(const char* icon, const char* tip, std::functi
     return made;
 }
 
-QAction* ExpressionWindow::toggle(const char* icon, const char* tip, QWidget& shown) {
+QAction* ExpressionWindow::toggle(const char* icon, const char* tip, QWidget& shown, bool isOpen) {
     auto* made = new QAction(desktop::icon(icon), tip, this);
     made->setCheckable(true);
-    made->setChecked(true);
+    made->setChecked(isOpen);
+    shown.setVisible(isOpen);
     connect(made, &QAction::toggled, &shown, &QWidget::setVisible);
     return made;
 }
@@ -196,13 +207,14 @@ QWidget* ExpressionWindow::diagramArea() {
 }
 
 QWidget* ExpressionWindow::expressionArea(QWidget& components, QWidget* diagram, QWidget& tips) {
-    QAction* shownComponents = toggle("view-list-details", "Available Components", components);
-    shownComponents->setChecked(!subject_.isPlain);
-    QAction* shownTips = toggle("help-about", "Tips", tips);
-    shownTips->setChecked(!diagram && !subject_.isPlain);
-    std::vector<QAction*> tools{shownComponents};
-    if (diagram) tools.push_back(toggle("dimension", "Categories Diagrammer", *diagram));
-    tools.insert(tools.end(), {shownTips, nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
+    componentsShown_ = toggle("view-list-details", "Available Components", components, !layout_.componentsClosed);
+    tipsShown_ = toggle("help-about", "Tips", tips, !layout_.tipsClosed);
+    std::vector<QAction*> tools{componentsShown_};
+    if (diagram) {
+        diagramShown_ = toggle("dimension", "Categories Diagrammer", *diagram, !layout_.optionsClosed);
+        tools.push_back(diagramShown_);
+    }
+    tools.insert(tools.end(), {tipsShown_, nullptr, action("edit-cut", "Cut (Ctrl + X)", [this] { edit_->cut(); }),
                                action("edit-copy", "Copy (Ctrl + C)", [this] { edit_->copy(); }),
                                action("edit-paste", "Paste (Ctrl + V)", [this] { edit_->paste(); }), nullptr,
                                action("edit-clear", "Clear definition", [this] { clearText(); })});
@@ -213,14 +225,10 @@ QSize ExpressionWindow::sizeHint() const {
     return scaled(*this, Smallest);
 }
 
-QSize ExpressionWindow::usual() const {
-    return diagram_ ? WithDiagram : Usual;
-}
-
 void ExpressionWindow::showEvent(QShowEvent* event) {
     Dialog::showEvent(event);
     if (std::exchange(shown_, true)) return;
-    resize(scaled(*this, usual()));
+    resize(scaled(*this, {layout_.width, layout_.height}));
     if (!diagram_) return;
     layout()->activate();  // its first place fits the room that it has
     diagram_->open(subject_.dimension.root(), subject_.dimension.views()[0]);
@@ -347,6 +355,21 @@ void showCalculation(QWidget* parent, const std::string& label, const std::strin
     calculation->setReadOnly(true);
     dialog.addButton("Close", [&dialog] { dialog.accept(); });
     dialog.run();
+}
+
+// As the user leaves it, at a font of the usual height.
+void ExpressionWindow::done(int result) {
+    const auto unscaled = [this](int size) { return size * UsualLine / scaled(*this, UsualLine); };
+    layout_.componentsClosed = !componentsShown_->isChecked();
+    layout_.tipsClosed = !tipsShown_->isChecked();
+    if (diagramShown_) layout_.optionsClosed = !diagramShown_->isChecked();
+    if (!layout_.componentsClosed) layout_.horizontal = unscaled(across_->sizes()[0]);
+    const QList<int> below = down_->sizes().mid(1);
+    if (const int height = *std::ranges::max_element(below); height > 0) layout_.vertical = unscaled(height);
+    layout_.width = unscaled(width());
+    layout_.height = unscaled(height());
+    layout_.write(options_.layout);
+    Dialog::done(result);
 }
 
 std::optional<std::string> editExpression(QWidget* parent, const LwExpression& expression, const std::string& title,

@@ -6,10 +6,12 @@
 #include "builder/expression/window/components.h"
 #include "builder/expression/window/editexpression.h"
 #include "builder/expression/window/expressionedit.h"
+#include "builder/expression/window/windowlayout.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/savepoint.h"
 #include "desktop/dialogs/dialog.h"
 
+class QSplitter;
 class QTextEdit;
 
 namespace desktop {
@@ -37,6 +39,7 @@ class ExpressionWindow : public desktop::Dialog {
     const std::string& result() const { return result_; }
 
     void reject() override;
+    void done(int result) override;
     QSize sizeHint() const override;
 
   protected:
@@ -50,11 +53,10 @@ class ExpressionWindow : public desktop::Dialog {
     QWidget* diagramArea();
     QWidget* expressionArea(QWidget& components, QWidget* diagram, QWidget& tips);
     void arrange();
-    QSize usual() const;
     // A part of the window below its label, with buttons; null sets them apart.
     QWidget* area(const char* label, QWidget& content, const std::vector<QAction*>& actions);
     QAction* action(const char* icon, const char* tip, std::function<void()> run);
-    QAction* toggle(const char* icon, const char* tip, QWidget& shown);
+    QAction* toggle(const char* icon, const char* tip, QWidget& shown, bool isOpen);
     void follow();
     void showTip(const std::string& tip);
     void insertSelected();
@@ -68,10 +70,13 @@ class ExpressionWindow : public desktop::Dialog {
     const Subject subject_;
     std::optional<modelaccess::Savepoint> savepoint_;
     std::string result_;
+    WindowLayout layout_;
 
     Components components_;
     desktop::Tree* tree_ = nullptr;
     QAction* insert_ = nullptr;
+    QAction *componentsShown_ = nullptr, *diagramShown_ = nullptr, *tipsShown_ = nullptr;
+    QSplitter *across_ = nullptr, *down_ = nullptr;
     ExpressionEdit* edit_;
     QTextEdit* tip_ = nullptr;
     diagram::DiagramPane* diagram_ = nullptr;  // of categories and definitions

@@ -8,10 +8,12 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
+#include <QTextEdit>
 
 #include "builder/diagram/diagrampane.h"
 #include "builder/expression/modellanguage.h"
 #include "builder/expression/packagelanguage.h"
+#include "builder/language/installation.h"
 #include "builder/modelaccess/dimension.h"
 #include "builder/modelaccess/testhost/scriptedpackages.h"
 #include "builder/modelaccess/testhost/testmodel.h"
@@ -89,6 +91,32 @@ TEST_F(Window, IsUsedWithoutAMouse) {
     EXPECT_EQ(text, "\"Revenue\"");
 }
 
+TEST_F(Window, OpensAsItWasLeftUnderTheSameName) {
+    const ExpressionOptions kept{.layout = "Software/Mirvane/Expression test"};
+    const LwExpression margin(measure("Margin"));
+    const auto visit = [&](const ExpressionOptions& options, std::function<void(QWidget&)> use) {
+        test::onDialog([use](QWidget& window) {
+            use(window);
+            test::press("OK");
+        });
+        editExpression(nullptr, margin, "Measure Calculation", options);
+    };
+    visit(kept, [](QWidget& window) {
+        test::press("Show Tips");
+        window.resize(1, 1);
+        test::picture(window, "smallest");
+        window.resize(800, 600);
+    });
+    visit(kept, [](QWidget& window) {
+        EXPECT_EQ(window.size(), QSize(800, 600));
+        EXPECT_FALSE(window.findChild<QTextEdit*>("Tips")->isVisible());
+    });
+    visit({}, [](QWidget& window) {
+        EXPECT_EQ(window.size(), QSize(700, 500));
+        EXPECT_TRUE(window.findChild<QTextEdit*>("Tips")->isVisible());
+    });
+}
+
 // From the empty window to OK with keys alone, over names that need quotes and other scripts.
 TEST_F(Window, WritesAnyNameWithTheKeyboardAlone) {
     const std::vector<std::string> names{"Net revenue", "12\" pipes", "Größe 5", "売上", "Прибыль"};
@@ -153,6 +181,57 @@ TEST_F(Window, StandsWhateverIsPasted) {
         test::press("Cancel");
     });
     EXPECT_TRUE(model.text() == before);
+}
+
+// A column that can't be calculated with gets a class, once, and only when the text is taken.
+TEST_F(Window, AsksForMissingDataClasses) {
+    const LwDataSource sales = model.model.sources().find("Sales");
+    Edit<LwColumn> fresh = sales.newColumn();
+    fresh->name = "Weight";
+    const LwColumn weight = fresh.update();
+    const auto dataClass = [&] { return Edit<LwColumn>(weight)->dataClass; };
+    int asked = 0;
+    const ExpressionOptions options{.askDataClass = [&](QWidget&) { return ++asked, DataClass::Quantity; }};
+    for (const char* end : {"Cancel", "OK"}) {
+        asked = 0;
+        test::onDialog([&](QWidget&) {
+            test::key("Ctrl+A");
+            test::type("2 * \"Weight");
+            EXPECT_EQ(asked, 0);
+            test::type("\" + \"Weight\"");
+            EXPECT_EQ(asked, 1);
+            EXPECT_EQ(dataClass(), DataClass::Quantity);
+            if (end == std::string("Cancel")) test::answer("Yes");
+            test::press(end);
+        });
+        editExpression(nullptr, LwExpression(sales.columns().find("Double")), "Column Calculation", options);
+        EXPECT_EQ(dataClass(), end == std::string("OK") ? DataClass::Quantity : DataClass::Default);
+    }
+}
+
+// Components are dragged to their place. The user can do without what is added by itself.
+TEST_F(Window, InsertsJustWhatIsDraggedWhenItIsToldTo) {
+    for (const bool completes : {true, false}) {
+        if (!completes) {
+            EXPECT_TRUE(platform::IniFile(language::GetLoomwrightIniFileName())
+                            .set("Quellmark Loomwright", "AutoComplete", "0"));
+        }
+        write(LwExpression(measure("Margin")), [completes] {
+            test::key("Ctrl+A");
+            test::type("1 + 2");
+            QTextCursor behindPlus(edit().document());
+            behindPlus.setPosition(4);
+            edit().setTextCursor(behindPlus);
+            auto& tree = test::find<desktop::Tree>("Available Components");
+            const QModelIndex word = tree.model()->index(tree.model()->rowCount() - 2, 0);
+            EXPECT_EQ(word.data().toString(), "if");
+            test::drag(*tree.viewport(), tree.visualRect(word).center(), *edit().viewport(),
+                       edit().cursorRect(behindPlus).center());
+            EXPECT_EQ(edit().text(), completes ? "1 + if ( 2" : "1 + if 2");
+            test::answer("Yes");
+            test::press("Cancel");
+        });
+    }
 }
 
 struct Definitions : Window {

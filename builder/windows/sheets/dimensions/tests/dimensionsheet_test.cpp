@@ -54,6 +54,32 @@ TEST(DimensionSheet, GivesANewTimeDimensionItsLevels) {
     EXPECT_EQ(made.levels()[2].columnName(AssociationRole::Source), "Date");
 }
 
+// A definition over a set, from the sheet to the category that it makes.
+TEST(DimensionSheet, HasCalculationsWrittenInTheExpressionEditor) {
+    Dimensions builder;
+    builder.document.generateCategories();
+    const LwLevel products = builder.products().levels()[1];
+    const std::size_t before = products.categories().count();
+    EXPECT_TRUE(builder.show(builder.products(), [&](QWidget&) {
+        test::key("Ctrl+PgDown");
+        test::onDialog([&](QWidget&) {
+            test::onDialog([&](QWidget&) {
+                test::type("max ( catset ( \"Best\" ) )");
+                const LwCategorySet set = builder.products().calculations()[0].sets()[0];
+                for (int i = 0; i < 2; ++i) set.addCategory(products.categories()[static_cast<std::size_t>(i)]);
+                test::press("OK");
+            });
+            test::press("Expression editor");
+            test::press("OK");
+        });
+        test::press("Add");
+        test::press("OK");
+    }));
+    EXPECT_EQ(products.categories().count(), before + 1);
+    test::choose(Undo);
+    EXPECT_EQ(builder.products().levels()[1].categories().count(), before);
+}
+
 TEST(DimensionSheet, TakesBackCalculationsWithCancel) {
     Dimensions builder;
     builder.document.generateCategories();
