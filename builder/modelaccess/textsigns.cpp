@@ -30,13 +30,18 @@ std::vector<Row> firstRows(const std::string& path, char separator, std::size_t 
     return rows;
 }
 
-// Without what stands in quotes.
-std::string headingOf(const std::string& path) {
+std::string beginningOf(const std::string& path) {
     constexpr std::size_t Longest = 65536;
     std::ifstream file(path, std::ios::binary);
     std::string text(Longest, '\0');
     file.read(text.data(), Longest);
     text.resize(static_cast<std::size_t>(file.gcount()));
+    return text;
+}
+
+// The first line, without what stands in quotes.
+std::string headingOf(const std::string& path) {
+    std::string text = beginningOf(path);
     text.erase(0, std::min(text.find_first_not_of("\r\n"), text.size()));
     text.resize(std::min(text.find('\n'), text.size()));
     if (std::ranges::count(text, '"') % 2 != 0) return text;
@@ -82,6 +87,10 @@ bool isNumber(std::string_view text, const TextSigns& signs) {
 }
 
 }  // namespace
+
+bool isPlainText(const std::string& path) {
+    return beginningOf(path).find('\0') == std::string::npos;
+}
 
 TextSigns signsFor(const std::string& path, TextSigns preferred) {
     constexpr std::size_t Rows = 100;

@@ -11,6 +11,9 @@ struct TextSigns {
     friend bool operator==(const TextSigns&, const TextSigns&) = default;
 };
 
+// False: the file holds something else, or UTF-16, and would be read as nonsense.
+bool isPlainText(const std::string& path);
+
 // `preferred`, unless the first rows of the file plainly have others. One that can't be read has the preferred ones.
 TextSigns signsFor(const std::string& path, TextSigns preferred);
 

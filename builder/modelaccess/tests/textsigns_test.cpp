@@ -32,6 +32,8 @@ TEST(TextSigns, FollowTheFileWhereItPlainlyHasOthers) {
         EXPECT_EQ(found, expected) << rows << found.separator << found.thousands << found.decimal;
     }
     EXPECT_EQ(signsFor(shop.file("missing.csv"), German), German);
+    EXPECT_TRUE(isPlainText(shop.file("signs.csv")));
+    EXPECT_FALSE(isPlainText(shop.write("utf16.txt", std::string_view("\xFF\xFEN\0a\0", 6))));
 }
 
 }  // namespace

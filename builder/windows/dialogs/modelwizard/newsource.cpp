@@ -5,6 +5,7 @@
 #include "builder/document/objectlists.h"
 #include "builder/language/preferences.h"
 #include "builder/modelaccess/edit.h"
+#include "builder/modelaccess/error.h"
 #include "builder/modelaccess/savepoint.h"
 #include "builder/modelaccess/textsigns.h"
 #include "builder/windows/sheets/shared/texts.h"
@@ -150,7 +151,15 @@ Edit<LwDataSource> begin(const LwModel& model, const NewSource& source) {
     if (source.its().option == SourceOption::DataRange) edit->dataRange = given.dataRange;
     TextSigns signs = preferredSigns();
     signs.separator = given.fieldSeparator.at(0);
-    if (isDelimited(given.type)) signs = signsFor(given.path, signs);
+    if (isDelimited(given.type)) {
+        if (!isPlainText(given.path)) {
+            Message refusal = messageOf({MessageId::CannotReadDataSource});
+            refusal.text +=
+                "\n" + given.path + " is no plain text. Choose the type that it has, or save it as CSV in UTF-8.";
+            throw LwError(std::move(refusal));
+        }
+        signs = signsFor(given.path, signs);
+    }
     edit->thousandsSeparator = signs.thousands;
     edit->decimalPoint = signs.decimal;
     return edit;

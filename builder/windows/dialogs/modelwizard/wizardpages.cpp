@@ -120,10 +120,12 @@ bool SourceFilePage::enter() {
     return true;
 }
 
-// Enter leads on from the name, before its tables were asked for.
-bool SourceFilePage::leave() {
-    rows_->readRanges();
-    return true;
+// Back leaves the page as it is.
+bool SourceFilePage::proceed() {
+    return !rows_->asksForTable();
+}
+bool SourceFilePage::apply() {
+    return proceed();
 }
 
 // ---- Security

@@ -62,7 +62,8 @@ class SourceFilePage : public ModelWizardPage {
   private:
     void layOut() override;
     bool enter() override;
-    bool leave() override;
+    bool proceed() override;
+    bool apply() override;
     std::unique_ptr<SourceForm> rows_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <utility>
 
 #include <QComboBox>
 #include <QDir>
@@ -59,7 +60,7 @@ void SourceForm::addReading(desktop::Form& form) {
     QComboBox* characters = form.list(textOf(MessageId::CharacterSetLabel), options(MessageId::ListCharacterType));
     page_.bind(characters, source_.characterType);
     ranges_ = form.list(textOf(MessageId::TableOrRangeLabel));
-    page_.bind(ranges_, source_.dataRange);
+    page_.bind(ranges_, source_.dataRange).changed([this] { tablesUnseen_ = false; });
     QComboBox* levels = form.list(textOf(MessageId::IsolationLevelLabel), options(MessageId::ListIsolationLevel, 0));
     page_.bind(levels, source_.isolationLevel);
     page_.bind.onShow([=, this] {
@@ -105,6 +106,7 @@ void SourceForm::browse() {
     source_.path = *chosen;
     fileChanged();
     readRanges();
+    tablesUnseen_ = false;
     page_.bind.show();
 }
 
@@ -125,7 +127,15 @@ void SourceForm::readRanges() {
             source_.dataRange = names.empty() ? std::string() : names[0];
     }
     for (const std::string& name : names) ranges_->addItem(desktop::qt(name));
+    tablesUnseen_ = names.size() > 1;
     page_.bind.show();
+}
+
+bool SourceForm::asksForTable() {
+    readRanges();
+    if (!std::exchange(tablesUnseen_, false) || ranges_->hasFocus()) return false;
+    ranges_->setFocus();
+    return true;
 }
 
 }  // namespace windows

@@ -34,6 +34,9 @@ class SourceForm {
     void onSeparator(std::function<void()> follow) { separatorTyped_ = std::move(follow); }
     // Lists the tables of the file, when it or the kind has changed since. Throws what keeps it from being read.
     void readRanges();
+    // Whether the user has named a file of several tables and gone on before he could choose. Then their list gets the
+    // focus; he is only asked once.
+    bool asksForTable();
 
   private:
     bool has(SourceOption option) const;
@@ -48,6 +51,7 @@ class SourceForm {
     QComboBox* ranges_ = nullptr;
     std::string separator_;  // as it is typed: "\t" stands for a tab
     std::string readPath_;
+    bool tablesUnseen_ = false;
     SourceType readType_ = SourceType::None;
 };
 

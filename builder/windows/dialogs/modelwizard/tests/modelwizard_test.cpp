@@ -263,6 +263,28 @@ TEST(ModelWizard, AddsASourceToTheOpenModel) {
     EXPECT_EQ(builder.text(), before);
 }
 
+// Enter leads on before the tables could be seen: they are shown first.
+TEST(ModelWizard, LetsTheTableBeChosen) {
+    Builder builder;
+    builder.window.startNew();
+    tables::TestTable orders = tables::salesTable(), stock = tables::salesTable();
+    orders.name = "Orders";
+    stock.name = "Stock";
+    tables::writeAccess(builder.file("shop.mdb"), {orders, stock});
+    test::onDialog([&](QWidget& wizard) {
+        test::press("Next");
+        test::type(builder.file("shop.mdb"));
+        test::key("Return");
+        test::checkWindow(wizard);
+        test::key("Down");
+        test::key("Return");
+    });
+    ModelWizard wizard(builder.window, NewSource(true, SourceType::Access));
+    ASSERT_TRUE(wizard.run());
+    EXPECT_EQ(wizard.made.name(), "shop_Stock");
+    EXPECT_EQ(Edit<LwDataSource>(wizard.made)->dataRange, "Stock");
+}
+
 // ---- What the sources that it makes read
 
 void prefer(const char* separator, const char* thousands, const char* decimal) {
