@@ -219,7 +219,9 @@ Row columns() {
     row.writeAfter = [](Ref<Source> source, const S& settings) -> Outcome {
         const Ref<Query> query = as<Query>(source);
         const bool known = !settings.path.empty() || (!settings.sql.empty() && !settings.signOns.empty());
-        if (!query || isFixed(settings.type) || !known || engine::QueryColumnsLoaded(query)) return MessageId::None;
+        if (!query || isFixed(settings.type) || !known || engine::QueryColumnsLoaded(query) ||
+            engine::QueryColumnCount(query) != 0)  // what became of columns it has is for "Check Columns"
+            return MessageId::None;
         const Outcome error = engine::DoLoadColumns(query);
         return error == MessageId::SilentCancel ? Outcome(MessageId::CannotOpenFile, settings.path) : error;
     };

@@ -91,6 +91,20 @@ TEST(SourceSheets, ChangeASourceAndTakeItBack) {
     EXPECT_EQ(builder.text(), before);
 }
 
+TEST(SourceSheets, KeepTheColumnsWhenTheTypeChanges) {
+    Builder builder;
+    ASSERT_TRUE(builder.openShop());
+    const LwDataSource sales = builder.model().sources().find("Sales");
+    const std::size_t columns = sales.columns().count();
+    test::onDialog([](QWidget&) {
+        test::pick("Source type", "Delimited-field text");
+        test::press("OK");
+    });
+    EXPECT_TRUE(builder.window.showProperties(sales));
+    EXPECT_EQ(Edit<LwDataSource>(sales)->type, SourceType::Delimited);
+    EXPECT_EQ(sales.columns().count(), columns);
+}
+
 TEST(SourceSheets, CalculateAColumn) {
     Builder builder;
     ASSERT_TRUE(builder.openShop());
