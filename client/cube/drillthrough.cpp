@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 
 #include "client/cube/contexts.h"
 #include "client/cube/extraction.h"
@@ -98,6 +99,10 @@ std::vector<QmdsId> Cube::decodeContext(const std::string& context) const {
     return cube::decodeContext(*state_->opened.connection, context);
 }
 void Cube::extract(std::span<const QmdsId> categories, const std::string& path) const {
+    std::error_code error;
+    if (std::filesystem::equivalent(path, source().path(), error))
+        throw CubeError(Cause::ServerFailed, 0,
+                        "A part of " + path + " can't take its place: all the rest would be lost. Choose another name.");
     cube::extract(*state_->opened.connection, categories, path, source().format());
 }
 

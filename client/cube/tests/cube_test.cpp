@@ -156,6 +156,7 @@ TEST_F(OpenCube, GivesAPartAwayAsACube) {
     EXPECT_THAT(numbers(drinks.values({Ids{Drinks}, Ids{Costs}})), ElementsAre(30));
     EXPECT_THROW(sales().extract(Ids{Drinks}, "/nowhere/part.mdc"), CubeError);
     EXPECT_THROW(sales().extract(Ids{Drinks, Tea}, part), CubeError);
+    EXPECT_THROW(sales().extract(Ids{Drinks}, path), CubeError) << "it would lose all else";
     EXPECT_EQ(Cube(server, {.source = part}).dimension("Products").root().id(), QmdsId{Drinks}) << "it is still there";
     sales().extract(Ids{Bread}, part);
     EXPECT_EQ(Cube(server, {.source = part}).dimension("Products").root().id(), QmdsId{Bread});
