@@ -29,6 +29,8 @@ constexpr std::array Rows{
     Row{Text::WholeNumber, "%1 takes a whole number, such as 30."},
     Row{Text::Number, "%1 takes a number, such as %2."},
     Row{Text::Between, "%1 takes a number from %2 to %3."},
+    Row{Text::DateRefused, "%1 doesn’t take “%2”."},
+    Row{Text::DateRefusedHelp, "There is no such date, or it isn’t allowed here."},
     Row{Text::NotOne, "“%1” isn’t one."},
     Row{Text::PasteNotice, "Paste Notice"},
     Row{Text::PasteRefused, "Format of the following value is not compatible with this control"},

@@ -85,6 +85,7 @@ bool DateEdit::typeDigit(const QKeyEvent& event) {
     // On the way there can be dates that don't exist, or lie outside the limits.
     const QDate typed = QDate::fromString(changed, NumberFormat);
     if (typed.isValid() && typed >= earliest_ && typed <= latest_) setDate(typed);
+    refused_ = typing_ == changed.size() && date() != typed ? changed : QString();
     const QSignalBlocker quiet(line);
     line.setText(changed);
     line.setCursorPosition(typing_);
@@ -93,6 +94,7 @@ bool DateEdit::typeDigit(const QKeyEvent& event) {
 
 void DateEdit::focusInEvent(QFocusEvent* event) {
     typing_ = -1;
+    refused_.clear();
     QDateEdit::focusInEvent(event);
 }
 

@@ -19,6 +19,8 @@ class DateEdit : public QDateEdit {
 
     void setValue(int date);
     int value() const { return value_; }
+    // What was typed last, if it can't be the date.
+    const QString& refused() const { return refused_; }
     void setLimits(int earliest, int latest);
     // As numbers are written, in place of the desktop's short date.
     void showAsNumber();
@@ -37,6 +39,7 @@ class DateEdit : public QDateEdit {
     bool typeDigit(const QKeyEvent& event);
     int value_;
     QDate earliest_, latest_;
+    QString refused_;
     int typing_ = -1;  // where the next digit goes; -1: where the cursor is
 };
 

@@ -175,7 +175,9 @@ void TreeModel::refresh(Branch& branch) {
         insert(branch, fresh);
         reorder(branch, std::move(now));
     }
-    for (auto& [row, below] : branch.below) refresh(*below);
+    std::vector<Branch*> open;  // who hears of a change may open others meanwhile
+    for (auto& [row, below] : branch.below) open.push_back(below.get());
+    for (Branch* below : open) refresh(*below);
 }
 
 // Views are told of one stretch of rows that goes, so these gather at the end before.

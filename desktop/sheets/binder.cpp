@@ -177,6 +177,20 @@ class Binder::Kinds {
         std::function<void()> show_, take_;
     };
 
+    class DateBinding : public ChoiceBinding {
+      public:
+        DateBinding(DateEdit& edit, std::function<void()> show, std::function<void()> take)
+            : ChoiceBinding(edit, std::move(show), std::move(take)), edit_(edit) {}
+        std::optional<Refusal> take() override {
+            if (edit_.refused().isEmpty()) return ChoiceBinding::take();
+            return Refusal{&edit_, utf8(shown(Text::DateRefused, {qt(name()), edit_.refused()})),
+                           utf8(shown(Text::DateRefusedHelp))};
+        }
+
+      private:
+        DateEdit& edit_;
+    };
+
     class GroupBinding : public ChoiceBinding {
       public:
         GroupBinding(QButtonGroup& buttons, std::function<void()> show, std::function<void()> take)
@@ -239,7 +253,7 @@ Binding& Binder::operator()(NumberEdit* edit, double& value) {
 }
 
 Binding& Binder::date(DateEdit* edit, Access access) {
-    Binding& binding = add(std::make_unique<Kinds::ChoiceBinding>(
+    Binding& binding = add(std::make_unique<Kinds::DateBinding>(
         *edit, [edit, get = access.get] { edit->setValue(static_cast<int>(get())); },
         [edit, set = access.set] { set(edit->value()); }));
     QObject::connect(edit, &DateEdit::changed, edit, guard([&] { touched(binding); }));

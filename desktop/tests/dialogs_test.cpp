@@ -1,6 +1,7 @@
 // Fields with habits, messages, files, and work that takes a while.
 #include <thread>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <QApplication>
 #include <QCalendarWidget>
@@ -124,6 +125,23 @@ TEST(Dates, OutsideTheLimitsAreShownUntilTheyChange) {
     test::key("Up");
     EXPECT_EQ(edit.text(), "20200101");
     EXPECT_EQ(edit.value(), 20200101);
+}
+
+TEST(Dates, ThatDontExistAreRefusedWhenTyped) {
+    Window<DateEdit> window;
+    window.field->showAsNumber();
+    int date = 20240115;
+    Binder bind;
+    bind(window.field, date);
+    test::key("Home");
+    test::type("20240231");  // on the way there is the 15th of February
+    const auto refusal = bind.take();
+    ASSERT_TRUE(refusal);
+    EXPECT_THAT(refusal->text, testing::HasSubstr("20240231"));
+    test::key("Home");
+    test::type("20240229");
+    EXPECT_FALSE(bind.take());
+    EXPECT_EQ(date, 20240229);
 }
 
 TEST(Edits, InPlaceEndWithOneSignalOrNone) {
