@@ -18,6 +18,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/packages.h"
 #include "builder/engine/sources/sourcelists.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -49,7 +50,7 @@ Outcome withCheckpoints(std::string_view event, const std::function<Outcome()>& 
 
 Outcome checkModel() {
     CheckCount count;
-    if (const Outcome error = CheckModelSources(CheckMode::Build, count); error != MessageId::None) return error;
+    TRY(CheckModelSources(CheckMode::Build, count));
     return CheckModelStructure(CheckMode::Build, count);
 }
 
@@ -102,10 +103,10 @@ Outcome cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
         for (Ref<CategoryLink> link : childrenOf.of(parent->part)) children.push_back(link->child);
     for (const Ref<Category> category : children) {
         if (!isA<Category>(category.number)) continue;
-        if (const Outcome error = cleanBelow(category, threshold); error != MessageId::None) return error;
+        TRY(cleanBelow(category, threshold));
         if (category->kind == CategoryKind::Drill || category->kind == CategoryKind::Root) continue;
         if (category->lastUse >= threshold) continue;
-        if (const Outcome error = CategoryDelete(category); error != MessageId::None) return error;
+        TRY(CategoryDelete(category));
     }
     return MessageId::None;
 }
@@ -113,8 +114,7 @@ Outcome cleanBelow(Ref<Category> parent, std::uint16_t threshold) {
 // Until one fails.
 Outcome forEachCube(Outcome (*action)(Ref<Cube>)) {
     if (!session().application) return MessageId::None;
-    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
-        if (const Outcome error = action(cube); error != MessageId::None) return error;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) TRY(action(cube));
     return MessageId::None;
 }
 
@@ -154,7 +154,7 @@ Outcome ILActPopulateFromQuery(Ref<Query> query) {
 
 Outcome ActBuildCubes(std::string_view workPath, BuildPlace place, Ref<CubeDefinition> cube) {
     if (place == BuildPlace::BuildServer) return noBuildServer();
-    if (const Outcome error = refreshPackageQueries(); error != MessageId::None) return error;
+    TRY(refreshPackageQueries());
     AnimateSetGauge(2, false);
     const Outcome refused = checkModel();
     AnimateRedraw();
@@ -205,7 +205,7 @@ Outcome ActHouseClean(Ref<Dimension> dimension, std::uint32_t date) {
     if (!dimension) return MessageId::None;
     const std::uint16_t threshold = std::max(dayOf(date), lastIncrementalBuild());
     const CategoryDeletions together;
-    if (const Outcome error = cleanBelow(DimensionRoot(dimension), threshold); error != MessageId::None) return error;
+    TRY(cleanBelow(DimensionRoot(dimension), threshold));
     return DimensionRemoveCalcDefAll(dimension);
 }
 
@@ -252,7 +252,7 @@ Outcome ReportCubePartitionStatus(std::string_view cubeName) {
     for (Ref<Cube> cube; (cube = CubeNextCube(cube));) {
         if (CubyGetName(cube) != cubeName || !std::filesystem::exists(CubeGetOutputName(cube))) continue;
         std::vector<CubePartition> partitions;
-        if (const Outcome error = cubePartitions(cube, partitions); error != MessageId::None) return error;
+        TRY(cubePartitions(cube, partitions));
         std::size_t number = 0;
         for (const CubePartition& partition : partitions) {
             const Ref<Category> head = as<Category>(UniqueObject(partition.head));

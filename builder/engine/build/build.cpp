@@ -12,6 +12,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/session/progress.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -59,8 +60,7 @@ Outcome Build::populate(Ref<Query> only) {
     if (!only)
         for (CategoryNumbers& categories : state_.categories.all()) forgetUse(categories.dimension());
     for (Ref<Query> query; (query = QueryNextQuery(query));)
-        if (only ? query == only : isPopulated(query))
-            if (const Outcome error = readSource(query); error != MessageId::None) return error;
+        if (only ? query == only : isPopulated(query)) TRY(readSource(query));
     const Outcome error = markCategories();
     return error == MessageId::None ? PopulateCurrency(CurrencyReport::Overwrites) : error;
 }
@@ -82,7 +82,7 @@ Outcome Build::planCubes(Ref<CubeDefinition> only) {
         if (as<CubeGroup>(cube) && CubyOptimize(cube) == Optimize::DirectCreate)
             return fail(MessageId::NoDirectCreateForGroups);
         if (const Ref<Subset> scope = CubyScope(cube)) SubsetSetReferencedMeasures(scope);
-        if (const Outcome error = CubyCheckCountMeasureDimension(cube, false); error != MessageId::None) return error;
+        TRY(CubyCheckCountMeasureDimension(cube, false));
         CubeWork& work = state_.cubes.emplace_back();
         const Outcome error = work.plan.make(cube, state_.categories);
         if (error == MessageId::CubeWithoutDimensions) {
@@ -112,11 +112,11 @@ Outcome Build::readSources(Phase phase) {
     };
     std::uint32_t queries = 0;
     for (Ref<Query> query; (query = QueryNextQuery(query));) queries += isRead(query);
-    if (const Outcome error = PGrssQueryStart(queries); error != MessageId::None) return error;
+    TRY(PGrssQueryStart(queries));
     for (Ref<Query> query; (query = QueryNextQuery(query));) {
         if (!isRead(query)) continue;
-        if (const Outcome error = PGrssQueryStep(); error != MessageId::None) return error;
-        if (const Outcome error = readSource(query); error != MessageId::None) return error;
+        TRY(PGrssQueryStep());
+        TRY(readSource(query));
     }
     return MessageId::None;
 }
@@ -151,13 +151,10 @@ Outcome Build::markCategories() {
     PGrssStepName(MessageId::MarkingCategories);
     const StepTimer timer;
     return allOrNothing([&] {
-        for (CategoryNumbers& categories : state_.categories.all())
-            if (const Outcome error = markUse(categories); error != MessageId::None) return error;
+        for (CategoryNumbers& categories : state_.categories.all()) TRY(markUse(categories));
         timer.log(MessageId::TimingCategoriesUsed);
         PGrssStepName(MessageId::CleaningUp);
-        for (CategoryNumbers& categories : state_.categories.all())
-            if (const Outcome error = removeEmptyOrphanages(categories.dimension()); error != MessageId::None)
-                return error;
+        for (CategoryNumbers& categories : state_.categories.all()) TRY(removeEmptyOrphanages(categories.dimension()));
         reportManyChildren();
         const Outcome error = ApplicationUpdateBorgs();
         if (error == MessageId::None) reportOrphanageCubes();

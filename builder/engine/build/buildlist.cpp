@@ -17,6 +17,7 @@
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/filelock.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -260,9 +261,7 @@ void ReleaseCubeOutputFile(Ref<CubeDefinition> cube) {
 
 Outcome BuildListReserveAll(bool force) {
     for (std::size_t i = 0; i < list.size(); ++i)
-        if (hasFile(list[i].cube))
-            if (const Outcome error = ReserveCubeOutputFile(list[i].cube, force); error != MessageId::None)
-                return error;
+        if (hasFile(list[i].cube)) TRY(ReserveCubeOutputFile(list[i].cube, force));
     return MessageId::None;
 }
 void BuildListReleaseAll() {

@@ -7,6 +7,7 @@
 #include "builder/engine/model/lineends.h"
 #include "builder/engine/session/batchlog.h"
 #include "builder/engine/session/paths.h"
+#include "platform/try.h"
 
 namespace engine {
 
@@ -162,7 +163,7 @@ Outcome CategoryFinder::findCatchAll(const FedPath& path, const Value& value, Re
     Ref<Level> level;
     do {
         level = DrillNextLevel(path.drillPath, level);
-        if (const Outcome error = makeCatchAll(category, level, value.date); error != MessageId::None) return error;
+        TRY(makeCatchAll(category, level, value.date));
         category = ParentFindKeyKid(category, value.text);
     } while (last && level != last);
     return MessageId::None;

@@ -7,6 +7,7 @@
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -56,10 +57,9 @@ Outcome markUse(CategoryNumbers& categories) {
     mark(root);
     if (DimensionTime(dimension)) {
         if (categories.latestPeriod || !DimensionCurrentPeriod(dimension))
-            if (const Outcome error = followCurrentPeriod(dimension, categories.latestPeriod); error != MessageId::None)
-                return error;
+            TRY(followCurrentPeriod(dimension, categories.latestPeriod));
         // Also when the current period stays: late rows bring periods before it. And at once, as the specials are next.
-        if (const Outcome error = DimensionSetRelativeTimes(dimension); error != MessageId::None) return error;
+        TRY(DimensionSetRelativeTimes(dimension));
     }
     for (Ref<CategoryLink> link : childrenOf.of(root->part))
         if (link->child->kind == CategoryKind::Special && SpecialMarkUsed(link->child) < 0) return session().error;
@@ -80,7 +80,7 @@ Outcome removeEmptyOrphanages(Ref<Dimension> dimension) {
             for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
                 if (CubeCategory(cube) == *category)
                     result = {MessageId::GroupHasKeyOrphanageCubes, CubyGetName(group)};
-        if (const Outcome error = CategoryDelete(*category); error != MessageId::None) return error;
+        TRY(CategoryDelete(*category));
     }
     return result;
 }

@@ -11,6 +11,7 @@
 #include "builder/engine/model/source.h"
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -277,7 +278,7 @@ Outcome CubePlan::eachRow(std::byte* cell, const Row& row) const {
         const double weight = std::round(record.value(plan.ownWeight) * unit) / unit;
         average.value(plan.slot) = record.value(plan.slot);
         average.value(plan.weight) = weight;
-        if (const Outcome error = row(own.data()); error != MessageId::None) return error;
+        TRY(row(own.data()));
         average.value(plan.slot) = average.value(plan.weight) = others.value(plan.slot) = NoValue;
         double& left = others.value(plan.weight);
         left = (std::isnan(left) ? 0 : left) - weight;

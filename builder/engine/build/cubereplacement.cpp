@@ -10,6 +10,7 @@
 
 #include "builder/engine/session/paths.h"
 #include "platform/paths/replacement.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -56,7 +57,7 @@ Outcome CubeReplacement::begin(const std::string& target) {
 }
 
 Outcome CubeReplacement::beginWithCopy(const std::string& target) {
-    if (const Outcome error = begin(target); error != MessageId::None) return error;
+    TRY(begin(target));
     // The cube's own file last: closing a file gives up the locks that this process has on it.
     std::vector<std::string> files = {target};
     for (std::size_t number = 1; fs::exists(partitionFile(target, number)); ++number)

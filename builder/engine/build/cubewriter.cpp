@@ -19,6 +19,7 @@
 #include "builder/language/preferences.h"
 #include "platform/directory/directory.h"
 #include "platform/stream/stream.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -97,7 +98,7 @@ const bool registered = [] {
             if (lock = FileLock::beside(path + ".lock"); !lock) {
                 return fail(MessageId::CubeLocked, path);
             }
-            if (const Outcome error = copyCube(cube, path, replacement); error != MessageId::None) return error;
+            TRY(copyCube(cube, path, replacement));
         }
         TargetCube file;
         QmdsCubeStatus status{};
@@ -211,7 +212,7 @@ Outcome CubeWriter::open(Way way) {
 }
 
 Outcome CubeWriter::create(const TargetCube::Place& place) {
-    if (const Outcome error = replacement_.begin(path_); error != MessageId::None) return error;
+    TRY(replacement_.begin(path_));
     const Ref<CubeDefinition> cube = plan_.cube();
     const TargetCube::Place made{replacement_.path(), path_, replacement_.folder(), place.flags};
     if (!file_.create(dataServerClient(), made, sourceOf(cube, made.path), nameOf(cube), ApplicationGetRegisterName()))
@@ -223,10 +224,10 @@ Outcome CubeWriter::create(const TargetCube::Place& place) {
 }
 
 Outcome CubeWriter::alter(const TargetCube::Place& place) {
-    if (const Outcome error = checkCubeHeader(path_); error != MessageId::None) return error;
+    TRY(checkCubeHeader(path_));
     TargetCube::Place altered = place;
     if (CubeReplacement::hasSeveralFiles(path_)) {
-        if (const Outcome error = copyCube(plan_.cube(), path_, replacement_); error != MessageId::None) return error;
+        TRY(copyCube(plan_.cube(), path_, replacement_));
         altered.path = replacement_.path();
         altered.workFolder = replacement_.folder();
     }
@@ -364,8 +365,7 @@ Outcome CubeWriter::finish(CubeStatus state) {
         return failure();
     if (!file_.commit()) return failure();
     if (!file_.close()) return failure();
-    if (replacement_.isBegun())
-        if (const Outcome error = replacement_.moveIntoPlace(); error != MessageId::None) return error;
+    if (replacement_.isBegun()) TRY(replacement_.moveIntoPlace());
 
     forgetPreviousPassword(definition);
     if (!cube) return MessageId::None;

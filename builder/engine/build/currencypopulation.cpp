@@ -11,6 +11,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -55,7 +56,7 @@ class CurrencyLoad {
     bool hasColumns() const { return date_ || label_ || code_ || rate_; }
 
     Outcome run() {
-        if (const Outcome error = CurrencyChkDimension(); error != MessageId::None) return error;
+        TRY(CurrencyChkDimension());
         if (!standardLevel_) return fail(MessageId::CurrencyNeedsDateCategories);
         const std::string name = QueryGetPath(query_).empty() ? QueryGetName(query_) : QueryGetPath(query_);
         logLine(MessageId::LogSourceStart, name);
@@ -134,15 +135,14 @@ class CurrencyLoad {
             else if (!code.empty())
                 currency = {};  // another country's money of the same name
             else if (currency)
-                if (const Outcome error = CurrencySetCountryCode(currency, country); error != MessageId::None)
-                    return error;
+                TRY(CurrencySetCountryCode(currency, country));
         }
         const Ref<Currency> own = CurrencyTblGetDefaultCurrency(table_);
         fate = Fate::DefaultCurrency;
         if (currency && currency == own) return MessageId::None;
         const Ref<CurrencyTable> base = ApplicationFindCurrencyTableByType(CurrencyTableKind::Base);
         if (currency && !country.empty() && !name.empty() && currency != CurrencyTblGetDefaultCurrency(base))
-            if (const Outcome error = CurrencySetLabel(currency, name); error != MessageId::None) return error;
+            TRY(CurrencySetLabel(currency, name));
 
         const Ref<Level> ofCurrency = currency ? CurrencyGetDateLvlId(currency) : Ref<Level>();
         const std::optional<Ref<Category>> date = dateOf(ofCurrency ? ofCurrency : standardLevel_, dates, fate);
@@ -153,9 +153,8 @@ class CurrencyLoad {
             currency = CurrencyCreate();
             if (!currency) return fail(MessageId::CurrencyNotFound);
             const CurrencySettings settings{.label = name, .countryCode = country, .dateLevel = standardLevel_};
-            if (const Outcome error = CurrencyOk(currency, settings); error != MessageId::None) return error;
-            if (const Outcome error = PopDefaultCurrencyRate(currency, true, false, true); error != MessageId::None)
-                return error;
+            TRY(CurrencyOk(currency, settings));
+            TRY(PopDefaultCurrencyRate(currency, true, false, true));
         }
         const Ref<ConversionRate> known = CurrencyGetConversionRatebyDate(currency, *date);
         if (known && known->rate != NoRateYet && ConversionRateIsByQuery(known)) ++run_[Fate::Overwritten];
@@ -222,7 +221,7 @@ Outcome PopulateCurrency(CurrencyReport report) {
     } else {
         Message_PutMessage(MessageId::CurrencyRecordsMatchNoDate);
     }
-    if (const Outcome failed = ConversionRateSynchronizeByDates(false); failed != MessageId::None) return failed;
+    TRY(ConversionRateSynchronizeByDates(false));
     if (report != CurrencyReport::All) return MessageId::None;
     if (base && !baseFound) return fail(MessageId::NoSourceForBaseTable);
     return euro && !euroFound ? fail(MessageId::NoSourceForEuroTable) : MessageId::None;

@@ -17,6 +17,7 @@
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
 #include "platform/cipher/cipher.h"
+#include "platform/try.h"
 
 extern char** environ;
 
@@ -72,7 +73,7 @@ Outcome LoaderFiles::open() {
     std::string text;
     const std::string cube = CubeGetOutputName(plan_.cube());
     control_ = directoryOf(cube) + std::to_string(plan_.cube()->id) + ".pdc";
-    if (const Outcome error = controlText(text); error != MessageId::None) return error;
+    TRY(controlText(text));
     OpenFile file;
     ::unlink(control_.c_str());
     // It may hold sign-ons, so nobody else reads it.
@@ -89,7 +90,7 @@ Outcome LoaderFiles::controlText(std::string& text) {
     const std::string all = ";" + language::GetPrefStructPtr()->dataWorkDirectories + ";";
     if (all.size() > 2 && all.find(";;") != std::string::npos) return fail(MessageId::InvalidFileName, std::string());
     std::vector<std::string> folders;
-    if (const Outcome error = directories_.folders(folders); error != MessageId::None) return error;
+    TRY(directories_.folders(folders));
     if (settings.keepFiles) directories_.keep();
     text = "VERSION " + language::GetBldProductVersion() + "\n";
     text += line("MDCFILE", CubeGetOutputName(plan_.cube()));
@@ -102,8 +103,7 @@ Outcome LoaderFiles::controlText(std::string& text) {
             std::to_string(settings.timeOut) + "\nOPTIONS 36\n";
     if (settings.keepFiles) text += "KEEP_DATA_FILES\n";
     const std::string container = CubyGetContainer(plan_.cube());
-    if (!container.empty() && !IsContainerLocal(container))
-        if (const Outcome error = signOnText(text); error != MessageId::None) return error;
+    if (!container.empty() && !IsContainerLocal(container)) TRY(signOnText(text));
 
     std::string measures;
     unsigned count = 0;
@@ -125,8 +125,7 @@ Outcome LoaderFiles::signOnText(std::string& text) const {
     ClearText password;
     if (const Ref<SignOn> signOn =
             as<Cube>(plan_.cube()) ? cubeEffectiveDatabase(as<Cube>(plan_.cube())) : CubyDbId(plan_.cube()))
-        if (const Outcome error = GetRuntimeAccessKeys(signOn->name.view(), user, password); error != MessageId::None)
-            return error;
+        TRY(GetRuntimeAccessKeys(signOn->name.view(), user, password));
     const AuthenticatorValues& directory = authenticator();
     const platform::TextCipher cipher("BulkLoader", "4711");
     for (const auto& [keyword, value] : {std::pair<const char*, std::string_view>{"DB_USER", user},
@@ -149,7 +148,7 @@ Outcome LoaderFiles::signOnText(std::string& text) const {
 Outcome LoaderFiles::nextFile(std::uint16_t partition) {
     std::string path;
     const std::string name = std::to_string(plan_.cube()->id) + ".pdp.00" + std::to_string(partition + sequence_);
-    if (const Outcome error = directories_.next(name, path); error != MessageId::None) return error;
+    TRY(directories_.next(name, path));
     if (data_ && std::fclose(data_.release()) != 0) return fail(MessageId::CannotWriteFile);
     if (const Outcome error = openForWriting(path, "wb", data_); error != MessageId::None) return fail(error);
     row_.clear();
@@ -163,14 +162,13 @@ Outcome LoaderFiles::nextFile(std::uint16_t partition) {
 Outcome LoaderFiles::write(std::byte* bytes, std::uint16_t height, QmdsId head) {
     if (!data_ || height != partition_) {
         records_ = 0;
-        if (const Outcome error = nextFile(height); error != MessageId::None) return error;
-        if (loader_ < 0 && !settings.filesOnly)
-            if (const Outcome error = start(); error != MessageId::None) return error;
+        TRY(nextFile(height));
+        if (loader_ < 0 && !settings.filesOnly) TRY(start());
     }
     if (++records_ == settings.fileSize) {
         records_ = 0;
         ++sequence_;
-        if (const Outcome error = nextFile(height); error != MessageId::None) return error;
+        TRY(nextFile(height));
     }
     const RecordView record(bytes, plan_.layout());
     row_.clear();
@@ -213,7 +211,7 @@ Outcome LoaderFiles::start() {
 Outcome LoaderFiles::finish() {
     const auto last = partition_;
     ++sequence_;
-    if (const Outcome error = nextFile(last); error != MessageId::None) return error;
+    TRY(nextFile(last));
     constexpr char End[20] = {};
     const bool written = std::fwrite(End, 1, sizeof End, data_.get()) == sizeof End;
     if (std::fclose(data_.release()) != 0 || !written) return fail(MessageId::CannotWriteFile);

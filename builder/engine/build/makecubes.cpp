@@ -17,6 +17,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/datasource.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -86,12 +87,11 @@ void sortRecords(WorkSet& records, const LeadingKey& leading) {
 }  // namespace
 
 Outcome Build::makeAll() {
-    if (const Outcome error = BuildListReserveAll(false); error != MessageId::None) return error;
+    TRY(BuildListReserveAll(false));
     for (CubeWork& work : state_.cubes) {
         if (isStopped()) return fail(MessageId::Cancelled);
         const Ref<Cube> cube = as<Cube>(work.plan.cube());
-        const Outcome error = cube ? tryToMake(work, cube) : makeGroup(work);
-        if (error != MessageId::None) return error;
+        TRY(cube ? tryToMake(work, cube) : makeGroup(work));
         work.records->clear();
     }
     return fetchMetadata();
@@ -136,7 +136,7 @@ Outcome Build::tryToMake(CubeWork& work, Ref<Cube> cube) {
 
 Outcome Build::make(CubeWork& work) {
     if (work.records->size() == 0) return tellOfNoRows(work.plan);
-    if (const Outcome error = includeSpecials(work.plan); error != MessageId::None) return error;
+    TRY(includeSpecials(work.plan));
     if (CubyMultiProcess(work.plan.cube())) return load(work);
     PGrssStepName(MessageId::UpdatingMetadata);
     CubeWriter writer(work.plan);
@@ -194,8 +194,7 @@ Outcome Build::writeCells(CubeWork& work, CellSink& sink) {
     for (std::size_t pass = 0; pass <= passes.size(); ++pass) {
         std::int64_t written = 0;
         const PartitionPass* const division = pass < passes.size() ? &passes[pass] : nullptr;
-        const Outcome error = writePass(work, sink, {pass, division, rules}, written);
-        if (error != MessageId::None) return error;
+        TRY(writePass(work, sink, {pass, division, rules}, written));
         if (pass > 0) continue;
         rules = plan.rulesOfSums();
         rowsOfCube = written;
@@ -264,8 +263,7 @@ Outcome Build::update(Ref<CubeDefinition> definition, const MetadataParts& parts
     if (!group) return updateFile(as<Cube>(definition), parts);
     constexpr std::uint8_t KeepsFile = 2;
     for (Ref<Cube> cube; (cube = BorgNextCube(group, cube));)
-        if (cube->updateLock != KeepsFile)
-            if (const Outcome error = updateFile(cube, parts); error != MessageId::None) return error;
+        if (cube->updateLock != KeepsFile) TRY(updateFile(cube, parts));
     return MessageId::None;
 }
 

@@ -7,6 +7,7 @@
 #include "builder/engine/build/buildlist.h"
 #include "builder/engine/build/cubewriter.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -126,7 +127,7 @@ Outcome Build::makeGroup(CubeWork& work) {
         member.records.emplace(member.plan.layout(), roomFor("D"));
         divide(work, member);
         if (member.records->error() != MessageId::None) return member.records->error();
-        if (const Outcome error = tryToMake(member, cube); error != MessageId::None) return error;
+        TRY(tryToMake(member, cube));
     }
     const Outcome error = BorgVirtualCube(group) ? makeControlCube(work) : MessageId::None;
     if (error == MessageId::None || error == MessageId::Cancelled) return error;

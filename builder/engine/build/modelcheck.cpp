@@ -16,6 +16,7 @@
 #include "builder/engine/model/subset.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/sourcecolumns.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -127,7 +128,7 @@ std::vector<std::string> pathsOf(Ref<Query> query) {
 // Names the first column for which the source has no field, and who uses it.
 Outcome refuseMissingField(Ref<Query> query) {
     std::vector<FieldDescription> fields;
-    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    TRY(describeSource({}, query, fields));
     const std::vector<Ref<Column>> lost = columnsWithoutField(query, fields);
     const bool hasNames = QuerySourceType(query) != SourceType::Delimited;
     const Ref<Column> missing = !hasNames      ? columnBeyond(query, fields.size())

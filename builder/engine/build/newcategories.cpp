@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/batchlog.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -121,7 +122,7 @@ Outcome CategoryFinder::moveTo(const FedPath& path, Ref<Category> parent, Ref<Ca
     if (!above) return session().error;
     const Ref<CategoryLink> link = linkOn(category, path.drillPath);
     const std::string order = link->order.str();
-    if (const Outcome error = moveLink(link, above, {}); error != MessageId::None) return error;
+    TRY(moveLink(link, above, {}));
     setTag(edit(linkOn(category, path.drillPath)).order, order);
     if (!above->flags.keyOrphanage && category->flags.belowKeyOrphanage) edit(category).flags.belowKeyOrphanage = 0;
     changed_ = true;

@@ -11,6 +11,7 @@
 #include "builder/engine/session/progress.h"
 #include "builder/engine/sources/extract.h"
 #include "platform/threads/workpool.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -68,18 +69,16 @@ Outcome SourcePass::readRows() {
 
     const std::uint32_t limit = testBuildRows();
     constexpr std::uint32_t Whole = 1000;  // of the gauge
-    if (const Outcome error = PGrssGaugeStart(openSource().reader().done() > 0 ? Whole : 0); error != MessageId::None)
-        return error;
+    TRY(PGrssGaugeStart(openSource().reader().done() > 0 ? Whole : 0));
     while (limit == 0 || findings_.row < limit) {
         RowLimits limits;
         if (limit != 0)
             limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
-        if (const Outcome error = openSource().nextBlock(limits); error != MessageId::None) return error;
+        TRY(openSource().nextBlock(limits));
         const std::size_t records = std::min(openSource().block().rows(), limits.rows);
         if (records == 0) break;
-        if (const Outcome error = readBlock(records); error != MessageId::None) return error;
-        if (const Outcome error = progressSet(ProgressCounter::Record, findings_.row); error != MessageId::None)
-            return error;
+        TRY(readBlock(records));
+        TRY(progressSet(ProgressCounter::Record, findings_.row));
         if (const Outcome error = PGrssGaugeSet(static_cast<std::uint32_t>(openSource().reader().done() * Whole));
             error != MessageId::None)
             return error;
@@ -120,7 +119,7 @@ Outcome SourcePass::readBlock(std::size_t records) {
         else
             readValues(measures_[piece - dimensions_.size()], rows);
     });
-    if (const Outcome error = fileRows(rows); error != MessageId::None) return error;
+    TRY(fileRows(rows));
     if (openSource().block().openQuotes != 0) noteOpenQuotes();
     if (!findings_.buildsCubes) return MessageId::None;
     reportErrors();

@@ -8,6 +8,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -77,7 +78,7 @@ void WorkDirectories::clean() const {
 
 Outcome WorkDirectories::load() {
     std::vector<std::string> all;
-    if (const Outcome error = directories(all); error != MessageId::None) return error;
+    TRY(directories(all));
     for (const std::string& directory : all)
         if (const Outcome error = take(directory); error != MessageId::None) return fail(error);
     return folders_.empty() ? fail(MessageId::NoWorkDirectories) : MessageId::None;
@@ -86,7 +87,7 @@ Outcome WorkDirectories::load() {
 // Makes this process's folder below a directory.
 Outcome WorkDirectories::take(const std::string& directory) {
     std::string folder;
-    if (const Outcome error = processWorkFolder(directory, folder); error != MessageId::None) return error;
+    TRY(processWorkFolder(directory, folder));
     for (;;) {
         FileLock lock = FileLock::existing(folder);
         const int reason = lock ? 0 : errno;
@@ -98,7 +99,7 @@ Outcome WorkDirectories::take(const std::string& directory) {
         // Its name is made of the end of the process's number, so another process can have the same one. And until it
         // was locked, another process could take it for a forgotten one.
         if (reason == EWOULDBLOCK) folder += '_';
-        if (const Outcome error = CreatePathOnly(folder); error != MessageId::None) return error;
+        TRY(CreatePathOnly(folder));
     }
 }
 
@@ -116,8 +117,7 @@ std::string workPartName(const std::string& set, std::size_t part) {
 }
 
 Outcome WorkDirectories::find(const std::string& name, std::vector<std::string>& parts) {
-    if (folders_.empty())
-        if (const Outcome error = load(); error != MessageId::None) return error;
+    if (folders_.empty()) TRY(load());
     for (std::size_t number = 0; number <= MostWorkParts; ++number) {
         std::vector<std::string> found;
         for (const std::string& folder : folders_)
@@ -132,8 +132,7 @@ Outcome WorkDirectories::find(const std::string& name, std::vector<std::string>&
 }
 
 Outcome WorkDirectories::next(const std::string& name, std::string& path) {
-    if (folders_.empty())
-        if (const Outcome error = load(); error != MessageId::None) return error;
+    if (folders_.empty()) TRY(load());
     path = folders_[turn_] + "/" + name;
     turn_ = (turn_ + 1) % folders_.size();
     return MessageId::None;

@@ -5,6 +5,7 @@
 #include "builder/engine/dimension/categoryset.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calculation.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -193,8 +194,7 @@ Outcome CategorySetExpVal(Ref<Category> category, Ref<CalculationDefinition> def
                           bool check) {
     return allOrNothing([=]() -> Outcome {
         if (calculation && check) {
-            if (!category->flags.calculated)
-                if (const Outcome error = CategoryCanChangeCalculated(category); error != MessageId::None) return error;
+            if (!category->flags.calculated) TRY(CategoryCanChangeCalculated(category));
             if (const Outcome error = CalcVerification(category->dimension, calculation, category);
                 error != MessageId::None)
                 return error;

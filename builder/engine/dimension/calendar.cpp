@@ -2,6 +2,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/expr/calc/values.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -170,8 +171,7 @@ Outcome DrillDateUpdate(Ref<Category> drillPath, const DrillDateSettings& given)
             noteChanged(drillPath);
             if (hasDates(drillPath))
                 for (Ref<Category> path; (path = RootNextMapDrill(CategoryParent(drillPath), path));)
-                    for (Ref<Level> level; (level = DrillNextLevel(path, level));)
-                        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
+                    for (Ref<Level> level; (level = DrillNextLevel(path, level));) TRY(LevelDeleteDates(level));
         }
         DrillUpdateDateRange(drillPath);
         return MessageId::None;

@@ -6,6 +6,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/expr/expression.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -285,7 +286,7 @@ void CategorySetLabel(Ref<Category> category, std::string_view label) {
 Outcome CategorySetKeyName(Ref<Category> category, std::string_view sourceValue) {
     return allOrNothing([&]() -> Outcome {
         if (category->sourceValue.view() == NormalizeName(sourceValue)) return MessageId::None;
-        if (const Outcome error = setSourceValue(category, sourceValue); error != MessageId::None) return error;
+        TRY(setSourceValue(category, sourceValue));
         for (Ref<CategoryLink> link : parentsOf.of(category)) keepSorted(link);
         noteChanged(category);
         return periodsChanged(category->dimension);
@@ -313,7 +314,7 @@ void suppressCategory(Ref<Category> category) {
 Outcome CategorySetSuppressed(Ref<Category> category, bool on) {
     return allOrNothing([=]() -> Outcome {
         if (CategorySuppressed(category) == on) return MessageId::None;
-        if (const Outcome error = checkOutOfView(category, on); error != MessageId::None) return error;
+        TRY(checkOutOfView(category, on));
         if (on && category->kind == CategoryKind::Drill)
             for (Ref<CategoryLink> link : childrenOf.of(CategoryRoot(category)->part))
                 if (link->child->kind == CategoryKind::Drill && CategorySuppressed(link->child))
@@ -335,7 +336,7 @@ Outcome CategorySetSuppressed(Ref<Category> category, bool on) {
 Outcome CategorySetClipped(Ref<Category> category, bool on) {
     return allOrNothing([=]() -> Outcome {
         if (category->kind == CategoryKind::Drill || CategoryClipped(category) == on) return MessageId::None;
-        if (const Outcome error = checkOutOfView(category, on); error != MessageId::None) return error;
+        TRY(checkOutOfView(category, on));
         if (on) warnOfCalculations(category);
         clip(category, on);
         repaintCategories();
@@ -383,12 +384,10 @@ Outcome checkSourceValue(Ref<Category> category, std::string_view value) {
     if (LevelUnique(category->level))
         if (const Ref<Category> holder = findInUniqueLevel(category->level, value); holder && holder != category)
             return sourceValueTaken(holder);
-    if (const Outcome error = checkDate(category, value); error != MessageId::None) return error;
+    TRY(checkDate(category, value));
     if (CategoryIsKeyKid(category))
         for (Ref<CategoryLink> link : parentsOf.of(category))
-            if (const Ref<Category> keyMom = keyMomOf(link->parent))
-                if (const Outcome error = ParentCheckKeyValue(keyMom, category, value); error != MessageId::None)
-                    return error;
+            if (const Ref<Category> keyMom = keyMomOf(link->parent)) TRY(ParentCheckKeyValue(keyMom, category, value));
     return MessageId::None;
 }
 
@@ -441,7 +440,7 @@ Outcome CategoryVerify(Ref<Category> category, const CategorySettings& settings)
             if (const Outcome error = checkSourceValue(category, NormalizeName(settings.sourceValue));
                 error != MessageId::None)
                 return error;
-        if (const Outcome error = checkPartition(category, settings); error != MessageId::None) return error;
+        TRY(checkPartition(category, settings));
         if (settings.orphanage && !category->flags.orphanage && CategoryIsKeyMom(category))
             return MessageId::OrphanageNotInNextLevel;
         if (settings.share == 0 || settings.share == ObjectUniqueId(CategoryShare(category))) return MessageId::None;
@@ -454,24 +453,19 @@ Outcome CategoryUpdate(Ref<Category> category, const CategorySettings& settings)
     return allOrNothing([&]() -> Outcome {
         {
             SuppressUpdates quiet;
-            if (NormalizeName(settings.code) != category->name.view())
-                if (const Outcome error = CategorySetCode(category, settings.code); error != MessageId::None)
-                    return error;
+            if (NormalizeName(settings.code) != category->name.view()) TRY(CategorySetCode(category, settings.code));
             // Without a value, one that a source feeds keeps its own.
             if (!settings.sourceValue.empty() || !CategoryIsKeyKid(category))
-                if (const Outcome error = CategorySetKeyName(category, settings.sourceValue); error != MessageId::None)
-                    return error;
+                TRY(CategorySetKeyName(category, settings.sourceValue));
             CategorySetLabel(category, settings.label);
             setOrphanage(category, settings.orphanage);
             if (!session().batchSpecifications && category->lastUse != session().today)
                 edit(category).lastUse = session().today;
-            if (const Outcome error = updateInclusion(category, settings.inclusion); error != MessageId::None)
-                return error;
+            TRY(updateInclusion(category, settings.inclusion));
             CategorySetSign(category, settings.reverseSign);
             if (settings.partition != CategoryPartition(category)) UniqueSetPartition(category->id, settings.partition);
             CategorySetTag(category, settings.shortName);
-            if (settings.share != ObjectUniqueId(CategoryShare(category)))
-                if (const Outcome error = setShare(category, settings.share); error != MessageId::None) return error;
+            if (settings.share != ObjectUniqueId(CategoryShare(category))) TRY(setShare(category, settings.share));
         }
         // What hides the parents, too, which may outlive the category.
         CategorySetHideValue(category, settings.hideValue);

@@ -6,6 +6,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "platform/pattern/pattern.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -82,7 +83,7 @@ Outcome Search::usePattern(std::string_view text, bool matchCase) {
         matchCase ? pattern_.options() | platform::PatternMatchCase : pattern_.options() & ~platform::PatternMatchCase;
     if (text == pattern_.text() && options == pattern_.options()) return MessageId::None;
     std::optional<Pattern> pattern;
-    if (const Outcome error = compile(text, options, pattern); error != MessageId::None) return error;
+    TRY(compile(text, options, pattern));
     pattern_ = *pattern;
     changed_ = true;
     return MessageId::None;
@@ -146,7 +147,7 @@ Outcome LoomCatFindFirst(const CategorySearchSettings& settings, Ref<Category>& 
         if (!findPlace(settings, dimension, level)) return MessageId::SearchPlaceNotInModel;
         std::optional<Pattern> pattern;
         const std::uint32_t options = settings.options | (settings.matchCase ? platform::PatternMatchCase : 0u);
-        if (const Outcome error = compile(settings.pattern, options, pattern); error != MessageId::None) return error;
+        TRY(compile(settings.pattern, options, pattern));
         search.emplace(settings, *pattern, CategoryWalk(dimension, {}, level));
         return search->next(found);
     });

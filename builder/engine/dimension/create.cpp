@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -48,18 +49,17 @@ Outcome create(const NewCategory& wanted, Ref<Category>& made) {
     }
     if (parent->kind == CategoryKind::Special) return ProgramError(301);
     if (parent->kind == CategoryKind::Leaf) {
-        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+        TRY(changeKind(parent, CategoryKind::Parent));
     }
 
     Ref<Level> level;
-    if (const Outcome error = findLevel(wanted, level); error != MessageId::None) return error;
+    TRY(findLevel(wanted, level));
     const std::string_view date = dateTemplate(level->dateFunction);
     const std::string code = NormalizeName(wanted.code);
     made = makeCategory({parent, level, wanted.sibling}, date, code, wanted.id);
     if (!made) return session().error;
-    if (level->unique && date.empty())
-        if (const Outcome error = setSourceValue(made, made->name.view()); error != MessageId::None) return error;
-    if (const Outcome error = inheritShare(made); error != MessageId::None) return error;
+    if (level->unique && date.empty()) TRY(setSourceValue(made, made->name.view()));
+    TRY(inheritShare(made));
 
     const Ref<Category> below = drillPathBelow(parent);
     for (Ref<DrillMembership> place : membershipsOf.of(level)) {
@@ -67,7 +67,7 @@ Outcome create(const NewCategory& wanted, Ref<Category>& made) {
         const bool there = drillPath == below || (parent->level && LevelOnDrill(parent->level, drillPath));
         if (there) continue;
         const Ref<Category> above = orphanageFor(level, drillPath);
-        if (const Outcome error = ParentLinkCategory(above, made); error != MessageId::None) return error;
+        TRY(ParentLinkCategory(above, made));
         if (above->statuses || made->statuses) inheritViews(made);
     }
     const Ref<CategoryLink> first = parentsOf.first(made);

@@ -3,6 +3,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/progress.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -89,13 +90,11 @@ class DateWalk {
             period = calendar_.period(level->dateFunction, date, from, to);
             const std::string label = calendar_.label(level->dateFunction, period.labelDate, format);
             Ref<Category> category;
-            if (const Outcome error = place(parent, level, period, label, category); error != MessageId::None)
-                return error;
+            TRY(place(parent, level, period, label, category));
             if (!category) continue;
-            if (const Outcome error = countDate(); error != MessageId::None) return error;
+            TRY(countDate());
             if (!descends) continue;
-            if (const Outcome error = fill(category, below, period.first, period.last); error != MessageId::None)
-                return error;
+            TRY(fill(category, below, period.first, period.last));
         }
         return MessageId::None;
     }
@@ -201,8 +200,7 @@ bool isNoPeriod(Ref<Category> category) {
 
 Outcome makeCatchAll(Ref<Category> parent, Ref<Level> level, std::uint32_t date) {
     const std::string code = std::to_string(date);
-    if (parent->kind == CategoryKind::Leaf)
-        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+    if (parent->kind == CategoryKind::Leaf) TRY(changeKind(parent, CategoryKind::Parent));
     if (ParentFindKeyKid(parent, code)) return MessageId::None;
     const Ref<Category> next = nextPeriod(parent, level, code);
     // Drill paths that meet at this level have it in common.

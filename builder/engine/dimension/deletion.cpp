@@ -9,6 +9,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/progress.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -28,7 +29,7 @@ Outcome countDeletion() {
     if (++action.deleted % BetweenPolls != 0) return MessageId::None;
     if (action.expected != 0) {
         AnimateSetCounter(1, action.deleted, action.expected);
-        if (const Outcome error = PGrssCategorySet(action.deleted); error != MessageId::None) return error;
+        TRY(PGrssCategorySet(action.deleted));
     }
     return CheckAbortRequest() ? MessageId::Cancelled : MessageId::None;
 }
@@ -55,7 +56,7 @@ Outcome moveApexes(Ref<Category> category) {
                 return MessageId::UpdateCancelled;
             action.apexesMayMove = true;
         }
-        if (const Outcome error = ViewSetApex(view, {}); error != MessageId::None) return error;
+        TRY(ViewSetApex(view, {}));
         Message_PutMessage({MessageId::ApexMoved, view->name.str(), DimensionGetName(category->dimension),
                             CategoryGetLabelOrCode(view->apex ? view->apex : parent)},
                            view);
@@ -94,10 +95,8 @@ Outcome releaseOthers(Ref<Category> category) {
     if (category->flags.orphanage || category->flags.keyOrphanage)
         for (Ref<CategoryLink> link : parentsOf.of(category)) ParentMarkOrphanage(link->parent, category, false);
     if (category->flags.shareTarget) endShares(category);
-    if (category->flags.apex)
-        if (const Outcome error = moveApexes(category); error != MessageId::None) return error;
-    if (category->level && !modelCubes.empty(session().application))
-        if (const Outcome error = deleteCubesOn(category); error != MessageId::None) return error;
+    if (category->flags.apex) TRY(moveApexes(category));
+    if (category->level && !modelCubes.empty(session().application)) TRY(deleteCubesOn(category));
     if (category->flags.hasSideData) {
         removeAllocations(category->id);
         releaseCalculations(category);
@@ -124,13 +123,11 @@ Outcome ungroup(Ref<Category> group) {
     for (Ref<CategoryLink> link : childrenOf.of(group->part))
         if (CategoryPrimary(link->child)) members.push_back(link->child);
     const Ref<Category> parent = CategoryPrimaryParent(group);
-    if (const Outcome error = ParentMoveKids(group, parent); error != MessageId::None) return error;
+    TRY(ParentMoveKids(group, parent));
     for (Ref<CategoryLink> other : parentsOf.of(group)) {
         if (other->parent == parent || !CategoryPrimary(other->parent)) continue;
         for (const Ref<Category> member : members)
-            if (!linkOn(member, drillPathBelow(other->parent)))
-                if (const Outcome error = ParentLinkCategory(other->parent, member); error != MessageId::None)
-                    return error;
+            if (!linkOn(member, drillPathBelow(other->parent))) TRY(ParentLinkCategory(other->parent, member));
     }
     if (!group->statuses) return MessageId::None;
     for (Ref<View> view : viewsOf.of(group->dimension)) {
@@ -140,7 +137,7 @@ Outcome ungroup(Ref<Category> group) {
         const ViewStatus own = status == ViewStatus::Filtered ? status : ViewStatus::Cloaked;
         for (const Ref<Category> member : members) {
             CategoryViewSetStatus(member, view->index, own);
-            if (const Outcome error = ViewInheritCategoryStatus(view, member); error != MessageId::None) return error;
+            TRY(ViewInheritCategoryStatus(view, member));
         }
     }
     return MessageId::None;
@@ -181,8 +178,8 @@ Outcome eraseChildren(Ref<Category> category) {
         const bool member = category->kind == CategoryKind::Special && CategoryPrimary(link->child);
         if (member || staysBelowOthers(link))
             unlinkNoted(link);
-        else if (const Outcome error = erase(link->child); error != MessageId::None)
-            return error;
+        else
+            TRY(erase(link->child));
     }
     return MessageId::None;
 }
@@ -191,12 +188,11 @@ Outcome erase(Ref<Category> category) {
     const CategoryDeletions deletions;
     const Ref<Dimension> dimension = category->dimension;
     const bool isPeriod = bool(category->level);
-    if (const Outcome error = countDeletion(); error != MessageId::None) return error;
+    TRY(countDeletion());
     // While it still has its place: what rests on it looks around there.
-    if (const Outcome error = releaseOthers(category); error != MessageId::None) return error;
-    if (const Outcome error = eraseChildren(category); error != MessageId::None) return error;
-    if (category->kind == CategoryKind::Drill)
-        if (const Outcome error = releaseDrillPath(category); error != MessageId::None) return error;
+    TRY(releaseOthers(category));
+    TRY(eraseChildren(category));
+    if (category->kind == CategoryKind::Drill) TRY(releaseDrillPath(category));
     if (category->kind == CategoryKind::Root) {
         const Ref<RootPart> root = rootPart(category);
         rootsOf.remove(dimension, root);
@@ -215,8 +211,8 @@ Outcome CategoryDelete(Ref<Category> category) {
                 error != MessageId::None)
                 return error;
         if (category->kind == CategoryKind::Parent && !LevelKeyLevel(category->level) && category->part->children)
-            if (const Outcome error = ungroup(category); error != MessageId::None) return error;
-        if (const Outcome error = erase(category); error != MessageId::None) return error;
+            TRY(ungroup(category));
+        TRY(erase(category));
         repaintCategories();
         return MessageId::None;
     });

@@ -9,6 +9,7 @@
 #include "builder/engine/expr/expression.h"
 #include "builder/engine/model/measure.h"
 #include "builder/engine/session/family.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -48,9 +49,8 @@ Outcome makeRoot(Ref<Dimension> dimension) {
                                      std::pair(ViewKind::OmitDimension, MessageId::OmitDimensionView)}) {
         const Ref<View> view = ViewCreate(0, dimension, kind);
         if (!view) return session().error;
-        if (const Outcome error = ViewSetName(view, language::LoadStringT(name)); error != MessageId::None)
-            return error;
-        if (const Outcome error = ViewListLink(view); error != MessageId::None) return error;
+        TRY(ViewSetName(view, language::LoadStringT(name)));
+        TRY(ViewListLink(view));
     }
     return MessageId::None;
 }
@@ -82,8 +82,7 @@ Ref<Dimension> DimensionCreate(ObjectId id) {
 Outcome DimensionListLink(Ref<Dimension> dimension, unsigned position, bool withRoot) {
     if (!dimension) return MessageId::None;
     return allOrNothing([=]() -> Outcome {
-        if (withRoot)
-            if (const Outcome error = makeRoot(dimension); error != MessageId::None) return error;
+        if (withRoot) TRY(makeRoot(dimension));
         addAt(modelDimensions, session().application, dimension, position);
         changeCount(1);
         for (Ref<Subset> subset : modelSubsets.of(session().application))
@@ -131,7 +130,7 @@ Outcome DimensionVerify(Ref<Dimension> dimension, DimensionSettings& settings) {
     if (!dimension) return MessageId::None;
     return guarded([&]() -> Outcome {
         settings.deleteDates = false;
-        if (const Outcome error = DimensionEditName(dimension, settings.name); error != MessageId::None) return error;
+        TRY(DimensionEditName(dimension, settings.name));
         if (!isDate(settings.earliestDate)) return MessageId::EarliestDateInvalid;
         if (!isDate(settings.latestDate)) return MessageId::LatestDateInvalid;
         if (settings.latestDate < settings.earliestDate) return MessageId::DatesReversed;
@@ -167,8 +166,7 @@ void warnOfMissingColumns(Ref<Dimension> dimension, const std::string& name) {
 }
 
 Outcome deleteDates(Ref<Dimension> dimension) {
-    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
-        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) TRY(LevelDeleteDates(level));
     return MessageId::None;
 }
 
@@ -188,7 +186,7 @@ Outcome rankLevels(Ref<Dimension> dimension) {
 
 Outcome makeRegular(Ref<Dimension> dimension) {
     for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));) {
-        if (const Outcome error = LevelDeleteDates(level); error != MessageId::None) return error;
+        TRY(LevelDeleteDates(level));
         if (level->dateFunction != DateFunction::None) change(level, &Level::dateFunction, DateFunction::None);
     }
     while (const Ref<RelativeTime> time = relativeTimesOf.first(dimension)) {
@@ -247,14 +245,12 @@ Outcome DimensionUpdate(Ref<Dimension> dimension, const DimensionSettings& setti
         const bool was = dimension->time;
         warnOfMissingColumns(dimension, settings.name);
         if (settings.time) {
-            if (const Outcome error = rankLevels(dimension); error != MessageId::None) return error;
+            TRY(rankLevels(dimension));
         } else if (was) {
-            if (const Outcome error = makeRegular(dimension); error != MessageId::None) return error;
+            TRY(makeRegular(dimension));
         }
-        if (settings.deleteDates)
-            if (const Outcome error = deleteDates(dimension); error != MessageId::None) return error;
-        if (settings.time && !was && hasCurrencyTable())
-            if (const Outcome error = CurrencyDeleteAll(); error != MessageId::None) return error;
+        if (settings.deleteDates) TRY(deleteDates(dimension));
+        if (settings.time && !was && hasCurrencyTable()) TRY(CurrencyDeleteAll());
 
         DimensionSetName(dimension, settings.name);
         if (settings.time != was) {
@@ -317,11 +313,10 @@ Outcome DimensionAlignLeaves(Ref<Dimension> dimension, std::string_view column) 
         for (const Ref<Category> leaf : leaves) {
             keys.takeParents(leaf);
             leaveLevel(leaf);
-            if (const Outcome error = enterLevel(leaf, last); error != MessageId::None) return error;
-            if (leaf->kind == CategoryKind::Parent)
-                if (const Outcome error = changeKind(leaf, CategoryKind::Leaf); error != MessageId::None) return error;
+            TRY(enterLevel(leaf, last));
+            if (leaf->kind == CategoryKind::Parent) TRY(changeKind(leaf, CategoryKind::Leaf));
         }
-        if (const Outcome error = keys.restore(); error != MessageId::None) return error;
+        TRY(keys.restore());
         const Ref<Association> source = AssociationCreate(0, last, AssociationType::Column, AssociationRole::Source);
         if (!source) return session().error;
         AssociationSetObjectReferenceName(source, column);
@@ -350,12 +345,10 @@ Outcome DimensionDelete(Ref<Dimension> dimension) {
             error != MessageId::None)
             return error;
         tellLeaves(dimension);
-        if (const Outcome error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+        TRY(DimensionRemoveCalcDefAll(dimension));
         while (const Ref<View> view = viewsOf.last(dimension)) dropView(view);
-        while (const Ref<RootPart> root = rootsOf.last(dimension))
-            if (const Outcome error = RootDelete(root->category); error != MessageId::None) return error;
-        while (const Ref<Level> level = DimensionNextLevel(dimension, {}))
-            if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
+        while (const Ref<RootPart> root = rootsOf.last(dimension)) TRY(RootDelete(root->category));
+        while (const Ref<Level> level = DimensionNextLevel(dimension, {})) TRY(eraseLevel(level));
         while (const Ref<Association> column = DimensionNextAssociation(dimension, {})) {
             UniqueRemoveAssociation(dimension->id, column);
             deleteObject(column);

@@ -5,6 +5,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -123,10 +124,8 @@ Outcome createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Cat
     const Ref<Dimension> dimension = parent->dimension;
     if (level && CategoryParent(LevelDrill(level)) != parent) return MessageId::OnlyWithinDimension;
     // A model that is read may have got its other paths later.
-    if (!session().batchSpecifications)
-        if (const Outcome error = DrillCanCreate(parent, level); error != MessageId::None) return error;
-    if (level)
-        if (const Outcome error = checkConvergence(level); error != MessageId::None) return error;
+    if (!session().batchSpecifications) TRY(DrillCanCreate(parent, level));
+    if (level) TRY(checkConvergence(level));
 
     DrillLabels labels(dimension);
     const bool first = !level && !RootPrimaryDrill(parent);
@@ -138,7 +137,7 @@ Outcome createDrill(ObjectId id, Ref<Category> parent, Ref<Level> level, Ref<Cat
     DrillPart& part = edit(drillPart(made));
     part.primary = first;
     part.yearStart = thisYearsFirstDay();
-    if (const Outcome error = RootLinkDrill(parent, made, before, level); error != MessageId::None) return error;
+    TRY(RootLinkDrill(parent, made, before, level));
     DrillSetJoiningLevel(made, level);
     DrillUpdateDateRange(made);
     if (!keepNames) labels.follow();
@@ -231,7 +230,7 @@ Outcome DrillDelete(Ref<Category> drillPath) {
         // The levels that go with it.
         for (Ref<Level> level = DrillFirstLevel(drillPath); level && LevelDrillCount(level) < 2; level = level->next) {
             if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
-            if (const Outcome error = checkLevelOfGroups(level); error != MessageId::None) return error;
+            TRY(checkLevelOfGroups(level));
         }
         DrillLabels labels(dimension);
         if (drillPart(drillPath)->primary) {
@@ -244,10 +243,9 @@ Outcome DrillDelete(Ref<Category> drillPath) {
         for (Ref<RelativeTime> time : relativeTimesOf.of(dimension))
             if (time->drillPath == drillPath) specials.push_back(TimeCategory(time));
         for (Ref<Category> special : specials)
-            if (special && isA<Category>(special.number))
-                if (const Outcome error = erase(special); error != MessageId::None) return error;
+            if (special && isA<Category>(special.number)) TRY(erase(special));
         packageQueriesChanged(dimension);
-        if (const Outcome error = erase(drillPath); error != MessageId::None) return error;
+        TRY(erase(drillPath));
         labels.follow();
         levelsChanged(dimension);
         repaintCategories();

@@ -4,6 +4,7 @@
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/expression.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -297,11 +298,11 @@ Outcome LevelAddSourceAssociation(Ref<Level> level, Ref<Association> association
             other = LevelNextAssociation(level, other, AssociationType::None, AssociationRole::Source);
         const bool first = !other;
         if (first && check && level->categories) {
-            if (const Outcome error = LevelPurge(level, false); error != MessageId::None) return error;
+            TRY(LevelPurge(level, false));
             // What had the same source value as one of those can be found now.
             KeysAside keys;
             keys.takeLevels(level->dimension);
-            if (const Outcome error = keys.restore(); error != MessageId::None) return error;
+            TRY(keys.restore());
         }
         ChangeScope::repaint(VisualKind::Diagram, Paint::StructureChanged);
         return LevelAddAssociation(level, association, type, AssociationRole::Source);

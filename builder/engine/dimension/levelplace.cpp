@@ -10,6 +10,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/family.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -92,20 +93,18 @@ bool mayLieOn(Ref<Level> level, Ref<Category> drillPath) {
 }
 
 Outcome create(ObjectId id, const std::vector<Ref<Category>>& paths, Ref<Level> below, bool unique, Ref<Level>& made) {
-    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel); error != MessageId::None)
-        return error;
+    TRY(ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel));
     if (paths.empty()) return MessageId::DimensionExpected;
     const Ref<Category> first = paths.front();
     // Without levels, what hangs below a path has none either.
     if (!DrillFirstLevel(first) && first->part->children) {
         const DeletionProgress progress(first->part->childCount);
-        if (const Outcome error = eraseChildren(first); error != MessageId::None) return error;
+        TRY(eraseChildren(first));
     }
     made = newLevel(id, first->dimension);
     if (!made) return session().error;
     place(made, paths, below);
-    if (unique)
-        if (const Outcome error = makeUnique(made, true); error != MessageId::None) return error;
+    if (unique) TRY(makeUnique(made, true));
     levelsChanged(first->dimension);
     noteChanged(made);
     for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
@@ -219,8 +218,7 @@ Ref<Category> LevelMovetoNewDrill(Ref<Level> level, Ref<Level> below) {
         if (!made) return session().error;
         {
             SuppressUpdates quiet;
-            const Outcome error = below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made);
-            if (error != MessageId::None) return error;
+            TRY(below ? LevelMoveBeforeInDrill(level, below, made) : LevelInsert(level, made));
         }
         ObjectNoteUpdate(level, UpdateAction::LevelNewDrill);
         return MessageId::None;
@@ -274,8 +272,7 @@ Outcome move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool 
     if (!level || !target || level == target) return MessageId::None;
     if (!mayLieOn(level, LevelDrill(target))) return MessageId::OnlyWithinDimension;
     const Ref<Dimension> dimension = level->dimension;
-    if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel); error != MessageId::None)
-        return error;
+    TRY(ApplicationCheckIncremental(MessageId::MayInvalidateMoveLevel));
     if (dimension->calculationDefinitions &&
         Message_PutMessage(MessageId::MoveRemovesCalculations, level, Answer::Yes) != Answer::Yes)
         return MessageId::SilentCancel;
@@ -285,22 +282,20 @@ Outcome move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool 
     if (!after && !drillPath && LevelJoiningLevel(target)) meeting.push_back(level);
     if (meets && level->next) meeting.push_back(level->next);
     std::erase_if(meeting, LevelUnique);
-    for (const Ref<Level> each : meeting)
-        if (const Outcome error = askForUnique(each); error != MessageId::None) return error;
+    for (const Ref<Level> each : meeting) TRY(askForUnique(each));
     {
         SuppressUpdates quiet;
         // Its categories belong to the old place.
-        if (const Outcome error = LevelPurge(level, true); error != MessageId::None) return error;
+        TRY(LevelPurge(level, true));
         const std::vector<Ref<Category>> paths = drillPath ? std::vector<Ref<Category>>{drillPath} : pathsOf(target);
         takeOut(level);
         place(level, paths, after ? target->next : target);
         if (dimension->time)
             for (const Ref<Category> path : pathsOf(level))
                 if (!isOrdered(path)) return MessageId::DateLevelsOutOfOrder;
-        if (const Outcome error = DimensionRemoveCalcDefAll(dimension); error != MessageId::None) return error;
+        TRY(DimensionRemoveCalcDefAll(dimension));
     }
-    for (const Ref<Level> each : meeting)
-        if (const Outcome error = LevelSetUnique(each, true); error != MessageId::None) return error;
+    for (const Ref<Level> each : meeting) TRY(LevelSetUnique(each, true));
     levelsChanged(dimension);
     ObjectNoteUpdate(level, after ? UpdateAction::LevelMoveAfter : UpdateAction::LevelMoveBefore);
     noteChanged(dimension);
@@ -334,9 +329,8 @@ Outcome LevelPurge(Ref<Level> level, bool keepKeyKids) {
             const Ref<Category> parent = CategoryPrimaryParent(category);
             // A sub-dimension goes with its root: its drill paths can't lie anywhere else.
             const bool keep = keepKeyKids && !LevelKeyLevel(level) && parent && category->kind != CategoryKind::Root;
-            if (keep && category->part && category->part->children)
-                if (const Outcome error = ungroup(category); error != MessageId::None) return error;
-            if (const Outcome error = erase(category); error != MessageId::None) return error;
+            if (keep && category->part && category->part->children) TRY(ungroup(category));
+            TRY(erase(category));
         }
         repaintCategories();
         return MessageId::None;
@@ -349,10 +343,10 @@ Outcome LevelDeleteDates(Ref<Level> level) {
 }
 
 Outcome eraseLevel(Ref<Level> level) {
-    if (const Outcome error = LevelPurge(level, true); error != MessageId::None) return error;
+    TRY(LevelPurge(level, true));
     tellLeaves(level);
     DiagramObserver::levelDeleted(level);
-    if (const Outcome error = endRelativeTimes(level); error != MessageId::None) return error;
+    TRY(endRelativeTimes(level));
     takeOut(level);
     removeAllocations(level->id);
     while (const Ref<Association> column =
@@ -371,7 +365,7 @@ Outcome releaseDrillPath(Ref<Category> drillPath) {
     for (Ref<Level> level = DrillFirstLevel(drillPath); level;) {
         const Ref<Level> next = level->next;
         if (LevelDrillCount(level) < 2) {
-            if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
+            TRY(eraseLevel(level));
         } else {
             removeMembership(level, drillPath);
         }
@@ -385,7 +379,7 @@ Outcome releaseDrillPath(Ref<Category> drillPath) {
 Outcome LevelDelete(Ref<Level> level) {
     if (!level) return MessageId::None;
     return allOrNothing([level]() -> Outcome {
-        if (const Outcome error = checkLevelOfGroups(level); error != MessageId::None) return error;
+        TRY(checkLevelOfGroups(level));
         if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteLevel);
             error != MessageId::None)
             return error;
@@ -400,11 +394,9 @@ Outcome LevelDelete(Ref<Level> level) {
             if (!meeting || (above && !above->unique)) return MessageId::ConvergenceLevelNeeded;
         }
         if (countingMeasure(level)) return MessageId::LevelUsedByCountMeasures;
-        if (meeting && !meeting->unique)
-            if (const Outcome error = askForUnique(meeting); error != MessageId::None) return error;
-        if (const Outcome error = eraseLevel(level); error != MessageId::None) return error;
-        if (meeting)
-            if (const Outcome error = LevelSetUnique(meeting, true); error != MessageId::None) return error;
+        if (meeting && !meeting->unique) TRY(askForUnique(meeting));
+        TRY(eraseLevel(level));
+        if (meeting) TRY(LevelSetUnique(meeting, true));
         levelsChanged(dimension);
         for (const VisualKind kind : {VisualKind::Diagram, VisualKind::DimensionMap})
             ChangeScope::repaint(kind, Paint::StructureChanged);

@@ -7,6 +7,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/dates.h"
 #include "builder/engine/model/measureedit.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -98,8 +99,8 @@ LevelSettings levelSettings(Ref<Level> level) {
 Outcome LevelVerify(Ref<Level> level, Ref<Dimension> dimension, LevelSettings& settings) {
     return guarded([&]() -> Outcome {
         if (!dimension) dimension = LevelDimension(level);
-        if (const Outcome error = checkPartition(level, settings.partition); error != MessageId::None) return error;
-        if (const Outcome error = checkShare(level, dimension, settings.share); error != MessageId::None) return error;
+        TRY(checkPartition(level, settings.partition));
+        TRY(checkShare(level, dimension, settings.share));
         if (dimension->time) {
             if (const Outcome error =
                     LevelCheckTimeRank(level, settings.timeRank, settings.dateFunction, settings.name);
@@ -244,9 +245,7 @@ Outcome reattachBelowPaths(Ref<Level> level) {
         const Ref<Category> orphanage = ParentOrphanage(place->drillPath);
         if (!orphanage || !orphanage->level || orphanage->level->distance >= level->distance) continue;
         for (Ref<Category> category : categoriesOf.of(level))
-            if (findLink(place->drillPath, category))
-                if (const Outcome error = CategoryMoveWithinLevel(category, orphanage); error != MessageId::None)
-                    return error;
+            if (findLink(place->drillPath, category)) TRY(CategoryMoveWithinLevel(category, orphanage));
     }
     return MessageId::None;
 }
@@ -275,18 +274,15 @@ Outcome LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
     return allOrNothing([&] {
         const Ref<Dimension> dimension = level->dimension;
         reportMissingColumns(level);
-        if (const Outcome error = checkWithoutSource(level, settings); error != MessageId::None) return error;
+        TRY(checkWithoutSource(level, settings));
         if (dimension->time) LevelSetTimeRank(level, settings.timeRank);
         const bool newDates =
             settings.dateFunction != DateFunction::None && settings.dateFunction != level->dateFunction;
-        if (newDates && level->categories)
-            if (const Outcome error = LevelPurge(level, false); error != MessageId::None) return error;
-        if (level->unique != settings.unique)
-            if (const Outcome error = LevelSetUnique(level, settings.unique); error != MessageId::None) return error;
+        if (newDates && level->categories) TRY(LevelPurge(level, false));
+        if (level->unique != settings.unique) TRY(LevelSetUnique(level, settings.unique));
 
         LevelSetRetention(level, settings.retention);
-        if (settings.share != LevelShareUniqueId(level))
-            if (const Outcome error = setShare(level, settings.share); error != MessageId::None) return error;
+        if (settings.share != LevelShareUniqueId(level)) TRY(setShare(level, settings.share));
         if (NormalizeName(settings.name) != level->name.view()) LevelSetName(level, settings.name);
         const bool generatesAll =
             settings.dateGeneration == DateGeneration::All && level->dateGeneration != DateGeneration::All;
@@ -298,7 +294,7 @@ Outcome LevelUpdate(Ref<Level> level, const LevelSettings& settings) {
                                            : settings.dateFormat;
             if (TagUpdate(edit(level).dateFormat, format)) relabelDates(level);
         } else if (generatesAll) {
-            if (const Outcome error = reattachBelowPaths(level); error != MessageId::None) return error;
+            TRY(reattachBelowPaths(level));
         }
         levelsChanged(dimension);
         if (!settings.keepPackageQueries) packageQueriesChanged(dimension);
@@ -321,7 +317,7 @@ Outcome LevelSetUnique(Ref<Level> level, bool unique) {
     if (!unique && LevelJoiningLevel(level)) return fail(MessageId::ConvergenceLevelNotUnique);
     if (!unique)
         if (const Outcome error = checkNotUnique(level); error != MessageId::None) return fail(error);
-    if (const Outcome error = makeUnique(level, unique); error != MessageId::None) return error;
+    TRY(makeUnique(level, unique));
     packageQueriesChanged(level->dimension);
     noteChanged(level);
     ChangeScope::repaint(VisualKind::DimensionMap, Paint::NameChanged);

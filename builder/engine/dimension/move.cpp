@@ -6,6 +6,7 @@
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -109,13 +110,10 @@ Outcome CategoryMoveWithinLevel(Ref<Category> category, Ref<Category> parent, Re
         if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
         {
             SuppressUpdates quiet;
-            if (parent->kind == CategoryKind::Leaf)
-                if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None)
-                    return error;
-            if (const Outcome error = takePlace(places, parent, sibling); error != MessageId::None) return error;
+            if (parent->kind == CategoryKind::Leaf) TRY(changeKind(parent, CategoryKind::Parent));
+            TRY(takePlace(places, parent, sibling));
             if (countsTwice(category)) return MessageId::CategoryTwiceBelowPath;
-            if (CategoryClipped(parent))
-                if (const Outcome error = CategorySetClipped(category, true); error != MessageId::None) return error;
+            if (CategoryClipped(parent)) TRY(CategorySetClipped(category, true));
         }
         noteMove(category, UpdateAction::CategoryMoveVertical);
         return periodsChanged(category->dimension);
@@ -154,9 +152,7 @@ Outcome changeLevel(Ref<Category> category, Ref<Level> level) {
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
             if (link->child->level && link->child->level->distance <= level->distance)
                 return MessageId::DestinationOccupied;
-    if (level->fromSource)
-        if (const Outcome error = ParentCheckKeyValue(keyMomOf(parent), category, {}); error != MessageId::None)
-            return error;
+    if (level->fromSource) TRY(ParentCheckKeyValue(keyMomOf(parent), category, {}));
     if (const Ref<Category> holder = findInUniqueLevel(level, category->sourceValue.view()))
         return sourceValueTaken(holder);
 
@@ -164,13 +160,13 @@ Outcome changeLevel(Ref<Category> category, Ref<Level> level) {
     keys.takeParents(category);
     keys.takeChildren(category);
     leaveLevel(category);
-    if (const Outcome error = enterLevel(category, level); error != MessageId::None) return error;
+    TRY(enterLevel(category, level));
     const bool lowest = !level->next && !(category->part && category->part->children);
     if (category->kind == CategoryKind::Leaf || category->kind == CategoryKind::Parent)
         if (const Outcome error = changeKind(category, lowest ? CategoryKind::Leaf : CategoryKind::Parent);
             error != MessageId::None)
             return error;
-    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
+    TRY(keys.restore());
     parentsChanged(category);
     for (Ref<CategoryLink> link : parentsOf.of(category)) {
         refreshOrder(link);
@@ -200,13 +196,13 @@ Outcome moveLevels(Ref<Category> category, const Find& find) {
     if (!level) return MessageId::SubdimensionLevelsDiffer;
     if (level != category->level) {
         leaveLevel(category);
-        if (const Outcome error = enterLevel(category, level); error != MessageId::None) return error;
+        TRY(enterLevel(category, level));
         noteChanged(category);
     }
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part))
             if (CategoryPrimary(link->child) && link->child->kind != CategoryKind::Drill)
-                if (const Outcome error = moveLevels(link->child, find); error != MessageId::None) return error;
+                TRY(moveLevels(link->child, find));
     return MessageId::None;
 }
 
@@ -251,8 +247,7 @@ Outcome moveToPath(Ref<Category> parent, Ref<Category> category, Ref<Category> b
         return error == MessageId::SubdimensionLevelsDiffer ? ProgramError(306) : error;
     }
     if (!isFrom(levelBelow(parent), category->level)) return MessageId::MoveOnlyWithinLevel;
-    if (const Outcome error = moveLink(parentsOf.first(category), parent, before); error != MessageId::None)
-        return error;
+    TRY(moveLink(parentsOf.first(category), parent, before));
     return keys.restore();
 }
 
@@ -318,7 +313,7 @@ Outcome checkSubdimension(Ref<Category> category) {
 }
 
 Outcome changeToRoot(Ref<Category> category) {
-    if (const Outcome error = checkSubdimension(category); error != MessageId::None) return error;
+    TRY(checkSubdimension(category));
     const Ref<Level> rootLevel = category->level;
     const Ref<Category> mainPath = LevelDrill(rootLevel);
     KeysAside keys;
@@ -326,7 +321,7 @@ Outcome changeToRoot(Ref<Category> category) {
     std::vector<Ref<CategoryLink>> children;
     if (category->part)
         for (Ref<CategoryLink> link : childrenOf.of(category->part)) children.push_back(link);
-    if (const Outcome error = changeKind(category, CategoryKind::Root); error != MessageId::None) return error;
+    TRY(changeKind(category, CategoryKind::Root));
     rootsOf.addLast(category->dimension, rootPart(category));
 
     const Ref<Category> drillPath = DrillCreate(0, category);
@@ -344,10 +339,10 @@ Outcome changeToRoot(Ref<Category> category) {
     };
     for (Ref<CategoryLink> link : children) {
         relink(link, drillPath);
-        if (const Outcome error = moveLevels(link->child, copyOf); error != MessageId::None) return error;
+        TRY(moveLevels(link->child, copyOf));
         DiagramObserver::categoryAdded(link);
     }
-    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
+    TRY(keys.restore());
     levelsChanged(category->dimension);
     noteChanged(category);
     return MessageId::None;

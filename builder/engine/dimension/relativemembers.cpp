@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/periodline.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -20,8 +21,8 @@ Outcome removeChildren(Ref<Category> special, Stays&& stays) {
         if (stays(child)) continue;
         if (CategoryPrimary(child))
             SpecialRemovePrimary(special, child);
-        else if (const Outcome error = erase(child); error != MessageId::None)
-            return error;
+        else
+            TRY(erase(child));
     }
     return MessageId::None;
 }
@@ -38,8 +39,7 @@ Outcome setMembers(Ref<Category> special, const std::vector<Ref<Category>>& memb
             next = childrenOf.next(special->part, next);
             continue;
         }
-        if (const Outcome error = SpecialLinkPrimary(special, member, KidRefCategory(next)); error != MessageId::None)
-            return error;
+        TRY(SpecialLinkPrimary(special, member, KidRefCategory(next)));
     }
     return MessageId::None;
 }
@@ -87,7 +87,7 @@ Outcome setGroup(Ref<Category> special, const TimeSpan& group, RelativePeriods& 
             setSpan(TimeCreate(child), span);
         }
         CategorySetLabel(child, labelOf(periods.namesake(span, group), span));
-        if (const Outcome error = setMembers(child, periods.members(span)); error != MessageId::None) return error;
+        TRY(setMembers(child, periods.members(span)));
     }
     return MessageId::None;
 }

@@ -2,6 +2,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/timedimension.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -82,7 +83,7 @@ Ref<Level> RootCreateLeafLevel(Ref<Category> root, Ref<Level> level) {
         if (!path && !(path = DrillCreate(0, root))) return session().error;
         if (!DrillFirstLevel(path) && path->part->children) {
             const DeletionProgress progress(path->part->childCount);
-            if (const Outcome error = eraseChildren(path); error != MessageId::None) return error;
+            TRY(eraseChildren(path));
         }
         if (!level) {
             made = LevelCreateAfterInDrill(0, path);
@@ -107,7 +108,7 @@ void placeDrillPath(Ref<Category> drillPath, Ref<Category> before) {
 
 Outcome RootLinkDrill(Ref<Category> root, Ref<Category> drillPath, Ref<Category> before, Ref<Level> level) {
     if (!root || !drillPath) return MessageId::None;
-    if (const Outcome error = ParentLinkCategory(root, drillPath, before); error != MessageId::None) return error;
+    TRY(ParentLinkCategory(root, drillPath, before));
     placeDrillPath(drillPath, before);
     // Paths that meet stand side by side, or their lines would cross on the map.
     const Ref<DrillPart> previous = drillPathsOf.previous(rootPart(root), drillPart(drillPath));
@@ -181,7 +182,7 @@ Outcome RootDelete(Ref<Category> root) {
     const DeletionProgress progress(DimensionCategoryFullCount(root->dimension));
     return allOrNothing([root]() -> Outcome {
         const Ref<Dimension> dimension = root->dimension;
-        if (const Outcome error = erase(root); error != MessageId::None) return error;
+        TRY(erase(root));
         if (dimension->root == root) edit(dimension).root = {};
         return MessageId::None;
     });
@@ -199,22 +200,19 @@ Outcome changeToCategory(Ref<Category> root) {
         keys.takeChildren(path);
         for (Ref<CategoryLink> link : childrenOf.of(path->part)) children.push_back(link);
         for (Ref<CategoryLink> link : children) {
-            if (const Outcome error = ParentChangeToMainLevels(path, link->child); error != MessageId::None)
-                return error;
+            TRY(ParentChangeToMainLevels(path, link->child));
             DiagramObserver::categoryRemoved(link);
             relink(link, root);
         }
     }
-    while (const Ref<CategoryLink> other = RootNextDrillRef(root, {}))
-        if (const Outcome error = erase(other->child); error != MessageId::None) return error;
+    while (const Ref<CategoryLink> other = RootNextDrillRef(root, {})) TRY(erase(other->child));
     // Specials hang below roots only.
     const Ref<Category> above = CategoryRoot(CategoryParent(root));
     for (Ref<CategoryLink> link : childrenOf.of(root->part))
-        if (link->child->kind == CategoryKind::Special)
-            if (const Outcome error = moveLink(link, above, {}); error != MessageId::None) return error;
+        if (link->child->kind == CategoryKind::Special) TRY(moveLink(link, above, {}));
     rootsOf.remove(dimension, rootPart(root));
-    if (const Outcome error = changeKind(root, CategoryKind::Parent); error != MessageId::None) return error;
-    if (const Outcome error = keys.restore(); error != MessageId::None) return error;
+    TRY(changeKind(root, CategoryKind::Parent));
+    TRY(keys.restore());
     for (Ref<CategoryLink> link : children) DiagramObserver::categoryAdded(link);
     levelsChanged(dimension);
     return periodsChanged(dimension);

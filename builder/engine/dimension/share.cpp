@@ -1,6 +1,7 @@
 // The category whose values another one shows.
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "platform/try.h"
 
 namespace engine {
 
@@ -66,8 +67,7 @@ Outcome LevelSetShareCategory(Ref<Level> level, Ref<Category> share) {
 Outcome LevelSetShareLevel(Ref<Level> level, Ref<Level> other) {
     if (!level || !other) return MessageId::None;
     return allOrNothing([=]() -> Outcome {
-        for (Ref<Category> category : categoriesOf.of(level))
-            if (const Outcome error = CategorySetShareLevel(category, other); error != MessageId::None) return error;
+        for (Ref<Category> category : categoriesOf.of(level)) TRY(CategorySetShareLevel(category, other));
         storeShare(level, other->id);
         return MessageId::None;
     });

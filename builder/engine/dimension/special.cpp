@@ -7,6 +7,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/progress.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -37,7 +38,7 @@ Outcome check(Ref<Category> special, const SpecialSettings& settings) {
         session().backOut = true;
         return MessageId::SpecialIsTemporary;
     }
-    if (const Outcome error = SpecialVerifyRollup(special, settings.rollup); error != MessageId::None) return error;
+    TRY(SpecialVerifyRollup(special, settings.rollup));
     return TimeVerify(special, settings.time);
 }
 
@@ -105,7 +106,7 @@ Outcome SpecialUpdate(Ref<Category> special, const SpecialSettings& settings) {
         common.inclusion = settings.inclusion;
         common.reverseSign = settings.reverseSign;
         if (UniqueSetDescription(special->id, settings.description)) noteChanged(special);
-        if (const Outcome error = CategoryUpdate(special, common); error != MessageId::None) return error;
+        TRY(CategoryUpdate(special, common));
         return time ? setRelativeTimesLater(special->dimension) : MessageId::None;
     });
 }
@@ -118,8 +119,7 @@ Outcome SpecialOk(Ref<Category> special, const SpecialSettings& settings) {
 Outcome SpecialDelete(Ref<Category> special) {
     return allOrNothing([special] {
         const Ref<Category> parent = CategoryParent(special);
-        if (parent && !relativeTimeOf(special))
-            if (const Outcome error = ParentMoveKids(special, parent); error != MessageId::None) return error;
+        if (parent && !relativeTimeOf(special)) TRY(ParentMoveKids(special, parent));
         return CategoryDelete(special);
     });
 }

@@ -5,6 +5,7 @@
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/expr/calc/values.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -67,9 +68,8 @@ Outcome checkPath(Ref<Category> path) {
     std::vector<DateFunction> functions;
     for (Ref<Level> level; (level = DrillNextLevel(path, level));) functions.push_back(level->dateFunction);
     calc::YearKind kind{}, otherKind{};
-    if (const Outcome error = yearKindOf(functions, kind); error != MessageId::None) return error;
-    if (kind == calc::YearKind::Lunar)
-        if (const Outcome error = checkLunarStart(path); error != MessageId::None) return error;
+    TRY(yearKindOf(functions, kind));
+    if (kind == calc::YearKind::Lunar) TRY(checkLunarStart(path));
     const Ref<Level> meeting = DrillJoiningLevel(path);
     if (!meeting) return MessageId::None;
     for (Ref<DrillMembership> place : membershipsOf.of(meeting)) {
@@ -77,10 +77,10 @@ Outcome checkPath(Ref<Category> path) {
         if (other == path) continue;
         functions.clear();
         for (Ref<Level> level; (level = DrillNextLevel(other, level));) functions.push_back(level->dateFunction);
-        if (const Outcome error = yearKindOf(functions, otherKind); error != MessageId::None) return error;
+        TRY(yearKindOf(functions, otherKind));
         if (kind != otherKind && kind != calc::YearKind::Any && otherKind != calc::YearKind::Any)
             return MessageId::CalendarsMixed;
-        if (const Outcome error = checkMeeting(meeting, path, other); error != MessageId::None) return error;
+        TRY(checkMeeting(meeting, path, other));
     }
     return MessageId::None;
 }
@@ -112,17 +112,15 @@ Outcome makeDateLevel(Ref<Category> drillPath, Ref<Association> column, DateSlot
                       DateGeneration generation, Ref<Level>& made) {
     made = RootCreateLeafLevel(drillPath->dimension->root);
     if (!made) return session().error;
-    if (const Outcome error = addColumn(made, column, AssociationRole::Source, {}); error != MessageId::None)
-        return error;
-    if (const Outcome error = addColumn(made, column, AssociationRole::OrderBy, drillPath); error != MessageId::None)
-        return error;
+    TRY(addColumn(made, column, AssociationRole::Source, {}));
+    TRY(addColumn(made, column, AssociationRole::OrderBy, drillPath));
     LevelSettings settings = levelSettings(made);
     settings.name = LoadStringT(DateLevelKinds[slot].name);
     settings.dateFunction = function;
     settings.dateGeneration = generation;
     settings.dateFormat = calc::InternalDateFormat(calc::GetDefaultDateFrmtString(function)).value_or("");
     settings.timeRank = DateLevelKinds[slot].timeRank;
-    if (const Outcome error = LevelOk(made, settings); error != MessageId::None) return error;
+    TRY(LevelOk(made, settings));
     constexpr std::uint8_t AsNumber = 2;
     LevelSetStoreType(made, drillPath, AsNumber);
     return MessageId::None;
@@ -158,18 +156,15 @@ Outcome DimensionDateLevels(Ref<Dimension> dimension, Ref<Association> column, s
         const DateEstimate expected = estimateDates(pattern.generation, from, to);
         if (!agreesToMany(dimension, expected.categories)) return MessageId::DateGenerationCancelled;
         calc::YearKind kind{};
-        if (const Outcome error = yearKindOf(pattern.functions, kind); error != MessageId::None) return error;
-        if (kind == calc::YearKind::Lunar)
-            if (const Outcome error = checkLunarStart(drillPath); error != MessageId::None) return error;
+        TRY(yearKindOf(pattern.functions, kind));
+        if (kind == calc::YearKind::Lunar) TRY(checkLunarStart(drillPath));
 
         Ref<Level> first;
-        if (const Outcome error = makeDateLevels(drillPath, column, pattern, first); error != MessageId::None)
-            return error;
+        TRY(makeDateLevels(drillPath, column, pattern, first));
         const Ref<Level> top = DrillFirstLevel(drillPath);
         if (generate && expected.generated != 0 && top && top->dateGeneration == DateGeneration::All) {
             const DateCounting counting(expected.generated);
-            if (const Outcome error = generateDates(drillPath, top, from, to, drillPath); error != MessageId::None)
-                return error;
+            TRY(generateDates(drillPath, top, from, to, drillPath));
         }
         bool completed = false;
         return DimensionGenerateTimeSpecials(dimension, drillPath, first, completed);
@@ -197,7 +192,7 @@ GenerationBySlot generationOf(Ref<Category> path, bool allOfFirst) {
 Outcome checkPaths(Ref<Dimension> dimension, const DateRange& range, std::uint32_t& expected) {
     for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) {
         if (!DrillFirstLevel(path)) return MessageId::NoDateLevels;
-        if (const Outcome error = checkPath(path); error != MessageId::None) return error;
+        TRY(checkPath(path));
         const bool first = path == RootNextMapDrill(dimension->root, {});
         const DateEstimate estimate =
             estimateDates(generationOf(path, first && range.given), first ? range.from : dimension->earliestDate,
@@ -229,10 +224,9 @@ Outcome DimensionGenerateDates(Ref<Dimension> dimension, std::uint32_t from, std
         if (calc::IsInvalidDate(range.from) || calc::IsInvalidDate(range.to)) return MessageId::DateInvalid;
         if (range.from > range.to) return MessageId::DateRangeReversed;
         std::uint32_t expected = 0;
-        if (const Outcome error = checkPaths(dimension, range, expected); error != MessageId::None) return error;
+        TRY(checkPaths(dimension, range, expected));
         const DateCounting counting(expected);
-        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));)
-            if (const Outcome error = generatePath(path, range); error != MessageId::None) return error;
+        for (Ref<Category> path; (path = RootNextMapDrill(dimension->root, path));) TRY(generatePath(path, range));
         ApplicationFinishUserAct();
         return setRelativeTimesLater(dimension);
     });

@@ -6,6 +6,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -131,8 +132,7 @@ Outcome ParentCheckKeyValue(Ref<Category> keyMom, Ref<Category> category, std::s
 
 Outcome ParentAddKeyKid(Ref<Category> keyMom, Ref<Category> category) {
     for (Ref<CategoryLink> link : parentsOf.of(category))
-        if (keyMomOf(link->parent) == keyMom)
-            if (const Outcome error = enterKeys(link); error != MessageId::None) return error;
+        if (keyMomOf(link->parent) == keyMom) TRY(enterKeys(link));
     return MessageId::None;
 }
 
@@ -273,7 +273,7 @@ Outcome ParentReplaceKid(Ref<Category> parent, Ref<Category> child, Ref<Category
         parentsOf.remove(child, place);
         edit(place).child = other;
         addParent(place, parent);
-        if (const Outcome error = enterKeys(place); error != MessageId::None) return error;
+        TRY(enterKeys(place));
         inheritViews(other);
         hideParent(place);
         refreshOrder(place);
@@ -319,7 +319,7 @@ Outcome ParentDeleteKidsAtDepth(Ref<Category> category, std::uint32_t depth, std
             if (distance != childDepth) continue;
             const Ref<Category> parent = CategoryParent(found);
             if (!parent || CategoryDistance(parent) != depth) continue;
-            if (const Outcome error = erase(found); error != MessageId::None) return error;
+            TRY(erase(found));
         }
         return MessageId::None;
     });

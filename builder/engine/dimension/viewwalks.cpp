@@ -8,6 +8,7 @@
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -35,8 +36,7 @@ Ref<View> parentView(Ref<View> view) {
 
 template <class Visit>
 Outcome forEachSubView(Ref<View> view, Visit visit) {
-    for (const Ref<View> below : viewsBelow(view))
-        if (const Outcome error = visit(below); error != MessageId::None) return error;
+    for (const Ref<View> below : viewsBelow(view)) TRY(visit(below));
     return MessageId::None;
 }
 
@@ -190,7 +190,7 @@ Outcome endStatus(Ref<View> view, Ref<Category> category, ViewStatus ended) {
 Outcome toggle(Ref<View> view, Ref<Category> category, const Change& change) {
     if (!holds(view, category) || CategoryClipped(category)) return MessageId::None;
     return allOrNothing([&]() -> Outcome {
-        if (const Outcome error = refusal(view, category, change); error != MessageId::None) return error;
+        TRY(refusal(view, category, change));
         const bool suppress = change.status == ViewStatus::Suppressed;
         if (suppress && (view->user || view->userView || CategorySuppressed(category))) return MessageId::None;
         const ViewStatus status = statusIn(category->statuses, view->index);
@@ -385,9 +385,7 @@ Outcome LevelViewSetStatus(Ref<Level> level, Ref<View> view, ViewStatus status) 
     if (!holds(view, level) || follows(status)) return MessageId::None;
     return allOrNothing([=] {
         for (const Change& change : {Filtering, Cloaking, Summarizing})
-            if (change.status == status)
-                if (const Outcome error = ViewCheckIncremental(view, change.guard); error != MessageId::None)
-                    return error;
+            if (change.status == status) TRY(ViewCheckIncremental(view, change.guard));
         return setLevel(view, level, status);
     });
 }

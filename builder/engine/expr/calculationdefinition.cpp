@@ -3,6 +3,7 @@
 #include "builder/engine/dimension/calculated.h"
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/session/family.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -89,7 +90,7 @@ Outcome CalcDefSetExpVal(Ref<CalculationDefinition> definition, Ref<Calculation>
             CalcRemove(calculation);
             return MessageId::None;
         }
-        if (const Outcome error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
+        TRY(CalcDefPurgeCalculations(definition));
         if (old) forgetOperands(definition, old);
         CalcRemove(old);
         change(definition, &CalculationDefinition::calculation, calculation);
@@ -131,8 +132,7 @@ Outcome CalcDefPurgeCalculations(Ref<CalculationDefinition> definition, Ref<Cate
     return allOrNothing([&made]() -> Outcome {
         const SuppressUpdates quiet;
         for (const ObjectId id : made)
-            if (const Ref<Category> calculated = as<Category>(UniqueObject(id)))
-                if (const Outcome error = CategoryDelete(calculated); error != MessageId::None) return error;
+            if (const Ref<Category> calculated = as<Category>(UniqueObject(id))) TRY(CategoryDelete(calculated));
         return MessageId::None;
     });
 }
@@ -204,7 +204,7 @@ Ref<CalculationDefinition> DimensionAddCalcDef(ObjectId id, Ref<Dimension> dimen
 Outcome DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
     if (!definition) return MessageId::None;
     return allOrNothing([=]() -> Outcome {
-        if (const Outcome error = CalcDefPurgeCalculations(definition); error != MessageId::None) return error;
+        TRY(CalcDefPurgeCalculations(definition));
         if (const Ref<Calculation> calculation = definition->calculation) {
             forgetOperands(definition, calculation);
             edit(definition).calculation = {};
@@ -221,7 +221,7 @@ Outcome DimensionRemoveCalcDef(Ref<CalculationDefinition> definition) {
 
 Outcome DimensionRemoveCalcDefAll(Ref<Dimension> dimension) {
     while (const Ref<CalculationDefinition> definition = DimensionNextCalcDef(dimension, {}))
-        if (const Outcome error = DimensionRemoveCalcDef(definition); error != MessageId::None) return error;
+        TRY(DimensionRemoveCalcDef(definition));
     return MessageId::None;
 }
 

@@ -15,6 +15,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/progress.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -48,14 +49,14 @@ class Generator {
     }
 
     Outcome run() {
-        if (const Outcome error = readOperands(); error != MessageId::None) return error;
+        TRY(readOperands());
         const auto many = std::ranges::count_if(operands_, &Operand::isMany);
         const bool isShare = function_ == TokenCode::Share;
         if (isShare ? operands_.size() != 2 : operands_.empty() || many > 1) return invalid();
         const std::vector<Choice> choices = isShare ? shares() : many == 0 ? std::vector<Choice>{single()} : lists();
         for (const Choice& choice : choices) {
-            if (const Outcome error = count(); error != MessageId::None) return error;
-            if (const Outcome error = add(choice); error != MessageId::None) return error;
+            TRY(count());
+            TRY(add(choice));
         }
         if (choices.empty() && isShare && tell_)
             Message_PutMessage(
@@ -63,8 +64,7 @@ class Generator {
         // Those that are wanted no more.
         for (const ObjectId id : before_)
             if (const Ref<Category> old = as<Category>(UniqueObject(id)))
-                if (const Outcome error = CalcDefPurgeCalculations(definition_, old); error != MessageId::None)
-                    return error;
+                TRY(CalcDefPurgeCalculations(definition_, old));
         return MessageId::None;
     }
 
@@ -216,8 +216,7 @@ class Generator {
             const Ref<Calculation> calculation = record(draft);
             category = makeCategory({parent, choice.back().back()->level}, {}, NormalizeName(draft.text));
             if (!category) return session().error;
-            if (const Outcome error = CategorySetExpVal(category, definition_, calculation); error != MessageId::None)
-                return error;
+            TRY(CategorySetExpVal(category, definition_, calculation));
             CategorySetLabel(category, draft.text);
             CalcDefAddCategory(definition_, category);
         } else if (CategoryContainer(category) != definition_) {
@@ -276,8 +275,7 @@ Outcome generateQuietly(Ref<CalculationDefinition> definition) {
 Outcome DimensionApplyCalcDef(Ref<Dimension> dimension, Ref<CalculationDefinition> definition) {
     if (!DimensionHasCategories(dimension)) return MessageId::None;
     for (Ref<CalculationDefinition> each : definitionsOf.of(dimension))
-        if (!definition || each == definition)
-            if (const Outcome error = generate(each, true); error != MessageId::None) return error;
+        if (!definition || each == definition) TRY(generate(each, true));
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
     return MessageId::None;
 }

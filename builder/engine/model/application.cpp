@@ -10,6 +10,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/engine/session/progress.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -492,8 +493,7 @@ void ApplicationDivorceServer() {
 Outcome ApplicationFinishUserAct() {
     if (!session().batchSpecifications)
         for (const Family& family : families()) {
-            const Outcome error = family.finishUserAction ? family.finishUserAction() : MessageId::None;
-            if (error != MessageId::None) return error;
+            TRY(family.finishUserAction ? family.finishUserAction() : MessageId::None);
         }
     ChangeScope::repaint(VisualKind::CategorySheet, Paint::NameChanged);
     return MessageId::None;

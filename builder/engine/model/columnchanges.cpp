@@ -9,6 +9,7 @@
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/model/sourceedit.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -34,8 +35,7 @@ Outcome checkRename(Ref<Column> column, const std::string& name) {
 Outcome checkName(Ref<Column> column, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (name.empty()) return MessageId::ColumnNameNeeded;
-    if (const Outcome error = checkCharacters(MessageId::ColumnNameHasCharacter, name); error != MessageId::None)
-        return error;
+    TRY(checkCharacters(MessageId::ColumnNameHasCharacter, name));
     const Ref<Column> other = QueryFindColumnByName(column->query, name);
     if (other && other != column) return Outcome(MessageId::ColumnNameTaken, name);
     return checkRename(column, name);
@@ -213,14 +213,14 @@ ColumnSettings columnSettings(Ref<Column> column) {
 Outcome ColumnVerify(Ref<Column> column, const ColumnSettings& settings) {
     const SuppressUpdates quiet;
     return guarded([&]() -> Outcome {
-        if (const Outcome error = checkName(column, settings.name); error != MessageId::None) return error;
-        if (const Outcome error = checkNumbers(settings); error != MessageId::None) return error;
+        TRY(checkName(column, settings.name));
+        TRY(checkNumbers(settings));
         const bool ignored = settings.dataClass == DataClass::Ignore && column->dataClass != DataClass::Ignore;
         if (ignored && column->kind != SourceKind::Package && ColumnIsReferenced(column) != MessageId::None &&
             !userAgrees({MessageId::ColumnIsReferenced, column->name.view()}, column))
             return MessageId::Cancelled;
         if (!classFitsStorage(settings)) return MessageId::DataClassIncompatible;
-        if (const Outcome error = checkTimeArray(column, settings); error != MessageId::None) return error;
+        TRY(checkTimeArray(column, settings));
         if (settings.dataClass != column->dataClass && !settings.force && usedInCalculations(column))
             return MessageId::DataClassNeededByCalculation;
         return MessageId::None;
@@ -353,8 +353,7 @@ namespace {
 Outcome checkAttributeName(Ref<Column> attribute, std::string_view text) {
     const std::string name = NormalizeName(text);
     if (name.empty()) return MessageId::AttributeNameNeeded;
-    if (const Outcome error = checkCharacters(MessageId::AttributeNameHasCharacter, name); error != MessageId::None)
-        return error;
+    TRY(checkCharacters(MessageId::AttributeNameHasCharacter, name));
     if (attribute->name.view() == name) return MessageId::None;
     for (const Ref<Column> other :
          {QueryFindColumnByName(attribute->query, name), QueryFindColumnByOrgName(attribute->query, name)})

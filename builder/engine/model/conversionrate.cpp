@@ -8,6 +8,7 @@
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/model/currency.h"
 #include "builder/engine/model/fields.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -303,8 +304,7 @@ Outcome CurrencyResetRates(Ref<Currency> only, bool onlyMonetaryUnion) {
         for (Ref<Currency> currency : modelCurrencies.of(root())) {
             if ((only && currency != only) || (onlyMonetaryUnion && !currency->inMonetaryUnion)) continue;
             CurrencyRemoveAllConvRate(currency);
-            if (const Outcome error = PopDefaultCurrencyRate(currency, false, true, false); error != MessageId::None)
-                return error;
+            TRY(PopDefaultCurrencyRate(currency, false, true, false));
         }
         return MessageId::None;
     });

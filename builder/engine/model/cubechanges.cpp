@@ -9,6 +9,7 @@
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -87,7 +88,7 @@ Outcome checkAlternateFile(Ref<Query> query, std::string_view path, bool quiet) 
 // ---- What both kinds have in common
 
 Outcome CubyVerify(Ref<CubeDefinition> cube, CubySettings& settings) {
-    if (const Outcome error = checkFileName(cube, settings); error != MessageId::None) return error;
+    TRY(checkFileName(cube, settings));
     return checkName(cube, settings.name);
 }
 
@@ -98,11 +99,11 @@ Outcome CubyUpdate(Ref<CubeDefinition> cube, const CubySettings& settings) {
         if (!single || single->group) return MessageId::OptimizationInvalid;
         if (!takeDirectCreate(cube)) optimize = cube->optimize;
     }
-    if (const Outcome error = checkName(cube, settings.name); error != MessageId::None) return error;
+    TRY(checkName(cube, settings.name));
     CubySetName(cube, settings.name);
     changeName(cube, &CubeDefinition::specifiedFileName, settings.specifiedFileName, {VisualKind::CubeSheet});
     changeName(cube, &CubeDefinition::alternateFileName, settings.alternateFileName, {VisualKind::CubeSheet});
-    if (const Outcome error = setResultFile(cube, settings.resultFileName); error != MessageId::None) return error;
+    TRY(setResultFile(cube, settings.resultFileName));
     CubySetPassword(cube, settings.password);
     CubySetMeasureName(cube, settings.measureName);
     CubySetContainer(cube, settings.container);
@@ -225,7 +226,7 @@ Outcome CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
     return guarded([&]() -> Outcome {
         const Ref<CubeGroup> group = cube->group;
         if (group) leaveToGroup(group, settings);
-        if (const Outcome error = CubyVerify(cube, settings); error != MessageId::None) return error;
+        TRY(CubyVerify(cube, settings));
         const ResultFileName parts{.specifiedName = settings.specifiedFileName,
                                    .cubeName = cleanName(settings.name),
                                    .group = group,
@@ -246,7 +247,7 @@ Outcome CubeVerify(Ref<Cube> cube, CubeSettings& settings) {
 
 Outcome CubeUpdate(Ref<Cube> cube, const CubeSettings& settings) {
     return storeSettings([&]() -> Outcome {
-        if (const Outcome error = CubyUpdate(cube, settings); error != MessageId::None) return error;
+        TRY(CubyUpdate(cube, settings));
         if (cube->category != settings.category) {
             cubesByCategory.remove(cube);
             change(cube, &Cube::category, settings.category);
@@ -311,8 +312,7 @@ Ref<AlternateSource> CubySetSource(Ref<CubeDefinition> cube, Ref<Source> source,
     return madeOrNothing<AlternateSource>([&](Ref<AlternateSource>& made) -> Outcome {
         const Ref<Query> query = as<Query>(source);
         const std::string_view read = SourceServer(source) ? serverPath : clientPath;
-        if (query && namesFile(query->sourceType) && !read.empty())
-            if (const Outcome error = checkAlternateFile(query, read, quiet); error != MessageId::None) return error;
+        if (query && namesFile(query->sourceType) && !read.empty()) TRY(checkAlternateFile(query, read, quiet));
         made = alternate;
         if (!made) {
             made = make<AlternateSource>();

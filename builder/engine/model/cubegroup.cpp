@@ -6,6 +6,7 @@
 #include "builder/engine/model/subset.h"
 #include "builder/engine/model/userclass.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -49,7 +50,7 @@ Outcome addMember(Ref<CubeGroup> group, Ref<Category> category) {
     settings.useAlternateFileName = CubyUseAltFileName(group);
     settings.filtered = CubyFilteredNA(group);
     settings.cacheCrosstabs = CubyCacheCrossTabs(group);
-    if (const Outcome error = CubeOk(cube, settings); error != MessageId::None) return error;
+    TRY(CubeOk(cube, settings));
     set(cube, DrillThrough, CubyDrillThrough(group));
     cubesOf.addLast(group, cube);
     cubesByCategory.add(cube);
@@ -60,7 +61,7 @@ Outcome addMember(Ref<CubeGroup> group, Ref<Category> category) {
 Outcome removeLostMembers(Ref<CubeGroup> group, Ref<Level> level) {
     for (Ref<Cube> cube : cubesOf.of(group)) {
         if (cube->category && qualifiesForCube(group, cube->category, level)) continue;
-        if (const Outcome error = agreeToDeletion(group); error != MessageId::None) return error;
+        TRY(agreeToDeletion(group));
         if (cubeServices().memberGone) cubeServices().memberGone(cube);
         eraseCube(cube);
     }
@@ -72,7 +73,7 @@ Outcome addMissingMembers(Ref<CubeGroup> group, Ref<Level> level) {
     for (Ref<Category> category : categoriesOf.of(level)) {
         if (cubesByCategory.find({group, category.number})) continue;
         if (qualifiesForCube(group, category, level)) {
-            if (const Outcome error = addMember(group, category); error != MessageId::None) return error;
+            TRY(addMember(group, category));
         } else if (group->timePartitioned && mustBeSeen(group, category)) {
             session().incrementalWarning = IncrementalWarning::None;
             return Outcome(MessageId::CategoryDefinesChildCube, CategoryGetLabelOrCode(category), group->name.str(),
@@ -107,15 +108,14 @@ Outcome checkPath(Ref<CubeGroup> group, const CubeGroupSettings& settings) {
 
 Outcome checkTime(const CubeGroupSettings& settings) {
     if (!settings.timePartitioned) return MessageId::None;
-    if (const Outcome error = ApplicationCanHaveVirtualCube(); error != MessageId::None) return error;
+    TRY(ApplicationCanHaveVirtualCube());
     const bool whole = settings.groupLevel->dimension->time && !settings.summaryLevel && !settings.detailLevel;
     return whole ? MessageId::None : MessageId::PartitionedNeedsTimeDimension;
 }
 
 Outcome verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     if (group->groupLevel && settings.groupLevel != group->groupLevel)
-        if (const Outcome error = RemoveBorgCubesOrNot(group, settings.groupLevel); error != MessageId::None)
-            return error;
+        TRY(RemoveBorgCubesOrNot(group, settings.groupLevel));
     settings.serverChangeAgreed = false;
     if (settings.onServer != group->onServer) {
         if (!userAgrees({MessageId::GroupPlatformChanged, group->name.str()}, group)) return MessageId::Cancelled;
@@ -123,12 +123,12 @@ Outcome verify(Ref<CubeGroup> group, CubeGroupSettings& settings) {
     }
     if (settings.optimize == Optimize::AutoPartition && !modelPartitions.empty(root()))
         Message_PutMessage(MessageId::ManualPartitioningKept, group);
-    if (const Outcome error = CubyVerify(group, settings); error != MessageId::None) return error;
+    TRY(CubyVerify(group, settings));
     if (!settings.groupLevel) return MessageId::GroupLevelNeeded;
     if (!settings.mainDimension) settings.mainDimension = settings.groupLevel->dimension;
-    if (const Outcome error = checkSubdimensions(settings); error != MessageId::None) return error;
-    if (const Outcome error = checkPath(group, settings); error != MessageId::None) return error;
-    if (const Outcome error = checkTime(settings); error != MessageId::None) return error;
+    TRY(checkSubdimensions(settings));
+    TRY(checkPath(group, settings));
+    TRY(checkTime(settings));
     settings.resultFileName.clear();
     if (!settings.timePartitioned) return MessageId::None;
     return ConstructResultFileName(settings.resultFileName, group,
@@ -148,8 +148,8 @@ Outcome renameMemberFiles(Ref<CubeGroup> group) {
                                    .group = group,
                                    .groupFileName = {},
                                    .onServer = group->onServer};
-        if (const Outcome error = ConstructResultFileName(name, member, parts); error != MessageId::None) return error;
-        if (const Outcome error = setResultFile(member, name); error != MessageId::None) return error;
+        TRY(ConstructResultFileName(name, member, parts));
+        TRY(setResultFile(member, name));
     }
     return MessageId::None;
 }
@@ -164,7 +164,7 @@ Outcome update(Ref<CubeGroup> group, const CubeGroupSettings& given) {
     if (dimension != group->mainDimension && dimension != level->dimension)
         return Outcome(MessageId::LevelNotInDimension, DimensionGetName(dimension), LevelGetName(level));
     if (!settings.timePartitioned) settings.resultFileName.clear();
-    if (const Outcome error = CubyUpdate(group, settings); error != MessageId::None) return error;
+    TRY(CubyUpdate(group, settings));
     if (!LevelInPrimaryDrill(level)) {
         const Outcome error = DrillSetPrimary(LevelDrill(level));
         if (error != MessageId::None && error != MessageId::Cancelled) return error;

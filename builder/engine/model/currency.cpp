@@ -8,6 +8,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -134,7 +135,7 @@ Outcome makeDefaultCurrency(Ref<CurrencyTable> table) {
     if (!currency) {
         currency = CurrencyCreate();
         if (!currency) return session().error;
-        if (const Outcome error = CurrencyOk(currency, settings); error != MessageId::None) return error;
+        TRY(CurrencyOk(currency, settings));
     }
     edit(table).defaultCurrency = currency;
     return MessageId::None;

@@ -3,6 +3,7 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/paths.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -59,9 +60,8 @@ Outcome currentDefinition(Ref<Query> query, const std::string& from, Ref<Databas
         std::string path, ownPath, dataPath;
         for (const auto& [text, full] : {std::pair(from, &path), std::pair(QueryGetClientPath(query), &ownPath),
                                          std::pair(QueryGetServerPath(query), &dataPath)})
-            if (const Outcome error = fullPath(text, *full); error != MessageId::None) return error;
-        if (const Outcome error = definitionAt(query, path, ownPath, definition); error != MessageId::None)
-            return error;
+            TRY(fullPath(text, *full));
+        TRY(definitionAt(query, path, ownPath, definition));
 
         const std::int64_t stamp = getFileTimestamp(path);
         const bool read = definition->fileStamp != NoTimestamp || !definition->sql.view().empty();

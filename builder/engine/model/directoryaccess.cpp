@@ -6,6 +6,7 @@
 #include "builder/engine/session/engine.h"
 #include "builder/engine/session/message.h"
 #include "platform/cipher/cipher.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -31,7 +32,7 @@ ClearText taken(std::string& secret) {
 
 // Runs a step with the directory, when there is a log-on; without one nothing is to be done.
 Outcome withDirectory(Outcome (*step)(const SecurityDirectory&)) {
-    if (const Outcome error = ApplicationTurnOnSecurity(false, true); error != MessageId::None) return error;
+    TRY(ApplicationTurnOnSecurity(false, true));
     const SecurityDirectory* directory = GetAppSecurityKnob();
     return directory ? step(*directory) : MessageId::None;
 }
@@ -57,7 +58,7 @@ Outcome refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
     settings.userId = key->userId;
     settings.password = taken(key->password);
     settings.promptForPassword = key->prompt;
-    if (const Outcome error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
+    TRY(DatabaseOk(signOn, settings));
     UniqueSetDescription(signOn->id, database->description);
     DatabaseSetUseAuthenticator(signOn, true);
     DatabaseSetWdDatabaseId(signOn, database->id);
@@ -68,7 +69,7 @@ Outcome refresh(const SecurityDirectory& directory, Ref<SignOn> signOn) {
 Outcome refreshSignOns(const SecurityDirectory& directory) {
     for (Ref<SignOn> signOn; (signOn = DatabaseNextDatabase(signOn));)
         if (signOn->useAuthenticator || (ApplicationUseAuthenticator() && directory.database(signOn->name.view())))
-            if (const Outcome error = refresh(directory, signOn); error != MessageId::None) return error;
+            TRY(refresh(directory, signOn));
     return MessageId::None;
 }
 
@@ -100,9 +101,8 @@ Outcome refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
     const ClearText password = taken(from->password);
     const Ref<Cube> single = as<Cube>(cube);
     const Ref<CubeGroup> group = as<CubeGroup>(cube);
-    const Outcome error = single ? store(single, cubeSettings(single), *from, password, CubeOk)
-                                 : store(group, cubeGroupSettings(group), *from, password, BorgOk);
-    if (error != MessageId::None) return error;
+    TRY(single ? store(single, cubeSettings(single), *from, password, CubeOk)
+               : store(group, cubeGroupSettings(group), *from, password, BorgOk));
     UniqueSetDescription(cube->id, from->description);
     CubySetUseAuthenticator(cube, true);
     CubySetWdCubeId(cube, from->id);
@@ -112,7 +112,7 @@ Outcome refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
 Outcome refreshCubes(const SecurityDirectory& directory) {
     for (Ref<CubeDefinition> cube : modelCubes.of(session().application))
         if (cube->useAuthenticator || (ApplicationUseAuthenticator() && directory.cube(cube->name.view())))
-            if (const Outcome error = refresh(directory, cube); error != MessageId::None) return error;
+            TRY(refresh(directory, cube));
     return MessageId::None;
 }
 
@@ -224,8 +224,7 @@ Cursor nameSpaces, packageModels;
 
 Outcome findPackageModels(std::vector<platform::DirectoryObject>& models) {
     constexpr std::string_view PackageModel = "Framewell Model";
-    if (const Outcome error = ApplicationTurnOnSecurity(session().interactive, true); error != MessageId::None)
-        return error;
+    TRY(ApplicationTurnOnSecurity(session().interactive, true));
     const SecurityDirectory* directory = GetAppSecurityKnob();
     if (!directory) return MessageId::None;
     auto objects = directory->metadataObjects();
@@ -307,7 +306,7 @@ Outcome LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name) {
     name.reset();
     if (first) {
         std::vector<platform::DirectoryObject> models;
-        if (const Outcome error = findPackageModels(models); error != MessageId::None) return error;
+        TRY(findPackageModels(models));
         std::vector<std::string> names;
         for (const platform::DirectoryObject& model : models) names.push_back(model.name);
         packageModels.begin(std::move(names));
@@ -317,7 +316,7 @@ Outcome LoadWDMetaDataObjectsIL(bool first, std::optional<std::string>& name) {
 }
 Outcome GetMetaDataObjectIdIL(std::string_view name, std::uint32_t& id) {
     std::vector<platform::DirectoryObject> models;
-    if (const Outcome error = findPackageModels(models); error != MessageId::None) return error;
+    TRY(findPackageModels(models));
     const auto found = std::ranges::find(models, name, &platform::DirectoryObject::name);
     id = found == models.end() ? 0 : found->id;
     return MessageId::None;

@@ -11,6 +11,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/progress.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -69,7 +70,7 @@ class TreeLoad {
             for (const DirectoryClass& child : *children) {
                 known_.insert(child.id);
                 Ref<UserClass> user;
-                if (const Outcome error = find(child, user); error != MessageId::None) return error;
+                TRY(find(child, user));
                 if (user) {
                     takeTexts(user, child);
                     UserAddSubUser(parent, user);
@@ -105,7 +106,7 @@ class TreeLoad {
         for (const Ref<UserClass> user : gone) {
             const Message message(MessageId::UserClassNotInDirectory, user->name.str());
             BatchLogFile_LogMessage(message.text, message.level, user);
-            if (const Outcome error = UserDelete(user); error != MessageId::None) return error;
+            TRY(UserDelete(user));
         }
         return MessageId::None;
     }
@@ -127,16 +128,16 @@ Outcome bindViews() {
             if (user == users.end())
                 ViewRemove(view);
             else if (!view->user)
-                if (const Outcome error = ViewSetUser(view, user->second); error != MessageId::None) return error;
+                TRY(ViewSetUser(view, user->second));
         }
     return MessageId::None;
 }
 
 Outcome reload(const SecurityDirectory& directory, const DirectoryClass& top, std::uint32_t generation) {
     return allOrNothing([&]() -> Outcome {
-        if (const Outcome error = TreeLoad(directory).run(top); error != MessageId::None) return error;
-        if (const Outcome error = recomputeEffectiveViews(); error != MessageId::None) return error;
-        if (const Outcome error = bindViews(); error != MessageId::None) return error;
+        TRY(TreeLoad(directory).run(top));
+        TRY(recomputeEffectiveViews());
+        TRY(bindViews());
         ApplicationSetWdGeneration(generation);
         ApplicationSetModified(true);
         return MessageId::None;
@@ -166,9 +167,8 @@ Outcome followDirectory() {
             return MessageId::None;
         }
         return allOrNothing([&] {
-            if (otherRoot)
-                if (const Outcome error = DeleteAllUserClasses(); error != MessageId::None) return error;
-            if (const Outcome error = makeRoot(*top); error != MessageId::None) return error;
+            if (otherRoot) TRY(DeleteAllUserClasses());
+            TRY(makeRoot(*top));
             return reload(directory, *top, *generation);
         });
     }
@@ -205,8 +205,7 @@ Outcome openUserClasses() {
 }
 
 Outcome afterLoad() {
-    if (!session().skipAuthentication && ApplicationGetIncludeUsers() && UserNextUser({}))
-        if (const Outcome error = openUserClasses(); error != MessageId::None) return error;
+    if (!session().skipAuthentication && ApplicationGetIncludeUsers() && UserNextUser({})) TRY(openUserClasses());
     if (session().skipAuthentication || !ApplicationUseAuthenticator()) return MessageId::None;
     for (const auto step : {UpdateCubeFromWD, UpdateDbFromWD, LoadWDAutoAccessInformation})
         if (const Outcome error = step(); error != MessageId::None)
@@ -228,16 +227,14 @@ const FamilyRow directory{{
 }  // namespace
 
 Outcome UILoadUserClasses(bool interactive) {
-    if (const Outcome error = ApplicationTurnOnSecurity(interactive, true); error != MessageId::None) return error;
+    TRY(ApplicationTurnOnSecurity(interactive, true));
     return GetAppSecurityKnob() ? followDirectory() : MessageId::None;
 }
 
 Outcome UpdateAthenticatorInfo(bool interactive) {
-    if (ApplicationGetIncludeUsers())
-        if (const Outcome error = UILoadUserClasses(interactive); error != MessageId::None) return error;
+    if (ApplicationGetIncludeUsers()) TRY(UILoadUserClasses(interactive));
     if (ApplicationUseAuthenticator()) {
-        for (const auto step : {UpdateCubeFromWD, UpdateDbFromWD, LoadWDAutoAccessInformation})
-            if (const Outcome error = step(); error != MessageId::None) return error;
+        for (const auto step : {UpdateCubeFromWD, UpdateDbFromWD, LoadWDAutoAccessInformation}) TRY(step());
     } else {
         FreeWDAutoAccessInformation();
     }
@@ -286,8 +283,7 @@ Outcome DeleteUserClassFromModel(std::uint32_t id) {
 }
 Outcome DeleteAllUserClasses() {
     return allOrNothing([]() -> Outcome {
-        while (const Ref<UserClass> user = modelUserClasses.last(session().application))
-            if (const Outcome error = UserDelete(user); error != MessageId::None) return error;
+        while (const Ref<UserClass> user = modelUserClasses.last(session().application)) TRY(UserDelete(user));
         return MessageId::None;
     });
 }

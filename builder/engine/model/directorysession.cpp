@@ -4,6 +4,7 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/message.h"
 #include "platform/cipher/cipher.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -96,8 +97,7 @@ Outcome ApplicationTurnOnSecurity(bool interactive, bool keepRoot) {
         if (!again) return directoryError(failure);
         interactive = askUser = true;
     }
-    if (!keepRoot)
-        if (const Outcome error = checkRoot(directory); error != MessageId::None) return error;
+    if (!keepRoot) TRY(checkRoot(directory));
     if (interactive) security.userClass = directory.user()->userClass;
     security.directory = std::move(directory);
     return MessageId::None;

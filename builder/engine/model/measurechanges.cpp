@@ -10,6 +10,7 @@
 #include "builder/engine/model/measureedit.h"
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -163,9 +164,7 @@ Outcome builtCubesMayChange(const Check& check) {
         {measure->timeRollup != check.to.timeRollup, MessageId::MayInvalidateMeasureTimeRollup},
     };
     for (const auto& change : Changes)
-        if (change.changes)
-            if (const Outcome error = ApplicationCheckIncremental(change.question); error != MessageId::None)
-                return error;
+        if (change.changes) TRY(ApplicationCheckIncremental(change.question));
     const auto text = [](Ref<Calculation> calculation) {
         return calculation ? std::optional(calculation->source.str()) : std::nullopt;
     };
@@ -273,9 +272,7 @@ Outcome keepAverageCompanion(Ref<Measure> measure, const MeasureSettings& settin
 Outcome keepTwin(Ref<Measure> measure, const MeasureSettings& settings) {
     if (measure->calculation || measure->rollup != Rollup::Average || (!measure->twin && settings.twinId == 0))
         return dropHidden(measure, &Measure::twin), MessageId::None;
-    if (!measure->twin)
-        if (const Outcome error = makeHidden(measure, &Measure::twin, settings.twinId); error != MessageId::None)
-            return error;
+    if (!measure->twin) TRY(makeHidden(measure, &Measure::twin, settings.twinId));
     Measure& twin = edit(measure->twin);
     setTag(twin.name, measure->name);
     setTag(twin.label, measure->label);
@@ -311,8 +308,8 @@ Outcome checkAssociations(Ref<Measure> measure, const MeasureSettings& settings)
 }
 
 Outcome update(Ref<Measure> measure, const MeasureSettings& settings) {
-    if (const Outcome error = checkAssociations(measure, settings); error != MessageId::None) return error;
-    if (const Outcome error = rename(measure, cleanName(settings.name)); error != MessageId::None) return error;
+    TRY(checkAssociations(measure, settings));
+    TRY(rename(measure, cleanName(settings.name)));
     const auto before = std::tuple(measure->parent, measure->weight, measure->timeWeight, measure->duplicatesWeight);
     MeasureSetIsFolder(measure, settings.folder);
     MeasureSetParentId(measure, settings.parent);
@@ -346,8 +343,8 @@ Outcome update(Ref<Measure> measure, const MeasureSettings& settings) {
         leafLevelsChanged(measure);
         refreshPackageQueries(measure);
     }
-    if (const Outcome error = keepAverageCompanion(measure, settings); error != MessageId::None) return error;
-    if (const Outcome error = keepTwin(measure, settings); error != MessageId::None) return error;
+    TRY(keepAverageCompanion(measure, settings));
+    TRY(keepTwin(measure, settings));
     MeasureSetCategoryCountLevel(measure, settings.countedLevel);
     if (references) referencedMeasuresChanged();
     repaint({VisualKind::DimensionMap, VisualKind::MeasureList, VisualKind::MeasureSheet});
@@ -468,8 +465,7 @@ MeasureSettings measureSettings(Ref<Measure> measure) {
 Outcome MeasureVerify(Ref<Measure> measure, const MeasureSettings& settings) {
     return guarded([&]() -> Outcome {
         const Check check{measure, settings, cleanName(settings.name), MeasureFindByRpName(cleanName(settings.weight))};
-        for (const Rule rule : Rules)
-            if (const Outcome error = rule(check); error != MessageId::None) return error;
+        for (const Rule rule : Rules) TRY(rule(check));
         return MessageId::None;
     });
 }
@@ -488,8 +484,8 @@ Outcome MeasureDelete(Ref<Measure> measure, bool checkCalculations) {
         if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateDeleteMeasure);
             error != MessageId::None)
             return error;
-        if (const Outcome error = checkUses(measure, checkCalculations); error != MessageId::None) return error;
-        if (const Outcome error = removeAllocations(measure); error != MessageId::None) return error;
+        TRY(checkUses(measure, checkCalculations));
+        TRY(removeAllocations(measure));
         return erase(measure);
     });
 }

@@ -4,6 +4,7 @@
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/family.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -160,8 +161,8 @@ Outcome DatabaseEditName(Ref<SignOn> signOn, std::string_view text) {
 
 Outcome DatabaseOk(Ref<SignOn> signOn, const SignOnSettings& settings) {
     return storeSettings([&]() -> Outcome {
-        if (const Outcome error = DatabaseEditAliasId(signOn, settings.alias); error != MessageId::None) return error;
-        if (const Outcome error = DatabaseEditName(signOn, settings.name); error != MessageId::None) return error;
+        TRY(DatabaseEditAliasId(signOn, settings.alias));
+        TRY(DatabaseEditName(signOn, settings.name));
         changeName(signOn, &SignOn::name, keptName(settings.name), ShownIn);
         changeName(signOn, &SignOn::userId, settings.userId);
         setSecretOf(signOn, &SignOn::password, settings.password);
@@ -195,7 +196,7 @@ void DatabaseListMove(Ref<SignOn> signOn, unsigned position) {
 
 Outcome DatabaseDelete(Ref<SignOn> signOn) {
     return allOrNothing([signOn]() -> Outcome {
-        if (const Outcome error = checkUses(signOn, true); error != MessageId::None) return error;
+        TRY(checkUses(signOn, true));
         repaint(ShownIn);
         if (modelSignOns.contains(signOn)) modelSignOns.remove(session().application, signOn);
         ObjectNoteUpdate(signOn, UpdateAction::Delete);

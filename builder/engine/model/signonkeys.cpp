@@ -5,6 +5,7 @@
 #include "builder/engine/model/fields.h"
 #include "builder/engine/session/message.h"
 #include "platform/cipher/cipher.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -64,8 +65,7 @@ Outcome GetRuntimeAccessKeys(std::string_view name, std::string& user, ClearText
         password = known ? known->password : ClearText();
         return MessageId::None;
     }
-    if (!fromModel(name, user, password))
-        if (const Outcome error = askUser(name, user, password); error != MessageId::None) return error;
+    if (!fromModel(name, user, password)) TRY(askUser(name, user, password));
     return DBPassMakeEntry(name, user, password);
 }
 
@@ -81,7 +81,7 @@ Outcome signOnAgain(std::string_view name, std::string& user, ClearText& passwor
     if (Message_PutMessage({MessageId::DatabaseAccessDenied, std::string(name), user}, {}, Answer::Cancel) ==
         Answer::Cancel)
         return refused;
-    if (const Outcome error = askUser(name, user, password); error != MessageId::None) return error;
+    TRY(askUser(name, user, password));
     return DBPassMakeEntry(name, user, password);
 }
 

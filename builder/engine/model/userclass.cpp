@@ -7,6 +7,7 @@
 #include "builder/engine/session/family.h"
 #include "builder/engine/session/message.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -27,16 +28,14 @@ void dropOwnViews(Ref<UserClass> user) {
 Outcome leaveCube(Ref<CubeDefinition> cube, Ref<UserClass> user) {
     CubyCollapseUser(cube, user);
     if (!CubyFindUserRefByUser(cube, user)) return MessageId::None;
-    if (const Outcome error = CubyRemoveUser(cube, user); error != MessageId::None) return error;
+    TRY(CubyRemoveUser(cube, user));
     CubyKeepClosed(cube, user);
     return MessageId::None;
 }
 
 Outcome leaveCubes(Ref<UserClass> user) {
-    for (Ref<Cube> cube; (cube = CubeNextCube(cube));)
-        if (const Outcome error = leaveCube(cube, user); error != MessageId::None) return error;
-    for (Ref<CubeGroup> group; (group = BorgNextBorg(group));)
-        if (const Outcome error = leaveCube(group, user); error != MessageId::None) return error;
+    for (Ref<Cube> cube; (cube = CubeNextCube(cube));) TRY(leaveCube(cube, user));
+    for (Ref<CubeGroup> group; (group = BorgNextBorg(group));) TRY(leaveCube(group, user));
     return MessageId::None;
 }
 
@@ -160,7 +159,7 @@ void UserRemoveSubUser(Ref<UserClass> parent, Ref<UserClass> child) {
 Outcome UserDelete(Ref<UserClass> user) {
     return allOrNothing([user]() -> Outcome {
         repaint({VisualKind::CubeList, VisualKind::UserClassList});
-        if (const Outcome error = leaveCubes(user); error != MessageId::None) return error;
+        TRY(leaveCubes(user));
         const Ref<UserClass> parent = user->parent;
         for (Ref<UserClass> child : subClassesOf.of(user)) {
             unlinkFromParent(child);

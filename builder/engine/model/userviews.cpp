@@ -4,6 +4,7 @@
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/model/change.h"
 #include "builder/engine/model/fields.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -35,8 +36,8 @@ Outcome makeOwn(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> from) {
     if (isOwn(SubsetView(user->scope, dimension), user)) return MessageId::None;
     const Ref<View> view = ViewCreate(0, dimension, ViewKind::Custom);
     if (!view) return session().error;
-    if (const Outcome error = ViewSetUser(view, user); error != MessageId::None) return error;
-    if (const Outcome error = ViewListLink(view); error != MessageId::None) return error;
+    TRY(ViewSetUser(view, user));
+    TRY(ViewListLink(view));
     if (ViewType(from) == ViewKind::Custom) ViewCopyAll(from, view);
     SubsetSetView(user->scope, view);
     noteChanged(user);
@@ -54,7 +55,7 @@ Outcome restrictView(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> pa
     const Ref<View> view = SubsetView(user->scope, dimension);
     if (view == parents || ViewType(view) == ViewKind::OmitDimension) return MessageId::None;
     if (parents->kind == ViewKind::OmitDimension || !restricts(view)) return follow(user, dimension, parents);
-    if (const Outcome error = makeOwn(user, dimension, view); error != MessageId::None) return error;
+    TRY(makeOwn(user, dimension, view));
     return ViewRestrict(SubsetView(user->scope, dimension), parents);
 }
 
@@ -62,9 +63,7 @@ Outcome restrictView(Ref<UserClass> user, Ref<Dimension> dimension, Ref<View> pa
 Outcome restrictByParent(Ref<UserClass> user) {
     const Ref<Subset> above = user->parent->scope;
     for (Ref<SubsetDimension> entry : subsetDimensions.of(above))
-        if (restricts(entry->view))
-            if (const Outcome error = restrictView(user, entry->dimension, entry->view); error != MessageId::None)
-                return error;
+        if (restricts(entry->view)) TRY(restrictView(user, entry->dimension, entry->view));
     for (Ref<SubsetMeasure> entry : subsetMeasures.of(above)) {
         const bool isLost = entry->inclusion != MeasureInclusion::Yes &&
                             SubsetMeasureInclude(user->scope, entry->measure) == MeasureInclusion::Yes;
@@ -76,18 +75,16 @@ Outcome restrictByParent(Ref<UserClass> user) {
 }
 
 Outcome forSubClasses(Ref<UserClass> user, const std::function<Outcome(Ref<UserClass>)>& change) {
-    for (Ref<UserClass> child : subClassesOf.of(user))
-        if (const Outcome error = change(child); error != MessageId::None) return error;
+    for (Ref<UserClass> child : subClassesOf.of(user)) TRY(change(child));
     return MessageId::None;
 }
 
 Outcome setView(Ref<Dimension> dimension, Ref<View> shared, Ref<UserClass> user, ViewKind kind, bool withSubClasses) {
     const Ref<View> parents = user->parent ? SubsetView(user->parent->scope, dimension) : Ref<View>();
     if (kind == ViewKind::AllCategories && restricts(parents)) return MessageId::DimensionHiddenByAncestorView;
-    if (kind == ViewKind::OmitDimension)
-        if (const Outcome error = BorgCheckUserViewOmit(dimension, user); error != MessageId::None) return error;
+    if (kind == ViewKind::OmitDimension) TRY(BorgCheckUserViewOmit(dimension, user));
     if (kind == ViewKind::Custom) {
-        if (const Outcome error = makeOwn(user, dimension, parents); error != MessageId::None) return error;
+        TRY(makeOwn(user, dimension, parents));
     } else {
         share(user, dimension, shared ? shared : predefined(dimension, kind));
     }
@@ -99,8 +96,7 @@ Outcome revert(Ref<UserClass> user, Ref<Dimension> dimension, bool withSubClasse
     const Ref<View> parents = user->parent ? SubsetView(user->parent->scope, dimension) : Ref<View>();
     // Away with its own first, so that it becomes a fresh copy.
     share(user, dimension, predefined(dimension, ViewKind::AllCategories));
-    if (parents)
-        if (const Outcome error = follow(user, dimension, parents); error != MessageId::None) return error;
+    if (parents) TRY(follow(user, dimension, parents));
     if (!withSubClasses) return MessageId::None;
     return forSubClasses(user, [=](Ref<UserClass> child) { return revert(child, dimension, true); });
 }
@@ -133,8 +129,7 @@ Outcome recomputeEffectiveViews(Ref<UserClass> top) {
         // Parents first, so that one pass is enough.
         for (std::size_t i = 0; i < classes.size(); ++i) {
             const Ref<UserClass> user = classes[i];
-            if (user->parent)
-                if (const Outcome error = restrictByParent(user); error != MessageId::None) return error;
+            if (user->parent) TRY(restrictByParent(user));
             for (Ref<UserClass> child : subClassesOf.of(user)) classes.push_back(child);
         }
         return MessageId::None;

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "builder/engine/model/visual.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -45,7 +46,7 @@ Outcome ChangeScope::finish() {
         while (!pending.work.empty()) {
             const Work work = std::move(pending.work.extract(pending.work.begin()).mapped());
             pending.known.erase(work.key);
-            if (const Outcome error = work.run(); error != MessageId::None) return error;
+            TRY(work.run());
         }
         for (const auto& [kind, paint] : pending.repaints) repaintVisuals(kind, paint);
     }
@@ -76,8 +77,8 @@ Outcome allOrNothing(const std::function<Outcome()>& operation) {
     const Outcome outcome = guarded([&operation]() -> Outcome {
         Savepoint savepoint;
         ChangeScope scope;
-        if (const Outcome error = operation(); error != MessageId::None) return error;
-        if (const Outcome error = scope.finish(); error != MessageId::None) return error;
+        TRY(operation());
+        TRY(scope.finish());
         savepoint.keep();
         return MessageId::None;
     });

@@ -8,6 +8,7 @@
 #include "builder/engine/session/modelfiles.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -88,10 +89,8 @@ Outcome qmdInitialize() {
     const Outcome error = guarded([]() -> Outcome {
         registerRecordTypes();
         ResetServiceMessages();
-        if (const Outcome failed = startDataServer(); failed != MessageId::None) return failed;
-        for (const Family& family : families())
-            if (const Outcome failed = family.start ? family.start() : MessageId::None; failed != MessageId::None)
-                return failed;
+        TRY(startDataServer());
+        for (const Family& family : families()) TRY(family.start ? family.start() : MessageId::None);
         return MessageId::None;
     });
     if (error != MessageId::None) {

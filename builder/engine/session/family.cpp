@@ -5,6 +5,7 @@
 #include <list>
 
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -57,8 +58,7 @@ void tellLeaves(Ref<Object> object) {
 }
 Outcome tellLevelsChanged(Ref<Object> dimension) {
     for (const Family& family : families())
-        if (family.levelsChanged)
-            if (const Outcome error = family.levelsChanged(dimension); error != MessageId::None) return error;
+        if (family.levelsChanged) TRY(family.levelsChanged(dimension));
     return MessageId::None;
 }
 

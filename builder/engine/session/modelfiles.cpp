@@ -27,6 +27,7 @@
 #include "builder/language/strings.h"
 #include "platform/paths/paths.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -81,7 +82,7 @@ Outcome makeWorkCopy(std::string& path) {
 Outcome reserveWorkCopy() {
     CleanWorkRP();
     std::string path;
-    if (const Outcome error = makeWorkCopy(path); error != MessageId::None) return error;
+    TRY(makeWorkCopy(path));
     files.workLock = FileLock::beside(lockFileOf(path));
     if (!files.workLock) {
         Store::remove(path);
@@ -221,7 +222,7 @@ Outcome nameWorkCopy(const std::string& path) {
 }
 
 Outcome importModel(const std::string& path, const ModelLogin& login, const ModelFormat& format) {
-    if (const Outcome error = CreateWorkRP(); error != MessageId::None) return error;
+    TRY(CreateWorkRP());
     if (::access(path.c_str(), R_OK) != 0) return cleanedUp(cannotOpen(path));
     openBatchLog(path);
     if (authenticator().login.empty()) keepLogin(login);
@@ -272,8 +273,7 @@ Outcome CopyModelFile(const std::string& target, const std::string& source, bool
         return fail(MessageId::SilentCancel);
     auto to = platform::SafeFile::create(target);
     if (!to) return fail(MessageId::CannotWriteToFile, target);
-    if (const Outcome error = copyInto(to->descriptor(), target, from.descriptor(), source); error != MessageId::None)
-        return error;
+    TRY(copyInto(to->descriptor(), target, from.descriptor(), source));
     return to->commit() ? MessageId::None : fail(MessageId::CannotWriteToFile, target);
 }
 
@@ -288,9 +288,9 @@ void UnlockModelFile() {
 
 Outcome CreateWorkRP() {
     CleanWorkRP();
-    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
+    TRY(qmdInitialize());
     return cleanedUp(guarded([] {
-        if (const Outcome error = reserveWorkCopy(); error != MessageId::None) return error;
+        TRY(reserveWorkCopy());
         auto store = Store::create(session().workFile);
         if (!store) return storeFailure(store.error());
         files.store = std::move(*store);
@@ -305,12 +305,12 @@ Outcome CreateWorkRP() {
 Outcome LoadApplication(const std::string& path, const ModelLogin& login) {
     UnlockModelFile();
     CleanWorkRP();
-    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
+    TRY(qmdInitialize());
     // The lock comes first: who can't have the model leaves no work copy.
     FileLock lock = FileLock::existing(path);
     if (!lock) return cannotOpen(path);
     return cleanedUp(guarded([&]() -> Outcome {
-        if (const Outcome error = reserveWorkCopy(); error != MessageId::None) return error;
+        TRY(reserveWorkCopy());
         const int copy = ::open(session().workFile.c_str(), O_WRONLY | O_CLOEXEC);
         if (copy < 0) return fail(MessageId::CannotWriteToFile, session().workFile);
         Outcome error = copyInto(copy, session().workFile, lock.descriptor(), path);
@@ -452,7 +452,7 @@ void AppDoModelBackout() {
 Outcome LoadBackupModel(const std::string& workCopy, bool& processPending) {
     processPending = true;
     CleanWorkRP();
-    if (const Outcome error = qmdInitialize(); error != MessageId::None) return error;
+    TRY(qmdInitialize());
     files.workLock = FileLock::beside(lockFileOf(workCopy));
     if (!files.workLock) return fail(MessageId::CannotLockFile, workCopy);
     session().workFile = workCopy;

@@ -18,6 +18,7 @@
 #include "builder/language/preferences.h"
 #include "platform/pattern/pattern.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -63,15 +64,14 @@ Outcome makeMeasure(Ref<Query> query, Ref<Column> column) {
         const Ref<Measure> measure = MeasureCreate();
         if (!measure) return session().error;
         Ref<Association> source;
-        if (const Outcome error = associate(measure, column, AssociationRole::Source, source); error != MessageId::None)
-            return error;
+        TRY(associate(measure, column, AssociationRole::Source, source));
         MeasureSettings settings = measureSettings(measure);
         settings.name = column->name.str();
         const NumberForm form = numberFormOf(column);
         settings.storage = form.storage;
         settings.decimals = form.decimals;
         settings.scale = column->scale;
-        if (const Outcome error = MeasureOk(measure, settings); error != MessageId::None) return error;
+        TRY(MeasureOk(measure, settings));
         MeasureListLink(measure);
         const std::string report = QueryGetDefaultReportName(query);
         if (!report.empty()) {
@@ -84,14 +84,14 @@ Outcome makeMeasure(Ref<Query> query, Ref<Column> column) {
 
 Outcome makeDimension(Ref<Column> column, Ref<Dimension>& dimension) {
     const std::string name = column->name.str();
-    if (const Outcome error = DimensionEditName({}, name); error != MessageId::None) return error;
+    TRY(DimensionEditName({}, name));
     dimension = DimensionCreate();
     if (!dimension) return session().error;
     DimensionSettings settings = dimensionSettings(dimension);
     settings.name = name;
     settings.earliestDate = EarliestDate;
     settings.latestDate = LatestDate;
-    if (const Outcome error = DimensionOk(dimension, settings); error != MessageId::None) return error;
+    TRY(DimensionOk(dimension, settings));
     return DimensionListLink(dimension);
 }
 
@@ -99,8 +99,7 @@ Outcome makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> desc
     const Ref<Level> level = RootCreateLeafLevel(dimension->root);
     if (!level) return session().error;
     Ref<Association> source;
-    if (const Outcome error = associate(level, column, AssociationRole::Source, source); error != MessageId::None)
-        return error;
+    TRY(associate(level, column, AssociationRole::Source, source));
     if (description)
         if (const Outcome error = associate(level, description, AssociationRole::Label, source);
             error != MessageId::None)
@@ -113,7 +112,7 @@ Outcome makeLevel(Ref<Dimension> dimension, Ref<Column> column, Ref<Column> desc
 Outcome makeTimeDimension(Ref<Query> query, Ref<Column> column) {
     return allOrNothing([=] {
         Ref<Dimension> dimension;
-        if (const Outcome error = makeDimension(column, dimension); error != MessageId::None) return error;
+        TRY(makeDimension(column, dimension));
         Ref<Association> source;
         if (const Outcome error = associate(dimension, column, AssociationRole::Source, source);
             error != MessageId::None)
@@ -121,7 +120,7 @@ Outcome makeTimeDimension(Ref<Query> query, Ref<Column> column) {
         DimensionSettings settings = dimensionSettings(dimension);
         settings.time = true;
         settings.manualPeriods = !SourceSetsCurrentPeriod(query);
-        if (const Outcome error = DimensionOk(dimension, settings); error != MessageId::None) return error;
+        TRY(DimensionOk(dimension, settings));
         using enum DateGeneration;
         constexpr DatePattern Pattern{
             {Need, All, All, None, None},
@@ -172,7 +171,7 @@ class QueryDesign {
         if (QueryColumnCount(query_) == 0) return fail(MessageId::AutoDesignWithoutColumns);
         for (const auto step : {&QueryDesign::examineColumns, &QueryDesign::readRows, &QueryDesign::findDates,
                                 &QueryDesign::findMeasures, &QueryDesign::makeDimensions})
-            if (const Outcome error = (this->*step)(); error != MessageId::None) return error;
+            TRY((this->*step)());
         return MessageId::None;
     }
 
@@ -196,12 +195,11 @@ class QueryDesign {
             if (candidate.decided) continue;
             const bool calculated = column->origin == ColumnOrigin::Calculated;
             if (column->dataClass == DataClass::Quantity || (calculated && column->dataClass == DataClass::Default))
-                if (const Outcome error = takeAsMeasure(candidate); error != MessageId::None) return error;
+                TRY(takeAsMeasure(candidate));
             candidate.decided |= calculated;
         }
         for (Candidate& candidate : columns_)
-            if (!candidate.decided && candidate.column->dataClass == DataClass::Date)
-                if (const Outcome error = takeAsTime(candidate); error != MessageId::None) return error;
+            if (!candidate.decided && candidate.column->dataClass == DataClass::Date) TRY(takeAsTime(candidate));
         return MessageId::None;
     }
 
@@ -306,8 +304,8 @@ class QueryDesign {
     Outcome findDates() {
         for (Candidate& candidate : columns_) {
             if (candidate.decided || !candidate.dateCandidate || !candidate.dateSeen) continue;
-            if (const Outcome error = offerFormat(candidate); error != MessageId::None) return error;
-            if (const Outcome error = takeAsTime(candidate); error != MessageId::None) return error;
+            TRY(offerFormat(candidate));
+            TRY(takeAsTime(candidate));
         }
         return MessageId::None;
     }
@@ -337,13 +335,13 @@ class QueryDesign {
             if (candidate.column->decimals == 2) candidate.score += preferences_.decimal2Weight;
             if (candidate.negativeSeen) candidate.score += preferences_.negativeWeight;
         }
-        if (const Outcome error = matchNames(); error != MessageId::None) return error;
+        TRY(matchNames());
 
         Candidate* best = nullptr;
         for (Candidate& candidate : columns_) {
             if (!candidate.mayBeMeasure()) continue;
             if (candidate.score > preferences_.measureThreshold) {
-                if (const Outcome error = takeAsMeasure(candidate); error != MessageId::None) return error;
+                TRY(takeAsMeasure(candidate));
             } else if (!best || candidate.score >= best->score) {
                 best = &candidate;
             }
@@ -398,7 +396,7 @@ class QueryDesign {
         PGrssStepName(MessageId::BuildingDimensions);
         for (const DesignDimension& design : designed) {
             if (CheckAbortRequest()) return fail(MessageId::Cancelled);
-            if (const Outcome error = make(design); error != MessageId::None) return error;
+            TRY(make(design));
         }
         return MessageId::None;
     }
@@ -406,8 +404,7 @@ class QueryDesign {
     Outcome make(const DesignDimension& design) {
         return allOrNothing([&]() -> Outcome {
             Ref<Dimension> dimension;
-            if (const Outcome error = makeDimension(columns_[design.name].column, dimension); error != MessageId::None)
-                return error;
+            TRY(makeDimension(columns_[design.name].column, dimension));
             for (const DesignLevel& level : design.levels) {
                 const Ref<Column> description = level.description ? columns_[*level.description].column : Ref<Column>();
                 if (const Outcome error = makeLevel(dimension, columns_[level.column].column, description);

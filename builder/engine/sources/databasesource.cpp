@@ -12,6 +12,7 @@
 #include "builder/engine/sources/sourcecolumns.h"
 #include "builder/language/preferences.h"
 #include "platform/sql/sql.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -88,12 +89,10 @@ Outcome readDefinition(Ref<Query> query, Ref<DatabaseDefinition> into, const std
                        const std::string&) {
     QueryDefinition file;
     const std::uint32_t level = DmsIsolationLevel(into);
-    if (const Outcome error = ReadQueryDefinitionFile(path, level, QueryGetName(query), file); error != MessageId::None)
-        return error;
+    TRY(ReadQueryDefinitionFile(path, level, QueryGetName(query), file));
     removeOthers(into, file);
     for (const QueryDefinition::Database& database : file.databases)
-        if (const Outcome error = RegisterQueryDatabase(file, database.name, into); error != MessageId::None)
-            return error;
+        TRY(RegisterQueryDatabase(file, database.name, into));
     DmsSetRvrName(into, path);
     setTag(edit(into).reportName, file.reportName);
     if (level == 0 && !file.isolationLevel.empty())
@@ -145,7 +144,7 @@ Outcome connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connecti
 
     std::string user;
     ClearText password;
-    if (const Outcome error = GetRuntimeAccessKeys(name, user, password); error != MessageId::None) return error;
+    TRY(GetRuntimeAccessKeys(name, user, password));
     // The password's place first: a user called "%s" must not take it.
     if (const std::size_t place = connection.text.find("%s", userPlace + 2); place != std::string::npos)
         connection.text.replace(place, 2, platform::sql::quoted(password.view()));
@@ -156,8 +155,7 @@ Outcome connectionFor(Ref<Query> query, Ref<SignOn> signOn, SourceSpec::Connecti
 Outcome addConnections(Ref<Query> query, Ref<DatabaseDefinition> definition, SourceSpec& spec) {
     spec.connections.clear();
     for (Ref<SignOn> signOn; (signOn = DmsNextDb(definition, signOn));) {
-        const Outcome error = connectionFor(query, signOn, spec.connections.emplace_back());
-        if (error != MessageId::None) return error;
+        TRY(connectionFor(query, signOn, spec.connections.emplace_back()));
     }
     return MessageId::None;
 }
@@ -171,7 +169,7 @@ bool isDatabase(SourceType kind) {
 Outcome addDatabase(Ref<Query> query, SourceSpec& spec) {
     if (!isDatabase(spec.kind)) return MessageId::None;
     Ref<DatabaseDefinition> definition;
-    if (const Outcome error = currentDefinition(query, spec.path, definition); error != MessageId::None) return error;
+    TRY(currentDefinition(query, spec.path, definition));
     spec.sql = definition->sql.str();
     if (spec.sql.empty() && spec.kind == SourceType::KelvaneQuery) spec.sql = QueryGetName(query);
     spec.isolationLevel = static_cast<int>(DmsIsolationLevel(definition));
@@ -189,7 +187,7 @@ Outcome openSigningOn(Ref<Query> query, SourceSpec& spec, const std::function<Ou
         std::string user;
         ClearText password;
         if (signOnAgain(spec.connections.front().name, user, password, error) != MessageId::None) return error;
-        if (const Outcome failed = addDatabase(query, spec); failed != MessageId::None) return failed;
+        TRY(addDatabase(query, spec));
     }
 }
 
@@ -249,7 +247,7 @@ Outcome followScale(Ref<Query> query, Ref<Column> column, const FieldDescription
         MeasureSettings output = measureSettings(measure);
         if (output.scale != scale) logLine(MessageId::MeasureScaleWas, name, output.scale);
         output.scale = scale;
-        if (const Outcome error = MeasureOk(measure, output); error != MessageId::None) return error;
+        TRY(MeasureOk(measure, output));
         logLine(MessageId::MeasureScaleChanged, name, scale);
     } else if (scale != before) {
         logLine(MessageId::SourceScaleChanged, ColumnGetName(column), before, scale);
@@ -263,12 +261,11 @@ Outcome followScale(Ref<Query> query, Ref<Column> column, const FieldDescription
 Outcome UpdateSourceColumnScalesQuery(Ref<Query> query) {
     if (!isDatabase(QuerySourceType(query))) return MessageId::None;
     std::vector<FieldDescription> fields;
-    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    TRY(describeSource({}, query, fields));
     return allOrNothing([&]() -> Outcome {
         for (Ref<Column> column; (column = QueryNextColumn(query, column));) {
             if (ColumnExpVal(column) || ColumnOffset(column) >= fields.size()) continue;
-            const Outcome error = followScale(query, column, fields[ColumnOffset(column)]);
-            if (error != MessageId::None) return error;
+            TRY(followScale(query, column, fields[ColumnOffset(column)]));
         }
         return MessageId::None;
     });

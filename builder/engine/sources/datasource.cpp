@@ -14,6 +14,7 @@
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/processreader.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -137,11 +138,11 @@ Outcome OpenDataSource(std::string_view path, Ref<Query> query, Processes proces
     ResetServiceMessages();
     SourceSpec spec = sourceSpec(path, query, rows);
     if (!makeReader(spec.kind)) return ProgramError(OpenCode);
-    if (const Outcome error = addDatabase(query, spec); error != MessageId::None) return error;
+    TRY(addDatabase(query, spec));
 
     CalculatedColumns columns{calc::ColumnSet(calc::today()), {}};
     ColumnsOfSet ofSet;
-    if (const Outcome error = columnSetOf(query, columns.set, ofSet); error != MessageId::None) return error;
+    TRY(columnSetOf(query, columns.set, ofSet));
     const bool byProcess = processes == Processes::AsQuerySays && SourceMultiProcess(query);
     const Outcome error = openSigningOn(query, spec, [=](const SourceSpec& spec) { return openHere(spec, byProcess); });
     if (error != MessageId::None) return error;

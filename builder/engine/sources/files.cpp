@@ -8,6 +8,7 @@
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
 #include "builder/language/strings.h"
+#include "platform/try.h"
 
 namespace engine {
 
@@ -24,7 +25,7 @@ Outcome CreatePathOnly(std::string_view path) {
 }
 
 Outcome openForWriting(const std::string& path, const char* mode, OpenFile& file) {
-    if (const Outcome error = CreatePathOnly(directoryOf(path)); error != MessageId::None) return error;
+    TRY(CreatePathOnly(directoryOf(path)));
     file.reset(std::fopen(path.c_str(), mode));
     if (file) return MessageId::None;
     return Outcome(MessageId::CannotOpenFile, path, Message_errno_Text(errno));

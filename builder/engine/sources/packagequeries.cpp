@@ -16,6 +16,7 @@
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/sources/packages.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -170,7 +171,7 @@ Outcome storeConnections(Ref<Query> query) {
         settings.userId = ask(package.getQuerySpecificationConnectionUserId, {}, i);
         settings.password = ask(package.getQuerySpecificationConnectionPassword, {}, i);
         settings.promptForPassword = settings.password.empty();
-        if (const Outcome error = DatabaseOk(signOn, settings); error != MessageId::None) return error;
+        TRY(DatabaseOk(signOn, settings));
         DatabaseSetType(signOn, ask(package.getQuerySpecificationConnectionDatabaseType, {}, i));
         DatabaseSetQualifiedDatabaseNameEncrypt(signOn, ask(package.getQuerySpecificationConnectionString, {}, i));
         if (isNew) DatabaseListLink(signOn);
@@ -203,7 +204,7 @@ Outcome storeColumns(Ref<Query> query) {
         ColumnSettings settings = columnSettings(column);
         settings.name = ReplaceDoublequotes(NormalizeName(name));
         settings.offset = static_cast<std::uint32_t>(i);
-        if (const Outcome error = ElementUpdate(column, settings); error != MessageId::None) return error;
+        TRY(ElementUpdate(column, settings));
     }
     for (Ref<Column> gone : old) ColumnRemove(gone);
     QuerySetColumnsLoaded(query);
@@ -248,14 +249,14 @@ Outcome generate(Ref<PackageSource> source, const QueryPlan& plan) {
     const Ref<Query> query = generatedQuery(source, plan.name);
     if (!query) return GetErrorNumberVar();
     if (DmsUserEditable(QueryDms(query)) || holds(query, plan)) return MessageId::None;
-    if (const Outcome error = openService(source); error != MessageId::None) return error;
+    TRY(openService(source));
     Specification specification;
     for (const PlannedItem& item : plan.items)
         if (!specification.add(item)) return serviceFailed();
     specification.addFilters(query);
     if (!specification.makeSql()) return serviceFailed();
     QuerySetSql(query, ask(packageHost().getQuerySpecificationSQL, {}));
-    if (const Outcome error = storeConnections(query); error != MessageId::None) return error;
+    TRY(storeConnections(query));
     return storeColumns(query);
 }
 
@@ -268,8 +269,7 @@ Outcome cleanQueries(Ref<PackageSource> source, const std::vector<QueryPlan>& pl
     std::vector<Ref<Query>> gone;
     for (Ref<Query> query; (query = FlarelNextQuery(source, query));)
         if (!isPlanned(query, plans) && !DmsUserEditable(QueryDms(query))) gone.push_back(query);
-    for (Ref<Query> query : gone)
-        if (const Outcome error = QueryDelete(query); error != MessageId::None) return error;
+    for (Ref<Query> query : gone) TRY(QueryDelete(query));
     return MessageId::None;
 }
 
@@ -304,14 +304,12 @@ Outcome FlarelGenerateQueries(Ref<PackageSource> source, bool question, RemotePa
     if (!source || (FlarelRemote(source) && remote == RemotePackages::Stay)) return MessageId::None;
     if (question && !userAgrees(MessageId::GeneratePackageSql, source)) return MessageId::None;
     // Which items belong to which package only the open one can tell.
-    if (areSeveralPackages())
-        if (const Outcome error = openService(source); error != MessageId::None) return error;
+    if (areSeveralPackages()) TRY(openService(source));
     const std::vector<QueryPlan> plans = planQueries();
     adviseOnce();
     const Outcome error = allOrNothing([&]() -> Outcome {
-        if (const Outcome error = cleanQueries(source, plans); error != MessageId::None) return error;
-        for (const QueryPlan& plan : plans)
-            if (const Outcome error = generate(source, plan); error != MessageId::None) return error;
+        TRY(cleanQueries(source, plans));
+        for (const QueryPlan& plan : plans) TRY(generate(source, plan));
         return MessageId::None;
     });
     tell(packageHost().endTransaction);
@@ -330,8 +328,7 @@ Outcome refreshPackageQueries() {
     const bool isOnLine = ask(packageHost().IsFlarelOnLine, false);
     for (Ref<Source> next; ApplicationUsesFlarel() && (next = ApplicationNextFlarelSource(next));) {
         const Ref<PackageSource> source = as<PackageSource>(next);
-        const Outcome error = isOnLine ? FlarelResetQueries(source) : FlarelGenerateQueries(source);
-        if (error != MessageId::None) return error;
+        TRY(isOnLine ? FlarelResetQueries(source) : FlarelGenerateQueries(source));
     }
     return MessageId::None;
 }
@@ -352,7 +349,7 @@ Outcome completePackageQueries() {
         ApplicationCheckFlarelDataSourceValid())
         return MessageId::None;
     for (Ref<Source> source; (source = ApplicationNextFlarelSource(source));)
-        if (const Outcome error = FlarelResetQueries(as<PackageSource>(source)); error != MessageId::None) return error;
+        TRY(FlarelResetQueries(as<PackageSource>(source)));
     return MessageId::None;
 }
 
@@ -395,15 +392,14 @@ void denyMeasures(Ref<UserClass> user) {
 }  // namespace
 
 Outcome FlarelGenerateSecurityViews(Ref<PackageSource> source) {
-    if (const Outcome error = openService(source); error != MessageId::None) return error;
+    TRY(openService(source));
     tell(packageHost().initializeSecurity);
     for (const QueryPlan& plan : planQueries())
         for (const PlannedItem& item : plan.items) tell(packageHost().addItemtoSecurity, item.object);
     tell(packageHost().refreshSecurity);
     const Outcome error = allOrNothing([]() -> Outcome {
         for (Ref<UserClass> user; (user = UserNextUser(user));) {
-            for (Ref<Dimension> dimension : modelDimensions.of(session().application))
-                if (const Outcome error = denyLevels(user, dimension); error != MessageId::None) return error;
+            for (Ref<Dimension> dimension : modelDimensions.of(session().application)) TRY(denyLevels(user, dimension));
             denyMeasures(user);
         }
         return MessageId::None;

@@ -8,6 +8,7 @@
 #include "builder/engine/session/changescope.h"
 #include "builder/engine/session/message.h"
 #include "platform/directory/directory.h"
+#include "platform/try.h"
 
 namespace engine {
 
@@ -115,8 +116,7 @@ void FlarelListLink(Ref<PackageSource> source, unsigned position) {
 
 Outcome FlarelDelete(Ref<PackageSource> source) {
     return allOrNothing([source]() -> Outcome {
-        while (const Ref<Query> query = as<Query>(packageQueries.first(source)))
-            if (const Outcome error = QueryDelete(query); error != MessageId::None) return error;
+        while (const Ref<Query> query = as<Query>(packageQueries.first(source))) TRY(QueryDelete(query));
         repaint(ShownIn);
         if (source->rootFolder) FolderDelete(source->rootFolder);
         if (modelSources.contains(source)) modelSources.remove(session().application, source);
@@ -221,7 +221,7 @@ Outcome FlarelOpenRepository(Ref<PackageSource> source) {
     startService();
     tell(packageHost().FlarelSetGetRuntimeAccessKeys, GetRuntimeAccessKeys);
     const std::string repository = FlarelGetRepository(source);
-    if (const Outcome error = openModel(repository, repositoryId(repository)); error != MessageId::None) return error;
+    TRY(openModel(repository, repositoryId(repository)));
     if (!ask(packageHost().selectPackage, false, FlarelGetPackage(source))) {
         const Outcome error = failure(MessageId::PackageServiceError, MessageId::CannotConnectToPackage);
         if (error == MessageId::CannotConnectToPackage) session().backOut = true;

@@ -18,6 +18,7 @@
 #include "builder/engine/sources/read/packedrows.h"
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -237,7 +238,7 @@ Outcome ProcessReader::openSource() {
 }
 
 Outcome ProcessReader::describe(std::vector<FieldDescription>& fields) {
-    if (const Outcome error = request(LoomDACommand::ListColumns); error != MessageId::None) return error;
+    TRY(request(LoomDACommand::ListColumns));
     kinds_.clear();
     Pipe::Bytes part;
     Pipe::Part kind;

@@ -12,6 +12,7 @@
 #include "builder/language/installation.h"
 #include "platform/directory/directory.h"
 #include "platform/text/text.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -183,7 +184,7 @@ Outcome LoadQueryDefinition(Ref<Query> query, const std::string& otherPath, cons
 Outcome ReadQueryDefinitionFile(const std::string& path, std::uint32_t isolationLevel, const std::string& otherPath,
                                 QueryDefinition& definition) {
     std::string full;
-    if (const Outcome error = expandPath(SetFullSourcePathName(path), full); error != MessageId::None) return error;
+    TRY(expandPath(SetFullSourcePathName(path), full));
     std::string text;
     const Outcome error = openAsking(full, [&]() -> Outcome {
         std::ifstream file(full, std::ios::binary);

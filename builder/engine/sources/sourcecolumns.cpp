@@ -8,6 +8,7 @@
 #include "builder/engine/sources/databasesource.h"
 #include "builder/engine/sources/read/portabledictionary.h"
 #include "builder/language/preferences.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -60,7 +61,7 @@ Outcome makeColumn(Ref<Query> query, const FieldDescription& field, std::size_t 
     settings.dateInput = field.dataClass == DataClass::Date
                              ? DateInput::Predefined
                              : static_cast<DateInput>(language::GetPrefStructPtr()->dateOrder);
-    if (const Outcome error = ColumnOk(column, settings); error != MessageId::None) return error;
+    TRY(ColumnOk(column, settings));
     ColumnListLink(column, static_cast<unsigned>(position));
     if (field.sqlType == SqlType::BigInt) {
         Message_PutMessage({MessageId::WideIntegersAsFloat, settings.name}, column);
@@ -93,13 +94,12 @@ Outcome DoLoadColumns(Ref<Query> query, std::optional<std::size_t> which, Object
     if (!tellsFields(QuerySourceType(query))) return ProgramError(LoadCode);
     const Hourglass hourglass;
     std::vector<FieldDescription> fields;
-    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    TRY(describeSource({}, query, fields));
     if (!agreesToColumns(query, fields.size())) return MessageId::None;
     return allOrNothing([&]() -> Outcome {
         for (std::size_t position = 0; position < fields.size(); ++position) {
             if (which.value_or(position) != position || isLeftOut(query, fields[position])) continue;
-            const Outcome error = makeColumn(query, fields[position], which ? position : LastPosition, newColumn);
-            if (error != MessageId::None) return error;
+            TRY(makeColumn(query, fields[position], which ? position : LastPosition, newColumn));
         }
         if (!which) QuerySetColumnsLoaded(query);
         return MessageId::None;
@@ -239,7 +239,7 @@ Outcome matchColumns(Ref<Query> query, const std::vector<FieldDescription>& fiel
             if (!isA<Column>(column.number)) continue;  // gone with its time array
             const std::vector<std::size_t>& named = index.named(column);
             if (named.empty()) {
-                if (const Outcome error = ColumnDelete(column, true); error != MessageId::None) return error;
+                TRY(ColumnDelete(column, true));
                 continue;
             }
             // Of several with one name each column gets its own.
@@ -251,8 +251,7 @@ Outcome matchColumns(Ref<Query> query, const std::vector<FieldDescription>& fiel
         for (std::size_t place = 0; place < fields.size(); ++place) {
             if (isRead[place] || isLeftOut(query, fields[place])) continue;
             const bool last = place >= QueryColumnCount(query);
-            const Outcome error = makeColumn(query, fields[place], last ? LastPosition : place, nullptr);
-            if (error != MessageId::None) return error;
+            TRY(makeColumn(query, fields[place], last ? LastPosition : place, nullptr));
         }
         QuerySetColumnsLoaded(query);
         return MessageId::None;
@@ -273,7 +272,7 @@ Outcome columnsDiffer(Ref<Query> query, const std::string& path) {
 Outcome LoadFieldNamesListbox(int list, Ref<Query> query) {
     if (!tellsFields(QuerySourceType(query))) return ProgramError(ListCode);
     std::vector<FieldDescription> fields;
-    if (const Outcome error = describeSource({}, query, fields); error != MessageId::None) return error;
+    TRY(describeSource({}, query, fields));
     for (const FieldDescription& field : fields)
         tellHost(host().loadSourceList, list, orNoName(field.name), field.label, static_cast<int>(field.offset),
                  static_cast<int>(field.width));

@@ -3,6 +3,7 @@
 #include "builder/engine/model/signon.h"
 #include "builder/engine/session/paths.h"
 #include "builder/engine/sources/desktopreader.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -31,8 +32,7 @@ Outcome askFor(Ref<SignOn> signOn) {
 }
 
 Outcome askForAll(Ref<DatabaseDefinition> definition) {
-    for (Ref<SignOn> signOn; (signOn = DmsNextDb(definition, signOn));)
-        if (const Outcome error = askFor(signOn); error != MessageId::None) return error;
+    for (Ref<SignOn> signOn; (signOn = DmsNextDb(definition, signOn));) TRY(askFor(signOn));
     return MessageId::None;
 }
 
@@ -49,7 +49,7 @@ Outcome askForCube(Ref<CubeDefinition> cube) {
     for (Ref<AlternateSource> source; (source = CubyNextSource(cube, source));) {
         const Ref<Query> query = as<Query>(CubySourceQuery(source));
         const Ref<DatabaseDefinition> definition = source->database ? source->database : QueryDms(query);
-        if (const Outcome error = askForAll(definition); error != MessageId::None) return error;
+        TRY(askForAll(definition));
     }
     const Ref<Cube> single = as<Cube>(cube);
     const bool isInDatabase = single && !IsCubeLocal(single) && CubyDbId(cube);
@@ -60,16 +60,14 @@ Outcome askForCube(Ref<CubeDefinition> cube) {
 
 Outcome LoadQueryPasswords(Ref<Query> query, PasswordsFor use) {
     if (query) return takesPart(QueryStatus(query), use) ? askForAll(QueryDms(query)) : MessageId::None;
-    for (Ref<Query> next; (next = QueryNextQuery(next));)
-        if (const Outcome error = LoadQueryPasswords(next, use); error != MessageId::None) return error;
+    for (Ref<Query> next; (next = QueryNextQuery(next));) TRY(LoadQueryPasswords(next, use));
     return MessageId::None;
 }
 
 Outcome LoadPasswordsForCreate(Ref<CubeDefinition> cube) {
-    if (const Outcome error = LoadQueryPasswords({}, PasswordsFor::Cubes); error != MessageId::None) return error;
+    TRY(LoadQueryPasswords({}, PasswordsFor::Cubes));
     if (cube) return askForCube(cube);
-    for (Ref<CubeDefinition> next; (next = CubyNextCuby(next));)
-        if (const Outcome error = askForCube(next); error != MessageId::None) return error;
+    for (Ref<CubeDefinition> next; (next = CubyNextCuby(next));) TRY(askForCube(next));
     return MessageId::None;
 }
 
@@ -80,8 +78,7 @@ bool ModifyColumnsPermitted(SourceType type) {
 
 Outcome LoadDataRangeCombobox(int list, std::string_view path, SourceType type) {
     std::vector<std::string> names;
-    if (const Outcome error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
-        return error;
+    TRY(dataRanges(SetFullSourcePathName(path), type, names));
     for (std::size_t i = 0; i < names.size(); ++i)
         tellHost(host().loadSourceList, list, names[i], std::string(), static_cast<int>(i), 0);
     return MessageId::None;
@@ -90,8 +87,7 @@ Outcome LoadDataRangeCombobox(int list, std::string_view path, SourceType type) 
 Outcome LoadDataRangeIL(std::string_view path, SourceType type, std::size_t& position, std::string& name) {
     std::vector<std::string> names;
     name.clear();
-    if (const Outcome error = dataRanges(SetFullSourcePathName(path), type, names); error != MessageId::None)
-        return error;
+    TRY(dataRanges(SetFullSourcePathName(path), type, names));
     if (position < names.size()) name = names[position++];
     return MessageId::None;
 }

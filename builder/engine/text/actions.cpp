@@ -12,6 +12,7 @@
 #include "builder/engine/sources/sourcecolumns.h"
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/trees.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -199,7 +200,7 @@ void generateDates(Reader& reader) {
     }
     reader.complete();
     reader.check(allOrNothing([&] {
-        if (const Outcome error = completeDimension(dimension); error != MessageId::None) return error;
+        TRY(completeDimension(dimension));
         const Ref<Category> path = RootPrimaryDrill(dimension->root);
         // Levels that are there already take the new setting, so that a script can make its dates again and again.
         for (Ref<Level> level; (level = DrillNextLevel(path, level));)
@@ -208,7 +209,7 @@ void generateDates(Reader& reader) {
                 LevelSettings settings = levelSettings(level);
                 settings.dateGeneration = std::exchange(pattern.generation[slot], DateGeneration::None);
                 pattern.functions[slot] = {};
-                if (const Outcome error = LevelOk(level, settings); error != MessageId::None) return error;
+                TRY(LevelOk(level, settings));
             }
         const bool anyNew = std::ranges::any_of(pattern.functions, [](DateFunction f) { return f != DateFunction{}; });
         if (!anyNew) return DimensionGenerateDates(dimension, 0, 0);

@@ -9,6 +9,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/text/expressions.h"
 #include "builder/engine/text/trees.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -394,8 +395,7 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
                         checkCalculation(reader, calculation, ObjectType::Category, CategoryGetCode(category));
                         reader.context = before;
                         const Ref<CalculationDefinition> owner = CategoryContainer(category);
-                        const Outcome error = CategorySetExpVal(category, definition, calculation, false);
-                        if (error != MessageId::None) return error;
+                        TRY(CategorySetExpVal(category, definition, calculation, false));
                         if (calculation) CategoryCalculatedSetFormat(category, format);
                         if (definition && definition != owner) CalcDefAddCategory(definition, category);
                         return MessageId::None;
@@ -419,8 +419,7 @@ void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& tex
                            const Ref<Category> category = as<Category>(member);
                            if (!category || category->dimension != special->dimension) return MessageId::SilentCancel;
                            if (findLink(special, category)) continue;
-                           if (const Outcome error = SpecialLinkPrimary(special, category); error != MessageId::None)
-                               return error;
+                           TRY(SpecialLinkPrimary(special, category));
                        }
                        return MessageId::None;
                    });
@@ -653,7 +652,7 @@ Outcome joinParents(Ref<Category> category, const std::vector<Ref<Object>>& pare
     const auto isNamed = [&order](Ref<CategoryLink> link) { return std::ranges::find(order, link) != order.end(); };
     for (const Ref<Object> parent : parents) {
         if (!parent) continue;
-        if (const Outcome error = joinCategory(category, as<Category>(parent)); error != MessageId::None) return error;
+        TRY(joinCategory(category, as<Category>(parent)));
         if (const Ref<CategoryLink> link = findLink(as<Category>(parent), category); !isNamed(link))
             order.push_back(link);
     }

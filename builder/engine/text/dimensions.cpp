@@ -6,6 +6,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/text/objects.h"
 #include "builder/engine/text/trees.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -265,8 +266,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
             const Ref<Category> path = as<Category>(one);
             if (!path) continue;
             if (path->dimension != level->dimension) return MessageId::SilentCancel;
-            if (!LevelOnDrill(level, path))
-                if (const Outcome error = LevelAddToDrill(level, path); error != MessageId::None) return error;
+            if (!LevelOnDrill(level, path)) TRY(LevelAddToDrill(level, path));
             if (const Ref<DrillMembership> place = membershipOf(level, path);
                 std::ranges::find(order, place) == order.end())
                 order.push_back(place);

@@ -21,6 +21,7 @@
 #include "builder/engine/text/objects.h"
 #include "builder/engine/text/textmodel.h"
 #include "builder/engine/text/trees.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -276,7 +277,7 @@ std::FILE* openScript(const char* name) {
 Outcome send(const char* script, const std::function<void(Writer& writer)>& write) {
     return guarded([&]() -> Outcome {
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> echo(openScript(script), std::fclose);
-        if (const Outcome error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
+        TRY(ConversionRateSynchronizeByDates(false));
         Writer writer(buildServer(), echo.get());
         try {
             write(writer);

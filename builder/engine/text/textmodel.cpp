@@ -14,6 +14,7 @@
 #include "builder/engine/text/trees.h"
 #include "builder/language/preferences.h"
 #include "platform/paths/paths.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -238,8 +239,8 @@ void writeObject(Writer& writer, StatementForm form, Ref<Object> object) {
 
 Outcome ApplicationExportModel(std::FILE* file) {
     return guarded([file]() -> Outcome {
-        if (const Outcome error = completePackageQueries(); error != MessageId::None) return error;
-        if (const Outcome error = ConversionRateSynchronizeByDates(false); error != MessageId::None) return error;
+        TRY(completePackageQueries());
+        TRY(ConversionRateSynchronizeByDates(false));
         Writer writer(file);
         writer.withIds = switches.ids || session().application->serverLinked;
         try {
@@ -275,7 +276,7 @@ Outcome writeFile(const std::string& path) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(::fdopen(::dup(target->descriptor()), "wb"),
                                                                std::fclose);
     if (!file) return Outcome(MessageId::CannotWriteToFile, path);
-    if (const Outcome error = ApplicationExportModel(file.get()); error != MessageId::None) return error;
+    TRY(ApplicationExportModel(file.get()));
     return target->commit() ? MessageId::None : Outcome(MessageId::CannotWriteToFile, path);
 }
 

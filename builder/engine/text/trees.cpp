@@ -8,6 +8,7 @@
 
 #include "builder/engine/dimension/treeedit.h"
 #include "builder/engine/dimension/view.h"
+#include "platform/try.h"
 
 namespace engine {
 
@@ -32,8 +33,7 @@ Outcome joinCategory(Ref<Category> category, Ref<Category> parent) {
         // Two parents on one way down would count it twice.
         if (hasParentBeside(category, parent)) return CategoryMoveWithinLevel(category, parent);
     }
-    if (parent->kind == CategoryKind::Leaf)
-        if (const Outcome error = changeKind(parent, CategoryKind::Parent); error != MessageId::None) return error;
+    if (parent->kind == CategoryKind::Leaf) TRY(changeKind(parent, CategoryKind::Parent));
     return ParentLinkCategory(parent, category);
 }
 

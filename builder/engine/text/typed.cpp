@@ -5,6 +5,7 @@
 #include "builder/engine/expr/calculationdefinition.h"
 #include "builder/engine/expr/walk.h"
 #include "builder/engine/text/expressions.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -174,8 +175,7 @@ TypedReading readTyped(const TypedExpression& expression, KnownNames* known) {
 Outcome ProcessExpressionBuf(Ref<Calculation> calculation, const TypedExpression& expression, bool& understood) {
     const TypedReading reading = readTyped(expression);
     understood = false;
-    for (const TypedWord& word : reading.words)
-        if (const Outcome error = unreadable(word); error != MessageId::None) return error;
+    for (const TypedWord& word : reading.words) TRY(unreadable(word));
     understood = true;
     if (const Ref<Expression> old = calculation->expression) {
         edit(calculation).expression = {};

@@ -5,6 +5,7 @@
 #include "builder/engine/dimension/tree.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/text/objects.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -96,8 +97,8 @@ Outcome changeAll(Ref<View> view, Ref<Level> level, const StatusWords& words) {
     for (Ref<Category> category : categoriesOf.of(level)) withRoot = withRoot || isSuppressedRoot(category, words);
     if (withRoot)
         LevelViewSetLevelStatus(level, view->index, words.status);
-    else if (const Outcome error = words.changeLevel(view, level); error != MessageId::None)
-        return error;
+    else
+        TRY(words.changeLevel(view, level));
     for (Ref<Category> category : categoriesOf.of(level))
         if ((withRoot || CategoryClipped(category)) && statusIn(category->statuses, view->index) == ViewStatus::Shown)
             CategoryViewSetStatus(category, view->index, words.status);

@@ -4,6 +4,8 @@
 #include <utility>
 #if defined(__SSE2__)
 #include <emmintrin.h>
+
+#include "platform/try.h"
 #endif
 
 namespace engine {
@@ -78,9 +80,7 @@ bool DelimitedReader::decode(std::span<Field> row, RowBlock& block) const {
 }
 
 Outcome DelimitedReader::next(RowBlock& block, RowLimits limits) {
-    if (std::exchange(namesAhead_, false))
-        if (const Outcome error = nextRows(block, {.rows = 1, .text = LongestHeading}); error != MessageId::None)
-            return error;
+    if (std::exchange(namesAhead_, false)) TRY(nextRows(block, {.rows = 1, .text = LongestHeading}));
     return nextRows(block, limits);
 }
 

@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <cstring>
 
+#include "platform/try.h"
+
 namespace engine {
 namespace {
 
@@ -98,8 +100,7 @@ Outcome SourceFile::fill() {
 }
 
 Outcome SourceFile::text(std::size_t bytes, std::string_view& text) {
-    while (end_ - begin_ < bytes && !ended_)
-        if (const Outcome error = fill(); error != MessageId::None) return error;
+    while (end_ - begin_ < bytes && !ended_) TRY(fill());
     text = {buffer_.get() + begin_, end_ - begin_};
     return MessageId::None;
 }
@@ -107,7 +108,7 @@ Outcome SourceFile::text(std::size_t bytes, std::string_view& text) {
 Outcome SourceFile::lines(std::uint64_t row, std::string_view& lines) {
     std::string_view text;
     for (std::size_t known = 0;;) {
-        if (const Outcome error = this->text(known + 1, text); error != MessageId::None) return error;
+        TRY(this->text(known + 1, text));
         const void* const last =
             text.size() > known ? memrchr(text.data() + known, '\n', text.size() - known) : nullptr;
         if (last) {

@@ -25,6 +25,7 @@
 #include "builder/engine/text/synchronisation.h"
 #include "builder/engine/text/typed.h"
 #include "builder/engine/text/writer.h"
+#include "platform/try.h"
 
 namespace engine {
 namespace {
@@ -63,7 +64,7 @@ class TextModelTest : public testing::Test {
     }
     // Takes the place of the open model. Model files with package managers can't be opened, but can be read.
     Outcome import(const std::string& path) {
-        if (const Outcome error = CreateWorkRP(); error != MessageId::None) return error;
+        TRY(CreateWorkRP());
         const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
         return ApplicationImportModel(file.get(), path);
     }
