@@ -45,7 +45,7 @@ class BatchRun {
     }
 
   private:
-    // False: it failed, and the reason was told.
+    // False: it failed, and the user knows why.
     template <class Action>
     bool step(Action action) {
         try {

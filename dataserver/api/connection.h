@@ -67,7 +67,7 @@ class Connection {
     std::string pointerFile;  // the cube file that only points to another data source, when the cube was opened by one
     Error error = Error::None;
     std::vector<QmdsCallback> callbacks;
-    std::uint32_t kindFlags = 0;  // what the cube can do, as its last GetInfo told
+    std::uint32_t kindFlags = 0;  // what the cube can do, as its last GetInfo said
     std::unique_ptr<ReadExtension> extension;
     std::vector<QmdsId> queryContext;  // as the caller set it last
 

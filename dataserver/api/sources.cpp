@@ -150,13 +150,13 @@ QmdsStatus qmdsGetFileTypes(const char* wanted, std::uint8_t** block) {
             constexpr unsigned groupBegins = 0, groupEnds = 1;
             platform::StreamWriter stream(grammar, 1);
             stream.putToken(groupBegins);
-            std::set<std::uint16_t> told;  // types with one description are one entry
+            std::set<std::uint16_t> listed;  // types with one description are one entry
             for (const auto& type : builtinTypes()) {
                 const bool isOtherNameOfLocal = type.id == SourceLocal && !type.isLocalFile();
                 if ((type.flags & SourceHasFileType) == 0 || type.message == 0 || isOtherNameOfLocal) continue;
                 if (wanted != nullptr && !platform::equalIgnoringCase(type.name, wanted)) continue;
-                if (told.contains(type.message) || !platform::Library::open(type.libraryName())) continue;
-                told.insert(type.message);
+                if (listed.contains(type.message) || !platform::Library::open(type.libraryName())) continue;
+                listed.insert(type.message);
                 putEntry(stream, type);
             }
             stream.putToken(groupEnds);

@@ -32,7 +32,7 @@ Result<void> writeAll(const platform::TemporaryFile& file, const std::vector<std
 
 }  // namespace
 
-// Reads the entries of one sorted run, from memory or from its file.
+// Reads the blocks of a run one by one, from its file or, for the last run, from memory.
 class BitmapLoader::Run {
   public:
     explicit Run(std::span<const Entry> entries) : entries_(entries) {}
@@ -57,7 +57,7 @@ class BitmapLoader::Run {
     }
 
   private:
-    // Brings the next `bytes` into the buffer. False: the file is over.
+    // Makes sure that the next `bytes` are in the buffer. False: the file is over.
     Result<bool> hold(std::size_t bytes) {
         if (end_ - at_ >= bytes) return true;
         std::memmove(buffer_.data(), buffer_.data() + at_, end_ - at_);
@@ -106,7 +106,7 @@ void BitmapLoader::sort() {
     std::ranges::stable_sort(entries_, [](const Entry& one, const Entry& other) {
         return std::tie(one.group, one.block) < std::tie(other.group, other.block);
     });
-    // Of blocks that came twice the last stays.
+    // Equal blocks are still in the order in which they came: only the last of them stays.
     const auto same = [](const Entry& one, const Entry& other) {
         return one.group == other.group && one.block == other.block;
     };
@@ -135,43 +135,44 @@ Result<void> BitmapLoader::spill() {
 
 Result<void> BitmapLoader::writeTo(CubeFile& cube) {
     sort();
-    // Later runs come later, so that their blocks replace those of earlier ones.
     std::vector<Run> runs;
     for (const auto& file : spilled_) runs.emplace_back(file);
     runs.emplace_back(entries_);
-    std::vector<Run*> open;
-    for (Run& run : runs) {
-        const auto found = TRY(run.next());
-        if (found) open.push_back(&run);
-    }
+    std::vector<Run*> open;  // that have blocks left, the oldest first
+    for (Run& run : runs)
+        if (TRY(run.next())) open.push_back(&run);
+    // Each run is sorted, so the first of their next groups is the next row of the table.
+    const auto nextGroup = [](const Run* run) { return run->entry().group; };
     while (!open.empty()) {
-        const GroupKey key =
-            (*std::ranges::min_element(open, {}, [](Run* run) { return run->entry().group; }))->entry().group;
-        GroupRow row;
-        std::vector<std::uint8_t> held;  // data from files, whose buffers move on
-        held.reserve(runs.size() > 1 ? open.size() * GroupBlocks * BlockBytes : 0);
-        for (std::size_t i = 0; i < open.size();) {
-            Run& run = *open[i];
-            Result<bool> more = true;
-            while (*more && run.entry().group == key) {
-                const Entry& entry = run.entry();
-                std::span<const std::uint8_t> data(entry.data, entry.length);
-                if (runs.size() > 1) {
-                    held.insert(held.end(), data.begin(), data.end());
-                    data = std::span(held).last(data.size());
-                }
-                row.set(entry.block, {entry.status, entry.firstByte, entry.lastByte, data});
-                if (more = run.next(); !more) return fail(more.error());
-            }
-            if (*more)
-                ++i;
-            else
-                open.erase(open.begin() + static_cast<std::ptrdiff_t>(i));
-        }
-        TRY(cube.putGroup(key, row));
+        const GroupKey key = nextGroup(*std::ranges::min_element(open, {}, nextGroup));
+        TRY(writeGroup(cube, key, open));
     }
     *this = BitmapLoader(folder_, memory_);
     return {};
+}
+
+// Takes the blocks of one group from all runs. Those of later runs replace those of earlier ones.
+Result<void> BitmapLoader::writeGroup(CubeFile& cube, const GroupKey& key, std::vector<Run*>& open) {
+    GroupRow row;
+    std::vector<std::uint8_t> copies;  // a run that lies in a file forgets its data when it goes on
+    copies.reserve(spilled_.empty() ? 0 : open.size() * GroupBlocks * BlockBytes);
+    std::vector<Run*> left;
+    for (Run* run : open) {
+        bool hasMore = true;
+        while (hasMore && run->entry().group == key) {
+            const Entry& entry = run->entry();
+            std::span<const std::uint8_t> data(entry.data, entry.length);
+            if (!spilled_.empty()) {
+                copies.insert(copies.end(), data.begin(), data.end());
+                data = std::span(copies).last(data.size());
+            }
+            row.set(entry.block, {entry.status, entry.firstByte, entry.lastByte, data});
+            hasMore = TRY(run->next());
+        }
+        if (hasMore) left.push_back(run);
+    }
+    open = std::move(left);
+    return cube.putGroup(key, row);
 }
 
 }  // namespace cubestore

@@ -1,8 +1,8 @@
-// Takes the bitmap blocks of a bulk load in any order and puts them into a cube in the order of its table, so that a
-// new cube is written by appending only.
+// Fills a cube with many bitmap blocks, which may come in any order. They are sorted first, as a new cube is written
+// several times faster when its rows come in the order of its table.
 //
-// Packed blocks wait in memory; beyond a limit they go to a temporary file, sorted. A block that comes twice replaces
-// the first, and one that the cube has already.
+// The blocks wait in memory. When they take too much of it, they are sorted and go to a temporary file, a "run"; in the
+// end all runs are merged into the cube. When a block comes twice, or the cube has it already, the last one counts.
 #pragma once
 
 #include <cstddef>
@@ -25,11 +25,11 @@ class BitmapLoader {
         : folder_(std::move(temporaryFolder)), memory_(memory) {}
 
     platform::Result<void> add(std::span<const StorageRecord> blocks);
-    // Ends the load: the loader is empty then.
+    // Brings all blocks into the cube. The loader is empty afterwards.
     platform::Result<void> writeTo(CubeFile& cube);
 
   private:
-    // A waiting block; its data lie in chunks_, or behind it in the temporary file.
+    // A waiting block. Its data lie in chunks_; in a temporary file they follow it.
     struct Entry {
         GroupKey group;
         std::uint8_t block;  // in its group
@@ -41,7 +41,8 @@ class BitmapLoader {
     class Run;
 
     void sort();
-    platform::Result<void> spill();
+    platform::Result<void> spill();  // makes a run of all that waits
+    platform::Result<void> writeGroup(CubeFile& cube, const GroupKey& key, std::vector<Run*>& open);
 
     std::string folder_;
     std::size_t memory_;
@@ -49,7 +50,7 @@ class BitmapLoader {
     std::vector<Entry> entries_;
     std::vector<std::unique_ptr<std::uint8_t[]>> chunks_;
     std::size_t chunkLeft_ = 0;
-    std::vector<platform::TemporaryFile> spilled_;  // one sorted run each
+    std::vector<platform::TemporaryFile> spilled_;  // a run each
 };
 
 }  // namespace cubestore

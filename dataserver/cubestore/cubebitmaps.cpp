@@ -171,7 +171,7 @@ Result<GroupRow> CubeFile::readGroup(const GroupKey& key) {
     auto& statement = statements_.getGroups;
     bindKey(statement, key);
     statement.bind(5, static_cast<std::int64_t>(key.group));
-    const auto found = TRY(told(statement.step()));
+    const auto found = TRY(named(statement.step()));
     GroupRow row;
     if (!found) return row;
     const auto bytes = statement.blob(1);
@@ -247,7 +247,7 @@ Result<bool> CubeFile::getBitmapRun(StorageRecord& run) {
     bindKey(statement, groupOf(reader.first()));
     statement.bind(5, static_cast<std::int64_t>(reader.lastBlock() / GroupBlocks));
     reader_ = &reader;
-    const auto read = told(statement.run());
+    const auto read = named(statement.run());
     reader_ = nullptr;
     if (!read) return fail(read.error());
     reader.end();
@@ -271,7 +271,7 @@ Result<bool> CubeFile::getBitmaps(std::span<StorageRecord> blocks) {
         bindKey(statement, first);
         statement.bind(5, static_cast<std::int64_t>(groupOf(headOf(wanted.back())).group));
         while (!wanted.empty()) {
-            const auto found = told(statement.step());
+            const auto found = named(statement.step());
             if (!found) return found;
             auto key = first;
             GroupRow row;

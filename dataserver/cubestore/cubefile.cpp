@@ -102,9 +102,9 @@ Result<std::unique_ptr<CubeFile>> CubeFile::create(const std::string& path) {
     file->isNew_ = true;
     const std::string tables = "PRAGMA application_id=" + std::to_string(CubeFileMark) + "; " + RecordTable + "; " +
                                BitmapTable + "; COMMIT; BEGIN EXCLUSIVE;";
-    return file->told(file->database_.execute("PRAGMA page_size=" + std::to_string(PageSize)))
+    return file->named(file->database_.execute("PRAGMA page_size=" + std::to_string(PageSize)))
         .and_then([&] { return file->lock(); })
-        .and_then([&] { return file->told(file->database_.execute(tables)); })
+        .and_then([&] { return file->named(file->database_.execute(tables)); })
         .and_then([&] { return file->prepare(); })
         .map([&] { return std::move(file); });
 }
@@ -172,22 +172,22 @@ Result<void> CubeFile::lock() {
                                   : "PRAGMA query_only=ON; BEGIN; SELECT count(*) FROM sqlite_master;"));
     if (!locked && (locked.error().number & 0xff) == SQLITE_NOTADB && isPacked(path()))
         return fail(storageFailure(Packed, path()));
-    return told(locked);
+    return named(locked);
 }
 
 Result<void> CubeFile::checkForm() {
-    const auto mark = TRY(told(database_.integer("PRAGMA application_id")));
+    const auto mark = TRY(named(database_.integer("PRAGMA application_id")));
     if (mark != CubeFileMark) return fail(storageFailure(NotACube, path()));
-    const auto pageSize = TRY(told(database_.integer("PRAGMA page_size")));
+    const auto pageSize = TRY(named(database_.integer("PRAGMA page_size")));
     if (pageSize != PageSize || !hasPageChecksums(database_.handle())) return fail(storageFailure(Damaged, path()));
-    const auto format = TRY(told(database_.integer("PRAGMA user_version")));
+    const auto format = TRY(named(database_.integer("PRAGMA user_version")));
     if (format != FileFormat) return fail(storageFailure(format > FileFormat ? NewerFormat : Damaged, path()));
 
     // Exactly our two tables: a view or a trigger in their place could answer anything.
-    auto schema = TRY(told(database_.prepare("SELECT sql FROM sqlite_master ORDER BY name")));
+    auto schema = TRY(named(database_.prepare("SELECT sql FROM sqlite_master ORDER BY name")));
     std::vector<std::string> tables;
     for (;;) {
-        const auto row = TRY(told(schema.step()));
+        const auto row = TRY(named(schema.step()));
         if (!row) break;
         tables.emplace_back(schema.text(0));
     }
@@ -217,7 +217,7 @@ Result<void> CubeFile::prepare() {
         {&statements_.removeGroup, "DELETE FROM bitmap" + group + "=?4"},
     };
     for (const auto& [statement, sql] : all) {
-        auto prepared = TRY(told(database_.prepare(sql)));
+        auto prepared = TRY(named(database_.prepare(sql)));
         *statement = std::move(prepared);
     }
     return {};
@@ -278,7 +278,7 @@ Result<bool> CubeFile::get(RecordKind kind, StorageRecord& record) {
     if (record.recordSize < key) return fail(storageFailure(BadRecord, path()));
     auto& statement = statements_.get;
     bindKey(statement, kind, bytes);
-    const auto found = told(statement.step());
+    const auto found = named(statement.step());
     if (!found || !*found) return found;
 
     const auto row = statement.blob(0);
@@ -330,14 +330,14 @@ Result<void> CubeFile::commit() {
     const std::string format = isNew_ && !isWhole_ ? "PRAGMA user_version=" + std::to_string(FileFormat) + "; " : "";
     TRY(written(database_.execute(format + "COMMIT")));
     isWhole_ = true;
-    return told(database_.execute("BEGIN EXCLUSIVE"));
+    return named(database_.execute("BEGIN EXCLUSIVE"));
 }
 
 Result<void> CubeFile::rollback() {
     if (mode_ != CubeMode::Update) return {};
     // After a grave failure there is nothing left to roll back.
-    if (!sqlite3_get_autocommit(database_.handle())) TRY(told(database_.execute("ROLLBACK")));
-    TRY(told(database_.execute("BEGIN EXCLUSIVE")));
+    if (!sqlite3_get_autocommit(database_.handle())) TRY(named(database_.execute("ROLLBACK")));
+    TRY(named(database_.execute("BEGIN EXCLUSIVE")));
     if (beganEmpty_) return clear();
     // A first commit may have reached the file although it failed.
     if (isNew_ && !isWhole_) isWhole_ = database_.integer("PRAGMA user_version").value_or(0) == FileFormat;

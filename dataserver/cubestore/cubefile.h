@@ -2,17 +2,19 @@
 //
 // The file is an SQLite database with pages of 64 KB and two tables without row ids:
 //
-//     record (kind, key, data)                        all small records
-//     bitmap (owner, plane, partition, "group", data) the value bitmaps: a row holds eight blocks (grouprow.h), so the
-//                                                     blocks of one bitmap lie side by side
+//     record (kind, key, data)                        all small records, such as categories and texts
+//     bitmap (owner, plane, partition, "group", data) the values: which rows have which bit, for all rows of a cube
 //
-// `key` is a number for keys of up to eight bytes, else the bytes. `data` is the record behind its key, with a checksum
-// over kind, key and data at its end. `application_id` says "cube file", `user_version` which form it has.
+// A record that callers hand over begins with its key. That becomes the column `key`, as a number when it has at most
+// eight bytes; the rest becomes `data`, with a checksum over the whole record at its end. A bitmap is cut into blocks,
+// and eight blocks that follow each other are one row (grouprow.h), so that a whole bitmap is read in one go. In the
+// database's header `application_id` says that this is a cube file, and `user_version` which form it has.
 //
-// Guarantees: many may read a cube at once, or one may update it; who comes second is refused at once. Changes belong
-// to one transaction from opening, or the last commit, to the next commit: a process that dies leaves the last commit,
-// and its locks go with it. A new cube is there as a whole or not at all (newcube.h). What was damaged on disk gives an
-// error, never a value.
+// - Many programs may read a cube at once, or one may update it. Who comes too late is refused at once.
+// - All changes since the file was opened, or since the last commit, become permanent together at the next commit. When
+//   a process dies, the last commit is what stays, and its locks go with it.
+// - A new cube is there as a whole or not at all (newcube.h).
+// - What was damaged on disk gives an error, never a wrong value.
 #pragma once
 
 #include <memory>
@@ -117,9 +119,9 @@ class CubeFile {
     platform::Result<void> checkWritable() const;
     platform::Result<void> beforeChange();
 
-    // The same result, its failure told as one of this file.
+    // The same result. Its failure names this file and says what it means for it.
     template <class T>
-    platform::Result<T> told(platform::Result<T> result) const {
+    platform::Result<T> named(platform::Result<T> result) const {
         return std::move(result).map_error([this](const auto& failure) { return storageFailure(failure, path()); });
     }
     // The same for a result of writing. What couldn't be stored whole is given up: then further changes are refused
@@ -127,7 +129,7 @@ class CubeFile {
     template <class T>
     platform::Result<T> written(platform::Result<T> result) {
         if (!result) giveUp();
-        return told(std::move(result));
+        return named(std::move(result));
     }
     void giveUp();
     platform::Result<void> clear();

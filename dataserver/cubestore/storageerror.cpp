@@ -67,7 +67,7 @@ platform::Failure storageFailure(StorageError error, const std::string& path, co
 platform::Failure storageFailure(const platform::Failure& sqlite, const std::string& path) {
     if ((sqlite.number & 0xff) == SQLITE_FULL) return storageFailure(FileFailed, path, DiskIsFull);
     const auto error = meaning(sqlite.number);
-    // What has no name here is told with the machine's own words.
+    // For what has no name here the machine's own words must do.
     return storageFailure(error, path, error == FileFailed ? sqlite.text : "");
 }
 

@@ -225,7 +225,7 @@ Fate CategoryFinder::match(const FedPath& path, Ref<Category> parent, const FedL
     if (fed.level->unique)
         if ((category = findInUniqueLevel(fed.level, value.text))) return settle(path, parent, fed, category, remember);
     if (fed.level->newCategoriesLocked || categories_.dimension()->newCategoriesLocked) {
-        remember = false;  // each such row is told
+        remember = false;  // each such row gets its message
         return refuseLocked(fed, value.text);
     }
     return value.isDate ? makeDate(path, parent, fed, value, category) : make(path, parent, fed, value, category);

@@ -25,7 +25,7 @@ namespace {
 // Makes a row of one partition one of the next: its head stands for its category.
 void summarize(const RecordView& record, std::size_t dimension, CategoryNumber head, const CubePlan& plan) {
     record.word(dimension) = head;
-    // What told rows of one cell apart has done its work.
+    // Rows of one cell needn't be kept apart any more.
     for (std::size_t word = plan.layout().cell; word < plan.layout().words(); ++word) record.word(word) = 0;
     for (const CubePlan::MeasurePlan& measure : plan.measures())
         if (measure.slot >= 0 && MeasureRollup(measure.measure) == Rollup::External)

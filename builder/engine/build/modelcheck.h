@@ -7,7 +7,7 @@ namespace engine {
 
 struct Query;
 
-// Problems that were found. Each is told to the host as a line; after so many the check goes on in silence.
+// Problems that were found. Each becomes a line for the host; after so many the check goes on in silence.
 struct CheckCount {
     static constexpr std::uint32_t Most = 100;
     std::uint32_t errors = 0, warnings = 0;

@@ -17,7 +17,7 @@ const FamilyRow preferences{{.preferencesChanged = [] {
     if (language::GetPrefStructPtr()->workFileTrace != 0) TurnWorkFileDebugOn();
 }}};
 
-// The cube's file with another extension. A file that can't be made is told, and the build goes on.
+// The cube's file with another extension. When it can't be made, the user gets a message and the build goes on.
 OpenFile openBeside(const CubePlan& plan, const std::string& extension) {
     constexpr std::size_t Extension = 3;
     const std::string cube = CubeGetOutputName(plan.cube());

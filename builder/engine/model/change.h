@@ -1,4 +1,4 @@
-// How a field of an object changes: compared, written, noted for the build server, and its windows told.
+// How a field of an object changes: compared, written, and noted for the build server and for windows.
 #pragma once
 
 #include <initializer_list>

@@ -21,7 +21,7 @@ using recordstore::ChangedRecord;
 using recordstore::Field;
 using recordstore::TypeId;
 
-// So many notes speak of more objects than anybody is told one by one.
+// With so many notes a list of single objects is of no use to anybody.
 constexpr std::size_t MostNotes = 10 * ObjectChanges::Most;
 
 struct Pending {

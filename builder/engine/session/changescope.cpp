@@ -72,7 +72,7 @@ bool ChangeScope::asked(MessageId question) {
 }
 
 Outcome allOrNothing(const std::function<Outcome()>& operation) {
-    // What is taken back is not told: the notice ends last.
+    // The notice ends last, so that it leaves out what is taken back.
     ChangeNotice notice;
     const Outcome outcome = guarded([&operation]() -> Outcome {
         Savepoint savepoint;

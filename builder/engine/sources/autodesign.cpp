@@ -299,7 +299,7 @@ class QueryDesign {
         return found;
     }
 
-    // ---- Dates that no data class told
+    // ---- Dates that no data class named
 
     Outcome findDates() {
         for (Candidate& candidate : columns_) {

@@ -1,4 +1,4 @@
-// How columns of a source belong together, told from a sample of its rows: a column whose values follow from those of
+// How columns of a source belong together, as a sample of its rows shows it: a column whose values follow from those of
 // another one lies above it in a hierarchy. Knows texts only, no model.
 #pragma once
 

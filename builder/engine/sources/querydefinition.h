@@ -44,8 +44,8 @@ struct QueryDefinition {
     std::size_t nextDatabase = 0;  // of those who walk through them
 };
 
-// `isolationLevel`: the one that the caller reads with; another one in the file is told to the user and gives way.
-// `otherPath`: the source that has it.
+// `isolationLevel`: the one that the caller reads with; when the file has another one, the user gets a message and the
+// caller's holds. `otherPath`: the source that has it.
 Outcome parseQueryDefinition(std::string_view text, const std::string& path, std::uint32_t isolationLevel,
                              const std::string& otherPath, QueryDefinition& definition);
 // Reads the file of a query that has one; asks the user when it can't be opened.

@@ -17,7 +17,7 @@ TestHost::TestHost() : before_(host()) {
         shown.push_back({message.id, message.text, message.level, about ? about->id : 0, answer});
         return answer;
     };
-    host().objectsChanged = [this](const ObjectChanges& told) { changes.push_back(told); };
+    host().objectsChanged = [this](const ObjectChanges& list) { changes.push_back(list); };
     host().abortRequested = [this](int&, int&) { return ++polls_ == abortAt_; };
 }
 

@@ -32,7 +32,7 @@ class TestHost {
     void abortAt(int poll) { abortAt_ = poll; }
 
     std::vector<Shown> shown;
-    std::vector<ObjectChanges> changes;  // one for each list that the engine told
+    std::vector<ObjectChanges> changes;  // each list that the engine gave
     bool saw(MessageId id) const;
     std::string textOf(MessageId id) const;  // of the last such message; "" when there was none
 

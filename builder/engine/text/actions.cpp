@@ -183,12 +183,12 @@ void generateDates(Reader& reader) {
                  {Keyword::LevelDay, DaySlot, DateFunction::Day}};
     DatePattern pattern;
     pattern.generation.fill(DateGeneration::None);
-    std::array<bool, DateSlots> told{};
+    std::array<bool, DateSlots> given{};
     for (bool any = true; any;) {
         any = false;
         for (const auto& [keyword, slot, function] : Slots) {
             if (!reader.take(keyword)) continue;
-            any = told[slot] = true;
+            any = given[slot] = true;
             DateGeneration generation = DateGeneration::Need;
             if (const auto code = codeOf(MessageId::KeywordsDateGenerations, reader.peekKeyword())) {
                 generation = static_cast<DateGeneration>(*code);
@@ -205,7 +205,7 @@ void generateDates(Reader& reader) {
         // Levels that are there already take the new setting, so that a script can make its dates again and again.
         for (Ref<Level> level; (level = DrillNextLevel(path, level));)
             for (const auto& [keyword, slot, function] : Slots) {
-                if (!told[slot] || level->dateFunction != function) continue;
+                if (!given[slot] || level->dateFunction != function) continue;
                 LevelSettings settings = levelSettings(level);
                 settings.dateGeneration = std::exchange(pattern.generation[slot], DateGeneration::None);
                 pattern.functions[slot] = {};

@@ -92,7 +92,7 @@ void readDefinition(Reader& reader) {
     reader.context.dimension = definition->dimension;
     reader.check(CalcDefOk(definition, head.name.empty() ? CalcDefGetName(definition) : head.name, text.group));
     applySets(reader, definition, text.sets);
-    if (!text.expression.told) return;
+    if (!text.expression.given) return;
     text.expression.owner = ObjectType::Dimension;
     const TextContext before = reader.context;
     reader.context.definition = definition->id;

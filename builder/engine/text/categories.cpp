@@ -25,10 +25,10 @@ struct OrderValue {
 
 struct CategoryText : CategorySettings {
     CategoryKind kind = CategoryKind::Leaf;
-    bool dated = false;                               // it lies on a date level
-    bool inLevel = false;                             // as roots of sub-dimensions do, too
-    bool sourceValueTold = false, labelTold = false;  // also empty ones
-    bool valueShown = false;                          // told so, not just told nothing
+    bool dated = false;                                 // it lies on a date level
+    bool inLevel = false;                               // as roots of sub-dimensions do, too
+    bool sourceValueGiven = false, labelGiven = false;  // also empty ones
+    bool valueShown = false;                            // given so, not just left out
     Reference shared, dateDrill;
     std::uint32_t lastUse = 0, date = 0;  // YYYYMMDD
     bool splitWeek = false, current = false, keyOrphanage = false, truncated = false, blanks = false;
@@ -40,7 +40,7 @@ struct CategoryText : CategorySettings {
     // Of specials
     bool rollup = true;
     RelativeTimeSettings time;
-    std::optional<std::int16_t> periodsBack;  // as older files told it, with the level in whose period they count
+    std::optional<std::int16_t> periodsBack;  // as older files gave it, with the level in whose period they count
     std::string priorLevel;
     std::vector<Reference> members;
     // Of drill paths
@@ -82,7 +82,7 @@ Property<CategoryText> inclusionFlag(Keyword keyword, Inclusion inclusion) {
             isNoRoot};
 }
 
-// What a drill path has without being told follows from its place.
+// What a drill path has without being given follows from its place.
 Property<CategoryText> inclusion() {
     Property<CategoryText> row =
         Row::choice(Keyword::Inclusion, &CategoryText::inclusion, MessageId::KeywordsInclusions);
@@ -139,10 +139,10 @@ Property<CategoryText> sourceValue() {
     auto row = when(isInLevel, Row::exactText(Keyword::SourceValue, &CategoryText::sourceValue));
     row.read = [read = row.read](Reader& reader, CategoryText& category) {
         read(reader, category);
-        category.sourceValueTold = true;
+        category.sourceValueGiven = true;
     };
     row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
-        return category.sourceValue.empty() && !category.sourceValueTold;
+        return category.sourceValue.empty() && !category.sourceValueGiven;
     };
     return row;
 }
@@ -158,15 +158,15 @@ Property<CategoryText> hideValue() {
     return row;
 }
 
-// A drill path that isn't told any gets one, so one without has to say so.
+// A drill path that isn't given any gets one, so one without has to say so.
 Property<CategoryText> label() {
     auto row = Row::exactText(Keyword::Label, &CategoryText::label);
     row.read = [read = row.read](Reader& reader, CategoryText& category) {
         read(reader, category);
-        category.labelTold = true;
+        category.labelGiven = true;
     };
     row.isLeftOut = [](const CategoryText& category, const CategoryText&) {
-        return category.label.empty() && !category.labelTold;
+        return category.label.empty() && !category.labelGiven;
     };
     return row;
 }
@@ -285,9 +285,9 @@ CategoryText load(Ref<Category> category) {
     text.dated = LevelSpecialFunction(category->level) != DateFunction::None;
     text.code = category->name.str();
     text.label = category->label.str();
-    text.labelTold = isDrillPath(text);
+    text.labelGiven = isDrillPath(text);
     text.sourceValue = category->sourceValue.str();
-    text.sourceValueTold = category->level && category->level->unique && !category->flags.calculated;
+    text.sourceValueGiven = category->level && category->level->unique && !category->flags.calculated;
     text.inclusion = static_cast<Inclusion>(category->flags.inclusion);
     text.orphanage = category->flags.orphanage;
     text.reverseSign = category->flags.reverseSign;
@@ -383,7 +383,7 @@ void applyOrders(Reader& reader, Ref<Category> category, const CategoryText& tex
 
 // What it is worked out from, and the definition that made it, may come later.
 void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text) {
-    if (!text.expression.told) return;
+    if (!text.expression.given) return;
     text.expression.owner = ObjectType::Category;
     reader.bind(text.definition, Target::CalculationDefinition,
                 [&reader, category, expression = text.expression, format = text.format](Ref<Object> found) {
@@ -404,7 +404,7 @@ void applyCalculation(Reader& reader, Ref<Category> category, CategoryText& text
                 });
 }
 
-// One that is told again keeps no members but these and those that relative time finds.
+// One that is given again keeps no members but these and those that relative time finds.
 void applyMembers(Reader& reader, Ref<Category> special, const CategoryText& text, StatementForm form) {
     const bool onlyThese = form == StatementForm::Make && !relativeTimeOf(special);
     reader.bindAll(text.members, Target::Category,
@@ -481,7 +481,7 @@ void applyCategory(Reader& reader, Ref<Category> category, CategoryText& text, S
         CategorySetHideValue(category, text.hideValue);
         applyMembers(reader, category, text, form);
     } else {
-        if (text.kind == CategoryKind::Drill && text.label.empty() && !text.labelTold)
+        if (text.kind == CategoryKind::Drill && text.label.empty() && !text.labelGiven)
             text.label = category->label.str();
         reader.check(CategoryUpdate(category, text));
         if (!text.description.empty() || category->flags.hasSideData) setDescription(category, text.description);
@@ -562,7 +562,7 @@ void readDrillPath(Reader& reader) {
         if (CategoryType(reader.context.root) != CategoryKind::Root) reader.refuse();
         reader.context.dimension = reader.context.root->dimension;
     } else {
-        reader.context.root = {};  // that of a sub-dimension is always told
+        reader.context.root = {};  // that of a sub-dimension is always given
     }
     Reference joiningTold;
     reader.context.drillPath = {};  // the level may lie on any other
@@ -633,7 +633,7 @@ Ref<Category> makeRegular(Reader& reader, ObjectId id, Place place, const Catego
         reader.refuse();
     if (!isFrom(levelBelow(place.parent), place.level)) reader.refuse();
     if (place.parent->kind == CategoryKind::Leaf) reader.check(changeKind(place.parent, CategoryKind::Parent));
-    const bool known = !text.sourceValueTold && place.level->unique && !text.expression.told;
+    const bool known = !text.sourceValueGiven && place.level->unique && !text.expression.given;
     const std::string_view value = known ? text.code : text.sourceValue;
     const Ref<Category> made = reader.made(makeCategory({place.parent, place.level}, value, text.code, id));
     // On the other drill paths of its level it lies at the top, unless the file tells its parents there.
@@ -663,7 +663,7 @@ Outcome joinParents(Ref<Category> category, const std::vector<Ref<Object>>& pare
     return MessageId::None;
 }
 
-// One that is told again leaves the parents that aren't told, unless it has yet to move to where it was told.
+// One that is given again leaves the parents that aren't given, unless it has yet to move to where it was given.
 void leaveOtherParents(Ref<Category> category, Ref<Category> parent, const std::vector<Ref<Object>>& further) {
     if (!findLink(parent, category)) return;
     std::vector<Ref<Category>> left;

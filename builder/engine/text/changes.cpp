@@ -172,7 +172,7 @@ Outcome moveBelow(Ref<Category> category, Ref<Category> parent, Ref<Category> si
     if (!isThere(category)) return MessageId::None;
     if (!parent || !isThere(parent)) parent = CategoryParent(category);
     if (!isThere(sibling)) sibling = {};
-    // A level's order decides first, the place that is told among equals.
+    // A level's order decides first, the place that is given among equals.
     return category->level || !findLink(parent, category) ? ParentMoveKid(parent, category, sibling, true)
                                                           : CategoryMoveWithinLevel(category, parent, sibling);
 }
@@ -271,7 +271,7 @@ void moveLevelAfter(Reader& reader) {
     if (!target) reader.refuse();
     reader.check(drillPath ? LevelMoveAfterInDrill(level, target, drillPath) : LevelMoveAfter(level, target));
 }
-// A drill path that is told was made before.
+// A drill path that is given was made before.
 void moveLevelToNewDrill(Reader& reader) {
     const auto [level, target, drillPath] = readLevelMove(reader);
     if (!drillPath)

@@ -1,4 +1,4 @@
-// What a statement of a text model can leave out because an earlier one told it.
+// What a statement of a text model can leave out because an earlier one gave it.
 #pragma once
 
 #include <string>

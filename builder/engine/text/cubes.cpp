@@ -68,7 +68,7 @@ Property<CubeText> alternateSources() {
                         writer.word(Keyword::SourceServerPath);
                         writer.text(source.serverPath);
                     }
-                    if (isTold(source.database))
+                    if (isGiven(source.database))
                         databaseProperties().write(writer, StatementForm::Plain, source.database, {});
                 }
             }};
@@ -221,14 +221,14 @@ void applyCommon(Reader& reader, Ref<CubeDefinition> cube, const CubeText& text,
         CubySetDbId(cube, as<SignOn>(signOn));
         return MessageId::None;
     });
-    if (text.reports.told || form != StatementForm::Update) {
+    if (text.reports.given || form != StatementForm::Update) {
         applyReports(reader, cube, text.reports);
         CubySetDrillThrough(cube, text.reports.on);
     }
     for (const AlternateText& source : text.sources) {
         const Ref<Query> query = reader.need<Query>(source.query, Target::Query);
         const Ref<AlternateSource> alternate = CubySetSource(cube, query, source.clientPath, source.serverPath, true);
-        if (!alternate || !isTold(source.database)) continue;
+        if (!alternate || !isGiven(source.database)) continue;
         if (!alternate->database) edit(alternate).database = makeDatabaseDefinition(query);
         applyDatabase(reader, alternate->database, source.database);
     }
@@ -265,7 +265,7 @@ void readCube(Reader& reader) {
     Ref<CubeDefinition> cube = subject.as<CubeDefinition>();
     CubeText text = Form == StatementForm::Update ? load(cube) : freshCube(Kind, false);
     if (!subject.head.name.empty()) text.name = subject.head.name;
-    if (Form == StatementForm::Update) text.reports.told = false;
+    if (Form == StatementForm::Update) text.reports.given = false;
     properties().read(reader, text);
     ScopeText scope;
     readScope(reader, scope);
@@ -307,7 +307,7 @@ void readMember(Reader& reader) {
     if (!cube && category && group) cube = cubesByCategory.find({group, category.number});
     if (!cube && (Form == StatementForm::Update || !group || !category)) reader.refuse();
     CubeText text = Form == StatementForm::Update ? load(cube) : freshCube(CubeKind::Cube, true);
-    if (Form == StatementForm::Update) text.reports.told = false;
+    if (Form == StatementForm::Update) text.reports.given = false;
     if (!head.name.empty()) text.name = head.name;
     properties().read(reader, text);
     ScopeText scope;

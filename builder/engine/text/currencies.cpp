@@ -17,7 +17,7 @@ struct TableText : CurrencyTableSettings {
     AssociationTexts associations;
 };
 
-// The source column of a role, told as a long text.
+// The source column of a role, given as a long text.
 Property<TableText> column(Keyword keyword, AssociationRole role) {
     return {keyword, [role](Reader& reader, TableText& table) {
                 table.associations.push_back({.role = role, .column = reader.longText()});
@@ -87,7 +87,7 @@ struct RateText {
 struct CurrencyText : CurrencySettings {
     bool base = false, euroBase = false;
     std::vector<RateText> rates;
-    bool ratesTold = false;
+    bool ratesGiven = false;
 };
 
 using Row = Rows<CurrencyText>;
@@ -133,7 +133,7 @@ const PropertyTable<CurrencyText>& currencyProperties() {
         {Keyword::SetDefaultCurrency, [](Reader& reader, CurrencyText& currency) { currency.base = reader.flag(); }},
         {Keyword::CurrencyRateList,
          [](Reader& reader, CurrencyText& currency) {
-             currency.ratesTold = true;
+             currency.ratesGiven = true;
              while (reader.take(Keyword::EffectiveDate)) currency.rates.push_back(readRate(reader));
              reader.expect(Keyword::EndList);
          },
@@ -211,7 +211,7 @@ void readCurrency(Reader& reader) {
          {std::pair(text.base, CurrencyTableKind::Base), std::pair(text.euroBase, CurrencyTableKind::Euro)})
         if (const Ref<CurrencyTable> table = ApplicationFindCurrencyTableByType(kind); chosen && table)
             change(table, &CurrencyTable::defaultCurrency, currency);
-    if (text.ratesTold)
+    if (text.ratesGiven)
         applyRates(reader, currency, text.rates);
     else if (Form != StatementForm::Update)
         reader.check(PopDefaultCurrencyRate(currency, false, false, true));

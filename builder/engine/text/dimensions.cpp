@@ -16,7 +16,7 @@ namespace {
 constexpr FormKeywords DimensionKeywords{Keyword::Dimension, Keyword::DimMake, Keyword::DimUpdate, Keyword::DimAdd};
 
 struct DimensionText : DimensionSettings {
-    bool timeTold = false;
+    bool timeGiven = false;
     std::uint32_t workDays = 0x7F;
     Reference defaultObject;
     std::string description;
@@ -34,7 +34,7 @@ const PropertyTable<DimensionText>& dimensionProperties() {
                  reader.syntaxError();
              reader.take();
              dimension.time = kind == Keyword::Date;
-             dimension.timeTold = true;
+             dimension.timeGiven = true;
          },
          [](Writer& writer, Keyword word, const DimensionText& dimension) {
              writer.word(word);
@@ -43,7 +43,7 @@ const PropertyTable<DimensionText>& dimensionProperties() {
         {Keyword::Time,
          [](Reader& reader, DimensionText& dimension) {
              dimension.time = reader.flag();
-             dimension.timeTold = true;
+             dimension.timeGiven = true;
          }},
         DimensionRow::number(Keyword::EarliestDate, &DimensionText::earliestDate),
         DimensionRow::number(Keyword::LatestDate, &DimensionText::latestDate),
@@ -65,7 +65,7 @@ DimensionText load(Ref<Dimension> dimension) {
     text.workDays = DimWeekDays(dimension);
     text.defaultObject = DimensionDefaultCategory(dimension);
     text.description = descriptionOf(dimension);
-    text.timeTold = true;
+    text.timeGiven = true;
     return text;
 }
 
@@ -86,7 +86,7 @@ void readDimension(Reader& reader, StatementForm form) {
     }
     reader.context = {.dimension = dimension, .version = reader.context.version};
     applyAssociations(reader, dimension, text.associations, form);
-    if (!text.timeTold)
+    if (!text.timeGiven)
         text.time = bool(DimensionNextAssociation(dimension, {})) && !ApplicationHasPreSummarizedQuery();
     text.defaultCategory.clear();
     reader.check(DimensionOk(dimension, text));
@@ -241,7 +241,7 @@ Ref<Level> makeLevel(Reader& reader, ObjectId id, const LevelPlace& place) {
 }
 
 void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm form) {
-    // A level with a weekly last rank was told as one of days.
+    // A level with a weekly last rank was written as one of days.
     constexpr std::uint16_t WeekRank = 40, DayRank = 50;
     if (text.dateFunction == DateFunction::Day && text.timeRank == WeekRank) text.timeRank = DayRank;
     const Reference shared = text.shared;
@@ -258,7 +258,7 @@ void applyLevel(Reader& reader, Ref<Level> level, LevelText& text, StatementForm
         // Its categories come later.
         edit(level).status = text.status;
     }
-    // The first path is the one whose order and name count where none is told, so their order stays, too.
+    // The first path is the one whose order and name count where none is given, so their order stays, too.
     reader.bindAll(text.drillPaths, Target::DrillPath, [level](const std::vector<Ref<Object>>& found) -> Outcome {
         if (!isA<Level>(level.number)) return MessageId::None;
         std::vector<Ref<DrillMembership>> order;

@@ -120,7 +120,7 @@ Ref<Object> ExpressionText::objectAt(std::size_t place, const TextContext& conte
 
 void readExpression(Reader& reader, ExpressionText& expression) {
     reader.scanner().setInExpression(true);
-    expression.told = true;
+    expression.given = true;
     expression.pieces.clear();
     const std::uint64_t origin = reader.lastEnd() + 1;  // behind the blank
     expression.line = reader.peek().line;
@@ -152,7 +152,7 @@ void appendEnd(Ref<Calculation> calculation) {
 }
 
 Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression) {
-    if (!expression.told || expression.pieces.empty()) return {};
+    if (!expression.given || expression.pieces.empty()) return {};
     const Ref<Calculation> calculation = CalcCreate();
     for (std::size_t place = 0; place < expression.pieces.size(); ++place) {
         const Piece& piece = expression.pieces[place];

@@ -18,7 +18,7 @@ struct ExpressionText {
         char quote = 0;  // around it
     };
     std::vector<Piece> pieces{};
-    bool told = false;
+    bool given = false;
     std::uint32_t line = 1;
     Ref<Calculation> known{};  // of an object that is written
     ObjectType owner{};
@@ -38,7 +38,7 @@ void writeExpression(Writer& writer, Keyword keyword, const ExpressionText& expr
 // Puts a part behind the others of a calculation, or its end.
 void append(Ref<Calculation> calculation, const ExpressionText::Piece& piece, Ref<Object> object);
 void appendEnd(Ref<Calculation> calculation);
-// A new one, with the text that the editor shows. Null for an expression that wasn't told, or is empty. A name that
+// A new one, with the text that the editor shows. Null for an expression that wasn't given, or is empty. A name that
 // stands for nothing stays without an object, and the batch log has it.
 Ref<Calculation> makeCalculation(Reader& reader, const ExpressionText& expression);
 

@@ -16,7 +16,7 @@ struct MeasureText : MeasureSettings {
     ExpressionText expression;
     ReportTexts reports;
     AssociationTexts associations;
-    std::optional<Reference> allocateBy;  // when it was told; a statement of its own writes it
+    std::optional<Reference> allocateBy;  // when it was given; a statement of its own writes it
 };
 
 using Row = Rows<MeasureText>;
@@ -58,7 +58,7 @@ Property<MeasureText> countedLevel() {
             countsCategories};
 }
 
-// Hidden measures that belong to this one: only their ids are told. Without ids the reader makes the companion by
+// Hidden measures that belong to this one: only their ids are given. Without ids the reader makes the companion by
 // itself, while no twin could be meant by 0.
 Property<MeasureText> hidden(Keyword keyword, Reference MeasureText::*member) {
     Property<MeasureText> row = Row::reference(keyword, member);
@@ -150,7 +150,7 @@ MeasureText load(Ref<Measure> measure) {
 // What older versions could do, as it is done now.
 void renew(Reader& reader, MeasureText& text) {
     text.format = soundFormat(text.format);
-    if (text.expression.told && !text.expression.pieces.empty() && text.timing == Timing::AfterRollup) {
+    if (text.expression.given && !text.expression.pieces.empty() && text.timing == Timing::AfterRollup) {
         const bool rolled = text.rollup != Rollup::Default && text.rollup != Rollup::External;
         const bool timed = text.timeRollup != TimeRollup::Default;
         if (rolled || timed) {
@@ -181,12 +181,12 @@ void apply(Reader& reader, Ref<Measure> measure, const MeasureText& text, Statem
     settings.parent = MeasureGetParentId(measure);
     settings.companionId = text.companion.id == 0 ? 0 : reader.newId(text.companion);
     settings.twinId = text.twin.id == 0 ? 0 : reader.newId(text.twin);
-    const bool waits = text.expression.told || isMissing(text.weight) || isMissing(text.timeWeight) ||
+    const bool waits = text.expression.given || isMissing(text.weight) || isMissing(text.timeWeight) ||
                        isMissing(text.duplicatesWeight);
     if (waits)
         // Measures that this one is worked out from may come later.
         reader.later([&reader, measure, settings, expression = text.expression]() mutable {
-            if (expression.told) {
+            if (expression.given) {
                 settings.calculation = makeCalculation(reader, expression);
                 checkCalculation(reader, settings.calculation, ObjectType::Measure, MeasureGetName(measure));
             }
@@ -221,7 +221,7 @@ void readMeasure(Reader& reader, StatementForm form) {
     apply(reader, measure, text, form);
     if (isNew) MeasureListLink(measure);
     setDescription(measure, text.description);
-    if (text.reports.told || form != StatementForm::Update) {
+    if (text.reports.given || form != StatementForm::Update) {
         applyReports(reader, measure, text.reports);
         MeasureSetDrillThrough(measure, text.reports.on);
     }

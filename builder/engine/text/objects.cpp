@@ -151,14 +151,14 @@ void writeAssociations(Writer& writer, Ref<Object> owner) {
     }
 }
 
-void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form) {
-    if (told.empty() && form == StatementForm::Update) return;
-    // An order holds for one drill path: the one in hand, where none is told.
+void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& given, StatementForm form) {
+    if (given.empty() && form == StatementForm::Update) return;
+    // An order holds for one drill path: the one in hand, where none is given.
     Ref<Category> inHand = reader.context.drillPath;
     if (const Ref<Level> level = as<Level>(owner); level && !(inHand && LevelOnDrill(level, inHand)))
         inHand = LevelDrill(level);
     std::vector<Ref<Association>> kept;
-    for (const AssociationText& text : told) {
+    for (const AssociationText& text : given) {
         if (text.column.empty()) continue;
         if (text.role == AssociationRole::OrderBy && !text.context && !inHand) continue;
         const Reference context =
@@ -187,15 +187,15 @@ void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts
         });
     }
     // An update leaves the other roles as they are.
-    const auto isTold = [&](Ref<Association> association) {
-        return form != StatementForm::Update || std::ranges::any_of(told, [&](const AssociationText& text) {
+    const auto isGiven = [&](Ref<Association> association) {
+        return form != StatementForm::Update || std::ranges::any_of(given, [&](const AssociationText& text) {
                    const ObjectId context = ObjectUniqueId(reader.find(text.context, Target::DrillPath));
                    return text.role == association->role && (!text.context || context == association->context);
                });
     };
     std::vector<Ref<Association>> gone;
     for (Ref<Association> association; (association = UniqueNextAssociationFiltered(owner->id, association));)
-        if (std::ranges::find(kept, association) == kept.end() && isTold(association)) gone.push_back(association);
+        if (std::ranges::find(kept, association) == kept.end() && isGiven(association)) gone.push_back(association);
     for (const Ref<Association> association : gone) reader.check(AssociationDelete(association, false));
 }
 
@@ -357,7 +357,7 @@ ReportTexts reportsOf(Ref<Object> owner, bool on) {
 }
 
 void readReports(Reader& reader, ReportTexts& reports) {
-    reports.told = true;
+    reports.given = true;
     reports.on = reader.flag();
     reports.all.clear();
     while (reader.atText()) {
@@ -450,7 +450,7 @@ DatabaseText databaseText(Ref<DatabaseDefinition> database) {
     return text;
 }
 
-bool isTold(const DatabaseText& text) {
+bool isGiven(const DatabaseText& text) {
     return !text.sql.empty() || !text.signOns.empty() || !text.definitionFile.empty();
 }
 

@@ -36,7 +36,7 @@ struct AssociationText {
     AssociationRole role = AssociationRole::Source;
     std::string column{};
     Reference context{};         // the drill path that an order is for
-    std::uint8_t storage = 0;    // how order values compare; 0: not told
+    std::uint8_t storage = 0;    // how order values compare; 0: not given
     std::uint8_t direction = 0;  // likewise
 };
 using AssociationTexts = std::vector<AssociationText>;
@@ -48,8 +48,8 @@ void writeAssociations(Writer& writer, Ref<Object> owner);
 // "AssociationMake" and its like: one association, with the object that it belongs to.
 template <StatementForm Form>
 void readAssociationStatement(Reader& reader);
-// Gives an object these associations and no others; an updated one keeps those whose roles aren't told.
-void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& told, StatementForm form);
+// Gives an object these associations and no others; an updated one keeps those whose roles aren't given.
+void applyAssociations(Reader& reader, Ref<Object> owner, const AssociationTexts& given, StatementForm form);
 
 // A property that names a source column for one role; an empty name takes it away.
 template <class S>
@@ -67,8 +67,8 @@ Property<S> description(Keyword keyword) {
 std::string descriptionOf(Ref<Object> object);
 void setDescription(Ref<Object> object, std::string_view text);
 
-// Models and queries may be told each other's properties, which say nothing of them: the files of old had one source,
-// told with the model. True when any were passed over.
+// Models and queries may be given each other's properties, which say nothing of them: the files of old had one source,
+// given with the model. True when any were passed over.
 bool passOverForeign(Reader& reader);
 
 // ---- Reports for drill-through, of measures and cubes
@@ -78,7 +78,7 @@ struct ReportText {
     std::vector<Reference> levels{}, dimensions{};  // that limit it
 };
 struct ReportTexts {
-    bool told = false, on = false;
+    bool given = false, on = false;
     std::vector<ReportText> all{};
 };
 ReportTexts reportsOf(Ref<Object> owner, bool on);
@@ -104,7 +104,7 @@ struct DatabaseText {
 const PropertyTable<DatabaseText>& databaseProperties();
 DatabaseText databaseText(Ref<DatabaseDefinition> database);
 void applyDatabase(Reader& reader, Ref<DatabaseDefinition> database, const DatabaseText& text);
-bool isTold(const DatabaseText& text);
+bool isGiven(const DatabaseText& text);
 
 // ---- Objects as statements
 

@@ -229,11 +229,11 @@ void Reader::bindWaiting() {
 
 void Reader::readDimension() {
     if (!take(Keyword::Dimension)) return;
-    if (const Ref<Dimension> told = place<Dimension>(Target::Dimension)) context.dimension = told;
+    if (const Ref<Dimension> given = place<Dimension>(Target::Dimension)) context.dimension = given;
 }
 void Reader::readDrillPath() {
     if (!take(Keyword::Drill)) return;
-    if (const Ref<Category> told = place<Category>(Target::DrillPath)) context.drillPath = told;
+    if (const Ref<Category> given = place<Category>(Target::DrillPath)) context.drillPath = given;
 }
 
 // ---- Statements
@@ -293,20 +293,20 @@ void Reader::readStatements(std::optional<ChangeScope>& scope) {
         scope.reset();
         runAction(*statement);
         scope.emplace();
-        if (idsTold_) reserveIds();
+        if (idsGiven_) reserveIds();
     }
     bindWaiting();
 }
 
 void Reader::read() {
     // Models that were read before have ids that were drawn then.
-    const Scanner::ToldIds told = scanner_.toldIds();
-    const ObjectId highest = told.highest | 1;
+    const Scanner::GivenIds given = scanner_.givenIds();
+    const ObjectId highest = given.highest | 1;
     firstDrawn_ = highest > FirstDrawnId && highest < LastDrawnId ? highest : FirstDrawnId;
     std::optional<ChangeScope> scope(std::in_place);
     try {
-        idsTold_ = told.any;
-        if (idsTold_) reserveIds();
+        idsGiven_ = given.any;
+        if (idsGiven_) reserveIds();
         readStatements(scope);
     } catch (const recordstore::EngineFailure&) {
         // What came before the error stays, and is finished as far as it can be.

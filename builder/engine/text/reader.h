@@ -110,10 +110,10 @@ class Reader {
     // Reads a place: null where 0 or "" names nothing, else an object that has to be there.
     template <class T>
     Ref<T> place(Target target) {
-        const Reference told = reference();
-        return told ? need<T>(told, target) : Ref<T>();
+        const Reference given = reference();
+        return given ? need<T>(given, target) : Ref<T>();
     }
-    // The id for a new object: as told, or 0 to draw one.
+    // The id for a new object: as given, or 0 to draw one.
     ObjectId newId(const Reference& head);
     // Before a statement is applied: nothing may follow that belongs to no other one.
     void complete();
@@ -128,7 +128,7 @@ class Reader {
     // For a step that needs the links of the statements before it: calls `use` at once, or behind what still waits.
     void inTurn(std::function<Outcome()> use) { waiting_.empty() ? check(use()) : later(std::move(use)); }
 
-    // Reads an object's place, when it is told, into the context.
+    // Reads an object's place, when it is given, into the context.
     void readDimension();
     void readDrillPath();
 
@@ -138,7 +138,7 @@ class Reader {
     // What this import has made in the model, by the message that stands for its kind.
     std::set<std::pair<MessageId, std::string>> madeNames;
 
-    // Things that are told once, at the end.
+    // What the user hears once, at the end.
     void warnLater(MessageId message) { warnings_.push_back(message); }
 
   private:
@@ -167,7 +167,7 @@ class Reader {
     std::string statement_;  // its first word
     std::vector<Waiting> waiting_;
     std::vector<MessageId> warnings_;
-    bool begun_ = false, idsTold_ = false;
+    bool begun_ = false, idsGiven_ = false;
     ObjectId firstDrawn_ = 0, highestBefore_ = 0, highestTold_ = 0;
 };
 

@@ -157,7 +157,7 @@ bool tellsIds(std::string_view text) {
 // The ids in a text model and in the files that it uses.
 class IdSearch {
   public:
-    Scanner::ToldIds ids{};
+    Scanner::GivenIds ids{};
 
     void read(std::FILE* file) {
         constexpr std::size_t Large = 1 << 16, Kept = 2 * Scanner::LongestText;
@@ -203,7 +203,7 @@ class IdSearch {
 
 }  // namespace
 
-Scanner::ToldIds Scanner::toldIds() {
+Scanner::GivenIds Scanner::givenIds() {
     const Input& input = *inputs_.front();
     IdSearch search;
     if (input.file) {

@@ -78,11 +78,11 @@ class Scanner {
     void setCharacterSet(std::string_view name);
 
     // What the whole input says of ids, with the files that it includes. Only before anything was read.
-    struct ToldIds {
+    struct GivenIds {
         bool any = false;
         std::uint32_t highest = 0;  // of ten digits, but for stamps
     };
-    ToldIds toldIds();
+    GivenIds givenIds();
 
     const std::string& name() const;
     std::uint32_t line() const;

@@ -19,7 +19,7 @@ struct ScopeText {
 };
 
 void readScope(Reader& reader, ScopeText& scope);
-// Nothing is done without a subset. An update keeps what isn't told.
+// Nothing is done without a subset. An update keeps what isn't given.
 void applyScope(Reader& reader, Ref<Subset> subset, const ScopeText& scope, StatementForm form);
 void writeScope(Writer& writer, Ref<Subset> subset);
 

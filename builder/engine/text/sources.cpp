@@ -92,7 +92,7 @@ void apply(Reader& reader, Ref<Column> column, ColumnText& text, StatementForm f
     reader.check(ColumnOk(column, settings));
     setDescription(column, text.description);
     if (text.origin == ColumnOrigin::Generated) QuerySetColumnsLoaded(column->query);
-    if (form == StatementForm::Update && !text.expression.told) return;
+    if (form == StatementForm::Update && !text.expression.given) return;
     text.expression.owner = ObjectType::Column;
     reader.later([&reader, column, expression = text.expression] {
         reader.context.query = column->query;
@@ -231,7 +231,7 @@ void readQuery(Reader& reader, StatementForm form) {
     else
         QueryClearColumnsLoaded(query);
     setDescription(query, text.description);
-    if (query->database || isTold(text.database)) {
+    if (query->database || isGiven(text.database)) {
         if (!query->database) edit(query).database = makeDatabaseDefinition(query);
         applyDatabase(reader, query->database, text.database);
     }

@@ -171,7 +171,7 @@ void writeUpdate(Writer& writer, Ref<Update> update) {
     }
 }
 
-// ---- Where categories lie. Their parents and siblings may be new, too, so their moves are told after all others.
+// ---- Where categories lie. Their parents and siblings may be new, too, so their moves are written after all others.
 
 class CategoryPlaces {
   public:
@@ -225,7 +225,7 @@ class CategoryPlaces {
 };
 
 // The statements tell how things are now. After more than one step in the levels or drill paths, or one to where paths
-// meet, the way there can't be told any more, and a category's new level has no statement at all: then the model is
+// meet, the way there can't be written any more, and a category's new level has no statement at all: then the model is
 // sent anew. So it is when a parent was deleted and a category moved: what left that parent would be deleted with it.
 bool isOnlyTellableWhole(const std::vector<Ref<Update>>& updates) {
     constexpr std::uint8_t RootKind = 6, PathKind = 7, LevelKind = 8, ParentKind = 10;

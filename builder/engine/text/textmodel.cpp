@@ -56,7 +56,7 @@ Outcome import(Scanner& scanner, Reader reader) {
         reader.read();
         return MessageId::None;
     });
-    // Classes see nothing that those above them don't, whatever the order in which their views were told.
+    // Classes see nothing that those above them don't, whatever the order in which their views were given.
     if (session().application)
         if (const Outcome failure = guarded([] { return recomputeEffectiveViews(); }); error == MessageId::None)
             error = failure;

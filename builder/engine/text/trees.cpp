@@ -158,7 +158,7 @@ class TreeTour {
 
   private:
     void goAlong(Ref<Category> path) {
-        // It meets another one where a level was told already.
+        // It meets another one where a level was given already.
         Ref<Level> joining = DrillFirstLevel(path);
         while (joining && !homes_.contains(joining.number)) joining = joining->next;
         visitor_.drillPath(path, joining);
@@ -187,7 +187,7 @@ class TreeTour {
         }
     }
 
-    // A category belongs to the path with which its level was told, or to the first that has it.
+    // A category belongs to the path with which its level was given, or to the first that has it.
     bool isHome(Ref<Category> category, Ref<Category> parent, Ref<Category> path) {
         const Ref<Category> home = homes_[category->level.number];
         return home == path || (CategoryParent(category) == parent && !isBelow(category, home));
@@ -231,9 +231,9 @@ struct TreeWriter {
     }
 };
 
-// The reader puts a category below its further parents in the order in which the categories were told.
+// The reader puts a category below its further parents in the order in which the categories were given.
 struct OrderFinder {
-    std::unordered_map<recordstore::Number, std::size_t> told{};  // by category: its place among them
+    std::unordered_map<recordstore::Number, std::size_t> given{};  // by category: its place among them
     std::vector<Ref<Category>> furtherParents{}, roots{};
     std::vector<std::pair<Ref<Category>, Ref<Category>>> joined{};  // specials and their further parents
 
@@ -241,7 +241,7 @@ struct OrderFinder {
     void level(Ref<Level>, Ref<Category>) {}
     void regular(Ref<Category> category, Ref<Category> parent, Ref<Category>) {
         if (LevelDrillCount(category->level) < 2) return;
-        told.emplace(category.number, told.size());
+        given.emplace(category.number, given.size());
         for (Ref<CategoryLink> link : parentsOf.of(category))
             if (link->parent != parent && CategoryPrimary(link->parent)) furtherParents.push_back(link->parent);
     }
@@ -263,9 +263,9 @@ void writeMove(Writer& writer, Keyword keyword, Ref<Category> category, Keyword 
 void writeChildOrder(Writer& writer, Ref<Category> parent, const OrderFinder& order) {
     std::vector<Ref<Category>> children;
     for (Ref<CategoryLink> link : childrenOf.of(parent->part))
-        if (order.told.contains(link->child.number)) children.push_back(link->child);
+        if (order.given.contains(link->child.number)) children.push_back(link->child);
     const auto moved =
-        std::ranges::is_sorted_until(children, {}, [&](Ref<Category> child) { return order.told.at(child.number); });
+        std::ranges::is_sorted_until(children, {}, [&](Ref<Category> child) { return order.given.at(child.number); });
     const Ref<Category> path = drillPathBelow(parent);
     if (moved == children.end() || CategoryCanMove(*moved, children.front(), path) != MessageId::None) return;
     for (const Ref<Category> child : std::span(moved, children.end()))

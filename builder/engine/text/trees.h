@@ -6,12 +6,12 @@
 
 namespace engine {
 
-// The root and the drill path to which statements belong that name none; made when the file has not told them.
+// The root and the drill path to which statements belong that name none; made when the file hasn't given them.
 Ref<Category> rootInHand(Reader& reader);
 Ref<Category> drillPathInHand(Reader& reader);
 // Puts a category below a further parent.
 Outcome joinCategory(Ref<Category> category, Ref<Category> parent);
-// Makes what every dimension has and the file has not told: root, drill path and predefined views.
+// Makes what every dimension has and the file hasn't given: root, drill path and predefined views.
 Outcome completeDimension(Ref<Dimension> dimension);
 
 void writeCategoryProperties(Writer& writer, StatementForm form, Ref<Category> category);

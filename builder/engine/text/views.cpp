@@ -33,7 +33,7 @@ struct ViewText {
     ViewKind kind = ViewKind::Custom;
     bool kindTold = false;
     Reference user, apex;
-    // What it does to levels and categories, in the order told.
+    // What it does to levels and categories, in the order given.
     struct Change {
         const StatusWords* words;
         bool ofLevel, given;
@@ -201,7 +201,7 @@ void writeStatuses(Writer& writer, Ref<View> view) {
         const ViewStatus status = statusIn(category->statuses, view->index);
         const ViewStatus ofLevel = category->level ? ViewLevelStatus(view, category->level) : ViewStatus::Shown;
         if (status == ofLevel) continue;
-        // What follows from categories above is not told again.
+        // What follows from categories above is not written again.
         const StatusWords* words = wordsFor(status == ViewStatus::Shown ? ofLevel : status);
         if (!words) continue;
         writer.word(status == ViewStatus::Shown ? words->taken : words->given);

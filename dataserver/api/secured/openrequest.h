@@ -1,4 +1,4 @@
-// What callers ask of a secured open, and what they are told about it. Both travel as messages.
+// What callers ask of a secured open, and what they learn about it. Both travel as messages.
 #pragma once
 
 #include <cstdint>

@@ -288,14 +288,14 @@ class SecuredOpen {
         const auto accepted = [&](QmdsStatus status) { return status == StatusOk || status == StatusNotSupported; };
         const auto together = connection_->ask(&QmdsDriverOps::SetUserClassUnion, &all);
         if (!accepted(together)) return connection_->failure();
-        // A single class takes the place of a union, so it is told only when it is the only one or no union is known.
+        // A single class takes the place of a union, so it is given only when it is the only one or no union is known.
         if (ids.size() == 1 || together == StatusNotSupported)
             if (!accepted(connection_->ask(&QmdsDriverOps::SetUserClass, names.front(), ids.front())))
                 return connection_->failure();
-        const auto told =
+        const auto entered =
             connection_->ask(&QmdsDriverOps::AuthInfo, report_.openText.c_str(), report_.databaseUser.c_str(),
                              report_.databasePassword.c_str(), nullptr, nullptr);
-        if (!accepted(told)) return connection_->failure();
+        if (!accepted(entered)) return connection_->failure();
         connection_->error = Error::None;
         return {};
     }

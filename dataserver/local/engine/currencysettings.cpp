@@ -112,15 +112,15 @@ QmdsStatus qmdsmvSetDisplayCurrencyEx(void* driver, QmdsConnection connection, c
         std::optional<Setting> pending;
         auto applied = applyAll(cube, settings, pending);
         if (answer) {
-            platform::StreamWriter told(AnswerGrammar, MessageVersion);
+            platform::StreamWriter message(AnswerGrammar, MessageVersion);
             if (pending) {
-                told.putToken(LeftOver);
-                told.putUnsigned(pending->measure);
+                message.putToken(LeftOver);
+                message.putUnsigned(pending->measure);
             }
-            told.putToken(Done);
-            told.putUnsigned(1);
-            told.close();
-            *answer = told.release();
+            message.putToken(Done);
+            message.putUnsigned(1);
+            message.close();
+            *answer = message.release();
         }
         return applied;
     });

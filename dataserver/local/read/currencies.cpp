@@ -64,7 +64,7 @@ QmdsStatus qmdsmvGetCurrencyList(void* driver, QmdsConnection connection, QmdsCu
     });
 }
 
-// A country is told by its code, as a number.
+// A country is its code, as a number.
 QmdsStatus qmdsmvGetCountryList(void* driver, QmdsConnection connection, QmdsId currency, QmdsId* ids,
                                 std::uint16_t capacity, std::uint16_t* count) {
     return operation(driver, connection, Location::Currency, [&](CubeConnection& cube) -> Result<> {

@@ -74,7 +74,7 @@ Result<QmdsMeasure> visibleMeasure(CubeConnection& cube, std::uint32_t id) {
     return startOf<QmdsMeasure>(static_cast<const MeasureRecord&>(*measure));
 }
 
-// By its code, the name that a dimension's categories are told apart by.
+// By its code, which no other category of the dimension has.
 Result<CategoryRecord> findCategory(CubeConnection& cube, std::uint32_t dimension, std::string_view code) {
     auto id = TRY(cube.categories.find(dimension, code));
     return visibleCategory(cube, id);

@@ -5,7 +5,7 @@
 //   192, 134, 128                         every position of the block
 //   0x10 + k | count (u16) | codes        sparse: the zeros before each set bit, counted from byte `first` on
 //   0x20 + k | k2 | runs (u16) | codes    clustered: the zeros before each run of ones, then the run's length - 1
-//   the bytes `first` to `last`           dense: stored as they are, told by `asItIs` (record status 0x4)
+//   the bytes `first` to `last`           dense: stored as they are, marked by `asItIs` (record status 0x4)
 //
 // Codes are Rice codes with the parameter k (k2 for lengths): value >> k zero bits, a one, the low k bits; lowest bit
 // of each byte first.

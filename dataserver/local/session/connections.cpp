@@ -161,7 +161,7 @@ QmdsStatus qmdsmvGetInfo(void* driver, QmdsConnection connection, QmdsCubeInfo* 
         std::memcpy(&info->one, &cube.main, sizeof *info - offsetof(QmdsCubeInfo, one));
         if (cube.isUpdatable()) return {};
 
-        // Readers are told of what they may see.
+        // Readers get only what they may see.
         const auto visible = [](const auto& entry) { return entry.visible; };
         info->dimensions = static_cast<std::uint16_t>(std::ranges::count_if(cube.dimensions, visible));
         info->measures = static_cast<std::uint16_t>(std::ranges::count_if(cube.measures, visible));

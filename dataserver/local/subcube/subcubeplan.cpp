@@ -466,7 +466,7 @@ Result<> SubcubePlan::findLeaves(const MeasureEntry& measure) {
             if (!allocation) continue;
             Leaf leaf{measure.id, id, allocation->kind, allocation->allocationMeasure};
             if (allocation->source == 0) {
-                // What the records below the category are like is told by its allocation measure.
+                // Its allocation measure says what the records below the category are like.
                 leaf.kind = leaf.allocationMeasure == 0 ? SameValue : SharedValue;
                 if (leaf.allocationMeasure == measure.id) leaf = {measure.id, id, AlwaysMissing, 0};
             } else if (id != dimension.root) {

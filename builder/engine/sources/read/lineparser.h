@@ -14,7 +14,7 @@
 
 namespace engine {
 
-// The ways to read a line differ by the separator, and by how the file's characters are told.
+// The ways to read a line differ by the separator, and by how the file encodes its characters.
 struct LineStyle {
     std::string_view blanks;  // passed over before a field
     bool runsSeparate;        // a run of blanks is one separator

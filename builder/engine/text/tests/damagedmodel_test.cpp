@@ -73,9 +73,9 @@ class DamagedModelTest : public testing::Test {
         recordstore::detail::prepareEdit(number);
         const std::size_t element = below(field.count);
         std::memcpy(recordOf(number) + field.offset + element * field.size, &value, field.size);
-        std::ostringstream told;
-        told << type.name << ' ' << number << ' ' << field.name << '[' << element << "] = " << value;
-        return (*store)->commit() ? told.str() : "can't be written";
+        std::ostringstream given;
+        given << type.name << ' ' << number << ' ' << field.name << '[' << element << "] = " << value;
+        return (*store)->commit() ? given.str() : "can't be written";
     }
 
     static std::byte* recordOf(Number number) {

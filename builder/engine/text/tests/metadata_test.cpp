@@ -115,9 +115,9 @@ TEST_F(Metadata, RefusesAProductThatHasTwoPlacesOnOneWayDown) {
     built();
     std::ofstream(model.file("sales.csv"), std::ios::app) << "2024-02-12,Lamps,Blue,Gas,1,1,1\n";
     EXPECT_EQ(ILActBuildCubes(), MessageId::UniquenessViolation);
-    const std::string told = model.host.textOf(MessageId::SourceValueInTwoPaths);
-    EXPECT_THAT(told, HasSubstr("( Blue )"));
-    EXPECT_THAT(told, HasSubstr("( Red )"));
+    const std::string given = model.host.textOf(MessageId::SourceValueInTwoPaths);
+    EXPECT_THAT(given, HasSubstr("( Blue )"));
+    EXPECT_THAT(given, HasSubstr("( Red )"));
 }
 
 TEST_F(Metadata, FollowsTheViewsOfTheCube) {

@@ -257,10 +257,10 @@ TEST_F(Synchronisation, ItsHostHearsEachChangedObject) {
             operation.run(*this);
         }
         ASSERT_LE(lists.size(), 1u);
-        const auto told = lists.empty() ? std::unordered_map<ObjectId, ObjectChange>() : lists[0].objects();
-        const auto heard = [&told](ObjectId id, bool wasThere, bool isThere) {
-            const auto found = told.find(id);
-            return found != told.end() && (found->second.fate == ObjectFate::Made) == !wasThere &&
+        const auto given = lists.empty() ? std::unordered_map<ObjectId, ObjectChange>() : lists[0].objects();
+        const auto heard = [&given](ObjectId id, bool wasThere, bool isThere) {
+            const auto found = given.find(id);
+            return found != given.end() && (found->second.fate == ObjectFate::Made) == !wasThere &&
                    (found->second.fate == ObjectFate::Deleted) == !isThere;
         };
         const std::map<ObjectId, std::string> now = describeAll();

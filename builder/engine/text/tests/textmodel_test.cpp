@@ -516,7 +516,7 @@ TEST_F(StatementTest, TakeWhatFilesOfOldSay) {
     EXPECT_EQ(price->allocateBy, ApplicationFindMeasureByName("Pieces"));
 }
 
-// A level told for a path that has the level below it already comes between.
+// A level given for a path that has the level below it already comes between.
 TEST_F(StatementTest, LevelsJoinDrillPathsWhereTheyMeet) {
     good(R"(DimMake "Places" LevelMake "Country" Dimension "Places" Association "Country"
             LevelMake "City" Parent "Country" Association "City" UniqueCategories True

@@ -1,4 +1,4 @@
-// Measures that are known down to some category only. What they give below it is told by allocation records:
+// Measures that are known down to some category only. Allocation records say what they give below it:
 //
 //   at the category itself   no source, kind SameValue. Its allocation measure says what the records below are like:
 //                            none: SameValue, the measure itself: AlwaysMissing, another one: SharedValue by it

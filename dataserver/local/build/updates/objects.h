@@ -12,8 +12,8 @@ namespace local {
 
 inline constexpr std::size_t MostObjects = 65535;  // of a kind that a cube has a table for
 
-// Whether an object has a text of some kind is told by its own flags, and for a measure by its category's, too. The
-// flags are set and cleared; NotFound at Object when there is no such object.
+// Sets and clears flags of an object: they say which texts it has. A measure's category has the same flags, and gets
+// them, too. NotFound at Object when there is no such object.
 Result<> changeFlags(CubeConnection& cube, qmds::ObjectKind kind, std::uint32_t object, std::uint32_t set,
                      std::uint32_t clear);
 
