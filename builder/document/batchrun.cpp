@@ -25,6 +25,10 @@ class BatchRun {
     explicit BatchRun(const CommandLine& line) : line_(line) {}
 
     bool run() {
+        if (line_.workCopy == WorkCopy::Leave && document_.suspended(line_.file))
+            print(
+                "A program that was killed left changes of this model, which stay unused: take them up with -p, or "
+                "drop them with -i.");
         if (!step([&] { document_.open(line_.file, line_.workCopy); })) return false;
         // Without its passwords and its period a build would be a wrong one.
         for (const platform::ClearText& entry : line_.signOns)

@@ -129,6 +129,7 @@ TEST(Batch, TreatsTheWorkCopyAsItIsTold) {
             pause();
         });
         EXPECT_EQ(shop.run(each.arguments), 0) << shop.said;
+        EXPECT_EQ(shop.said.find("killed") != shop.said.npos, each.stays) << shop.said;
         const std::string saved = shop.read(shop.file("shop.mdl"));
         EXPECT_TRUE(saved.find(std::string(each.measure) + "\" IgnoreMissing") != saved.npos) << each.arguments;
         modelaccess::LwHost host;
