@@ -97,6 +97,7 @@ void SortDialog::showDecider(AxisId axis) {
     const grid::Axis& other = grid_.axis(grid::crossing(axis));
     deciders_[index(axis)]->setText(place == grid::NoPosition ? QString()
                                                               : desktop::qt(other.label(other.at(place, 0))));
+    deciders_[index(axis)]->setCursorPosition(0);  // a long one shows how it begins
 }
 
 void SortDialog::chooseDecider(AxisId axis) {

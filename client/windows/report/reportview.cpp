@@ -110,12 +110,29 @@ QImage ReportView::drawn(const QSize& size) {
         drawPage(picture);
         return picture;
     }
-    const page::Rect window{0, 0, size.width(), size.height()};
-    page::Surface surface(picture, page::Target::Screen, page::Theme(palette()), page::Scale::screen(density));
-    surface.fill(window, page::Tone::Ground);
-    page_.layOut(surface, window);
-    page_.draw(surface);
+    {
+        const page::Rect window{0, 0, size.width(), size.height()};
+        page::Surface surface(picture, page::Target::Screen, page::Theme(palette()), page::Scale::screen(density));
+        surface.fill(window, page::Tone::Ground);
+        page_.layOut(surface, window);
+        page_.draw(surface);
+    }
+    if (isEmpty()) drawHint(picture);
     return picture;
+}
+
+bool ReportView::isEmpty() const {
+    return std::ranges::all_of(grid::allAxes,
+                               [this](grid::AxisId axis) { return report_.grid().axis(axis).count() == 0; });
+}
+
+// A new Reporter report doesn't show by itself how it begins.
+void ReportView::drawHint(QImage& picture) const {
+    QPainter painter(&picture);
+    painter.setFont(font());
+    painter.setPen(desktop::tone(palette(), desktop::Tone::Quiet));
+    painter.drawText(viewport()->rect(), Qt::AlignCenter | Qt::TextWordWrap,
+                     QStringLiteral("Drag folders from the dimension line to the left and the upper edge."));
 }
 
 // The paper is a picture of its own, which lies on the desk.

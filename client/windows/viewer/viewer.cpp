@@ -1,8 +1,10 @@
 #include "client/windows/viewer/viewer.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 #include <QSplitter>
+#include <QTimer>
 #include <QVBoxLayout>
 
 #include "client/cube/cube.h"
@@ -53,7 +55,6 @@ Viewer::Viewer(const actions::Scene& scene)
     all->setSpacing(0);
     all->addWidget(bar_);
     all->addWidget(panes_, 1);
-    panes_->setSizes({remembered(Division, FirstHeight), FirstWidth});
     panes_->setStretchFactor(0, 1);
     panes_->setStretchFactor(1, 0);
     setFocusProxy(tree_);
@@ -97,6 +98,11 @@ void Viewer::showEvent(QShowEvent* event) {
         });
     tree_->setOpen(CategoryRows::CubeRow, true);
     subsets_->setOpen(SubsetRows::TitleRow, true);
+    // Its height is known when the window has been laid out. In a low one the subsets get a third.
+    QTimer::singleShot(0, this, [this] {
+        const int whole = panes_->height(), above = std::min(remembered(Division, FirstHeight), whole * 2 / 3);
+        panes_->setSizes({above, whole - above});
+    });
 }
 
 // An Explorer report takes one category at a time.
