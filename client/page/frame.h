@@ -141,6 +141,10 @@ class Frame {
     // Opens the field over the current heading.
     virtual bool editLabel(const std::string& /*typed*/) { return false; }
 
+    // One that shows the current row alone, as a pie does, says what its rows are then: "Display" or "Row". The window
+    // leads from one to the next.
+    virtual const char* shownOneByOne() const { return nullptr; }
+
     virtual Scrolling scrolling(Direction) const { return {}; }
     // To the row or column that lies nearest; or as far as told, as a wheel does.
     virtual void scrollTo(Direction, std::int64_t) {}

@@ -15,6 +15,7 @@
 #include "client/report/report.h"
 #include "client/support/texts/texts.h"
 #include "client/windows/dialogs/finddialog.h"
+#include "client/windows/program/displaynavigator.h"
 #include "client/windows/program/help.h"
 #include "client/windows/report/contextmenu.h"
 #include "client/windows/report/reportcommands.h"
@@ -89,7 +90,10 @@ constexpr Command windowCommands[] = {
 
 ClientWindow::ClientWindow(const Registry& registry)
     // Without a title of its own: the desktop adds the program's name to that of the report.
-    : MainWindow(""), registry_(registry), recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
+    : MainWindow(""),
+      registry_(registry),
+      navigator_(new DisplayNavigator(this)),
+      recent_(static_cast<std::size_t>(preferences_.recentFiles)) {
     setAcceptDrops(true);
     setWindowIcon(QIcon(QStringLiteral(":/icons/quellmark.svg")));
     desktop::setHelp(*this, HelpContents);
@@ -99,7 +103,9 @@ ClientWindow::ClientWindow(const Registry& registry)
     }
     addHandlers();
     addCommands();
+    connect(&area(), &QMdiArea::subWindowActivated, this, [this] { showStatus(); });
     user_.onConnectionLost([this](const std::string& message) { reconnect(message); });
+    statusBar()->addPermanentWidget(navigator_);
     setStatus(Idle);
 }
 
@@ -217,6 +223,9 @@ ReportWindow* ClientWindow::add(std::unique_ptr<report::Report> report) {
     if (isLarge) window->showMaximized();
     shown->setFocus();
     connect(&shown->view(), &ReportView::changed, this, [this] { showStatus(); });
+    connect(shown, &ReportWindow::saved, this, [this, shown] {
+        if (const report::ReportFile& file = shown->report().file(); !file.empty()) recent_.add(file.path());
+    });
     return shown;
 }
 
@@ -270,6 +279,7 @@ void ClientWindow::find() {
 void ClientWindow::showStatus() {
     const std::string text = active() ? report::currentPlaceText(active()->report()) : std::string();
     setStatus(text.empty() ? Idle : text);
+    navigator_->follow(active());
 }
 
 void ClientWindow::offerToSave(ReportWindow& window) {

@@ -22,6 +22,7 @@ class Report;
 
 namespace windows {
 
+class DisplayNavigator;
 class ReportWindow;
 
 class ClientWindow : public desktop::MainWindow {
@@ -66,6 +67,7 @@ class ClientWindow : public desktop::MainWindow {
     void showAbout();
 
     const Registry& registry_;
+    DisplayNavigator* navigator_;
     report::Preferences preferences_ = report::Preferences::read();
     cube::DataServer server_;
     WindowUser user_;

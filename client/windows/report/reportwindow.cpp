@@ -210,6 +210,7 @@ bool ReportWindow::save() {
     if (report_->file().empty() || report_->file().isReadOnly()) return saveAs();
     const bool isSaved = report_->save();
     showTitle();
+    if (isSaved) emit saved();
     return isSaved;
 }
 
@@ -220,6 +221,7 @@ bool ReportWindow::saveAs() {
     if (!chosen) return false;
     report_->save(chosen->path);
     showTitle();
+    emit saved();
     return true;
 }
 

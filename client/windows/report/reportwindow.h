@@ -40,6 +40,9 @@ class ReportWindow : public QWidget, public desktop::CommandTarget {
 
     std::span<const desktop::Handler> handlers() override { return handlers_; }
 
+  signals:
+    void saved();  // its file names it
+
   protected:
     void closeEvent(QCloseEvent* event) override;
 

@@ -1,6 +1,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QLineEdit>
+#include <QToolButton>
 
 #include "client/page/actions/reportactions.h"
 #include "client/queries/queries.h"
@@ -174,6 +175,32 @@ TEST_F(WindowTest, LooksRight) {
     test::choose(actions::NextDisplay);
     EXPECT_EQ(page().frames().back().get(), added);
     EXPECT_EQ(page().active(), added);
+}
+
+// As a pie will.
+class OneRow : public page::Frame {
+  public:
+    using Frame::Frame;
+    const char* shownOneByOne() const override { return "Display"; }
+    std::unique_ptr<page::Drawing> layOut(const page::Surface&, page::Rect, const page::PagePart&) override {
+        struct Nothing : page::Drawing {
+            void draw(page::Surface&) const override {}
+        };
+        return std::make_unique<Nothing>();
+    }
+};
+
+TEST_F(WindowTest, LeadsThroughDisplaysOfOneRow) {
+    page::kinds().add({.name = "OneRow", .make = [](page::Page& page) { return std::make_unique<OneRow>(page); }});
+    page().add("OneRow");
+    grid().setCurrent({grid::AxisId::Rows, 1, 0});
+    const auto& place = test::find<QToolButton>("display");
+    EXPECT_EQ(utf8(place.text()), "Display 2 of 3");
+    test::press("Previous display");
+    test::press("Previous display");
+    EXPECT_EQ(utf8(place.text()), "Display 3 of 3");
+    test::press("Next display");
+    EXPECT_EQ(grid().current(grid::AxisId::Rows).position, 0);
 }
 
 // What others add needs no change of the window, and what goes wrong in it leaves the window and the report as they
