@@ -17,7 +17,10 @@ struct Place {
 // Places count from 1 in the list that the object lies in. Levels stay where they are when there is no such place.
 LwObject siblingAt(const LwObject& object, std::int64_t place, const char* detail) {
     if (place <= 0) throw Trouble(Problem::OutOfRange, detail);
-    const LwObject found = object.parent().members(object.kind())[static_cast<std::size_t>(place - 1)];
+    const LwObject owner = object.parent();
+    const bool isSource = LwDataSource::holds(object.kind()) && owner.kind() == ObjectType::Model;
+    const ObjectType listed = isSource ? ObjectType::Source : object.kind();
+    const LwObject found = owner.members(listed)[static_cast<std::size_t>(place - 1)];
     if (!found && !LwLevel::holds(object.kind())) throw Trouble(Problem::OutOfRange, detail);
     return found;
 }

@@ -139,6 +139,7 @@ class Session : public automation::Program {
         if (own == own_.end()) throw Trouble(Problem::Gone);
         return static_cast<T*>(own->second.state.get());
     }
+    bool hasState(const Object& object) const { return own_.contains(object.path); }
     void release(const Object& object) { own_.erase(object.path); }
 
   private:

@@ -64,6 +64,26 @@ const Class& classes::suspendedModels() {
     return made;
 }
 
+namespace {
+
+// Texts can be written, which changes only what this client reads.
+Members text(const char* name, std::string SuspendedModel::*part) {
+    return property(
+        name,
+        [part](const Object& self) {
+            const SuspendedModel found = suspendedAt(self);
+            return (sessionOf(self).hasState(self) ? *sessionOf(self).state<SuspendedModel>(self) : found).*part;
+        },
+        [part](const Object& self, const std::string& text) {
+            Session& session = sessionOf(self);
+            const SuspendedModel found = suspendedAt(self);
+            if (!session.hasState(self)) session.keepAt(self.path, classes::suspendedModel(), found);
+            session.state<SuspendedModel>(self)->*part = text;
+        });
+}
+
+}  // namespace
+
 const Class& classes::suspendedModel() {
     static const Class made{"lwSuspendedModel",
                             21,
@@ -72,8 +92,8 @@ const Class& classes::suspendedModel() {
                                 reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
                                 reads("Parent", [](const Object& self) { return sessionOf(self).root(); }),
                                 reads("Type", [](const Object& self) { return self.type->number(); }),
-                                reads("ModelName", [](const Object& self) { return suspendedAt(self).path; }),
-                                reads("QyPath", [](const Object& self) { return suspendedAt(self).workCopy; }),
+                                text("ModelName", &SuspendedModel::path),
+                                text("QyPath", &SuspendedModel::workCopy),
                                 reads("IsBad", [](const Object& self) { return suspendedAt(self).damaged; }),
                             }};
     return made;

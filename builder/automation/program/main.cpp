@@ -10,6 +10,7 @@
 #include <cstdio>
 
 #include "builder/automation/program/server.h"
+#include "builder/language/preferences.h"
 
 namespace {
 
@@ -52,6 +53,8 @@ int main(int count, char** arguments) {
     if (!isServing(application.arguments())) return registerService(bus);
     try {
         loomauto::Session session;
+        // Where the bus started it means nothing to anybody: names without a folder lie in the one for models.
+        QDir::setCurrent(QString::fromStdString(language::GetPrefStructPtr()->modelSaveDirectory));
         loomauto::Server server(session, bus);
         if (!server.open())
             return fail(QString("The name ") + loomauto::WellKnownName + " is taken on the session bus.");

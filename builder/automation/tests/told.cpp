@@ -16,7 +16,7 @@ const std::map<std::string, Differs>& differences() {
         {"lwBIFramewellSource.SourceType", {"refused", 1}},
         {"lwBIFramewellSource.FramewellModel", {"refused", "other"}},
         {"lwBIFramewellQuery.LocalPath", {"refused"}},
-        {"lwBIFramewellQuery.ColumnsLoaded", {"dropped"}},  // Update reads them
+        {"lwBIFramewellQuery.ColumnsLoaded", {"not in text"}},
         {"lwBIFramewellQuery.SourceType", {"refused", 1}},
         {"lwBIFramewellQuery.CanPreAggregate", {"refused"}},  // its database says so
         {"lwBIFramewellQuery.DecimalPoint", {"", ";"}},
@@ -80,13 +80,11 @@ const std::map<std::string, Differs>& differences() {
         {"lwDateLevel.HasSubdimension", {"refused"}},  // it follows from its categories
         {"lwDateLevel.Unique", {"refused"}},           // currencies have their rates here
         {"lwDbDataSource.SourceType", {"refused", 1}},
-        {"lwDbDataSource.LocalPath", {"refused"}},
         {"lwDbDataSource.DecimalPoint", {"", ";"}},
         {"lwDbDataSource.ThousandPoint", {"", ";"}},
         {"lwDrillDown.ConvergenceLevel", {"refused", object("/407")}},  // only below both paths
         {"lwFlatFileDataSource.SourceType", {"", 16}},
         {"lwFlatFileDataSource.LocalPath", {"", "other.csv"}},
-        {"lwFlatFileDataSource.ColumnsLoaded", {"dropped"}},  // Update reads them
         {"lwFlatFileDataSource.DecimalPoint", {"", ";"}},
         {"lwFlatFileDataSource.ThousandPoint", {"", ";"}},
         {"lwFlatFileDataSource.FieldSeparator", {"", ";"}},
@@ -125,11 +123,67 @@ const std::map<std::string, Differs>& differences() {
 
 const std::map<std::string, Called>& calledMethods() {
     static const std::map<std::string, Called> told{
+        {"Move", {{1}}},
+        {"CleanHouse", {{20200101}}},
+        {"CreateMDCFile", {{}, 299}},  // the model's sources aren't there; so with others below
+        {"CompressMDCFile", {{}, 299}},
+        {"SetDimensionView", {{object("/401"), object("/445")}}},
+        {"SetDimensionViewType", {{object("/401"), Value(), 2}}},
         {"Application.OpenModel", {{"nowhere.mdl"}, 299}},
         {"Application.OpenSuspendedModel", {{Object()}}},
         {"Application.RemoveSuspendedModel", {{Object()}}},
+        {"lwBIFramewellSource.Packages", {{"Shop"}}},
+        {"lwCategory.MoveToCategory", {{object("/361")}}},
+        {"lwCategory.ConnectWithCategory", {{object("/361")}}},
+        {"lwChildCategories.Add", {{14}}},  // of a dimension
+        {"lwCubeGroup.SetDimensionViewType", {{object("/351"), Value(), 2}}},
+        {"lwDateDimension.GenerateDateCategories", {{20240101, 20240301}}},
+        {"lwDateDimension.SetDefaultCategory", {{object("/313")}}},
+        {"lwDateDrillDown.Delete", {{}, 315}},  // the only one of its dimension
+        {"lwDateLevel.Move", {{1}, 299}},       // years come before months
+        {"lwDateLevel.SetAllocation", {{object("/505"), 3}, 299}},
+        {"lwDateLevel.OrderByStorageType", {{object("/305")}}},
+        {"lwDateLevel.SetOrderByStorageType", {{object("/305"), 2}}},
+        {"lwDateLevel.OrderByDescending", {{object("/305")}}},
+        {"lwDateLevel.SetOrderByDescending", {{object("/305"), false}}},
+        {"lwDateWizard.CreateDateDimension", {{}, 299}},  // without a name
+        {"lwDrillDowns.Remove", {{1}, 315}},
+        {"lwLevel.SetAllocation", {{object("/505"), 3}, 299}},
+        {"lwLevel.CreateAlternateDrillDown", {{}, 299}},  // a dimension of its own begins above
+        {"lwLevel.OrderByStorageType", {{"By Staff"}}},
+        {"lwLevel.SetOrderByStorageType", {{"By Staff", 2}}},
+        {"lwLevel.OrderByDescending", {{"By Staff"}}},
+        {"lwLevel.SetOrderByDescending", {{"By Staff", true}}},
+        {"lwMeasure.AddToFolder", {{object("/505")}, 299}},  // it is no folder
+        {"lwMeasure.RemoveFromFolder", {{object("/505")}, 299}},
+        {"lwModel.CreateMDCFiles", {{}, 299}},
+        {"lwModel.DoAutoDesign", {{}, 299}},
+        {"lwModel.GenerateCategories", {{}, 299}},
+        {"lwModel.LoadCurrencyTable", {{}, 299}},
+        {"lwModel.TestBuild", {{10, true}, 299}},
+        {"lwNames.Item", {{1}, 303}},  // there is none; so with suspended models
+        {"lwSetCategories.Add", {{object("/419")}}},
+        {"lwSignons.Remove", {{2}}},
+        {"lwSpecialCategory.ConnectWithCategory", {{object("/313")}}},
+        {"lwSuspendedModels.Item", {{1}, 305}},
+        {"lwView.SetViewStatus", {{object("/417"), 5}}},
+        {"lwViews.Add", {{}, 310}},  // of a user class
     };
     return told;
+}
+
+bool takesAnyObject(const std::string& member) {
+    static const std::set<std::string> told{
+        "Application.OpenSuspendedModel", "Application.RemoveSuspendedModel", "lwCubeUsers.Add",
+        "lwCubeGroup.GroupDimension",     "lwCubeGroup.GroupLevel",           "lwCubeGroup.SummaryLevel",
+        "lwCubeGroup.DetailLevel"};
+    return told.contains(member);
+}
+
+bool notInText(const std::string& member) {
+    if (member == "lwView.Name" || member == "lwModel.Time") return true;  // views of user classes are named anew
+    const auto told = differences().find(member);
+    return told != differences().end() && std::string_view(told->second.how).find("not in text") != std::string::npos;
 }
 
 }  // namespace loomauto
