@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "dataserver/api/query/categorytree.h"
+#include "dataserver/util/uppermost.h"
+#include "platform/try.h"
 
 namespace qmds::api {
 
@@ -76,48 +76,19 @@ bool RollupGroups::askForMembers(std::vector<QmdsId> members, Group& group) {
     return false;
 }
 
-namespace {
-
-// Whether some categories lie below others of a list. Each category on the ways up is looked at once.
-class CoverTest {
-  public:
-    CoverTest(CategoryTree& tree, const std::vector<QmdsId>& members)
-        : tree_(tree), members_(members.begin(), members.end()) {}
-
-    platform::Result<bool, Error> isCovered(QmdsId id) {
-        const auto [known, isNew] = known_.try_emplace(id, false);
-        if (!isNew) return known->second;
-        for (const Link link : {Link::Main, Link::Alternate}) {
-            const auto parents = tree_.parents(id, link);
-            if (!parents) return platform::fail(parents.error());
-            for (const QmdsId parent : *parents) {
-                auto above = members_.contains(parent) ? platform::Result<bool, Error>(true) : isCovered(parent);
-                if (!above || *above) {
-                    known_[id] = true;
-                    return above;
-                }
-            }
-        }
-        return false;
-    }
-
-  private:
-    CategoryTree& tree_;
-    std::unordered_set<QmdsId> members_;
-    std::unordered_map<QmdsId, bool> known_;
-};
-
-}  // namespace
-
 Error RollupGroups::keepUpper(const std::vector<QmdsId>& members, Group& group) {
-    CoverTest test(connection_.state<CategoryTree>(), members);
+    auto& tree = connection_.state<CategoryTree>();
     group.form = Form::Members;
-    for (const QmdsId member : members) {
-        const auto covered = test.isCovered(member);
-        if (!covered) return covered.error();
-        if (!*covered) group.ids.push_back(member);
-    }
-    return Error::None;
+    group.ids = members;
+    const auto parentsOf = [&tree](QmdsId id) -> platform::Result<std::vector<QmdsId>, Error> {
+        const auto main = TRY(tree.parents(id, Link::Main));
+        std::vector<QmdsId> parents(main.begin(), main.end());
+        const auto alternate = TRY(tree.parents(id, Link::Alternate));
+        parents.insert(parents.end(), alternate.begin(), alternate.end());
+        return parents;
+    };
+    const auto kept = keepUppermost(group.ids, parentsOf);
+    return kept ? Error::None : kept.error();
 }
 
 platform::Result<const RollupGroups::Group*, Error> RollupGroups::convert(std::span<const QmdsId> members) {

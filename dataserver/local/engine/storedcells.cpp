@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cassert>
 #include <cstring>
 
 #include "dataserver/cubestore/checksum.h"
@@ -82,6 +83,7 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
 }
 
 Result<Total> StoredCells::total(const RowQuery& query) {
+    assert(std::ranges::is_sorted(query.categories));
     if (const Total* known = find(query)) return *known;
     if (!isMasked()) {
         auto upper = cube_.state<UpperTotals>().total(query);

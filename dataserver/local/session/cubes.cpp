@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cassert>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -418,6 +419,7 @@ Result<> removeRemains(DriverContext& context, const Login& login) {
 
 Result<> commitStorage(CubeConnection& cube) {
     if (!cube.isStored()) return {};
+    assert(cube.files.files <= cube.partitionFiles.size() + 1);
     TRY(checkPartitionFiles(cube));
     auto files = cube.files;
     if (files.files > 1) ++files.commit;

@@ -1,6 +1,7 @@
 #include "builder/engine/expr/calc/program.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cmath>
 #include <cstring>
 
@@ -189,6 +190,7 @@ Values Evaluator::placeFor(std::size_t index) {
 
 Values Evaluator::run(std::span<const Values> columns, std::span<const Values> calculated, std::size_t rows,
                       Surroundings& around) {
+    assert(rows <= BlockRows);
     stack_.clear();
     for (const Instruction& instruction : program_.instructions()) {
         if (instruction.code == TokenCode::Item) {
