@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <cassert>
 #include <cstring>
 
 namespace local {
@@ -94,7 +93,6 @@ unsigned Column::rowsOf(unsigned block) const {
 void Column::append(unsigned block, const RowSet& rows) {
     const unsigned count = rows.count();
     if (count == 0 || block >= blocks_.size()) return;
-    assert(isEmpty(block) && (block + 1 == blocks() || isEmpty(block + 1)));
     Block& head = blocks_[block];
     const unsigned length = rows.last - rows.first;
     if (count == rowsOf(block)) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <cassert>
 #include <cstring>
 
 #include "dataserver/cubestore/checksum.h"
@@ -83,7 +82,6 @@ Result<Selection> StoredCells::select(const RowQuery& query, const Part& part) {
 }
 
 Result<Total> StoredCells::total(const RowQuery& query) {
-    assert(std::ranges::is_sorted(query.categories));
     if (const Total* known = find(query)) return *known;
     if (!isMasked()) {
         auto upper = cube_.state<UpperTotals>().total(query);

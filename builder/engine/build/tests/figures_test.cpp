@@ -159,7 +159,7 @@ INSTANTIATE_TEST_SUITE_P(Ways, Figures,
                          [](const auto& way) { return way.param.name; });
 
 TEST_P(Figures, AreThoseOfAPlainCalculation) {
-    std::mt19937 random(7);
+    std::mt19937 random(7 + GTEST_FLAG_GET(random_seed));
     const Rows rows = randomRows(random);
     const BuildModel build;
     build.source("Sales", {"Year", "Month", "Line", "Product", "Store", "Value", "Weight", "Population"}, textOf(rows));
@@ -314,7 +314,7 @@ TEST(DrillPaths, HaveAllRowsWhenTheCubeLeavesOutWhereTheyMeet) {
 
 // A figure of each measure for each product and year, when months are in the cube or their data lie with the year.
 std::map<std::string, std::string> yearsOf(bool monthsInCube, int partitionSize, bool dividesYears) {
-    std::mt19937 random(3);
+    std::mt19937 random(3 + GTEST_FLAG_GET(random_seed));
     std::string rows = "Date,Product,Value\n";
     for (int month = 0; month < 18; ++month)
         for (int product = 0; product < 4; ++product)

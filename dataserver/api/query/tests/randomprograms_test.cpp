@@ -100,7 +100,7 @@ class RandomPrograms : public QueryOnDriver {
     static inline int steps;
     static std::uint8_t cancel() { return ++steps > 2000; }
 
-    std::mt19937 random{20260107};
+    std::mt19937 random{20260107u + GTEST_FLAG_GET(random_seed)};
 };
 ON_ALL_DRIVERS(RandomPrograms);
 

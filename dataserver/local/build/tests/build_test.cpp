@@ -118,7 +118,7 @@ QmdsValue randomValue(std::mt19937& random, bool large) {
 }
 
 std::vector<Row> randomRows(const Tree& parents, int count, unsigned seed) {
-    std::mt19937 random(seed);
+    std::mt19937 random(seed + GTEST_FLAG_GET(random_seed));
     std::vector<QmdsId> products, dates;
     for (const auto& [child, parent] : parents)
         if (parents.contains(parent)) (isDate(parents, child) ? dates : products).push_back(child);
@@ -550,7 +550,7 @@ TEST(DynamicCube, SurvivesDamage) {
         build.close();
     }
     const std::string sound = *platform::readFile(*path);
-    std::mt19937 random(10);
+    std::mt19937 random(10 + GTEST_FLAG_GET(random_seed));
     for (int round = 0; round < 300; ++round) {
         std::string bytes = sound.substr(0, round % 3 == 0 ? random() % sound.size() : sound.size());
         for (int i = 0; i < 3 && !bytes.empty(); ++i) bytes[random() % bytes.size()] = static_cast<char>(random());

@@ -259,7 +259,7 @@ TEST(TimeStates, LookAtEachOfManyPeriods) {
             const QmdsMeasure record{id, qmds::FlagMissing, 0, 0, 1, static_cast<std::uint16_t>(time), 0};
             build.done(qmdsmvInsertMeasure(build.driver(), build.connection(), &record));
         }
-        std::mt19937 random(9);
+        std::mt19937 random(9 + GTEST_FLAG_GET(random_seed));
         for (int i = 0; i < 1000; ++i) {
             const QmdsId product = random() % 3 ? Tea : Ale, day = Days + 1 + static_cast<QmdsId>(random() % Many);
             const int amount = static_cast<int>(random() % 1000) - 300;
@@ -649,7 +649,7 @@ TEST(CalculatedQuery, LeavesToOthersWhatItCantDoAndStopsWhenAsked) {
 // Random instructions run or are refused; behind them stands what ends any program.
 TEST(CalculatedQuery, SurvivesRandomPrograms) {
     SalesCube cube;
-    std::mt19937 random(11);
+    std::mt19937 random(11 + GTEST_FLAG_GET(random_seed));
     for (int i = 0; i < 3000; ++i) {
         std::vector<std::uint8_t> program;
         for (unsigned length = random() % 40; length > 0; --length) {

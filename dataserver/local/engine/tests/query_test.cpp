@@ -40,7 +40,7 @@ void checkCells(bool partitioned) {
         const QmdsConnection cube =
             qmdsOpen(qmdsInitial(), ("Local;" + *path).c_str(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
         ASSERT_NE(cube, 0);
-        std::mt19937 random(7);
+        std::mt19937 random(7 + GTEST_FLAG_GET(random_seed));
         for (unsigned i = 0; i < cells; ++i) {
             const auto cell = randomCell(random);
             for (const MeasureUnderTest& measure : rows.measures) {
@@ -119,7 +119,7 @@ TEST(Query, GivesNoWrongValueFromADamagedCube) {
         for (const QmdsId product : {100, 110, 125})
             for (const QmdsId month : {300, 312})
                 cells.push_back({{product, month, measure.id, 0}, rows.expected(measure, {product, month})});
-    std::mt19937 random(3);
+    std::mt19937 random(3 + GTEST_FLAG_GET(random_seed));
     for (int i = 0; i < 150; ++i) {
         std::string damaged = bytes;
         for (int flips = 1 + i % 3; flips > 0; --flips)

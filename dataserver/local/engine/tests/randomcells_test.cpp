@@ -541,7 +541,8 @@ void expectListsLikeSingleCells(Model& model, std::span<const std::vector<QmdsId
 }  // namespace
 
 TEST(RandomCells, AreWhatTheModelSays) {
-    for (unsigned seed = 1; seed <= 12; ++seed) {
+    const unsigned first = 12u * GTEST_FLAG_GET(random_seed);  // other cubes: --gtest_random_seed=<number>
+    for (unsigned seed = first + 1; seed <= first + 12; ++seed) {
         Model model(seed);
         model.denies = seed % 2 != 0;
         const NewPath path;

@@ -135,7 +135,7 @@ TEST(ContextText, KeepsNamesOfAnyLengthWithAnyLetters) {
 
 // Every read, of a cube whose records name each other at random.
 TEST(Reads, EndInDamagedCubes) {
-    std::mt19937 random(5);
+    std::mt19937 random(5 + GTEST_FLAG_GET(random_seed));
     ReadsCube cube;
     const Ids categories{AllProducts, Drinks, Tea, Ale, Food, Bread, Liked, Always, Year2024, Sales, Folder};
     for (int round = 0; round < 300; ++round) {

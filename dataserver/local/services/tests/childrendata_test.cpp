@@ -133,7 +133,8 @@ Ids childrenOf(CubeConnection& cube, QmdsId category) {
 // Each user gets the cells that he would get one by one.
 TEST(ChildrenData, IsWhatSingleQueriesTell) {
     std::size_t told = 0;
-    for (const unsigned seed : {3, 5, 7, 11}) {
+    for (unsigned seed : {3, 5, 7, 11}) {
+        seed += 1000u * GTEST_FLAG_GET(random_seed);
         RandomCube source(seed);
         const NewPath wholePath, path;
         source.build(*wholePath, *path);

@@ -142,7 +142,7 @@ TEST(Ranking, FindsTheBestOfMany) {
         }
     }
     build.measure(1101, RollupKind::Sum);
-    std::mt19937 random(7);
+    std::mt19937 random(7 + GTEST_FLAG_GET(random_seed));
     std::map<Ids, int> sums;
     for (int row = 0; row < 3000; ++row) {
         const auto draw = [&](QmdsId root) {

@@ -54,7 +54,8 @@ void compare(unsigned seed) {
 }
 
 TEST(RandomVirtualSubcubes, HaveTheValuesOfTheirSource) {
-    for (const unsigned seed : {8, 9, 12, 15, 28, 34, 41, 84}) compare(seed);
+    // Other cubes: --gtest_random_seed=<number>
+    for (const unsigned seed : {8, 9, 12, 15, 28, 34, 41, 84}) compare(seed + 1000u * GTEST_FLAG_GET(random_seed));
 }
 
 }  // namespace

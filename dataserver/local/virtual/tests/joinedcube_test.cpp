@@ -411,7 +411,7 @@ TEST(JoinedCube, RefusesCategoriesOfTwoDimensions) {
 TEST(JoinedCube, WithstandsDamage) {
     const platform::SettingsFolder settings;
     const JoinedCube joined;
-    std::mt19937 random(5);
+    std::mt19937 random(5 + GTEST_FLAG_GET(random_seed));
     const std::string words[] = {"cube ", "category ", "children ", "\"310\" ", "\"110\" ", "./a.mdc", "rollup ", "0 ",
                                  "\n",    "\"",        "'",         "calc=",    "level=",   "50 ",     "\\",      "//"};
     for (int i = 0; i < 20000; ++i) {

@@ -226,7 +226,8 @@ Asked askAnything(RandomCube& source) {
 
 TEST(RandomCubes, AnswerAlikeWhenTheyAreSplit) {
     const platform::SettingsFolder settings;
-    for (const unsigned seed : {4, 22, 34, 204}) {
+    for (unsigned seed : {4, 22, 34, 204}) {
+        seed += 1000u * GTEST_FLAG_GET(random_seed);  // other cubes: --gtest_random_seed=<number>
         RandomCube source(seed);
         ASSERT_TRUE(qmds::iniFile().set(qmds::DataServerSection, "MaxOpenVCmembers", std::to_string(source.draw(3))));
         const NewPath wholePath, path;

@@ -37,7 +37,7 @@ void checkCells(bool byMonths, int mostOpen) {
     const QmdsConnection cube =
         qmdsmvOpen(driver, nullptr, 1, ("Local;" + split.path()).c_str(), "", "", "", "", "", nullptr, nullptr, 0);
     ASSERT_NE(cube, 0) << driver.error();
-    std::mt19937 random(11);
+    std::mt19937 random(11 + GTEST_FLAG_GET(random_seed));
     for (int i = 0; i < 40; ++i) {
         const auto cell = randomCell(random);
         for (const MeasureUnderTest& measure : split.whole.measures) {
@@ -181,7 +181,7 @@ TEST(VirtualCube, ShowsClassesWhatOneCubeShows) {
     for (const Ids& classes : {Ids{NoFirstMonths}, Ids{NoGroup}, Ids{NoFirstMonths, NoGroup}, Ids{}, Ids{NoGroup}}) {
         for (CubeConnection* cube : {&*whole, &*joined}) useClasses(*cube, classes);
         EXPECT_EQ(structureOf(*joined), structureOf(*whole));
-        std::mt19937 random(3);
+        std::mt19937 random(3 + GTEST_FLAG_GET(random_seed));
         for (int i = 0; i < 40; ++i) {
             Ids ids = randomCell(random);
             ids.insert(ids.begin(), split.whole.measures[random() % split.whole.measures.size()].id);
