@@ -4,6 +4,7 @@
 
 #include "builder/engine/dimension/diagram.h"
 #include "builder/engine/dimension/treeedit.h"
+#include "builder/engine/model/userclass.h"
 #include "builder/engine/session/family.h"
 
 namespace engine {
@@ -163,9 +164,11 @@ Outcome ViewDelete(Ref<View> view) {
         refused = refused || Message_PutMessage(MessageId::DeleteUsedView, view, Answer::Yes) != Answer::Yes;
     });
     if (refused) return fail(MessageId::SilentCancel);
-    return allOrNothing([view] {
+    return allOrNothing([view]() -> Outcome {
         ViewRemove(view);
-        return MessageId::None;
+        // Who saw the dimension through it sees all categories now, but never more than the classes above. An import
+        // sees to that at its end.
+        return session().batchSpecifications ? MessageId::None : recomputeEffectiveViews();
     });
 }
 

@@ -91,6 +91,8 @@ TEST_F(UserClassTest, AClassSeesNothingThatOneAboveExcludes) {
     EXPECT_FALSE(sees(add("Temps", staff), "W1"));
     EXPECT_EQ(UserRevertToParentUser(clerks, places, false), MessageId::None);
     EXPECT_TRUE(sees(clerks, "E1") && !sees(clerks, "W1"));
+    EXPECT_EQ(ViewDelete(own(clerks)), MessageId::None);
+    EXPECT_FALSE(sees(clerks, "W1"));
 
     ASSERT_EQ(UserSetEffectiveView(places, {}, staff, ViewKind::OmitDimension, false), MessageId::None);
     EXPECT_EQ(ViewType(own(clerks)), ViewKind::OmitDimension);
