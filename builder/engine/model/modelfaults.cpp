@@ -145,6 +145,20 @@ std::string circleOfCategories() {
             for (Ref<CategoryLink> link : childrenOf.of(category->part)) to(link->child);
     });
 }
+// The root of a sub-dimension lies on a level, and whether its drill paths are primary ones follows from that level's.
+std::string circleOfDrillPaths() {
+    return circleOf<Category>([](Ref<Category> category, auto&& to) {
+        const Ref<Category> root = category->kind == CategoryKind::Drill ? CategoryParent(category) : Ref<Category>();
+        if (!root || !root->level) return;
+        for (Ref<CategoryLink> link : parentsOf.of(root)) {
+            const Ref<Category> parent = link->parent;
+            if (!parent || !parent->level)
+                to(parent);
+            else
+                for (Ref<DrillMembership> place : membershipsOf.of(parent->level)) to(place->drillPath);
+        }
+    });
+}
 std::string circleOfCalculations() {
     return circleOf<Item>([](Ref<Item> item, auto&& to) {
         if (const auto reference = as<ItemReference>(item)) to(reference->target);
@@ -203,6 +217,7 @@ const std::function<std::string()> Checks[] = {
     [] { return repetitionIn(folderItems, &FolderItem::item); },
     [] { return repetitionIn(parentsOf, &CategoryLink::parent); },
     circleOfCategories,
+    circleOfDrillPaths,
     circleOfCalculations,
     [] { return circleOf(&Level::next); },
     [] { return circleOf(&Measure::parent); },
