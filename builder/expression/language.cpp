@@ -28,7 +28,7 @@ std::string faultTip(const std::string& reason) {
 
 std::string ExpressionLanguage::faultTip(const ExpressionWord& word) {
     constexpr const char* Reasons[]{"",
-                                    "It is no word, number or date that is known here.",
+                                    "It is no word, number or date that is known here. Names stand in double quotes.",
                                     "Nothing that can stand here has this name.",
                                     "More than one category or level has this name.",
                                     "Its closing quote is missing.",

@@ -80,7 +80,7 @@ std::string reasonFor(const engine::TypedExpression& expression) {
         const std::string typed(expression.text.substr(word.begin, word.length));
         switch (word.fault) {
             case engine::Fault::UnknownWord:
-                return "Here " + typed + " means nothing.";
+                return "Here " + typed + " means nothing. Names stand in double quotes.";
             case engine::Fault::UnknownName:
                 return "Nothing here is called " + typed + ".";
             case engine::Fault::AmbiguousName:

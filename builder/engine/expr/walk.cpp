@@ -1,107 +1,19 @@
 #include "builder/engine/expr/walk.h"
 
 #include <algorithm>
-#include <array>
-#include <optional>
+
+#include "builder/engine/expr/kindrules.h"
 
 namespace engine {
 namespace {
 
+using namespace kinds;
 using calc::Form;
 using calc::Role;
 using calc::ValueType;
 using calc::word;
 
 constexpr int DeepestParentheses = 10, DeepestCalls = 200;
-
-constexpr KindMask Bool = maskOf(ValueKind::Bool);
-constexpr KindMask Numbers = maskOf(ValueKind::Number) | maskOf(ValueKind::DayCount);
-constexpr KindMask Texts = maskOf(ValueKind::Char);
-constexpr KindMask Dates = maskOf(ValueKind::Date) | maskOf(ValueKind::Interval) | maskOf(ValueKind::MixedDate);
-constexpr KindMask Categories = maskOf(ValueKind::Category);
-constexpr KindMask Sets = maskOf(ValueKind::CategorySet);
-constexpr KindMask Levels = maskOf(ValueKind::Level);
-constexpr KindMask Values = Numbers | Texts | Dates | Categories;
-
-KindMask maskOfType(ValueType type) {
-    return type == ValueType::Number ? Numbers
-           : type == ValueType::Text ? Texts
-           : type == ValueType::Date ? Dates
-                                     : Bool;
-}
-ValueKind kindOfType(ValueType type) {
-    constexpr ValueKind Kinds[]{ValueKind::Number, ValueKind::Char, ValueKind::Date, ValueKind::Bool};
-    return Kinds[static_cast<std::size_t>(type)];
-}
-bool isOneOf(ValueKind kind, KindMask mask) {
-    return kind == ValueKind::Null || (maskOf(kind) & mask);
-}
-
-// ---- Kinds of arithmetic: left, right and result, by these letters
-//
-//   n number  c text  y day count  d date  i interval  m date with interval  k category
-
-constexpr std::string_view SumKinds =
-    "nnn ccc yyy nyy yny dim idm dnd ndd ini nii dyd ydd iyi yii mym ymm mnm nmm kkk nkk knk";
-constexpr std::string_view DifferenceKinds = "nnn yny nyy yyy dnd ini dyd iyi ddy iiy mmy dmy mdy mym mnm kkk nkk knk";
-constexpr std::string_view ProductKinds = "nnn nyy yny kkk nkk knk";
-constexpr std::string_view QuotientKinds = "nnn yyn yny kkk nkk knk";
-
-char letterOf(ValueKind kind) {
-    switch (kind) {
-        case ValueKind::Number:
-            return 'n';
-        case ValueKind::Char:
-            return 'c';
-        case ValueKind::Date:
-            return 'd';
-        case ValueKind::Category:
-            return 'k';
-        case ValueKind::Interval:
-            return 'i';
-        case ValueKind::MixedDate:
-            return 'm';
-        case ValueKind::DayCount:
-            return 'y';
-        default:
-            return '-';
-    }
-}
-
-std::optional<ValueKind> combine(TokenCode code, ValueKind left, ValueKind right) {
-    // Only from a date can one be taken away.
-    if (left == ValueKind::Null)
-        return code == TokenCode::Minus && right == ValueKind::Date ? ValueKind::DayCount : right;
-    if (right == ValueKind::Null) return left;
-    const std::string_view rules = code == TokenCode::Plus    ? SumKinds
-                                   : code == TokenCode::Minus ? DifferenceKinds
-                                   : code == TokenCode::Times ? ProductKinds
-                                                              : QuotientKinds;
-    const char operands[]{letterOf(left), letterOf(right)};
-    for (std::size_t at = 0; at < rules.size(); at += 4)
-        if (rules.substr(at, 2) == std::string_view(operands, 2))
-            for (int kind = 0; kind <= static_cast<int>(ValueKind::DayCount); ++kind)
-                if (letterOf(ValueKind(kind)) == rules[at + 2]) return ValueKind(kind);
-    return {};
-}
-
-// The kind of two values that can stand for each other.
-std::optional<ValueKind> unify(ValueKind left, ValueKind right) {
-    if (left == right || right == ValueKind::Null) return left;
-    if (left == ValueKind::Null) return right;
-    if ((maskOf(left) & Dates) && (maskOf(right) & Dates)) return ValueKind::MixedDate;
-    if ((maskOf(left) & Numbers) && (maskOf(right) & Numbers)) return ValueKind::DayCount;
-    return {};
-}
-
-// The kinds for which a rule holds. Where it holds for none, any will do: something else is wrong then.
-template <class Rule>
-KindMask kindsFor(Rule holds) {
-    KindMask kinds = 0;
-    for (int kind = 0; kind <= static_cast<int>(ValueKind::DayCount); ++kind)
-        if (maskOf(ValueKind(kind)) & Values && holds(ValueKind(kind))) kinds |= maskOf(ValueKind(kind));
-    return kinds == 0 ? Values : kinds;
-}
 
 // ---- The walk
 

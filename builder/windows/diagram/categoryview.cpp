@@ -10,6 +10,7 @@
 #include "builder/windows/diagram/pagesdialog.h"
 #include "builder/windows/dialogs/datewizard/datewizard.h"
 #include "builder/windows/kinds.h"
+#include "builder/windows/sheets/shared/texts.h"
 #include "builder/windows/shell/builderwindow.h"
 #include "builder/windows/shell/messages.h"
 #include "builder/windows/shell/objectsheet.h"
@@ -174,7 +175,9 @@ LwObject CategoryView::insert(Edit<LwLevel> level) {
 
 void CategoryView::editCalculation(const LwCategory& category) {
     Edit<LwCategory> edit(category);
-    const auto text = expressions::editExpression(this, LwExpression(edit), category.name());
+    // What is calculated already is changed in its sheet.
+    if (category.isCalculated()) return expressions::showCalculation(this, category.name(), edit->expression);
+    const auto text = expressions::editExpression(this, LwExpression(edit), textOf(MessageId::CategoryCalculation));
     if (!text || *text == edit->expression) return;
     editor_->change([&] {
         edit->expression = *text;

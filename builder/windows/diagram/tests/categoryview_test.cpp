@@ -1,5 +1,8 @@
 #include "builder/windows/diagram/categoryview.h"
 
+#include <QPlainTextEdit>
+
+#include "builder/diagram/diagramcommands.h"
 #include "builder/windows/diagram/diagrampopup.h"
 #include "builder/windows/tests/builderfixture.h"
 
@@ -62,6 +65,26 @@ TEST_F(CategoryViewTest, ShowsAViewOfTheDimension) {
     test::settle();
     EXPECT_EQ(view.status(line), ViewStatus::Summarized);
     test::picture(builder.window, "view");
+}
+
+TEST_F(CategoryViewTest, GivesACategoryItsCalculationAndShowsIt) {
+    const LwLevel level = products.levels()[1];
+    const LwCategory first = level.categories()[0], second = level.categories()[1];
+    const std::string text = "\"" + Edit<LwCategory>(first)->code + "\" * 2";
+    builder.select(CategoriesView, second);
+    test::onDialog([&](QWidget&) {
+        test::type(text);
+        test::press("OK");
+    });
+    test::choose(diagram::ChangeToCalculated);
+    test::settle();
+    EXPECT_TRUE(second.isCalculated());
+    test::onDialog([&](QWidget& shown) {
+        test::checkWindow(shown);
+        EXPECT_EQ(test::find<QPlainTextEdit>("Calculation").toPlainText().toStdString(), text);
+        test::press("Close");
+    });
+    test::choose(diagram::ShowCalculation);
 }
 
 TEST_F(CategoryViewTest, ThePopupIsThereOnce) {
