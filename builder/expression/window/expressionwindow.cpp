@@ -98,9 +98,10 @@ ExpressionWindow::ExpressionWindow(ExpressionLanguage& language, Subject subject
     edit_->setFocus();
 }
 
-// The diagram goes before what was done in the window is taken back.
+// The diagram goes before what was done in the window is taken back, the tree before what it shows.
 ExpressionWindow::~ExpressionWindow() {
     delete diagram_;
+    delete tree_;
 }
 
 // ---- Areas

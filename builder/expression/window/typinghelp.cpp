@@ -15,6 +15,8 @@ namespace expressions {
 
 using desktop::qt;
 
+constexpr int MostRows = 8;  // of the list that are seen at once
+
 TypingHelp::~TypingHelp() {
     delete list_;
     delete signature_;
@@ -76,7 +78,6 @@ void TypingHelp::showList() {
     list_->clear();
     for (const Offer& offer : offers_) list_->addItem(new QListWidgetItem(desktop::icon(offer.icon), qt(offer.label)));
     list_->setCurrentRow(0);
-    constexpr int MostRows = 8;
     const int rows = std::min(list_->count(), MostRows);
     const int width = list_->sizeHintForColumn(0) + list_->verticalScrollBar()->sizeHint().width();
     list_->resize(width + 2 * list_->frameWidth(), rows * list_->sizeHintForRow(0) + 2 * list_->frameWidth());
@@ -89,12 +90,19 @@ bool TypingHelp::takes(const QKeyEvent& key) {
         delete signature_;
         return true;
     }
-    const int row = list_->currentRow(), last = list_->count() - 1;
+    const auto move = [this](int rows) {
+        list_->setCurrentRow(std::clamp(list_->currentRow() + rows, 0, list_->count() - 1));
+        return true;
+    };
     switch (key.key()) {
         case Qt::Key_Down:
+            return move(1);
         case Qt::Key_Up:
-            list_->setCurrentRow(std::clamp(row + (key.key() == Qt::Key_Down ? 1 : -1), 0, last));
-            return true;
+            return move(-1);
+        case Qt::Key_PageDown:
+            return move(MostRows);
+        case Qt::Key_PageUp:
+            return move(-MostRows);
         case Qt::Key_Return:
         case Qt::Key_Enter:
         case Qt::Key_Tab:
