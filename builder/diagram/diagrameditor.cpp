@@ -197,24 +197,31 @@ void DiagramEditor::setPlan(Plan plan) {
 
 // ---- What the plan shows
 
+// A frame round what is connected or empty, a bar where others make room.
+QRect DiagramEditor::landing() const {
+    if (plan_.kind == Plan::Kind::Connect) return rectOf(plan_.target);
+    const Box made{.centre = plan_.place};
+    const QRect box = Painting::rectOf(made.area(), place()).translated(0, headHeight());
+    constexpr int Bar = 3;
+    if (plan_.kind == Plan::Kind::NewLevel || plan_.kind == Plan::Kind::MoveLevel) {
+        const int top = headHeight() > 0 ? 2 : box.y(), height = headHeight() > 0 ? headHeight() - 4 : box.height();
+        return {box.center().x() - Bar / 2, top, Bar, height};
+    }
+    return plan_.between ? QRect(box.x(), box.center().y() - Bar / 2, box.width(), Bar) : box;
+}
+
 void DiagramEditor::paintOver(QPainter& painter) {
     if (!line_ && !plan_) return;
     const QColor highlight = palette().color(QPalette::Highlight);
-    painter.setPen(QPen(highlight, 2));
-    painter.setRenderHint(QPainter::Antialiasing);
-    const Grip from = line_ ? *line_ : Grip{.name = plan_.target};
-    if (const QRect box = rectOf(from.name); !box.isEmpty())
-        painter.drawLine(QPoint(box.right(), box.center().y()), pointer_);
-    painter.setRenderHint(QPainter::Antialiasing, false);
-    if (!plan_) return;
-    if (plan_.kind == Plan::Kind::Connect) return desktop::drawFrame(painter, rectOf(plan_.target), highlight, 3);
-    const Box made{.centre = plan_.place};
-    const QRect rect = Painting::rectOf(made.area(), place()).translated(0, headHeight());
-    const bool level = plan_.kind == Plan::Kind::NewLevel || plan_.kind == Plan::Kind::MoveLevel;
-    if (level)
-        painter.fillRect(rect.center().x() - 1, line_ && headHeight() > 0 ? 2 : rect.y(), 3, rect.height(), highlight);
-    else
-        desktop::drawFrame(painter, rect, highlight, 3);
+    const QRect landing = plan_ ? this->landing() : QRect(pointer_, QSize(1, 1));
+    const QRect from = rectOf(line_ ? line_->name : plan_.target);
+    if (!from.isEmpty() && landing.left() > from.right()) {
+        painter.setPen(QPen(highlight, 2));
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.drawLine(QPoint(from.right(), from.center().y()), QPoint(landing.left(), landing.center().y()));
+        painter.setRenderHint(QPainter::Antialiasing, false);
+    }
+    if (plan_) desktop::drawFrame(painter, landing, highlight, 3);
 }
 
 }  // namespace diagram

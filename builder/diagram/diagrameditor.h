@@ -49,6 +49,7 @@ class DiagramEditor : public DiagramPane {
     class Drag;
     void showHalf(const QPoint& at);
     void setPlan(Plan plan);
+    QRect landing() const;
     void endLine(bool carryOut);
     Point worldAt(const QPoint& at) const;
     std::vector<Carried> carriedBy(const QDropEvent& event) const;

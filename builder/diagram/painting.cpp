@@ -208,8 +208,13 @@ void Painting::paintText(QPainter& painter, const Box& box, const QRect& rect) {
         label.name = name;
         label.width = place.width();
         label.text.setTextFormat(Qt::PlainText);
-        label.text.setText(metrics_.elidedText(desktop::qt(name), Qt::ElideRight, place.width()));
-        label.text.prepare({}, look_.font);
+        // Names in several scripts can come out wider than they were measured.
+        int width = place.width();
+        do {
+            label.text.setText(metrics_.elidedText(desktop::qt(name), Qt::ElideRight, width));
+            label.text.prepare({}, look_.font);
+            width -= metrics_.averageCharWidth();
+        } while (label.text.size().width() > place.width() + 1 && width > 0);
     }
     label.painted = painted_;
     const auto size = label.text.size().toSize();

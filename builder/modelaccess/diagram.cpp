@@ -79,6 +79,15 @@ bool canUnfold(const ShownCategory& place, NodeKind kind) {
     return any;
 }
 
+// The root of a new dimension has no name of its own, only a code that nobody gave it.
+CategoryRow rowIn(Ref<engine::Category> category) {
+    CategoryRow row = rowOf(category, 0);
+    const bool isRoot = category->kind == CategoryKind::Root && !category->parents;
+    if (isRoot && row.label.empty() && row.code == std::to_string(category->id))
+        row.label = category->dimension->name.view();
+    return row;
+}
+
 DiagramNode shown(const ShownCategory& place) {
     const NodeKind kind = engine::kindOf(place);
     const Ref<engine::Category> path = engine::drillPathOf(place);
@@ -86,7 +95,7 @@ DiagramNode shown(const ShownCategory& place) {
     const bool special = place.category->kind == CategoryKind::Special;
     const Ref<engine::View> view = (place.node ? place.node : place.parent)->diagram->view;
     return {
-        .row = rowOf(place.category, 0),
+        .row = rowIn(place.category),
         .kind = kind,
         .drillDown = handleOf<LwDrillDown>(path),
         .breadth = engine::breadthOf(place),

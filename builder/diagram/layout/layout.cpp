@@ -70,7 +70,7 @@ class DiagramLayout::Walk {
           area_(area),
           lines_(lines),
           rows_(rowsIn(area)),
-          step_(static_cast<std::uint32_t>(std::max<std::int64_t>(pixel / RowHeight, 1))),
+          step_(static_cast<std::uint32_t>(std::max<std::int64_t>(pixel / RowHeight / 2, 1))),
           right_((diagram.columns() + 1) * ColumnWidth - ColumnWidth / 2) {}
 
     Picture run() {
@@ -142,7 +142,7 @@ class DiagramLayout::Walk {
     const Area area_;
     const Lines lines_;
     const Rows rows_;
-    const std::uint32_t step_;
+    const std::uint32_t step_;  // rows in half a pixel: a whole one would leave some pixels empty
     const std::int64_t right_;  // edge of all frames
     Picture picture_;
 };

@@ -27,16 +27,19 @@ LwLevel levelBehind(const Box& box, std::int64_t columns) {
     return {};
 }
 
-// The first child whose middle lies at or below a height.
-LwCategory childFrom(const DiagramLayout& layout, const Grip& parent, std::int64_t y, bool orAt,
-                     std::span<const BoxName> but = {}) {
+// Below a parent goes what is put at this height: before the first child whose middle lies there or lower.
+void placeBelow(Plan& plan, const DiagramLayout& layout, const Grip& parent, std::int64_t y, bool orAt,
+                std::span<const BoxName> but = {}) {
     BoxName name = layout.childAt(parent.name, y);
-    for (std::optional<Box> box; name && (box = layout.find(name));) {
+    for (std::optional<Box> box; name && (box = layout.find(name)); name = layout.sibling(name, 1)) {
         const bool below = orAt ? box->centre.y >= y : box->centre.y > y;
-        if (below && std::ranges::find(but, name) == but.end()) return box->node.row.category;
-        name = layout.sibling(name, 1);
+        plan.between = true;
+        plan.place.y = box->centre.y + (below ? -RowHeight : RowHeight) / 2;
+        if (!below || std::ranges::find(but, name) != but.end()) continue;
+        plan.before = box->node.row.category;
+        return;
     }
-    return {};
+    if (!plan.between) plan.place.y = parent.box.centre.y;
 }
 
 // ---- New levels and places of levels
@@ -77,9 +80,9 @@ Plan planNewCategory(const DiagramLayout& layout, const Grip& from, Point to) {
     const CategoryKind kind = box.node.row.kind;
     const std::int64_t beyond = to.x - box.centre.x - HalfWidth;
     if (beyond < 0) return nothing();
-    const LwCategory before = childFrom(layout, from, to.y, false);
-    Plan plan{.parent = box.node.row.category, .before = before, .target = from.name};
-    plan.place = {box.centre.x + (beyond / ColumnWidth + 1) * ColumnWidth, to.y};
+    Plan plan{.parent = box.node.row.category, .target = from.name};
+    plan.place.x = box.centre.x + (beyond / ColumnWidth + 1) * ColumnWidth;
+    placeBelow(plan, layout, from, to.y, false);
     if (kind == CategoryKind::Root || kind == CategoryKind::Special) {
         plan.kind = Kind::NewSpecial;
         plan.place.x = box.centre.x + ColumnWidth;
@@ -175,9 +178,9 @@ Plan planDrop(const DiagramLayout& layout, std::span<const Carried> carried, Poi
     const LwCategory target = parent.box.node.row.category;
     Plan plan{.kind = Kind::MoveCategories,
               .parent = target,
-              .before = childFrom(layout, parent, point.y, true, selection),
               .target = parent.name,
               .place = {column * ColumnWidth, point.y}};
+    placeBelow(plan, layout, parent, point.y, true, selection);
     const CategoryKind kind = parent.box.node.row.kind;
     for (const Carried& one : carried) {
         if (!one.object.as<LwCategory>()) return nothing("Categories and levels are moved one after the other.");

@@ -30,8 +30,9 @@ struct Plan {
     LwLevel level{};      // none: the one that a category has
     bool behind = false;  // `level`, not before it
     LwDrillDown drillDown{};
-    BoxName target{};  // the parent, or what is connected
-    Point place{};     // where the new box, or the moved one, will stand
+    BoxName target{};      // the parent, or what is connected
+    Point place{};         // where the new box, or the moved one, will stand
+    bool between = false;  // there two others make room for it
 
     explicit operator bool() const { return kind != Kind::Nothing; }
 };

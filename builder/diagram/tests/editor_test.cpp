@@ -116,6 +116,24 @@ TEST_F(EditorTest, CategoriesAreMovedByDrops) {
     EXPECT_EQ(model.text(), before);
 }
 
+TEST_F(EditorTest, OtherDiagramsTakeWhatBelongsToTheirDimension) {
+    DiagramEditor other(host);
+    other.open(products.root());
+    other.unfoldTo(other.layout().pathTo(products.root()), 4);
+    test::open(other, 900, 500);
+    test::open(editor);
+    const LwCategory tents = category("Tents"), summer = category("Summer");
+    const QPoint onTunnel = other.rectOf(first({"Tents", "Tunnel"})).center();
+    test::drag(*editor.viewport(), left(first({"Bags", "Summer"})), *other.viewport(), onTunnel);
+    EXPECT_TRUE(summer.parents().position(tents));
+
+    other.open(model.model.dimensions().find("Staff").root());
+    const std::string before = model.text();
+    editor.refresh();
+    test::drag(*editor.viewport(), left(first({"Tents"})), *other.viewport(), onTunnel);
+    EXPECT_EQ(model.text(), before);
+}
+
 TEST_F(EditorTest, LevelsAreMadeAndMoved) {
     const LwLevel line = products.levels()[0], product = products.levels()[1];
     const auto levels = [&] {

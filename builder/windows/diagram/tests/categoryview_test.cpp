@@ -29,7 +29,6 @@ class CategoryViewTest : public testing::Test {
 
 TEST_F(CategoryViewTest, IsUsedWithTheKeyboardAlone) {
     const LwCategory tent = *products.levels()[1].categories().begin();
-    const std::string before = builder.text();
     builder.select(CategoriesView, tent);
     test::picture(builder.window, "categories");
     EXPECT_EQ(editor().selectedObject(), tent);
@@ -42,14 +41,14 @@ TEST_F(CategoryViewTest, IsUsedWithTheKeyboardAlone) {
     test::key("C");
     test::settle();
     EXPECT_TRUE(tent.isFiltered());
+    const std::string before = builder.text();
     test::key("Del");
     test::settle();
     EXPECT_FALSE(tent.exists());
-    for (int step = 0; step < 3; ++step) {
-        test::key("Ctrl+Z");
-        test::settle();
-    }
-    EXPECT_TRUE(editor().isOpen());
+    test::key("Ctrl+Z");
+    test::settle();
+    EXPECT_TRUE(builder.text() == before);
+    EXPECT_TRUE(editor().layout().find(editor().layout().pathTo(tent)));
 }
 
 TEST_F(CategoryViewTest, ShowsAViewOfTheDimension) {
