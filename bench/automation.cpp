@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <QCoreApplication>
-#include <QDBusConnectionInterface>
 #include <cstdlib>
 #include <fstream>
 
@@ -23,7 +22,7 @@ std::string modelWith(int categories, const std::string& path) {
     return path;
 }
 
-double megabytes(uint process) {
+double megabytes(pid_t process) {
     std::ifstream file("/proc/" + std::to_string(process) + "/statm");
     double total = 0, resident = 0;
     file >> total >> resident;
@@ -45,7 +44,7 @@ int main(int count, char** arguments) {
     const platform::SettingsFolder folder;
     const loomauto::TestBus bus(folder.path());
     const loomauto::Client client(bus, "bench");
-    const uint server = client.connection.interface()->servicePid(client.server).value();
+    const pid_t server = client.process();
     const QString path = QString::fromStdString(modelWith(categories, folder.file("many.mdl")));
     const QString model = pathIn(client.call("/Application", "OpenModel", {path}));
     const QString level = model + "/107", list = level + "/LevelCategories";

@@ -18,6 +18,8 @@ Server::Server(Session& session, QDBusConnection bus)
     client_.setConnection(bus_);
     client_.setWatchMode(QDBusServiceWatcher::WatchForUnregistration);
     QObject::connect(&client_, &QDBusServiceWatcher::serviceUnregistered, [] { QCoreApplication::quit(); });
+    bus_.connect({}, "/org/freedesktop/DBus/Local", "org.freedesktop.DBus.Local", "Disconnected",
+                 QCoreApplication::instance(), SLOT(quit()));
     session.quit = [] { QCoreApplication::quit(); };
 }
 

@@ -1,7 +1,7 @@
 // One client's builder on the session bus.
 //
 // Clients call Create at "/" of the well-known name. The first call gives the name up, so the next one starts a process
-// of its own. The server ends with its client's connection, or by Quit.
+// of its own. The server ends with its client's connection, with the bus, or by Quit.
 #pragma once
 
 #include <QDBusServiceWatcher>

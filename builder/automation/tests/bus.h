@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
 #include <QProcess>
@@ -69,6 +70,8 @@ struct Client {
     QDBusMessage property(const QString& path, const QString& member, const QVariantList& arguments) const {
         return connection.call(message(path, member, arguments, "org.freedesktop.DBus.Properties"));
     }
+
+    pid_t process() const { return static_cast<pid_t>(connection.interface()->servicePid(server).value()); }
 
     QString name;
     QDBusConnection connection;

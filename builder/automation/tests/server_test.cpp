@@ -3,7 +3,6 @@
 #include <signal.h>
 
 #include <QCoreApplication>
-#include <QDBusConnectionInterface>
 #include <QDBusPendingCall>
 #include <QDeadlineTimer>
 #include <fstream>
@@ -81,12 +80,20 @@ TEST_F(Server, EndsAfterTheBuildOfAKilledClient) {
     pid_t server = 0;
     {
         const Client client(bus, "killed");
-        server = static_cast<pid_t>(client.connection.interface()->servicePid(client.server).value());
+        server = client.process();
         const QDBusMessage model =
             client.call("/Application", "OpenModel", {MIRVANE_SOURCE_DIR "/examples/shop/shop.mdl"});
         ASSERT_EQ(model.errorMessage(), "");
         client.connection.send(client.message("/1", "CreateMDCFiles"));
     }
+    EXPECT_TRUE(becomes([&] { return ::kill(server, 0) != 0; }));
+}
+
+TEST_F(Server, EndsWithItsBus) {
+    std::optional<TestBus> other(folder.path());
+    const Client client(*other, "last");
+    const pid_t server = client.process();
+    other.reset();
     EXPECT_TRUE(becomes([&] { return ::kill(server, 0) != 0; }));
 }
 
