@@ -4,6 +4,7 @@
 
 #include <QButtonGroup>
 #include <QListWidget>
+#include <QPlainTextEdit>
 #include <QPushButton>
 
 #include "builder/expression/window/editexpression.h"
@@ -246,11 +247,33 @@ void PackageFiltersPage::import() {
 
 // ---- Items of a package: only calculated ones are the model's to change.
 
+void AttributeGeneralPage::build() {
+    Form form(*this);
+    constexpr int Lines = 3;
+    QPlainTextEdit* calculation = form.text("Expression:", Lines);
+    calculation->setReadOnly(true);  // the window for it knows the package's language
+    bind(calculation, edit->expression);
+    const auto write = [this] {
+        const auto text =
+            expressions::editInPackage(this, edit.object().source(), PackageText::Attribute, edit->expression);
+        if (text && !text->empty()) edit->expression = *text;
+        bind.show();
+    };
+    connect(form.button("Ca&lculation..."), &QPushButton::clicked, this, desktop::guard(write));
+    std::vector<desktop::Option> classes = options(MessageId::ListDataClass);
+    classes.pop_back();  // members are made by arrays
+    bind(form.list("&Data class:", classes), edit->dataClass);
+    constexpr double MostScale = 16;
+    bind(form.number("&Input scale:"), edit->inputScale).between(-MostScale, MostScale);
+}
+
 namespace {
 
 class AttributeKind : public ColumnKind {
   public:
-    std::vector<PageMaker> pages(const LwObject&) const override { return {}; }
+    std::vector<PageMaker> pages(const LwObject&) const override {
+        return {page<AttributeGeneralPage>("General", 3516)};
+    }
     std::span<const ObjectHandler> commands() const override { return {}; }
     bool showProperties(const LwObject& attribute, BuilderWindow& window) const override {
         return !Edit<LwColumn>(attribute.as<LwColumn>())->expression.empty() &&

@@ -61,4 +61,9 @@ class PackageFiltersPage : public ObjectPage<LwDataSource>, private desktop::Row
     QPushButton *import_ = nullptr, *modify_ = nullptr, *remove_ = nullptr;
 };
 
+// Of a calculated item.
+class AttributeGeneralPage : public ObjectPage<LwColumn> {
+    void build() override;
+};
+
 }  // namespace windows

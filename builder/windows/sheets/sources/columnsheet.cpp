@@ -137,18 +137,8 @@ void ColumnGeneralPage::addOrigin(Form& form) {
         ObjectSheet::of(*this)->beginStep();
         return askDataClass(window);
     };
-    QPushButton* write = nullptr;
-    if (edit.object().kind() == ObjectType::Attribute) {
-        write = form.button("Calculation...");
-        connect(write, &QPushButton::clicked, this, desktop::guard([this] {
-                    const auto text = expressions::editInPackage(this, source(), modelaccess::PackageText::Attribute,
-                                                                 edit->expression);
-                    if (text) edit->expression = *text;
-                    bind.show();
-                }));
-    } else {
-        write = addCalculationButton(form, bind, edit.copy(), MessageId::ColumnCalculation, {.askDataClass = askClass});
-    }
+    QPushButton* write =
+        addCalculationButton(form, bind, edit.copy(), MessageId::ColumnCalculation, {.askDataClass = askClass});
     bind.onShow([this, write] { write->setEnabled(calculated_ != 0); });
 }
 

@@ -166,6 +166,24 @@ TEST(PackageSheets, ShowThePackageItsQueriesAndItems) {
     });
     EXPECT_TRUE(builder.window.showProperties(query));
     EXPECT_EQ(Edit<LwDataSource>(query)->filters.at(0).name, "line = 'Tents'");
+
+    const LwColumn item = query.columns()[0];
+    EXPECT_FALSE(builder.window.showProperties(item));  // the package's own
+    Edit<LwColumn> calculated(item);
+    calculated->expression = "revenue / 2";
+    calculated.update();
+    test::onDialog([](QWidget& sheet) {
+        test::checkWindow(sheet);
+        test::onDialog([](QWidget&) {
+            test::key("Ctrl+A");
+            test::type("revenue / 4");
+            test::press("OK");
+        });
+        test::press("Calculation");
+        test::press("OK");
+    });
+    EXPECT_TRUE(builder.window.showProperties(item));
+    EXPECT_EQ(Edit<LwColumn>(item)->expression, "revenue / 4");
 }
 
 }  // namespace
