@@ -250,18 +250,31 @@ Result<> Insertion::writeWholeBlocks() {
 
 // Rows that leave the buffer and don't arrive are lost: then the build can only be rolled back.
 Result<> Insertion::write(Target& target, bool all) {
-    auto written = writeRows(target, all);
-    if (!written) broken_ = written.error();
-    return written;
+    TRY(settle());
+    auto begun = pack(target, all);
+    if (!begun) broken_ = begun.error();
+    return begun;
 }
 
-Result<> Insertion::writeRows(Target& target, bool all) {
-    const std::size_t before = target.rows.rows();
-    if (before == 0) return {};
+Result<> Insertion::settle() {
+    if (!packing_) return {};
+    const std::unique_ptr<Packing> packed = std::move(packing_);
+    auto stored = store(*packed);
+    if (!stored) broken_ = stored.error();
+    return stored;
+}
+
+Result<> Insertion::pack(Target& target, bool all) {
+    const std::size_t rows = target.rows.rows();
+    if (rows == 0) return {};
     PartitionEntry& partition = cube_.partitions[target.partition];
-    if (before > cubestore::MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
+    if (rows > cubestore::MostRows - partition.rows) return fail(Error::TooManyPartitions, Location::InsertData);
     RowLayout layout;
-    for (const RowCategories& categories : categories_) layout.categories.push_back(categories.ids());
+    std::vector<std::vector<std::uint32_t>> ids;
+    for (const RowCategories& categories : categories_) {
+        ids.emplace_back(categories.ids().begin(), categories.ids().end());
+        layout.categories.push_back(ids.back());
+    }
     for (const ValueColumn& column : plan_.columns()) {
         layout.columns.push_back(column.owner);
         if (partition.rows % cubestore::BlockRows == 0) continue;
@@ -275,13 +288,37 @@ Result<> Insertion::writeRows(Target& target, bool all) {
         merge = [this](std::size_t column, StoredValue& into, StoredValue other) {
             return plan_.merge(column, into, other);
         };
-    BlockWriter writer(std::move(layout));
-    auto blocks = writer.write(target.rows, target.partition, partition.rows, all, merge);
-    waiting_ -= before - target.rows.rows();
+    packing_ = std::make_unique<Packing>(Packing{&target,
+                                                 rows,
+                                                 std::move(ids),
+                                                 spare_ ? std::move(*spare_) : RowBuffer(numbers_.size(), row_.size()),
+                                                 BlockWriter(std::move(layout)),
+                                                 {}});
+    spare_.reset();
+    std::swap(packing_->buffer, target.rows);
+    waiting_ -= rows;
+    constexpr std::size_t WorthAThread = std::size_t{8} * cubestore::BlockRows;
+    const auto way = rows < WorthAThread ? std::launch::deferred : std::launch::async | std::launch::deferred;
+    packing_->blocks = std::async(
+        way, [&job = *packing_, before = partition.rows, number = target.partition, all, merge = std::move(merge)] {
+            return job.writer.write(job.buffer, number, before, all, merge);
+        });
+    return {};
+}
+
+// What didn't fill a block waits on.
+Result<> Insertion::store(Packing& packed) {
+    std::vector<PackedBlocks> blocks = packed.blocks.get();
+    Target& target = *packed.target;
+    target.rows.append(packed.buffer);
+    waiting_ += packed.buffer.rows();
+    packed.buffer.clear();
+    spare_ = std::move(packed.buffer);
     if (blocks.empty()) return {};
+    PartitionEntry& partition = cube_.partitions[target.partition];
     if (partition.rows % cubestore::BlockRows != 0) TRY(addStored(blocks.front()));
     TRY(load(blocks, target.partition));
-    partition.rows += static_cast<std::uint32_t>(writer.written());
+    partition.rows += static_cast<std::uint32_t>(packed.writer.written());
     partition.state.changed = true;
     cube_.pending |= Pending::Partitions;
     return {};
@@ -402,7 +439,9 @@ Result<> Insertion::finish() {
             }
     TRY(checkHeads());
     TRY(setLevels());
+    TRY(settle());
     for (auto& [head, target] : targets_) TRY(write(target, true));
+    TRY(settle());
     return endLoad();
 }
 
@@ -414,7 +453,8 @@ std::vector<std::uint32_t> Insertion::categories() const {
     return all;
 }
 
-bool Insertion::waitsFor(std::uint32_t category) const {
+Result<bool> Insertion::waitsFor(std::uint32_t category) {
+    TRY(settle());
     for (std::size_t i = 0; i < categories_.size(); ++i) {
         const auto ids = categories_[i].ids();
         const auto number = static_cast<std::uint32_t>(std::ranges::find(ids, category) - ids.begin());

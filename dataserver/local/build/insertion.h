@@ -2,14 +2,17 @@
 //
 // Rows come in one of two ways, not in both: one by one, each finding its partition by its categories; or partition by
 // partition, as the caller has divided and summed them up. Either way their values are shaped by the MeasurePlan,
-// wait in a RowBuffer, and leave through the BlockWriter for the storage library's bulk load.
+// wait in a RowBuffer, and leave through the BlockWriter for the storage library's bulk load. While a full buffer is
+// packed, the next rows come.
 //
 // A partition's rows are known to its record when they are written. Only the commit gives the categories above their
 // share of them.
 #pragma once
 
 #include <cstdint>
+#include <future>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <span>
@@ -40,11 +43,11 @@ class Insertion {
     // Brings all rows to storage.
     Result<> finish();
 
-    std::size_t waiting() const { return waiting_; }
+    std::size_t waiting() const { return waiting_ + (packing_ ? packing_->rows : 0); }
     // The categories at which rows were filed.
     std::vector<std::uint32_t> categories() const;
     // Whether a waiting row is filed at the category.
-    bool waitsFor(std::uint32_t category) const;
+    Result<bool> waitsFor(std::uint32_t category);
     // Categories have moved: rows that come now may belong to other partitions.
     void treeChanged();
 
@@ -64,6 +67,16 @@ class Insertion {
         std::uint32_t above;
     };
 
+    // Full buffers on their way to blocks, in another thread.
+    struct Packing {
+        Target* target;
+        std::size_t rows;
+        std::vector<std::vector<std::uint32_t>> categories;  // ids by number, as they were when it began
+        RowBuffer buffer;
+        BlockWriter writer;
+        std::future<std::vector<PackedBlocks>> blocks;  // first to go: it waits for the thread
+    };
+
     Result<> begin(Way way);
     Result<> number(const std::uint32_t* categories);
     Result<> countCategories();
@@ -73,8 +86,11 @@ class Insertion {
     Result<> append(Target& target);
     bool hasOnePartition() const;
     Result<> appendDetail();
+    // Begins to write the rows of a target; settle() brings them to storage.
     Result<> write(Target& target, bool all);
-    Result<> writeRows(Target& target, bool all);
+    Result<> pack(Target& target, bool all);
+    Result<> settle();
+    Result<> store(Packing& packed);
     Result<> writeWholeBlocks();
     Result<> addStored(PackedBlocks& blocks);
     Result<> load(std::vector<PackedBlocks>& blocks, std::uint16_t partition);
@@ -103,6 +119,9 @@ class Insertion {
     std::vector<bool> leftPartition_;  // by dimension: the row has been to the nearest head's
     std::vector<StoredValue> row_;
     std::vector<Stop> route_;
+
+    std::optional<RowBuffer> spare_;    // whose memory the next buffer takes
+    std::unique_ptr<Packing> packing_;  // last: it uses the others
 };
 
 }  // namespace local

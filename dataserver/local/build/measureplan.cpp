@@ -166,6 +166,11 @@ Result<MeasurePlan> MeasurePlan::make(CubeConnection& cube) {
         if (plan.measures_[i].calculated && (measure.flags & qmds::FlagRollupBefore))
             TRY(plan.addProgram(cube, i, path));
     }
+    const auto isValue = [](const ValueColumn& column) { return column.stored == Stored::Value; };
+    const auto isAsItComes = [](const Measure& measure) { return measure.scale == 0 && !measure.calculated; };
+    plan.isSimple_ = plan.columns_.size() == plan.measures_.size() && std::ranges::all_of(plan.columns_, isValue) &&
+                     std::ranges::all_of(plan.measures_, isAsItComes);
+    for (std::size_t i = 0; i < plan.sources_.size(); ++i) plan.isSimple_ &= plan.sources_[i].measure == i;
     return plan;
 }
 
@@ -279,14 +284,31 @@ Result<StoredValue> MeasurePlan::value(const ValueColumn& column, const Source& 
     return integer(number, column.decimals).map(stored);
 }
 
+Result<> MeasurePlan::read(std::size_t measure, const QmdsValue& value) {
+    numbers_[measure] = qmds::unpack(value);
+    // A number that is none, such as one of an unknown type, would spoil every total above it.
+    if (numbers_[measure].state == State::Error && value.state == State::Number)
+        return fail(Error::InvalidArgument, Location::InsertData);
+    applyScale(numbers_[measure], measures_[measure].scale);
+    return {};
+}
+
 Result<> MeasurePlan::shape(std::span<const QmdsValue> values, bool detail, std::span<StoredValue> row) {
-    for (std::size_t i = 0; i < measures_.size(); ++i) {
-        numbers_[i] = qmds::unpack(values[i]);
-        // A number that is none, such as one of an unknown type, would spoil every total above it.
-        if (numbers_[i].state == State::Error && values[i].state == State::Number)
-            return fail(Error::InvalidArgument, Location::InsertData);
-        applyScale(numbers_[i], measures_[i].scale);
+    if (isSimple_) {
+        // Each measure has the column of its place, and nobody else needs its value.
+        for (std::size_t i = 0; i < columns_.size(); ++i) {
+            const QmdsValue& value = values[i];
+            if (value.state == State::Number && value.type == qmds::ValueType::Int32 &&
+                value.decimals == columns_[i].decimals) {
+                row[i] = stored(value.asInt32());
+                continue;
+            }
+            TRY(read(i, value));
+            row[i] = TRY(this->value(columns_[i], sources_[i], detail));
+        }
+        return {};
     }
+    for (std::size_t i = 0; i < measures_.size(); ++i) TRY(read(i, values[i]));
     if (detail) TRY(calculate());
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         auto one = TRY(value(columns_[i], sources_[i], detail));

@@ -85,9 +85,11 @@ class MeasurePlan {
     };
 
     Result<> addProgram(CubeConnection& cube, std::size_t measure, std::vector<std::size_t>& path);
+    Result<> read(std::size_t measure, const QmdsValue& value);
     Result<> calculate();
     Result<StoredValue> value(const ValueColumn& column, const Source& source, bool detail) const;
 
+    bool isSimple_ = false;  // all columns store values as they come, one for each measure
     std::vector<Measure> measures_;
     std::vector<std::size_t> order_;  // measures with a program, each behind its operands
     std::vector<ValueColumn> columns_;

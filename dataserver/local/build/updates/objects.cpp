@@ -79,13 +79,16 @@ Result<> changeFlags(CubeConnection& cube, qmds::ObjectKind kind, std::uint32_t 
 
 Result<bool> hasRows(CubeConnection& cube, std::uint32_t category) {
     // As long as a cube can change, a category's bitmaps needn't have the rows of those below it.
-    const Insertion* insertion = cube.findState<Insertion>();
+    Insertion* insertion = cube.findState<Insertion>();
     std::vector<std::uint32_t> open{category};
     std::unordered_set<std::uint32_t> seen{category};
     while (!open.empty()) {
         const std::uint32_t id = open.back();
         open.pop_back();
-        if (insertion && insertion->waitsFor(id)) return true;
+        if (insertion) {
+            auto waits = insertion->waitsFor(id);
+            if (!waits || *waits) return waits;
+        }
         auto stored = hasStoredRows(cube, id);
         if (!stored || *stored || !cube.isUpdatable()) return stored;
         const auto record = cube.categories.get(id);
