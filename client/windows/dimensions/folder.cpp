@@ -86,11 +86,18 @@ void Folder::paintEvent(QPaintEvent*) {
 
 void Folder::enterEvent(QEnterEvent* event) {
     QAbstractButton::enterEvent(event);
+    // Where the pointer only rests when a flyout closes, none opens again.
+    if (std::exchange(entered_, event->globalPosition().toPoint()) == event->globalPosition().toPoint()) return;
     QTimer::singleShot(OpensAfter, this, [this] {
-        if (underMouse() && !isOpen_ && isActiveWindow() && QApplication::mouseButtons() == Qt::NoButton &&
-            QApplication::keyboardModifiers() == Qt::NoModifier)
+        if (underMouse() && !isOpen_ && isActiveWindow() && !QApplication::activePopupWidget() &&
+            QApplication::mouseButtons() == Qt::NoButton && QApplication::keyboardModifiers() == Qt::NoModifier)
             emit opened();
     });
+}
+
+void Folder::leaveEvent(QEvent* event) {
+    QAbstractButton::leaveEvent(event);
+    entered_ = QCursor::pos();
 }
 
 void Folder::mousePressEvent(QMouseEvent* event) {
@@ -122,10 +129,6 @@ void Folder::keyPressEvent(QKeyEvent* event) {
         default:
             QAbstractButton::keyPressEvent(event);
     }
-}
-
-void Folder::contextMenuEvent(QContextMenuEvent* event) {
-    emit menuWanted(event->globalPos());
 }
 
 }  // namespace windows

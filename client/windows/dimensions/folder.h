@@ -24,15 +24,14 @@ class Folder : public QAbstractButton {
     void opened();       // by a click, or by the pointer that rests on it
     void leaves();       // as a drag
     void steps(int by);  // the next folder shall have the focus
-    void menuWanted(const QPoint& where);
 
   protected:
     void paintEvent(QPaintEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
-    void contextMenuEvent(QContextMenuEvent* event) override;
     void enterEvent(QEnterEvent* event) override;
+    void leaveEvent(QEvent* event) override;
 
   private:
     enum class Standing { AtRoot, Between, AtLowest };
@@ -42,6 +41,7 @@ class Folder : public QAbstractButton {
     Standing standing_ = Standing::AtRoot;
     bool isOpen_ = false, takesDrag_ = false;
     QPoint pressed_;
+    QPoint entered_{-1, -1};  // where the pointer was on the screen when it came or went
 };
 
 }  // namespace windows

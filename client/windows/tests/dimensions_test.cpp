@@ -1,10 +1,13 @@
 // The dimension line and the viewer, used as a person would.
 #include <QAction>
 #include <QApplication>
+#include <QContextMenuEvent>
+#include <QMenu>
 
 #include "client/page/actions/adddirector.h"
 #include "client/page/actions/reportactions.h"
 #include "client/queries/queries.h"
+#include "client/windows/dialogs/explainwindow.h"
 #include "client/windows/dimensions/dimensionbar.h"
 #include "client/windows/dimensions/flyout.h"
 #include "client/windows/dimensions/folder.h"
@@ -106,6 +109,40 @@ TEST_F(DimensionsTest, PutsCategoriesOfTheTreeOnTheAxes) {
     test::find("Bread");
 }
 
+// Two reports that share their line follow each other; what is dragged from another cube finds no place.
+TEST_F(DimensionsTest, FollowsOthersOnItsCubeAndRefusesOtherCubes) {
+    test::key("Ctrl+W");
+    const std::string otherPath = settings.file("other.mdc");
+    {
+        const cube::DataServer server;
+        salescube::build(server.client(), otherPath);
+        const QmdsConnection other = qmdsAlter(server.client(), otherPath.c_str(), nullptr, qmds::CreateSubcube,
+                                               nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+        QmdsCubeStatus status{};
+        status.creationStamp = 1;
+        EXPECT_EQ(qmdsSetStatus(other, &status), qmds::StatusOk);
+        EXPECT_EQ(qmdsCommit(other), qmds::StatusOk);
+        EXPECT_EQ(qmdsClose(other), qmds::StatusOk);
+    }
+    ReportWindow& first = *window.openArgument("/E=" + path);
+    test::choose(ShareDimensions);
+    window.openArgument("/E=" + path);
+    test::choose(ShareDimensions);
+    test::settle();
+    test::press("All years");
+    choose("2024");
+    EXPECT_EQ(first.report().cube().line().shown(1).label(), "2024");
+
+    ReportWindow& other = *window.openArgument("/E=" + otherPath);
+    test::choose(TileWindows);
+    test::settle();
+    const std::string before = other.report().history().present();
+    QWidget& from = *first.findChild<QWidget*>("Measures");
+    EXPECT_EQ(test::drag(from, {10, 10}, *other.view().viewport(), {10, 60}), Qt::IgnoreAction);
+    EXPECT_EQ(other.report().history().present(), before);
+    EXPECT_NE(test::drag(from, {10, 10}, *first.view().viewport(), {10, 60}), Qt::IgnoreAction);
+}
+
 TEST_F(DimensionsTest, HidesFoldersAndBringsThemBackFromTheFile) {
     test::onDialog([](QWidget& dialog) {
         test::checkWindow(dialog);
@@ -136,6 +173,20 @@ TEST_F(DimensionsTest, TakesCategoriesAsLayersAndResets) {
     test::find("All years");
     test::drag(test::find("Measures"), {20, 10}, test::find("layers"), {5, 5}, [&] { test::picture(window, "drag"); });
     EXPECT_GT(grid().axis(grid::AxisId::Layers).count(), 0);
+}
+
+TEST_F(DimensionsTest, ShowsAndExplainsWhatAFolderIsAbout) {
+    QWidget& folder = test::find("All years");
+    QContextMenuEvent menu(QContextMenuEvent::Mouse, {5, 5}, folder.mapToGlobal(QPoint(5, 5)));
+    QApplication::sendEvent(&folder, &menu);
+    auto* open = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_TRUE(open);
+    const QList<QAction*> entries = open->actions();
+    EXPECT_EQ(utf8(entries.front()->objectName()), "Long Names");
+    entries.back()->trigger();
+    open->close();
+    EXPECT_TRUE(isExplaining());
+    closeExplanation();
 }
 
 TEST_F(DimensionsTest, StandsOnEitherSideAndFloats) {
