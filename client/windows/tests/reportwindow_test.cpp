@@ -43,9 +43,10 @@ TEST_F(WindowTest, DrillsUndoesAndSaves) {
 
 // From a cube to a nested, sorted, hidden and renamed report, by keys and menus, and the whole way back.
 TEST_F(WindowTest, ReachesEachStationAgainByUndoAndRedo) {
-    std::vector<std::string> stations{text()};
+    const auto all = [this] { return report().report().history().present(); };
+    std::vector<std::string> stations{all()};
     const auto step = [&] {
-        stations.push_back(text());
+        stations.push_back(all());
         EXPECT_NE(stations.back(), stations[stations.size() - 2]);
     };
     test::key("Ctrl+Home");
@@ -75,14 +76,22 @@ TEST_F(WindowTest, ReachesEachStationAgainByUndoAndRedo) {
     test::key("F2");
     step();
     EXPECT_NE(text().find("Green tea"), std::string::npos);
+    const QPoint edge = find([](const page::Hit& hit) { return hit.cursor == page::Cursor::ColumnWidth; });
+    test::slide(paper(), edge - QPoint(5, 5), edge + QPoint(40, 0));
+    step();
+    const QmdsId measures = salescube::AllMeasures;
+    page().dropOnLayers({.what = grid().unpack(grid().pack({&measures, 1}, {}))});
+    step();
+    test::choose(actions::NextLayer);
+    step();
 
     for (std::size_t i = stations.size() - 1; i-- > 0;) {
         test::key("Ctrl+Z");
-        EXPECT_EQ(text(), stations[i]) << i;
+        EXPECT_EQ(all(), stations[i]) << i;
     }
     for (std::size_t i = 1; i < stations.size(); ++i) {
         test::key("Ctrl+Y");
-        EXPECT_EQ(text(), stations[i]) << i;
+        EXPECT_EQ(all(), stations[i]) << i;
     }
 }
 
