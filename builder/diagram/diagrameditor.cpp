@@ -89,7 +89,7 @@ void DiagramEditor::mouseMoveEvent(QMouseEvent* event) {
         Point to = worldAt(pointer_);
         // In the strip above the tree the height tells nothing.
         if (line_->box.kind == BoxKind::Level && headHeight() > 0) to.y = line_->box.centre.y;
-        setPlan(planLine(layout(), *line_, to, selection()));
+        setPlan(planLine(layout(), *line_, to));
         viewport()->setCursor(plan_ ? Qt::CrossCursor : Qt::ForbiddenCursor);
     });
 }

@@ -200,6 +200,7 @@ std::uint32_t LwDiagram::columns() const {
 std::vector<DiagramLevel> LwDiagram::levels() const {
     const Ref<engine::Diagram> diagram = diagramOf(*this, record_);
     std::vector<DiagramLevel> heads;
+    if (!diagram->base) return heads;  // its category was deleted
     for (Ref<LevelNode> node; (node = engine::DiagramNextLevelNode(diagram, node));) heads.push_back(shown(node));
     return heads;
 }

@@ -70,7 +70,6 @@ Plan planNewLevel(const DiagramLayout& layout, const Grip& from, Point to) {
     return {.kind = Kind::NewLevel,
             .level = beside.level.level,
             .behind = left != nullptr,
-            .drillDown = beside.level.drillDown,
             .target = from.name,
             .place = {beside.centre.x + (left ? ColumnWidth : -ColumnWidth) / 2, beside.centre.y}};
 }
@@ -92,7 +91,6 @@ Plan planNewCategory(const DiagramLayout& layout, const Grip& from, Point to) {
     plan.level = levelBehind(box, beyond / ColumnWidth + 1);
     if (!plan.level) return nothing("There is no level for a category here.");
     plan.kind = Kind::NewCategory;
-    plan.drillDown = box.node.drillDown;
     return plan;
 }
 
@@ -110,8 +108,8 @@ Plan planConnect(const Grip& from, const Grip& to) {
 
 }  // namespace
 
-Plan planLine(const DiagramLayout& layout, const Grip& from, Point to, std::span<const BoxName>) {
-    if (layout.diagram().view()) return nothing("A view shows the dimension; its categories are made there.");
+Plan planLine(const DiagramLayout& layout, const Grip& from, Point to) {
+    if (layout.diagram().view()) return nothing("Categories are made in the dimension itself, not in a view of it.");
     if (from.box.kind == BoxKind::Parent) return nothing();
     Grip end;
     if (const std::optional<Box> box = layout.at(to, {1, 1}, end.name)) {
@@ -146,7 +144,6 @@ Plan planMoveLevel(const DiagramLayout& layout, const LwLevel& level, Point to) 
     return {.kind = Kind::MoveLevel,
             .level = beside.level.level,
             .behind = !before,
-            .drillDown = beside.level.drillDown,
             .place = {beside.centre.x + (before ? -ColumnWidth : ColumnWidth) / 2, beside.centre.y}};
 }
 

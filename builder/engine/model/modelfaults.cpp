@@ -139,6 +139,18 @@ std::string faultOfCategories() {
     return fault;
 }
 
+std::string faultOfDiagrams() {
+    std::string fault;
+    recordstore::forEach<CategoryNode>([&](Ref<CategoryNode> node) {
+        const bool fits = node->category && node->diagram && (!node->parent || node->parent->diagram == node->diagram);
+        if (!fits) fault = nameOf(node);
+    });
+    recordstore::forEach<LevelNode>([&](Ref<LevelNode> node) {
+        if (!node->level || !node->diagram) fault = nameOf(node);
+    });
+    return fault;
+}
+
 std::string circleOfCategories() {
     return circleOf<Category>([](Ref<Category> category, auto&& to) {
         if (category->part)
@@ -210,6 +222,13 @@ const std::function<std::string()> Checks[] = {
     [] { return faultOf(allocationsOf); },
     [] { return faultOf(calculationsOf); },
     [] { return faultOf(calculationReferencesOf); },
+    faultOfDiagrams,
+    [] { return faultOf(childNodes, [](Ref<CategoryNode> n) { return n->parent; }); },
+    [] { return faultOf(nodesOfCategory); },
+    [] { return faultOf(levelNodesOfDiagram); },
+    [] { return faultOf(levelNodesOfLevel, [](Ref<LevelNode> n) { return n->level; }); },
+    [] { return faultOf(levelNodesOfCategory, [](Ref<LevelNode> n) { return n->category; }); },
+    [] { return circleOf(&CategoryNode::parent); },
     [] { return repetitionIn(membersOf, &CategorySetMember::category); },
     [] { return repetitionIn(membershipsOf, &DrillMembership::drillPath); },
     [] { return repetitionIn(subsetDimensions, &SubsetDimension::dimension); },

@@ -1,5 +1,6 @@
 #include "builder/windows/diagram/categoryview.h"
 
+#include <QKeyEvent>
 #include <QSplitter>
 #include <QTabWidget>
 #include <QVBoxLayout>
@@ -27,10 +28,22 @@ using diagram::DiagramPane;
 // A tree beside the diagram. What it doesn't answer itself the diagram does.
 class CategoryView::Index : public ObjectTree {
   public:
-    Index(CategoryView& view, const TreeShape& shape) : ObjectTree(view.document(), shape), view_(view) {}
+    Index(CategoryView& view, const TreeShape& shape) : ObjectTree(view.document(), shape), view_(view) {
+        focusProxy()->installEventFilter(this);
+    }
     CommandTarget* next() override { return &view_; }
 
   private:
+    // Letters look for rows here, though they are commands in the diagram.
+    bool eventFilter(QObject* tree, QEvent* event) override {
+        if (event->type() != QEvent::ShortcutOverride) return ObjectTree::eventFilter(tree, event);
+        const auto* key = static_cast<QKeyEvent*>(event);
+        const bool letter = !key->text().isEmpty() && key->text().front().isPrint();
+        if (!letter || key->modifiers() & (Qt::ControlModifier | Qt::AltModifier)) return false;
+        event->accept();
+        return true;
+    }
+
     CategoryView& view_;
 };
 
@@ -63,7 +76,10 @@ CategoryView::CategoryView(Document& document)
                          }});
 
     using desktop::guard;
-    connect(index_, &QTabWidget::currentChanged, this, guard([this](int) { followIndex(); }));
+    connect(index_, &QTabWidget::currentChanged, this, guard([this](int) {
+                followIndex();
+                editor_->refresh();  // what can be changed depends on it
+            }));
     connect(editor_, &DiagramPane::selectionChanged, this, guard([this] { selectionChanged(); }));
     connect(editor_, &DiagramPane::menuWanted, this, guard([this](const QPoint& where) {
                 std::vector<int> entries;
@@ -118,6 +134,7 @@ void CategoryView::open(const LwObject& object) {
 }
 
 void CategoryView::refresh(const Changes& changes) {
+    if (!document().isOpen()) return;
     following_ = true;
     dimensions_->refresh(changes);
     userClasses_->refresh(changes);

@@ -39,13 +39,15 @@ TEST(Layout, PutsCategoriesInTheMiddleOfTheirRows) {
 // Whatever was done before, a diagram looks like one that was opened just now.
 TEST(Layout, StaysRightWhileTheModelChanges) {
     constexpr int Steps = 2000;
-    const TestModel test;
+    TestModel test;
     const unsigned seed = static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed());
     RandomWork work(test, seed);
     std::mt19937 random(seed);
     std::vector<std::pair<LwCategory, LwDiagram>> diagrams;
     for (const LwDimension& dimension : test.model.dimensions()) {
         diagrams.emplace_back(dimension.root(), LwDiagram::open(dimension.root()));
+        const LwCategory below = dimension.levels()[0].categories()[0];
+        diagrams.emplace_back(below, LwDiagram::open(below));
         for (const LwView& view : dimension.views())
             diagrams.emplace_back(dimension.root(), LwDiagram::open(dimension.root(), view));
     }
@@ -66,6 +68,11 @@ TEST(Layout, StaysRightWhileTheModelChanges) {
         ASSERT_EQ(drawn(diagram), drawn(fresh)) << "after step " << step << ", " << work.doing;
         fresh.close();
     }
+
+    // A file with whatever is left of diagrams can be opened again.
+    const std::string path = test.file("after.lmi");
+    test.model.save(path);
+    EXPECT_NO_THROW(test.application.openModel(path));
 }
 
 TEST(Viewport, ZoomsInToldSteps) {

@@ -1,6 +1,7 @@
 #include "builder/windows/diagram/categoryview.h"
 
 #include <QPlainTextEdit>
+#include <QTreeView>
 
 #include "builder/diagram/diagramcommands.h"
 #include "builder/windows/diagram/diagrampopup.h"
@@ -49,6 +50,33 @@ TEST_F(CategoryViewTest, IsUsedWithTheKeyboardAlone) {
     test::settle();
     EXPECT_TRUE(builder.text() == before);
     EXPECT_TRUE(editor().layout().find(editor().layout().pathTo(tent)));
+}
+
+TEST_F(CategoryViewTest, LettersInTheIndexAreNoCommands) {
+    const LwCategory tent = *products.levels()[1].categories().begin();
+    ModelView& view = builder.select(CategoriesView, tent);
+    view.findChild<QTreeView*>()->setFocus();
+    test::settle();
+    test::key("C");
+    test::settle();
+    EXPECT_FALSE(tent.isFiltered());
+}
+
+TEST_F(CategoryViewTest, LooksTheSameInTheSavedModel) {
+    const LwCategory tents = *products.levels()[0].categories().begin();
+    builder.select(CategoriesView, tents);
+    editor().setFolded(editor().selection().front(), true);
+    editor().zoomIn();
+    const std::string path = builder.file("shop.lmi");
+    builder.model().save(path);
+    const QRect place = editor().rectOf(editor().selection().front());
+    ASSERT_TRUE(builder.window.open(path));
+    test::settle();
+    products = builder.model().dimensions().find("Products");
+    builder.select(CategoriesView, products);
+    const diagram::BoxName box = editor().layout().pathTo(*products.levels()[0].categories().begin());
+    EXPECT_EQ(editor().layout().find(box)->node.kind, NodeKind::Collapsed);
+    EXPECT_EQ(editor().rectOf(box), place);
 }
 
 TEST_F(CategoryViewTest, ShowsAViewOfTheDimension) {
