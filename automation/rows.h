@@ -82,6 +82,14 @@ struct Convert<std::vector<Object>> {
     }
 };
 
+// Converts what a member of `self` was given. `detail` is what the program says when it is another object.
+template <class T>
+T take(const Object& self, const Value& value, const std::string& detail = {}) {
+    std::optional<T> taken = Convert<T>::take(self, value);
+    if (!taken) throw WrongObject(detail);
+    return *std::move(taken);
+}
+
 namespace detail {
 
 template <class Function>
@@ -109,13 +117,6 @@ requires requires {
 }
 struct Signature<Lambda> : OfLambda<decltype(&Lambda::operator())> {};
 
-template <class T>
-T take(const Object& self, const Value& value, const std::string& detail) {
-    std::optional<T> taken = Convert<T>::take(self, value);
-    if (!taken) throw WrongObject(detail);
-    return *std::move(taken);
-}
-
 template <class R>
 struct Results {
     static std::vector<Type> types() { return {Convert<R>::type}; }
@@ -139,10 +140,11 @@ Member::Function bind(F function, std::vector<Parameter> parameters, std::tuple<
     using S = Signature<F>;
     return [function, parameters = std::move(parameters)](const Object& self, const Values& arguments) -> Value {
         // An object that is gone says so before its arguments are looked at.
-        auto target = take<typename S::Target>(self, self, {});
+        auto target = automation::take<typename S::Target>(self, self);
         const auto run = [&]<std::size_t... i>(std::index_sequence<i...>) {
-            return std::invoke(function, target,
-                               take<A>(self, i < arguments.size() ? arguments[i] : Value(), parameters[i].detail)...);
+            return std::invoke(
+                function, target,
+                automation::take<A>(self, i < arguments.size() ? arguments[i] : Value(), parameters[i].detail)...);
         };
         if constexpr (std::is_void_v<typename S::Result>)
             return run(std::index_sequence_for<A...>()), Value();

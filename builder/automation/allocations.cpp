@@ -6,13 +6,8 @@ namespace loomauto {
 namespace {
 
 void allocate(const LwObject& place, const LwMeasure& measure, AllocationType type, const Optional& by) {
-    LwMeasure other = measure;
-    if (type == AllocationType::Allocate) {
-        const Object* given = by.as<Object>();
-        const auto handle = given && *given ? sessionOf(*given).record(*given) : std::nullopt;
-        if (handle) other = handle->as<LwMeasure>();
-        if (!handle || !other) throw Trouble(Problem::UnexpectedObject, "SetAllocation:AllocationMeasure");
-    }
+    const LwMeasure other =
+        type == AllocationType::Allocate ? objectIn<LwMeasure>(by, "SetAllocation:AllocationMeasure") : measure;
     setAllocation(place, {.measure = measure, .type = type, .by = other});
 }
 

@@ -23,7 +23,7 @@ void setContext(const Object& self, const LwObject& context) {
 }
 
 Object add(const Object& owner) {
-    const LwObject handle = automation::detail::take<LwObject>(owner, owner, {});
+    const LwObject handle = handleOf<LwObject>(owner);
     return sessionOf(owner).add(classes::association(), newAssociation(handle), owner);
 }
 

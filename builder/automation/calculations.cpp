@@ -7,8 +7,6 @@
 namespace loomauto {
 namespace {
 
-using automation::detail::take;
-
 bool isValid(const Object& self) {
     const Edit<LwCalcDef> edit = sessionOf(self).settings<LwCalcDef>(self);
     LwExpression(edit).verify(edit->expression);  // throws why not
@@ -16,7 +14,7 @@ bool isValid(const Object& self) {
 }
 
 Object addDefinition(const Object& owner) {
-    const LwDimension dimension = take<LwDimension>(owner, owner, {});
+    const LwDimension dimension = handleOf<LwDimension>(owner);
     const std::string first = language::LoadStringT(MessageId::NewEntry);
     std::string name = first;
     for (int i = 2; dimension.calculations().find(name); ++i) name = first + " " + std::to_string(i);
@@ -24,7 +22,7 @@ Object addDefinition(const Object& owner) {
 }
 
 Object addSet(const Object& owner) {
-    return sessionOf(owner).object(take<LwCalcDef>(owner, owner, {}).addSet());
+    return sessionOf(owner).object(handleOf<LwCalcDef>(owner).addSet());
 }
 
 }  // namespace

@@ -6,8 +6,6 @@
 namespace loomauto {
 namespace {
 
-using automation::detail::take;
-
 // ---- What all categories have
 
 // Its label, or else its code.
@@ -21,7 +19,7 @@ void setName(const Object& self, const std::string& name) {
 
 std::uint32_t lastUse(const Object& self) {
     constexpr std::uint32_t NotYet = 19991231;
-    return sessionOf(self).isNew(self) ? NotYet : take<LwCategory>(self, self, {}).lastUse();
+    return sessionOf(self).isNew(self) ? NotYet : handleOf<LwCategory>(self).lastUse();
 }
 
 // `Other` is the class of categories that fit.
@@ -29,10 +27,7 @@ template <class Other>
 Members connects() {
     const auto connect = [](const LwCategory& category, const Other& other, const Optional& path) {
         if (path.isAbsent()) return category.connect(LwCategory(other));
-        const Object* object = path.as<Object>();
-        const auto handle = object && *object ? sessionOf(*object).record(*object) : std::nullopt;
-        if (!handle || !handle->template as<LwDrillDown>()) throw Trouble(Problem::UnexpectedObject, "DrillDown");
-        category.connect(LwCategory(other), LwDrillDown(*handle));
+        category.connect(LwCategory(other), objectIn<LwDrillDown>(path, "DrillDown"));
     };
     return calls("ConnectWithCategory", connect, {.arguments = {"Category"}});
 }
@@ -59,26 +54,11 @@ Members categoryRows() {
 // ---- Regular ones
 
 void moveToCategory(const LwCategory& category, const RegularCategory& parent, const Optional& before) {
-    RegularCategory next;
-    if (!before.isAbsent()) {
-        const Object* object = before.as<Object>();
-        const auto handle = object && *object ? sessionOf(*object).record(*object) : std::nullopt;
-        if (handle) next = handle->as<RegularCategory>();
-        if (!next) throw Trouble(Problem::UnexpectedObject, "Category");
-    }
+    const auto next = before.isAbsent() ? RegularCategory() : objectIn<RegularCategory>(before, "Category");
     category.moveBelow(LwCategory(parent), LwCategory(next));
 }
 
 // ---- Lists
-
-LwLevel levelIn(const Optional& level) {
-    if (level.isAbsent()) return {};
-    const Object* object = level.as<Object>();
-    const auto handle = object && *object ? sessionOf(*object).record(*object) : std::nullopt;
-    const LwLevel found = handle ? handle->as<LwLevel>() : LwLevel();
-    if (!found) throw Trouble(Problem::UnexpectedObject, "Level");
-    return found;
-}
 
 Object addRegular(const Object& owner, const LwObject& above, const LwLevel& level) {
     Session& session = sessionOf(owner);
@@ -105,8 +85,7 @@ Object addSpecial(const Object& owner, const LwObject& above) {
 
 // An existing category, into a set.
 Object addToSet(const Object& category, const LwObject& above) {
-    const auto handle = category ? sessionOf(category).record(category) : std::nullopt;
-    const RegularCategory regular = handle ? handle->as<RegularCategory>() : RegularCategory();
+    const auto regular = objectIn<RegularCategory>(category);
     const LwCategorySet set = above.as<LwCategorySet>();
     if (!regular || !set) throw Trouble(Problem::WrongType, "Type");
     set.addCategory(LwCategory(regular));
@@ -115,8 +94,8 @@ Object addToSet(const Object& category, const LwObject& above) {
 
 Object add(const Object& self, const Optional& type, const Optional& level) {
     const Object owner = ownerOf(self);
-    const LwLevel wanted = levelIn(level);
-    const LwObject above = take<LwObject>(owner, owner, {});
+    const LwLevel wanted = level.isAbsent() ? LwLevel() : objectIn<LwLevel>(level, "Level");
+    const LwObject above = handleOf<LwObject>(owner);
     if (const Object* category = type.as<Object>()) return addToSet(*category, above);
     const int number = type.isAbsent() ? classes::category().number() : typeIn(type, "Add(Type)");
     if (number == classes::category().number()) return addRegular(owner, above, wanted);
@@ -127,7 +106,7 @@ Object add(const Object& self, const Optional& type, const Optional& level) {
 // From a set the category goes, but stays in the model.
 void removeFromSet(const Object& list, const Object& member) {
     const Object owner = ownerOf(list);
-    take<LwCategorySet>(owner, owner, {}).removeCategory(take<LwCategory>(owner, member, {}));
+    handleOf<LwCategorySet>(owner).removeCategory(take<LwCategory>(owner, member));
 }
 
 Members categoryList(OpenListing open, RemoveMember remove = deleteMember) {

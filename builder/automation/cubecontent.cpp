@@ -8,8 +8,6 @@
 namespace loomauto {
 namespace {
 
-using automation::detail::take;
-
 // ---- Dimensions and measures
 
 LwView viewIn(const Object& self, const AutomationValue& view) {
@@ -67,8 +65,7 @@ Object addUser(const Object& self, const Object& given) {
         const std::runtime_error reason(language::LoadStringT(MessageId::FeatureNotSupported));
         throw session.failure(self, "Add User class to Cube Group", reason);
     }
-    const auto handle = given ? session.record(given) : std::nullopt;
-    const LwUserClass user = handle ? handle->as<LwUserClass>() : LwUserClass();
+    const auto user = objectIn<LwUserClass>(given);
     if (!user) return {};
     changeNow<LwCube>(cube, [&](CubeSettings& settings) {
         if (std::ranges::find(settings.users, user) == settings.users.end()) settings.users.push_back(user);
@@ -98,7 +95,7 @@ const Class& classes::cubeUsers() {
                                 collection(membersOf<ObjectType::UserClass>),
                                 removes(membersOf<ObjectType::UserClass>,
                                         [](const Object& list, const Object& user) {
-                                            removeUser(ownerOf(list), take<LwUserClass>(list, user, {}));
+                                            removeUser(ownerOf(list), take<LwUserClass>(list, user));
                                         }),
                             },
                             {calls("Add", addUser)}};

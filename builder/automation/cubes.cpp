@@ -1,7 +1,7 @@
 // Cubes, groups of cubes and their members, and the files that are built of them.
-#include <algorithm>
-
 #include "builder/automation/cubes.h"
+
+#include <algorithm>
 
 #include "builder/automation/items.h"
 #include "builder/automation/lists.h"
@@ -10,8 +10,6 @@
 
 namespace loomauto {
 namespace {
-
-using automation::detail::take;
 
 Members notNegative(std::initializer_list<const char*> names) {
     Members rows = fields<LwCube>(names);
@@ -85,7 +83,7 @@ bool buildCube(const Object& self) {
     return true;
 }
 void buildGroup(const Object& self) {
-    build(self, take<LwCube>(self, self, {}));
+    build(self, handleOf<LwCube>(self));
 }
 
 Members wholeRows() {

@@ -71,11 +71,9 @@ const Class& classes::dateWizard() {
     static const Class made{
         "lwDateWizard",
         35,
-        {releases()},
+        {basics(), releases()},
         {
             reads("Parent", [](DateWizard* wizard) { return wizard->model; }),
-            reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
-            reads("Type", [](const Object& self) { return self.type->number(); }),
             writesPlan("DimensionName", &Plan::name),
             writesPlan("EarliestDate", &Plan::earliestDate),
             writesPlan("LatestDate", &Plan::latestDate),

@@ -21,7 +21,7 @@ LwCategory findCategory(const LwDimension& dimension, const std::string& code) {
 
 LwCategory defaultCategory(const Object& self) {
     const std::string code = sessionOf(self).settings<LwDimension>(self)->defaultCategory;
-    return code.empty() ? LwCategory() : findCategory(automation::detail::take<LwDimension>(self, self, {}), code);
+    return code.empty() ? LwCategory() : findCategory(handleOf<LwDimension>(self), code);
 }
 
 void setDefaultCategory(const Object& self, const RegularCategory& category) {
@@ -76,7 +76,7 @@ LwCategory period(const LwDimension& dimension) {
 void setPeriod(const Object& self, const RegularCategory& period) {
     if (!sessionOf(self).settings<LwDimension>(self)->calendar.manualPeriod)
         throw Trouble(Problem::Fixed, "CurrentPeriod::Category");
-    setCurrentPeriod(automation::detail::take<LwDimension>(self, self, {}), LwCategory(period));
+    setCurrentPeriod(handleOf<LwDimension>(self), LwCategory(period));
 }
 
 constexpr DateGeneration Chosen = DateGeneration::Default;  // of years, which always have their dates as needed
@@ -87,7 +87,7 @@ DateGeneration generationOf(const Object& self, std::size_t period) {
     if (session.hasDraft(self))
         if (const auto chosen = session.draft<LwDimension>(self).generation[period]) return *chosen;
     if (session.isNew(self)) return defaultGeneration(period);
-    for (const LwLevel& level : automation::detail::take<LwDimension>(self, self, {}).levels())
+    for (const LwLevel& level : handleOf<LwDimension>(self).levels())
         if (const LevelPeriod found = Edit<LwLevel>(level)->period; periodOf(found.function) == period)
             return found.generation;
     return DateGeneration::None;

@@ -31,7 +31,7 @@ Place placeIn(const Object& self, const LwObject& object, const Optional& before
     const char* detail = before.isAbsent() ? "After" : "Before";
     Place place{.before = !before.isAbsent(), .byObject = given.as<Object>() != nullptr};
     if (place.byObject) {
-        place.beside = automation::detail::take<LwObject>(self, given, detail);
+        place.beside = take<LwObject>(self, given, detail);
     } else {
         const auto number = integerIn(given);
         if (!number) throw Trouble(Problem::WrongType, detail);
@@ -43,13 +43,11 @@ Place placeIn(const Object& self, const LwObject& object, const Optional& before
 }  // namespace
 
 Members item() {
-    Members rows;
-    join(rows, reads("Application", [](const Object& self) { return sessionOf(self).root(); }));
+    Members rows = basics();
     join(rows, reads("Parent", [](const Object& self) {
              Session& session = sessionOf(self);
              return session.isNew(self) ? session.owner(self) : session.object(session.handle(self).parent());
          }));
-    join(rows, reads("Type", [](const Object& self) { return self.type->number(); }));
     join(rows, updates("Update"));
     return rows;
 }
@@ -68,7 +66,7 @@ Members deletes() {
 
 Members moves(MoveUpdates updates) {
     const auto move = [updates](const Object& self, const Optional& before, const Optional& after) {
-        const LwObject object = automation::detail::take<LwObject>(self, self, {});
+        const LwObject object = handleOf<LwObject>(self);
         const Place place = placeIn(self, object, before, after);
         if (place.beside && !(place.beside == object))
             place.before ? object.moveBefore(place.beside) : object.moveAfter(place.beside);

@@ -13,7 +13,7 @@ LevelOrder& orderIn(std::vector<LevelOrder>& orders, const AutomationValue& path
     const Object* object = path.as<Object>();
     if (!name && !object) throw Trouble(Problem::WrongType, member + ":DrillDown");
     LwDrillDown wanted;
-    if (object) wanted = automation::detail::take<LwDrillDown>(*object, path, member);
+    if (object) wanted = take<LwDrillDown>(*object, path, member);
     for (LevelOrder& order : orders)
         if (name ? order.drillDown.name() == *name : order.drillDown == wanted) return order;
     throw Trouble(Problem::NotFound, "DrillDown");
@@ -63,7 +63,7 @@ Members levelRows() {
 Object add(const Object& owner, std::optional<int> type) {
     const Class& wanted = type == classes::dateLevel().number() ? classes::dateLevel() : classes::level();
     if (type && *type != wanted.number()) throw Trouble(Problem::WrongValue, "Type");
-    const LwDrillDown path = automation::detail::take<LwDrillDown>(owner, owner, {});
+    const LwDrillDown path = handleOf<LwDrillDown>(owner);
     return sessionOf(owner).add(wanted, path.newLevel(), owner);
 }
 

@@ -36,7 +36,7 @@ Members file() {
 }
 
 LwModel modelOf(const Object& self) {
-    return automation::detail::take<LwModel>(self, self, {});
+    return handleOf<LwModel>(self);
 }
 document::Document& documentOf(const Object& self) {
     (void)modelOf(self);  // it must be open

@@ -91,11 +91,9 @@ const Class& classes::names() {
 const Class& classes::name() {
     static const Class made{"lwName",
                             28,
-                            {releases()},
+                            {basics(), releases()},
                             {
-                                reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
                                 reads("Parent", [](Name* name) { return name->owner; }),
-                                reads("Type", [](const Object& self) { return self.type->number(); }),
                                 property(
                                     "Name", [](Name* name) { return name->text; },
                                     [](Name* name, const std::string& text) { name->text = text; }),

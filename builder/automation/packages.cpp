@@ -11,25 +11,23 @@
 namespace loomauto {
 namespace {
 
-using automation::detail::take;
-
 // ---- Package sources
 
 Object modelNames(const Object& self) {
     Session& session = sessionOf(self);
-    (void)take<LwDataSource>(self, self, {});
+    (void)handleOf<LwDataSource>(self);
     return namesOf(self, [&session] { return packageModels(session.model()); });
 }
 Object packageNames(const Object& self, const std::string& model) {
     Session& session = sessionOf(self);
-    (void)take<LwDataSource>(self, self, {});
+    (void)handleOf<LwDataSource>(self);
     return namesOf(self, [&session, model] { return packagesOf(session.model(), model); });
 }
 
 Object generate(const Object& self) {
     Session& session = sessionOf(self);
     session.update(self);  // it may name another package now
-    generateQueries(take<LwDataSource>(self, self, {}));
+    generateQueries(handleOf<LwDataSource>(self));
     return {self.program, &classes::packageQueries(), self.path + "/FramewellQueries"};
 }
 
@@ -67,7 +65,7 @@ PackageItems filterOf(int number, const char* detail) {
 
 // One for each package.
 Object rootFolder(const Object& self, int filter) {
-    const LwDataSource package = take<LwDataSource>(self, self, {});
+    const LwDataSource package = handleOf<LwDataSource>(self);
     const Folder folder{.parent = self,
                         .package = package,
                         .entry = PackageBrowser(package).rootFolder(),
@@ -142,7 +140,7 @@ bool isValidFilter(const Object& self) {
 
 Object addFilter(const Object& owner, std::optional<int> type) {
     if (type && *type != classes::filter().number()) throw Trouble(Problem::WrongValue, "Type");
-    return sessionOf(owner).add(classes::filter(), take<LwDataSource>(owner, owner, {}).newFilter(), owner);
+    return sessionOf(owner).add(classes::filter(), handleOf<LwDataSource>(owner).newFilter(), owner);
 }
 
 }  // namespace
@@ -235,11 +233,9 @@ const Class& classes::folder() {
     static const Class made{
         "lwFolder",
         29,
-        {releases()},
+        {basics(), releases()},
         {
-            reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
             reads("Parent", [](Folder* folder) { return folder->parent; }),
-            reads("Type", [](const Object& self) { return self.type->number(); }),
             property(
                 "Name", [](Folder* folder) { return folder->entry.name; },
                 [](Folder* folder, const std::string& name) { folder->entry.name = name; }),
@@ -255,11 +251,9 @@ const Class& classes::folder() {
 const Class& classes::packageItem() {
     static const Class made{"lwAttribute",
                             31,
-                            {releases()},
+                            {basics(), releases()},
                             {
-                                reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
                                 reads("Parent", [](Item* item) { return item->folder; }),
-                                reads("Type", [](const Object& self) { return self.type->number(); }),
                                 itemSetting("Name", &ColumnSettings::name),
                                 itemSetting("Description", &ColumnSettings::description),
                                 itemSetting("StorageType", &ColumnSettings::storage),

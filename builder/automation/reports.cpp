@@ -126,7 +126,7 @@ std::unique_ptr<Listing> open(const Object& list) {
 
 Object add(const Object& self, const std::string& name, const std::string& description) {
     const Object owner = ownerOf(self);
-    change(automation::detail::take<LwObject>(owner, owner, {}),
+    change(handleOf<LwObject>(owner),
            [&](Reports& reports) { reports.push_back({.name = name, .description = description}); });
     return open(self)->find(name);
 }

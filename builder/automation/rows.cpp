@@ -32,7 +32,7 @@ Value toModel(const Object& self, const AutomationValue& value, const Member& ro
         case Type::Text:
             return *value.as<std::string>();
         default:
-            return automation::detail::take<LwObject>(self, value, parameter.detail);
+            return take<LwObject>(self, value, parameter.detail);
     }
 }
 
@@ -64,6 +64,12 @@ Members list(const std::string& name, ClassOf type) {
 
 Members releases() {
     return calls("Release", [](const Object& self) { sessionOf(self).release(self); });
+}
+
+Members basics() {
+    Members rows = reads("Application", [](const Object& self) { return sessionOf(self).root(); });
+    join(rows, reads("Type", [](const Object& self) { return self.type->number(); }));
+    return rows;
 }
 
 void join(Members& rows, const Members& more) {

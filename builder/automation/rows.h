@@ -50,12 +50,34 @@ using automation::Members;
 using automation::Optional;
 using automation::property;
 using automation::reads;
+using automation::take;
 using automation::Type;
 using automation::Values;
 using automation::writes;
 using AutomationValue = automation::Value;
 
 void join(Members& rows, const Members& more);
+
+// ---- Objects in the model
+
+// The handle of an object whose member runs. Throws when it is gone or has never entered the model.
+template <class T>
+T handleOf(const Object& object) {
+    return take<T>(object, object);
+}
+// What an argument is. Empty: nothing of this kind.
+template <class T>
+T objectIn(const AutomationValue& value) {
+    const Object* object = value.as<Object>();
+    const std::optional<LwObject> handle = object && *object ? sessionOf(*object).record(*object) : std::nullopt;
+    return handle ? handle->as<T>() : T();
+}
+template <class T>
+T objectIn(const AutomationValue& value, const char* detail) {
+    const T found = objectIn<T>(value);
+    if (!found) throw Trouble(Problem::UnexpectedObject, detail);
+    return found;
+}
 
 // ---- Settings by their names
 
@@ -135,5 +157,6 @@ Members fixed(const std::string& name, Read read) {
 Members list(const std::string& name, ClassOf type);
 
 Members releases();  // Release, of what has a state of its own
+Members basics();    // Application and Type
 
 }  // namespace loomauto

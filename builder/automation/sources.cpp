@@ -63,7 +63,7 @@ Object add(const Object& owner, std::optional<int> type) {
 }
 
 Object addColumn(const Object& owner) {
-    const LwDataSource source = automation::detail::take<LwDataSource>(owner, owner, {});
+    const LwDataSource source = handleOf<LwDataSource>(owner);
     return sessionOf(owner).add(classes::column(), source.newColumn(), owner);
 }
 

@@ -87,11 +87,9 @@ Members text(const char* name, std::string SuspendedModel::*part) {
 const Class& classes::suspendedModel() {
     static const Class made{"lwSuspendedModel",
                             21,
-                            {},
+                            {basics()},
                             {
-                                reads("Application", [](const Object& self) { return sessionOf(self).root(); }),
                                 reads("Parent", [](const Object& self) { return sessionOf(self).root(); }),
-                                reads("Type", [](const Object& self) { return self.type->number(); }),
                                 text("ModelName", &SuspendedModel::path),
                                 text("QyPath", &SuspendedModel::workCopy),
                                 reads("IsBad", [](const Object& self) { return suspendedAt(self).damaged; }),

@@ -6,8 +6,6 @@
 namespace loomauto {
 namespace {
 
-using automation::detail::take;
-
 // ---- What a class sees. It changes at once.
 
 const Subset subsetOf(const Object& self) {
@@ -35,14 +33,14 @@ LwView dimensionView(const Object& self, const LwDimension& dimension) {
 }
 
 LwUserClass findByName(const Object& self, const std::string& name) {
-    (void)take<LwUserClass>(self, self, {});
+    (void)handleOf<LwUserClass>(self);
     return sessionOf(self).model().findUserClass(name);
 }
 
 // ---- Views
 
 Object addView(const Object& owner) {
-    const LwDimension dimension = take<LwObject>(owner, owner, {}).as<LwDimension>();
+    const LwDimension dimension = handleOf<LwObject>(owner).as<LwDimension>();
     if (!dimension) throw Trouble(Problem::ReadOnly, "Add");
     return sessionOf(owner).add(classes::view(), dimension.newView(), owner);
 }
@@ -64,11 +62,11 @@ LwObject withStatus(const Object& self, const Object& object) {
 }
 ViewStatus viewStatus(const Object& self, const Object& object) {
     const LwObject shown = withStatus(self, object);
-    return take<LwView>(self, self, {}).status(shown);
+    return handleOf<LwView>(self).status(shown);
 }
 void setViewStatus(const Object& self, const Object& object, ViewStatus status) {
     const LwObject shown = withStatus(self, object);
-    take<LwView>(self, self, {}).setStatus(shown, status);
+    handleOf<LwView>(self).setStatus(shown, status);
 }
 
 }  // namespace

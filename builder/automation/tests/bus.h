@@ -13,6 +13,7 @@
 namespace loomauto {
 
 inline constexpr char Loomwright[] = "MirvaneLoomwright.Application.mrs6";
+inline constexpr int Patience = 600'000;  // milliseconds, on the busiest machine
 
 class TestBus {
   public:
@@ -23,13 +24,13 @@ class TestBus {
             environment.insert(name, QString::fromStdString(folder));
         daemon_.setProcessEnvironment(environment);
         daemon_.start("dbus-daemon", {"--session", "--nofork", "--print-address=1"});
-        daemon_.waitForReadyRead();
+        daemon_.waitForReadyRead(Patience);
         address_ = QString::fromUtf8(daemon_.readLine()).trimmed();
         environment.insert("DBUS_SESSION_BUS_ADDRESS", address_);
         QProcess registration;
         registration.setProcessEnvironment(environment);
         registration.start(QString::fromStdString(platform::joinPath(platform::programDirectory(), "loomauto")), {});
-        registration.waitForFinished();
+        registration.waitForFinished(Patience);
         if (registration.exitCode() != 0) throw std::runtime_error(registration.readAllStandardError().toStdString());
     }
     ~TestBus() {
@@ -51,7 +52,7 @@ inline QDBusMessage createServer() {
 // A client with its server.
 struct Client {
     Client(const TestBus& bus, const QString& name) : name(name), connection(bus.connect(name)) {
-        const QDBusMessage reply = connection.call(createServer());
+        const QDBusMessage reply = connection.call(createServer(), QDBus::Block, Patience);
         if (reply.type() != QDBusMessage::ReplyMessage) throw std::runtime_error(reply.errorMessage().toStdString());
         server = reply.arguments()[0].toString();
     }
@@ -64,11 +65,11 @@ struct Client {
         return message;
     }
     QDBusMessage call(const QString& path, const QString& member, const QVariantList& arguments = {}) const {
-        constexpr int Patience = 600'000;
         return connection.call(message(path, member, arguments), QDBus::Block, Patience);
     }
     QDBusMessage property(const QString& path, const QString& member, const QVariantList& arguments) const {
-        return connection.call(message(path, member, arguments, "org.freedesktop.DBus.Properties"));
+        return connection.call(message(path, member, arguments, "org.freedesktop.DBus.Properties"), QDBus::Block,
+                               Patience);
     }
 
     pid_t process() const { return static_cast<pid_t>(connection.interface()->servicePid(server).value()); }

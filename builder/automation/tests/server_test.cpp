@@ -33,7 +33,7 @@ struct Server : testing::Test, InMemory, Application {
     // Until it is true, or long after it should be.
     template <class Condition>
     static bool becomes(Condition condition) {
-        const QDeadlineTimer late(60'000);
+        const QDeadlineTimer late(Patience);
         while (!condition() && !late.hasExpired()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 20);
         return condition();
     }
@@ -56,7 +56,7 @@ TEST_F(Server, IsOneForEachClient) {
     std::vector<QDBusConnection> clients;
     std::vector<QDBusPendingCall> calls;
     for (int i = 0; i < Clients; ++i) clients.push_back(bus.connect("client" + QString::number(i)));
-    for (const QDBusConnection& client : clients) calls.push_back(client.asyncCall(createServer()));
+    for (const QDBusConnection& client : clients) calls.push_back(client.asyncCall(createServer(), Patience));
     std::set<QString> servers;
     for (QDBusPendingCall& call : calls) {
         call.waitForFinished();
@@ -157,11 +157,11 @@ TEST_F(Server, RunsTheExampleOfTheReadme) {
     const QString programs = QString::fromStdString(platform::programDirectory());
     run.start("dbus-run-session",
               {"--", "sh", "-c", programs + "/loomauto && exec /usr/bin/python3 " + settings + "/example.py"});
-    ASSERT_TRUE(run.waitForFinished(120'000));
+    ASSERT_TRUE(run.waitForFinished(Patience));
     EXPECT_EQ(run.exitCode(), 0) << run.readAllStandardError().toStdString();
 
     run.start(programs + "/showcube", {settings + "/shop.mdc"});
-    run.waitForFinished();
+    run.waitForFinished(Patience);
     EXPECT_THAT(run.readAllStandardOutput().toStdString(), HasSubstr("1481627.20"));
     std::stringstream saved;
     saved << std::ifstream(folder.file("shop.mdl")).rdbuf();

@@ -59,10 +59,6 @@ Values otherValues(const Told& member, const Value& now) {
     return values;
 }
 
-bool sameLines(std::vector<std::string> a, std::vector<std::string> b) {
-    return a == b;
-}
-
 // Something of every kind, which the model of everything has but for one.
 std::string modelText() {
     std::string text = everything();
@@ -371,7 +367,7 @@ std::vector<std::string> Walk::refuseAll() {
                         wrong.push_back(name + ": " + error.text);
                 }
             }
-        if (!sameLines(text(), unchanged)) wrong.push_back(type + " changed");
+        if (text() != unchanged) wrong.push_back(type + " changed");
     }
     return wrong;
 }
