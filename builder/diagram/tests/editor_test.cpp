@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QtTest/QTest>
 
+#include "builder/modelaccess/calendar.h"
 #include "builder/modelaccess/testhost/testmodel.h"
 #include "desktop/application.h"
 #include "desktop/guard.h"
@@ -67,6 +68,19 @@ class EditorTest : public testing::Test {
     LwCategory category(const char* code) const { return products.findCategory(code); }
     QPoint left(const BoxName& name) const { return editor.rectOf(name).center() - QPoint(30, 0); }
     QPoint right(const BoxName& name) const { return editor.rectOf(name).center() + QPoint(30, 0); }
+    void run(int id) {
+        for (const desktop::Handler& handler : editor.handlers())
+            if (handler.id == id) {
+                EXPECT_TRUE(!handler.state || handler.state().enabled) << id;
+                return handler.run();
+            }
+        ADD_FAILURE() << "no command " << id;
+    }
+    bool isEnabled(int id) const {
+        for (const desktop::Handler& handler : editor.handlers())
+            if (handler.id == id) return !handler.state || handler.state().enabled;
+        return false;
+    }
     void drawLine(QPoint from, QPoint to) { test::slide(*editor.viewport(), from, to); }
     void drop(QPoint from, QPoint to) { test::drag(*editor.viewport(), from, *editor.viewport(), to); }
 
@@ -160,14 +174,6 @@ TEST_F(EditorTest, NamesAreTypedWhereTheyStand) {
 }
 
 TEST_F(EditorTest, CommandsChangeWhatIsSelected) {
-    const auto run = [&](int id) {
-        for (const desktop::Handler& handler : editor.handlers())
-            if (handler.id == id) {
-                EXPECT_TRUE(!handler.state || handler.state().enabled) << id;
-                return handler.run();
-            }
-        ADD_FAILURE() << "no command " << id;
-    };
     const LwCategory dome = category("Dome"), tents = category("Tents");
     editor.select({box(dome)});
     run(Exclude);
@@ -186,6 +192,45 @@ TEST_F(EditorTest, CommandsChangeWhatIsSelected) {
     model.model.backOut();
     editor.refresh();
     EXPECT_TRUE(category("Dome"));
+}
+
+TEST_F(EditorTest, CommandsChangeTheDimension) {
+    const LwDimension staff = model.model.dimensions().find("Staff");
+    const LwCategory works = staff.findCategory("Works"), bags = category("Bags");
+    editor.open(staff.root());
+    ASSERT_TRUE(editor.reveal(works));
+    for (const CategoryKind kind : {CategoryKind::Parent, CategoryKind::Root}) {
+        run(Subdimension);
+        EXPECT_EQ(works.categoryKind(), kind);
+        EXPECT_EQ(editor.selectedObject(), works);
+    }
+    editor.open(products.root());
+
+    const std::size_t paths = products.drillDowns().count();
+    editor.select({box(products.levels()[1])});
+    EXPECT_FALSE(isEnabled(Subdimension));
+    run(NewDrillDown);
+    EXPECT_EQ(products.drillDowns().count(), paths + 1);
+
+    const LwView view = products.newView().update();
+    editor.open(products.root(), view);
+    editor.unfoldTo(editor.layout().pathTo(products.root()), 4);
+    EXPECT_FALSE(isEnabled(7213));
+    editor.select({first({"Bags"})});
+    run(Apex);
+    EXPECT_EQ(Edit<LwView>(view)->apex, bags);
+    EXPECT_FALSE(isEnabled(Apex));
+    EXPECT_FALSE(isEnabled(Exclude));
+
+    const LwDimension dates = model.model.dimensions().find("Dates");
+    Edit<LwDimension> edit(dates);
+    edit->calendar.manualPeriod = true;
+    edit.update();
+    editor.open(dates.root());
+    const LwCategory january = dates.findCategory("Jan");
+    ASSERT_TRUE(editor.reveal(january));
+    run(SetCurrentPeriod);
+    EXPECT_EQ(currentPeriod(dates), january);
 }
 
 // Whatever is done in it, it looks like one that was opened just now, and what was refused has changed nothing.
