@@ -376,14 +376,20 @@ bool Report::forgetSteps() {
 }
 
 // The first change and each sixth one after it, so that a crash costs five of them at most. A copy has always arrived
-// before the next change is done.
+// before the next change is done. Where a copy takes seconds, since the report has very many categories, copies become
+// rarer, so that they cost a twentieth of the user's time at most.
 void Report::keepCopy() {
-    constexpr int interval = 6;
+    using Clock = std::chrono::steady_clock;
+    constexpr int interval = 6, share = 20;
+    constexpr std::chrono::seconds tooLong{1};
     if (!program_.options.recovers) return;
     try {
         recovery_.finish();
-        if (changes_++ % interval == 0)
-            recovery_.write(cube().source().key(), fileText(file_.empty() ? name() : file_.name()));
+        const Clock::time_point begin = Clock::now();
+        if (begin < nextCopy_ || changes_++ % interval != 0) return;
+        recovery_.write(cube().source().key(), fileText(file_.empty() ? name() : file_.name()));
+        const Clock::duration took = Clock::now() - begin;
+        if (took > tooLong) nextCopy_ = begin + share * took;
     } catch (const std::exception& failure) {
         changes_ = 0;  // the next change tries again
         program_.user.tell(support::text(TextId::RecoveryNotWritten, {name(), failure.what()}));

@@ -16,6 +16,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <memory>
 #include <string>
 #include <utility>
@@ -209,6 +210,7 @@ class Report : private grid::Host, private cube::CubeHost {
     std::string untitled_;  // its name while it has no file
     RecoveryFile recovery_;
     int changes_ = 0;  // since it was saved
+    std::chrono::steady_clock::time_point nextCopy_{};
     PageLayout pageLayout_;
     PdfChoice pdf_;
     std::string newsItem_;
