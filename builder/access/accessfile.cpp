@@ -14,22 +14,25 @@ class ProcessFile : public AccessFile {
   public:
     ProcessFile(std::string path, std::vector<std::string> names) : path_(std::move(path)), names_(std::move(names)) {}
 
-    std::vector<std::string> tables() override {
+    Result<std::vector<std::string>> tables() override {
+        TRY(findLinks());
         std::vector<std::string> names = names_;
-        for (const LinkedTable& link : links()) names.push_back(link.name);
+        for (const LinkedTable& link : *links_) names.push_back(link.name);
         return names;
     }
     Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links follow) override {
-        if (follow == Links::Follow)
-            for (const LinkedTable& link : links())
+        if (follow == Links::Follow) {
+            TRY(findLinks());
+            for (const LinkedTable& link : *links_)
                 if (platform::equalIgnoringCase(link.name, table)) return openLinked(link, path_);
+        }
         return ProcessRows::open(path_, table);
     }
 
   private:
-    const std::vector<LinkedTable>& links() {
-        if (!links_) links_ = linkedTables(*this);
-        return *links_;
+    Result<bool> findLinks() {
+        if (!links_) links_ = TRY(linkedTables(*this));
+        return true;
     }
 
     std::string path_;
@@ -44,7 +47,7 @@ class AccessTables : public TableFile {
         : file_(std::move(file)), listsQueries_(listsQueries) {}
 
     Result<std::vector<std::string>> names() override {
-        std::vector<std::string> names = listsQueries_ ? queriesOf(*file_) : file_->tables();
+        std::vector<std::string> names = TRY(listsQueries_ ? queriesOf(*file_) : file_->tables());
         std::ranges::sort(
             names, [](const std::string& a, const std::string& b) { return platform::compareIgnoringCase(a, b) < 0; });
         return names;
@@ -52,7 +55,7 @@ class AccessTables : public TableFile {
     Result<std::unique_ptr<TableRows>> open(const std::string& name, Headings) override {
         std::string plain = name;
         if (plain.size() > 2 && plain.front() == '[' && plain.back() == ']') plain = plain.substr(1, plain.size() - 2);
-        const std::vector<std::string> queries = queriesOf(*file_);
+        const std::vector<std::string> queries = TRY(queriesOf(*file_));
         const bool isQuery = std::ranges::any_of(
             queries, [&plain](const std::string& query) { return platform::equalIgnoringCase(query, plain); });
         return isQuery ? runQuery(*file_, plain) : file_->rows(plain);

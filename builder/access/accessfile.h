@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "builder/access/tablefile.h"
+#include "platform/try.h"
 
 namespace tables {
 
@@ -14,30 +15,36 @@ class AccessFile {
     static Result<std::shared_ptr<AccessFile>> open(const std::string& path);
     virtual ~AccessFile() = default;
 
-    virtual std::vector<std::string> tables() = 0;  // of the user, with those that are linked from other files
+    // Of the user, with those that are linked from other files.
+    virtual Result<std::vector<std::string>> tables() = 0;
     enum class Links : bool { Refuse, Follow };
     virtual Result<std::unique_ptr<TableRows>> rows(const std::string& table, Links links = Links::Follow) = 0;
 };
 
-// The named fields of every row of a table; nothing when it lacks one. Fails when the rows don't come to their end.
+// The named fields of every row of a table. Fails when it lacks one, or when the rows don't come to their end.
 template <std::size_t Count, class Use>
 Result<bool> forEachRow(AccessFile& file, const std::string& table, const std::array<const char*, Count>& names,
                         Use use) {
-    auto rows = file.rows(table, AccessFile::Links::Refuse);
-    if (!rows) return false;
+    const auto rows = TRY(file.rows(table, AccessFile::Links::Refuse));
     std::array<std::size_t, Count> places;
     for (std::size_t i = 0; i < Count; ++i) {
-        const std::vector<std::string>& fields = (*rows)->fields();
+        const std::vector<std::string>& fields = rows->fields();
         places[i] = static_cast<std::size_t>(std::ranges::find(fields, names[i]) - fields.begin());
-        if (places[i] == fields.size()) return false;
+        if (places[i] == fields.size()) return platform::fail("Table \"" + table + "\" lacks a field.");
     }
-    auto more = (*rows)->next();
-    for (; more && *more; more = (*rows)->next()) {
+    for (bool more = TRY(rows->next()); more; more = TRY(rows->next())) {
         std::array<Value, Count> values;
-        for (std::size_t i = 0; i < Count; ++i) values[i] = (*rows)->value(places[i]);
+        for (std::size_t i = 0; i < Count; ++i) values[i] = rows->value(places[i]);
         use(values);
     }
-    return more;
+    return true;
+}
+
+// The same for the database's catalog.
+template <std::size_t Count, class Use>
+Result<bool> forEachObject(AccessFile& file, const std::array<const char*, Count>& names, Use use) {
+    if (forEachRow(file, "MSysObjects", names, use)) return true;
+    return platform::fail(std::string("The database's list of tables and queries can't be read whole."));
 }
 
 // Kinds of objects in the database's catalog.
@@ -51,12 +58,12 @@ struct LinkedTable {
     std::string table;    // its name there
     bool isOnServer = false;
 };
-std::vector<LinkedTable> linkedTables(AccessFile& file);
+Result<std::vector<LinkedTable>> linkedTables(AccessFile& file);
 // The file is looked for at its place and, as databases move, beside this one.
 Result<std::unique_ptr<TableRows>> openLinked(const LinkedTable& link, const std::string& databasePath);
 
 // The queries that are kept in the database. They run on copies of the tables that they name.
-std::vector<std::string> queriesOf(AccessFile& file);
+Result<std::vector<std::string>> queriesOf(AccessFile& file);
 Result<std::unique_ptr<TableRows>> runQuery(AccessFile& file, const std::string& name);
 
 }  // namespace tables

@@ -35,15 +35,15 @@ std::string found(const std::string& file, const std::string& databasePath) {
 
 }  // namespace
 
-std::vector<LinkedTable> linkedTables(AccessFile& file) {
+Result<std::vector<LinkedTable>> linkedTables(AccessFile& file) {
     std::vector<LinkedTable> links;
-    forEachRow(
-        file, "MSysObjects", std::array{"Name", "Type", "Database", "Connect", "ForeignName"},
+    TRY(forEachObject(
+        file, std::array{"Name", "Type", "Database", "Connect", "ForeignName"},
         [&links](const std::array<Value, 5>& row) {
             const auto kind = static_cast<int>(numberOf(row[1]));
             if (kind != ServerTable && kind != FileTable) return;
             links.push_back({textOf(row[0]), textOf(row[3]), textOf(row[2]), textOf(row[4]), kind == ServerTable});
-        });
+        }));
     return links;
 }
 

@@ -24,13 +24,13 @@ struct KeptQuery {
     double id = 0;
 };
 
-std::vector<KeptQuery> keptQueries(AccessFile& file) {
+Result<std::vector<KeptQuery>> keptQueries(AccessFile& file) {
     std::vector<KeptQuery> queries;
-    forEachRow(file, "MSysObjects", std::array{"Id", "Name", "Type"}, [&queries](const std::array<Value, 3>& row) {
+    TRY(forEachObject(file, std::array{"Id", "Name", "Type"}, [&queries](const std::array<Value, 3>& row) {
         const std::string name = textOf(row[1]);
         if (static_cast<int>(numberOf(row[2])) == StoredQuery && !name.starts_with('~'))
             queries.push_back({name, numberOf(row[0])});
-    });
+    }));
     return queries;
 }
 
@@ -160,9 +160,11 @@ class QueryRows : public TableRows {
 
 class Copy {
   public:
-    explicit Copy(AccessFile& file) : file_(file), queries_(keptQueries(file)), tables_(file.tables()) {}
+    explicit Copy(AccessFile& file) : file_(file) {}
 
     Result<bool> make() {
+        queries_ = TRY(keptQueries(file_));
+        tables_ = TRY(file_.tables());
         auto database = platform::Database::inMemory();
         if (!database) return platform::fail(database.error().text);
         database_ = std::make_shared<platform::Database>(std::move(*database));
@@ -274,9 +276,10 @@ class Copy {
 
 }  // namespace
 
-std::vector<std::string> queriesOf(AccessFile& file) {
+Result<std::vector<std::string>> queriesOf(AccessFile& file) {
+    const std::vector<KeptQuery> queries = TRY(keptQueries(file));
     std::vector<std::string> names;
-    for (const KeptQuery& query : keptQueries(file)) names.push_back(query.name);
+    for (const KeptQuery& query : queries) names.push_back(query.name);
     return names;
 }
 

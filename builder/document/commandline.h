@@ -5,6 +5,7 @@
 //     loomwright -n -s -kSales=ann/secret shop.mdl signs on to a database, and saves the model afterwards
 //
 // A switch is "-" and a letter, large or small, with its value right behind it. Files begin with any other character.
+// -k and -t only count without a window.
 #pragma once
 
 #include <stdexcept>

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "builder/engine/model/cubeedit.h"
+#include "builder/engine/model/directory.h"
 #include "builder/modelaccess/editing.h"
 #include "builder/modelaccess/model.h"
 #include "builder/modelaccess/ownedlists.h"
@@ -134,6 +135,21 @@ Row measureName() {
     return row;
 }
 
+// What the security directory has for a cube of this name replaces what was given.
+Row directoryEntry() {
+    Row row;
+    row.same = [](const S& a, const S& b) {
+        return a.name == b.name && a.description == b.description && a.password == b.password &&
+               a.container == b.container;
+    };
+    row.read = [](S&, Ref<CubeDefinition>, const Stored&) {};
+    row.writeAfter = [](Ref<CubeDefinition> cube, const S&) -> Outcome {
+        const Ref<engine::Cube> single = as<engine::Cube>(cube);
+        return single && single->group ? MessageId::None : engine::TakeCubeFromWD(cube);
+    };
+    return row;
+}
+
 // When all else is as it shall be: a group gets its members.
 Row members() {
     Row row;
@@ -238,6 +254,7 @@ const std::vector<CubeRow> table{
     {Own, subset()},
     {All, Maker::own("", &S::users, usersOf, setUsers)},
     {All, Maker::own("", &S::alternatePaths, alternatePathsOf, setAlternatePaths)},
+    {All, directoryEntry()},
     {All, members()},
 };
 

@@ -83,12 +83,13 @@ Outcome withReturn(const std::function<Outcome()>& action) {
 }
 
 Outcome updateAll(const engine::MetadataParts& parts) {
+    bool areSourcesRead = false;  // by the first cube, for all of them
     for (Ref<engine::CubeDefinition> cube; (cube = engine::CubyNextCuby(cube));) {
         const auto group = engine::as<engine::CubeGroup>(cube);
         const bool isNew = group ? engine::BorgVirtualCubeGetStatus(group) == CubeStatus::New
                                  : engine::CubyStatus(cube) == CubeStatus::New;
         if (isNew || engine::CubyServer(cube) || engine::CubyMakeCube(cube) == MakeCube::Off) continue;
-        const Outcome error = engine::UpdateSingleCube(cube, parts, false);
+        const Outcome error = engine::UpdateSingleCube(cube, parts, std::exchange(areSourcesRead, true));
         if (error != MessageId::None) return error;
     }
     return MessageId::None;

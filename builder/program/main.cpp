@@ -36,7 +36,10 @@ int openWindow(int count, char** arguments) {
 int main(int count, char** arguments) {
     try {
         const document::CommandLine line = document::CommandLine::read(count, arguments);
-        return line.interactive ? openWindow(count, arguments) : document::runBatch(line);
+        if (!line.interactive) return document::runBatch(line);
+        if (!line.signOns.empty() || !line.currentPeriod.empty())
+            std::fprintf(stderr, "loomwright: The switches -k and -t only count without a window (-n).\n");
+        return openWindow(count, arguments);
     } catch (const document::CommandLineError& error) {
         std::fprintf(stderr, "loomwright: %s\n", error.what());
         return 1;

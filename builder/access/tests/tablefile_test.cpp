@@ -393,13 +393,16 @@ TEST_F(TableFiles, AreReadWholeOrNotAtAll) {
     }
 }
 
-// These bytes end the library that reads such files: wrong numbers of indexes in the tables' definitions.
+// These bytes end the library that reads such files: wrong numbers of indexes in the tables' definitions. With the last
+// one the catalog has more rows than are found.
 TEST_F(TableFiles, ADamagedDatabaseEndsItsReaderAlone) {
     writeAccess(path("sales.mdb"), {salesTable()}, {{"Query", {{5, 0, "", "Sales"}}}});
     std::string bytes;
     ASSERT_TRUE(readFile(path("sales.mdb"), bytes));
-    const std::tuple<std::size_t, const char*, const char*> cases[] = {
-        {8247, "Sales", "damaged"}, {24631, "Sales", "damaged"}, {16439, "Query", "can't be read"}};
+    const std::tuple<std::size_t, const char*, const char*> cases[] = {{8247, "Sales", "damaged"},
+                                                                       {24631, "Sales", "damaged"},
+                                                                       {16439, "Query", "can't be read"},
+                                                                       {8208, "Sales", "whole"}};
     for (const auto& [place, table, failure] : cases) {
         std::string damaged = bytes;
         damaged[place] = static_cast<char>(217);

@@ -9,6 +9,7 @@
 #include "builder/engine/build/buildlist.h"
 #include "builder/engine/dimension/category.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/cubeedit.h"
 #include "builder/engine/model/directory.h"
 #include "builder/engine/model/services.h"
 #include "builder/engine/session/engine.h"
@@ -151,19 +152,16 @@ QmdsConnection OpenQmds(Ref<CubeDefinition> cube, const std::string& path) {
     return OpenQmds(path, storedPasswordOf(cube));
 }
 
-bool IsContainerLocal(std::string_view container) {
-    const std::string type(container.substr(0, container.find(';')));
-    return ::strcasecmp(type.c_str(), "local") == 0;
-}
-
 bool isPackedCube(const std::string& path) {
     char source[4097] = "", name[129] = "";
     return qmdsGetHeader(path.c_str(), source, name) != 0 && qmdsGetError(0) == PackedFile;
 }
 UnpackedCube::UnpackedCube(std::string path)
     : path_(std::move(path)), wasPacked_(isPackedCube(path_) && qmdsUnpackMDC(path_.c_str()) == 0) {}
+// Whoever builds the cube meanwhile needs it unpacked, and packs it in the end.
 UnpackedCube::~UnpackedCube() {
-    if (wasPacked_) qmdsPackMDC(path_.c_str());
+    if (!wasPacked_) return;
+    if (const FileLock lock = FileLock::beside(path_ + ".lock")) qmdsPackMDC(path_.c_str());
 }
 
 Outcome checkCubeHeader(const std::string& path) {
@@ -202,7 +200,7 @@ Outcome CubeWriter::open(Way way) {
         return fail(MessageId::CannotOpenCubeFile, path_);
     }
     const std::string container = as<Cube>(cube) ? CubeGetContainer(as<Cube>(cube)) : CubyGetContainer(cube);
-    if (!container.empty() && !IsContainerLocal(container)) {
+    if (!isLocalContainer(container)) {
         return fail(MessageId::CubeIsInDatabase, nameOf(cube));
     }
     const Hourglass hourglass;

@@ -74,7 +74,6 @@ class UnpackedCube {
 };
 bool isPackedCube(const std::string& path);
 
-bool IsContainerLocal(std::string_view container);
 // Whether a packed or foreign file can be written, unpacking it first.
 Outcome checkCubeHeader(const std::string& path);
 

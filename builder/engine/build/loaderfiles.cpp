@@ -11,6 +11,7 @@
 #include "builder/engine/build/cubewriter.h"
 #include "builder/engine/dimension/category.h"
 #include "builder/engine/model/application.h"
+#include "builder/engine/model/cubeedit.h"
 #include "builder/engine/model/signon.h"
 #include "builder/engine/session/message.h"
 #include "builder/engine/session/paths.h"
@@ -103,7 +104,7 @@ Outcome LoaderFiles::controlText(std::string& text) {
             std::to_string(settings.timeOut) + "\nOPTIONS 36\n";
     if (settings.keepFiles) text += "KEEP_DATA_FILES\n";
     const std::string container = CubyGetContainer(plan_.cube());
-    if (!container.empty() && !IsContainerLocal(container)) TRY(signOnText(text));
+    if (!isLocalContainer(container)) TRY(signOnText(text));
 
     std::string measures;
     unsigned count = 0;

@@ -55,7 +55,7 @@ void set(Ref<CubeDefinition> cube, const CubeSetting<Value>& setting, std::type_
         for (Ref<Cube> member : cubesOf.of(group)) change(Ref<CubeDefinition>(member), setting.field, value);
 }
 
-bool isLocalContainer(std::string_view container);  // an empty one is
+bool isLocalContainer(std::string_view container);  // one that names no kind is
 std::string legalFileName(std::string_view name);
 // Where a cube will be written that its user still edits. `cube` is null for a new one.
 struct PlannedCube {

@@ -90,8 +90,8 @@ std::string legalFileName(std::string_view name) {
 }
 
 bool isLocalContainer(std::string_view container) {
-    return container.empty() ||
-           container.substr(0, container.find(';')) == language::LoadStringT(MessageId::ContainerLocal);
+    const std::string_view kind = container.substr(0, container.find(';'));
+    return kind.empty() || platform::equalIgnoringCase(kind, language::LoadStringT(MessageId::ContainerLocal));
 }
 
 Outcome setResultFile(Ref<CubeDefinition> cube, std::string_view name) {

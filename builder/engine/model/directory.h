@@ -13,6 +13,7 @@ class SecurityDirectory;
 
 namespace engine {
 
+struct CubeDefinition;
 struct UserClass;
 
 // ---- Log-on. Whoever isn't interactive works on without a directory that isn't there.
@@ -51,6 +52,7 @@ void EndAniminationForUCB();
 Outcome UpdateAthenticatorInfo(bool interactive);  // all that the model takes from the directory
 Outcome UpdateDbFromWD();
 Outcome UpdateCubeFromWD();
+Outcome TakeCubeFromWD(Ref<CubeDefinition> cube);  // what it has for a cube of this name, if anything
 void ClearUseAuthenticatorFlags();
 
 // ---- What the user may open by himself, for the host's lists. Cursors begin with `first`; nothing after the last.

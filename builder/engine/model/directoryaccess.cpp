@@ -89,6 +89,18 @@ Outcome store(Ref<Kind> cube, Settings settings, const DirectoryCube& from, cons
     return ok(cube, settings);
 }
 
+Outcome take(Ref<CubeDefinition> cube, DirectoryCube& from) {
+    const ClearText password = taken(from.password);
+    const Ref<Cube> single = as<Cube>(cube);
+    const Ref<CubeGroup> group = as<CubeGroup>(cube);
+    TRY(single ? store(single, cubeSettings(single), from, password, CubeOk)
+               : store(group, cubeGroupSettings(group), from, password, BorgOk));
+    UniqueSetDescription(cube->id, from.description);
+    CubySetUseAuthenticator(cube, true);
+    CubySetWdCubeId(cube, from.id);
+    return MessageId::None;
+}
+
 Outcome refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
     auto from = cube->useAuthenticator && cube->directoryCube != 0 ? directory.cube(cube->directoryCube)
                                                                    : directory.cube(cube->name.view());
@@ -98,15 +110,7 @@ Outcome refresh(const SecurityDirectory& directory, Ref<CubeDefinition> cube) {
         CubySetWdCubeId(cube, 0);
         return MessageId::None;
     }
-    const ClearText password = taken(from->password);
-    const Ref<Cube> single = as<Cube>(cube);
-    const Ref<CubeGroup> group = as<CubeGroup>(cube);
-    TRY(single ? store(single, cubeSettings(single), *from, password, CubeOk)
-               : store(group, cubeGroupSettings(group), *from, password, BorgOk));
-    UniqueSetDescription(cube->id, from->description);
-    CubySetUseAuthenticator(cube, true);
-    CubySetWdCubeId(cube, from->id);
-    return MessageId::None;
+    return take(cube, *from);
 }
 
 Outcome refreshCubes(const SecurityDirectory& directory) {
@@ -241,6 +245,12 @@ Outcome UpdateDbFromWD() {
 }
 Outcome UpdateCubeFromWD() {
     return withDirectory(refreshCubes);
+}
+Outcome TakeCubeFromWD(Ref<CubeDefinition> cube) {
+    const SecurityDirectory* directory = ApplicationUseAuthenticator() ? GetAppSecurityKnob() : nullptr;
+    if (!directory) return MessageId::None;
+    auto from = directory->cube(cube->name.view());
+    return from ? take(cube, *from) : MessageId::None;
 }
 void ClearUseAuthenticatorFlags() {
     for (Ref<SignOn> signOn; (signOn = DatabaseNextDatabase(signOn));) release(signOn);

@@ -89,7 +89,7 @@ TEST(UserClasses, AreChosenFromTheDirectory) {
     EXPECT_NO_THROW(logOn(shop.model, {"ann", "", UserPassword}));
 }
 
-TEST(SignOns, TakeWhatTheDirectoryHas) {
+TEST(SignOns, AndCubesTakeWhatTheDirectoryHas) {
     Guarded shop;
     Edit<LwSignOn> signOn = shop.model.newSignOn();
     EXPECT_EQ(failureOf([&] { signOn.update(); }).number, MessageId::SignOnNameNeeded);
@@ -112,6 +112,10 @@ TEST(SignOns, TakeWhatTheDirectoryHas) {
     EXPECT_EQ(failureOf([&] { own.get("Password"); }).number, MessageId::OperationNotAllowed);
     EXPECT_EQ(failureOf([&] { signOn.object().remove(); }).number, MessageId::SignOnUsedAsAlias);
     EXPECT_EQ(directoryCubes(shop.model).size(), 1u);
+    Edit<LwCube> cube(shop.sales);
+    cube->description = "Some orders";
+    cube.update();
+    EXPECT_EQ(cube->description, "All orders");
 }
 
 TEST(Passwords, AreFoundNowhere) {
