@@ -185,6 +185,7 @@ void DimensionBar::scroll(int by) {
 }
 
 void DimensionBar::resizeEvent(QResizeEvent*) {
+    keepPlace();
     lay();
 }
 

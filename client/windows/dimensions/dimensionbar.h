@@ -51,6 +51,7 @@ class DimensionBar : public QWidget, public PaneHandlers, private report::Report
   protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;
@@ -66,6 +67,8 @@ class DimensionBar : public QWidget, public PaneHandlers, private report::Report
 
   private:
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
+
+    void keepPlace();  // of the floating line
 
     // ---- Folders
     void refresh();

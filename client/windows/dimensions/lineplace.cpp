@@ -58,6 +58,16 @@ void DimensionBar::stand() {
     lay();
 }
 
+void DimensionBar::keepPlace() {
+    if (!isWindow() || !isVisible() || !kept_.isFloating) return;
+    const QRect place = geometry();
+    kept_.corners = {place.x(), place.y(), place.x() + place.width(), place.y() + place.height()};
+}
+
+void DimensionBar::moveEvent(QMoveEvent*) {
+    keepPlace();
+}
+
 // Closed, the floating line goes back to the report.
 void DimensionBar::closeEvent(QCloseEvent* event) {
     QWidget::closeEvent(event);

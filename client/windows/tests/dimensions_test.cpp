@@ -204,6 +204,22 @@ TEST_F(DimensionsTest, StandsOnEitherSideAndFloats) {
     EXPECT_FALSE(line.isWindow());
 }
 
+TEST_F(DimensionsTest, ComesBackFloatingFromTheArchive) {
+    const auto line = [&]() -> DimensionBar& { return *report().findChild<DimensionBar*>(); };
+    const QPoint empty(line().width() - 10, 10);
+    test::slide(line(), empty, empty + QPoint(0, paper().height() / 2));
+    ASSERT_TRUE(line().isWindow());
+    const QRect place(70, 90, 500, 60);  // where its frame was dragged
+    line().setGeometry(place);
+    const std::string saved = settings.file("floats.qmr");
+    report().report().save(saved);
+    test::key("Ctrl+W");
+    ASSERT_TRUE(window.open(saved));
+    test::settle();
+    EXPECT_TRUE(line().isWindow());
+    EXPECT_EQ(line().geometry(), place);
+}
+
 TEST_F(DimensionsTest, KeepsSearchesAsSubsets) {
     test::key("Ctrl+W");
     giveLongNames(path);
