@@ -13,10 +13,11 @@ using Ids = std::vector<QmdsId>;
 
 // What lies below takes the place of each category that has children.
 Ids wanted(const cube::Cube& cube, std::span<const QmdsId> categories, AddOptions::Which which) {
+    if (which == AddOptions::These) return {categories.begin(), categories.end()};
     Ids ids;
     for (const QmdsId category : categories) {
         const auto children = cube.children(category).ids();
-        if (which == AddOptions::These || children.empty()) {
+        if (children.empty()) {
             ids.push_back(category);
         } else if (which == AddOptions::Children) {
             ids.insert(ids.end(), children.begin(), children.end());
