@@ -97,6 +97,20 @@ TEST_F(PaneTest, LooksTheSameAfterStepsBack) {
     EXPECT_THAT(selected(), ElementsAre("Summer"));
 }
 
+// Any change can make calculated categories, as their definitions say.
+TEST_F(PaneTest, KnowsWhereBoxesAreAfterCategoriesWereCalculated) {
+    const auto shown = [&] { return box({"By Products", "Tents"}); };
+    pane.setFolded(shown(), false);
+    const std::uint32_t before = pane.layout().find(shown())->node.breadth;
+    products.findCategory("Summer").rename("Winter");
+    pane.refresh();
+    EXPECT_EQ(pane.layout().find(shown())->node.breadth, before + 1);
+    ASSERT_TRUE(pane.reveal(products.findCategory("Tunnel")));
+    pane.select({});
+    click(box({"By Products", "Tents", "Tunnel"}));
+    EXPECT_THAT(selected(), ElementsAre("Tunnel"));
+}
+
 TEST_F(PaneTest, WhatIsSelectedCanBeDraggedAway) {
     struct Taker : QWidget {
         Taker() { setAcceptDrops(true); }

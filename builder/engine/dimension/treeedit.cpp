@@ -4,7 +4,7 @@
 #include <charconv>
 
 #include "builder/engine/dimension/calculated.h"
-#include "builder/engine/dimension/diagram.h"
+#include "builder/engine/dimension/diagramrows.h"
 #include "builder/engine/dimension/special.h"
 #include "builder/engine/dimension/view.h"
 #include "builder/engine/session/progress.h"
@@ -238,6 +238,7 @@ void relink(Ref<CategoryLink> link, Ref<Category> parent, Ref<Category> before) 
         childrenOf.addFirst(part, link);
     ++edit(part).childCount;
     if (place) ++orderChanges;
+    diagramRows().forget();
     hideParent(link);
     refreshOrder(link);
 }
@@ -247,6 +248,7 @@ void ParentUnlinkKidRef(Ref<Category> parent, Ref<CategoryLink> link) {
     leaveKeys(link);
     const Ref<ParentPart> part = parent->part;
     ++orderChanges;
+    diagramRows().forget();
     childrenOf.remove(part, link);
     --edit(part).childCount;
     const Ref<Category> child = link->child;

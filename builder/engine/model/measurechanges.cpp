@@ -291,6 +291,12 @@ Outcome keepTwin(Ref<Measure> measure, const MeasureSettings& settings) {
     return MessageId::None;
 }
 
+// What a folder holds comes to lie in the one above.
+void liftMembers(Ref<Measure> folder) {
+    for (Ref<Measure> member : modelMeasures.of(session().application))
+        if (member->parent == folder) change(member, &Measure::parent, folder->parent);
+}
+
 // A source column goes with neither a calculation nor a count, and all sources must agree.
 Outcome checkAssociations(Ref<Measure> measure, const MeasureSettings& settings) {
     const bool associated = MeasureIsRegular(measure);
@@ -311,8 +317,10 @@ Outcome update(Ref<Measure> measure, const MeasureSettings& settings) {
     TRY(checkAssociations(measure, settings));
     TRY(rename(measure, cleanName(settings.name)));
     const auto before = std::tuple(measure->parent, measure->weight, measure->timeWeight, measure->duplicatesWeight);
+    const bool wasFolder = measure->folder;
     MeasureSetIsFolder(measure, settings.folder);
     MeasureSetParentId(measure, settings.parent);
+    if (wasFolder && !measure->folder) liftMembers(measure);
     change(measure, &Measure::reverseSign, settings.reverseSign);
     change(measure, &Measure::isCurrency, settings.isCurrency);
     if (UniqueSetTag(measure->id, settings.shortName)) noteChanged(measure);
@@ -388,9 +396,7 @@ Outcome removeAllocations(Ref<Measure> measure) {
 
 Outcome erase(Ref<Measure> measure) {
     const Ref<Application> model = session().application;
-    if (measure->folder)
-        for (Ref<Measure> child : modelMeasures.of(model))
-            if (child->parent == measure) change(child, &Measure::parent, measure->parent);
+    liftMembers(measure);
     repaint({VisualKind::CubeSheet, VisualKind::DimensionMap, VisualKind::LevelSheet, VisualKind::MeasureList,
              VisualKind::MeasureSheet, VisualKind::UserClassSheet});
     tellLeaves(measure);

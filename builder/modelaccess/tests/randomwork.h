@@ -13,7 +13,7 @@ class RandomWork {
     RandomWork(const TestModel& test, unsigned seed) : model_(test.model), random_(seed) {}
 
     // Picks a thing to do and something to do it with. Throws what the model refuses.
-    std::string step(bool withMeasures = true) {
+    std::string step() {
         using Work = void (RandomWork::*)();
         static constexpr std::pair<const char*, Work> Works[] = {
             {"rename", &RandomWork::rename},        {"describe", &RandomWork::describe},
@@ -24,7 +24,7 @@ class RandomWork {
             {"drill path", &RandomWork::drillPath}, {"dimension", &RandomWork::dimension},
             {"allocate", &RandomWork::allocate},    {"measure", &RandomWork::measure},
         };
-        const auto& [name, work] = Works[number(std::size(Works) - !withMeasures)];
+        const auto& [name, work] = Works[number(std::size(Works))];
         doing = name;
         (this->*work)();
         return name;

@@ -53,7 +53,7 @@ TEST(Layout, StaysRightWhileTheModelChanges) {
     }
     for (int step = 0; step < Steps; ++step) {
         try {
-            work.step(false);
+            work.step();
         } catch (const LwError&) {
             // Refused: nothing has changed.
         }
@@ -63,9 +63,10 @@ TEST(Layout, StaysRightWhileTheModelChanges) {
         const Box& box = boxes[random() % boxes.size()];
         if (box.kind == BoxKind::Category) diagram.setFolded(box.node, random() % 4 == 0);
 
+        const std::string shown = drawn(diagram);  // before another one is opened, which works all rows out anew
         const LwDiagram fresh = LwDiagram::open(base, diagram.view());
         fresh.unfold(diagram.branches());
-        ASSERT_EQ(drawn(diagram), drawn(fresh)) << "after step " << step << ", " << work.doing;
+        ASSERT_EQ(shown, drawn(fresh)) << "after step " << step << ", " << work.doing;
         fresh.close();
     }
 

@@ -170,7 +170,7 @@ TEST_F(MeasureTest, AWeightStaysWhileItWeighs) {
     EXPECT_EQ(MeasureDelete(units), MessageId::None);
 }
 
-TEST_F(MeasureTest, DeletingAFolderLiftsWhatItHolds) {
+TEST_F(MeasureTest, AFolderThatGoesLiftsWhatItHolds) {
     MeasureSettings folder;
     folder.folder = true;
     const Ref<Measure> outer = makeMeasure("Outer", {}, folder);
@@ -184,6 +184,10 @@ TEST_F(MeasureTest, DeletingAFolderLiftsWhatItHolds) {
     EXPECT_EQ(MeasureGetParentId(measure), outer);
     MeasureSetParentId(outer, outer);
     EXPECT_FALSE(MeasureGetParentId(outer));
+
+    // The same when a folder becomes a plain measure.
+    EXPECT_EQ(changed(outer, [](MeasureSettings& m) { m.folder = false; }), MessageId::None);
+    EXPECT_FALSE(MeasureGetParentId(measure));
 }
 
 TEST_F(MeasureTest, ValuesArriveAtTheLowestLevelThatTheirSourcesTell) {
