@@ -187,6 +187,16 @@ class Axis {
                 for (MemberTree::Node node = 0; node < content_.blocks[block][group].tree->size(); ++node)
                     visit(Home{block, group, node});
     }
+    template <class Visitor>
+    void forEachCalculated(Visitor&& visit) const {
+        for (int block = 0; block < static_cast<int>(content_.blocks.size()); ++block)
+            for (int group = 0; group < static_cast<int>(content_.blocks[block].size()); ++group) {
+                const MemberTree& tree = *content_.blocks[block][group].tree;
+                for (MemberTree::Node node = tree.findCategory(0); node != MemberTree::NoNode;
+                     node = tree.findCategory(0, node + 1))
+                    visit(Home{block, group, node});
+            }
+    }
     // The leaf of each group at a position, from the outermost group to the innermost; none for "Other".
     void leavesAt(Position position, List list, std::vector<Home>& leaves) const;
     const Group& group(const Home& home) const { return content_.blocks[home.block][home.group]; }

@@ -160,11 +160,9 @@ Outcome Editor::putRank(Place decider, const Axis::Home& home, const Member& own
 
 std::vector<MemberId> Editor::ranksOn(const Axis& axis) const {
     std::vector<MemberId> ranks;
-    for (const Block& block : axis.content().blocks)
-        for (const Group& group : block)
-            for (MemberTree::Node node = group.tree->findCategory(0); node != MemberTree::NoNode;
-                 node = group.tree->findCategory(0, node + 1))
-                if (state_.members[group.tree->member(node)].rank) ranks.push_back(group.tree->member(node));
+    axis.forEachCalculated([&](const Axis::Home& home) {
+        if (axis.own(home).rank) ranks.push_back(axis.member(home));
+    });
     return ranks;
 }
 

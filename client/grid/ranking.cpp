@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <numeric>
+#include <set>
 #include <utility>
 
 #include "client/grid/cellreader.h"
@@ -22,27 +23,38 @@ int Ranking::ordinal(std::uint32_t rankKey, Position other) const {
 
 // ---- Ranks and the members that decide them
 
-std::vector<Ranking::Rank> Ranking::ranksOn(const Axis& axis) const {
+std::vector<Ranking::Rank> Ranking::allRanks() const {
     std::vector<Rank> ranks;
-    for (int block = 0; block < static_cast<int>(axis.content().blocks.size()); ++block)
-        for (int group = 0; group < static_cast<int>(axis.content().blocks[block].size()); ++group) {
-            const MemberTree& tree = *axis.content().blocks[block][group].tree;
-            for (MemberTree::Node node = tree.findCategory(0); node != MemberTree::NoNode;
-                 node = tree.findCategory(0, node + 1)) {
-                if (!state_.members[tree.member(node)].rank) continue;
-                const Axis::Home home{block, group, node};
-                axis.forEachStretch(home, 0, [&](Span stretch) {
-                    for (Position position = stretch.first; position <= stretch.last; ++position)
-                        ranks.push_back({home, position});
-                    return true;
-                });
-            }
-        }
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns}) {
+        const Axis& axis = state_.axis(id);
+        axis.forEachCalculated([&](const Axis::Home& home) {
+            if (!axis.own(home).rank) return;
+            axis.forEachStretch(home, 0, [&](Span stretch) {
+                for (Position position = stretch.first; position <= stretch.last; ++position)
+                    ranks.push_back({&axis, home, position, axis.member(home), axis.key(position, List::Actual)});
+                return true;
+            });
+        });
+    }
     return ranks;
 }
 
+bool Ranking::holdsOrdinals(PoolNumber expression) const {
+    return state_.pool.isExpression(expression) && state_.calculations->facts(expression).has(ExpressionFacts::HasRank);
+}
+
+bool Ranking::holdsOrdinals(const Axis& axis) const {
+    bool isHolding = false;
+    axis.forEachCalculated([&](const Axis::Home& home) {
+        const Member& own = axis.own(home);
+        isHolding = isHolding || (!own.rank && holdsOrdinals(own.expression));
+    });
+    return isHolding;
+}
+
 // The position that differs from the rank's own only in its group, where the ranked member stands.
-Position Ranking::deciderOf(const Axis& axis, const Rank& rank) const {
+Position Ranking::deciderOf(const Rank& rank) const {
+    const Axis& axis = *rank.axis;
     const MemberTree& tree = *axis.group(rank.home).tree;
     const Member& own = axis.own(rank.home);
     const PoolNumber operand = rankedOperand(state_.pool.bytes(own.expression));
@@ -157,28 +169,66 @@ std::vector<std::int32_t> Ranking::fixedOrdinals(const Axis& ranked, const Fixed
 
 // ---- The refresh
 
-void Ranking::govern(AxisId id, const RankInfo& info, std::vector<std::int32_t>& ordinals, std::vector<bool>& hidden) {
-    Axis& axis = state_.axis(id);
-    if (hasOneLevel(axis) && info.sortOrder != SortOrder::None && axis.content().sort.by == SortBy::Nothing) {
-        AxisContent content = axis.content();
-        const auto key = [&](MemberTree::Node node) {
-            const std::int32_t ordinal = ordinals[node];
-            if (ordinal == 0) return std::numeric_limits<std::int32_t>::max();  // behind all others
-            return info.sortOrder == SortOrder::Ascending ? ordinal : -ordinal;
-        };
-        const NodeOrder order =
-            orderSiblings(state_, axis, 0, 0, [&](MemberTree::Node a, MemberTree::Node b) { return key(a) < key(b); });
-        if (reorder(content.blocks[0][0], order)) {
-            axis.setContent(std::move(content));
-            std::vector<std::int32_t> moved;
-            for (const MemberTree::Node node : order) moved.push_back(ordinals[node]);
-            ordinals = std::move(moved);
-        }
+RankInfo Ranking::infoOf(const Rank& rank) const {
+    RankInfo info = *state_.members[rank.member].rank;
+    // 80/20 already leaves out the lesser ones.
+    if (covers(state_.settings.shares, crossing(rank.axis->id()))) info.count = -1;
+    return info;
+}
+
+void Ranking::number(const Rank& rank, bool isFinal, Results& results) {
+    const Axis& ranked = state_.axis(crossing(rank.axis->id()));
+    const RankInfo info = infoOf(rank);
+    const Position decider = deciderOf(rank);
+    if (decider == NoPosition) return;
+    const bool isFixed = !info.repeats && info.fixed;
+    std::vector<std::int32_t> ordinals =
+        isFixed ? fixedOrdinals(ranked, *info.fixed) : this->rank(ranked, decider, info);
+    if (!info.repeats && !isFixed && isFinal)
+        state_.members.edit(rank.member, [&](Member& own) {
+            auto changed = std::make_shared<RankInfo>(*own.rank);
+            changed->fixed = fix(ranked, ordinals);
+            own.rank = std::move(changed);
+        });
+    results.ordinals[rank.key] = std::make_shared<std::vector<std::int32_t>>(std::move(ordinals));
+}
+
+// The new order, by nodes of the old one; empty when nothing moved.
+std::vector<MemberTree::Node> Ranking::orderBy(Axis& ranked, const std::vector<std::int32_t>& ordinals,
+                                               SortOrder sortOrder) {
+    if (!hasOneLevel(ranked) || sortOrder == SortOrder::None || ranked.content().sort.by != SortBy::Nothing) return {};
+    const auto key = [&](MemberTree::Node node) {
+        const std::int32_t ordinal = ordinals[node];
+        if (ordinal == 0) return std::numeric_limits<std::int32_t>::max();  // behind all others
+        return sortOrder == SortOrder::Ascending ? ordinal : -ordinal;
+    };
+    AxisContent content = ranked.content();
+    NodeOrder order =
+        orderSiblings(state_, ranked, 0, 0, [&](MemberTree::Node a, MemberTree::Node b) { return key(a) < key(b); });
+    if (!reorder(content.blocks[0][0], order)) return {};
+    ranked.setContent(std::move(content));
+    return order;
+}
+
+void Ranking::govern(const Rank& rank, const std::vector<Rank>& ranks, Results& results) {
+    const RankInfo info = infoOf(rank);
+    Axis& ranked = state_.axis(crossing(rank.axis->id()));
+    const auto place = static_cast<std::size_t>(ranked.id());
+    results.isOrdered[place] = info.sortOrder != SortOrder::None;
+    const std::vector<MemberTree::Node> order = orderBy(ranked, *results.ordinals.at(rank.key), info.sortOrder);
+    for (const Rank& each : ranks) {  // all that number this axis
+        const auto found = results.ordinals.find(each.key);
+        if (order.empty() || each.axis != rank.axis || found == results.ordinals.end()) continue;
+        std::vector<std::int32_t> moved;
+        for (const MemberTree::Node node : order) moved.push_back((*found->second)[node]);
+        found->second = std::make_shared<std::vector<std::int32_t>>(std::move(moved));
     }
     if (info.count < 0) return;
+    const std::vector<std::int32_t>& ordinals = *results.ordinals.at(rank.key);
+    std::vector<bool>& hidden = results.hidden[place];
     hidden.resize(ordinals.size());
     for (std::size_t position = 0; position < ordinals.size(); ++position)
-        hidden[position] = ordinals[position] == 0 && axis.canHaveOrdinal(static_cast<Position>(position));
+        hidden[position] = ordinals[position] == 0 && ranked.canHaveOrdinal(static_cast<Position>(position));
 }
 
 // So that the order never depends on what was ranked before.
@@ -192,44 +242,34 @@ void Ranking::returnToCubeOrder(AxisId id) {
 }
 
 void Ranking::refresh() {
-    auto results = std::make_shared<Results>();
+    for (const AxisId id : {AxisId::Rows, AxisId::Columns})
+        if (results_->isOrdered[static_cast<std::size_t>(id)]) returnToCubeOrder(id);
+    const std::vector<Rank> ranks = allRanks();
+    const auto results = std::make_shared<Results>();
+    results_ = results;
+    // Calculations may use ordinals, and decide ranks or be numbered by them. They see what is worked out by then and
+    // never what was there before, so in a row of such ranks each needs one more round.
+    const std::array isNumberingOrdinals{holdsOrdinals(state_.axis(AxisId::Columns)),
+                                         holdsOrdinals(state_.axis(AxisId::Rows))};  // by the ranks' axis
+    std::vector<Rank> later;
+    for (const Rank& each : ranks)
+        if (isNumberingOrdinals[static_cast<std::size_t>(each.axis->id())] ||
+            holdsOrdinals(rankedOperand(state_.pool.bytes(state_.members[each.member].expression))))
+            later.push_back(each);
+        else
+            number(each, true, *results);
+    std::set<MemberId> members;
+    for (const Rank& each : later) members.insert(each.member);
+    for (std::size_t rounds = members.size(); rounds > 0; --rounds)
+        for (const Rank& each : later) number(each, rounds == 1, *results);
+
     for (const AxisId id : {AxisId::Rows, AxisId::Columns}) {
-        const Axis& axis = state_.axis(id);
-        const AxisId other = crossing(id);
-        const std::vector<Rank> ranks = ranksOn(axis);
-        if (results_->isOrdered[static_cast<std::size_t>(other)]) returnToCubeOrder(other);
-        // The governing one first, as it orders the axis that the others number.
-        std::vector<const Rank*> inOrder;
-        for (const Rank& rank : ranks) inOrder.push_back(&rank);
-        std::ranges::stable_partition(inOrder, [&](const Rank* rank) { return axis.own(rank->home).rank->governs; });
-        bool isGoverned = false;
-        for (const Rank* rank : inOrder) {
-            RankInfo info = *axis.own(rank->home).rank;
-            // 80/20 already leaves out the lesser ones.
-            if (covers(state_.settings.shares, other)) info.count = -1;
-            const Position decider = deciderOf(axis, *rank);
-            if (decider == NoPosition) continue;
-            std::vector<std::int32_t> ordinals;
-            if (!info.repeats && info.fixed) {
-                ordinals = fixedOrdinals(state_.axis(other), *info.fixed);
-            } else {
-                ordinals = this->rank(state_.axis(other), decider, info);
-                if (!info.repeats)
-                    state_.members.edit(axis.member(rank->home), [&](Member& own) {
-                        auto changed = std::make_shared<RankInfo>(*own.rank);
-                        changed->fixed = fix(state_.axis(other), ordinals);
-                        own.rank = std::move(changed);
-                    });
-            }
-            if (info.governs && !std::exchange(isGoverned, true)) {
-                govern(other, info, ordinals, results->hidden[static_cast<std::size_t>(other)]);
-                results->isOrdered[static_cast<std::size_t>(other)] = info.sortOrder != SortOrder::None;
-            }
-            results->ordinals[axis.key(rank->position, List::Actual)] =
-                std::make_shared<std::vector<std::int32_t>>(std::move(ordinals));
-        }
+        const auto governing = std::ranges::find_if(ranks, [&](const Rank& each) {
+            return each.axis->id() == id && results->ordinals.contains(each.key) && infoOf(each).governs;
+        });
+        if (governing != ranks.end()) govern(*governing, ranks, *results);
     }
-    results_ = std::move(results);
+    if (!ranks.empty()) state_.calculations->forget();  // what they added up with other ordinals
 }
 
 }  // namespace grid

@@ -41,17 +41,25 @@ class Ranking {
 
   private:
     struct Rank {
-        Axis::Home home;
+        const Axis* axis;
+        Axis::Home home;  // with its position, until the axis gets another order
         Position position;
+        MemberId member;
+        std::uint32_t key;
     };
-    std::vector<Rank> ranksOn(const Axis& axis) const;
-    Position deciderOf(const Axis& axis, const Rank& rank) const;
+    std::vector<Rank> allRanks() const;
+    bool holdsOrdinals(PoolNumber expression) const;
+    bool holdsOrdinals(const Axis& axis) const;
+    Position deciderOf(const Rank& rank) const;
+    RankInfo infoOf(const Rank& rank) const;
+    void number(const Rank& rank, bool isFinal, Results& results);
     std::vector<std::int32_t> rank(const Axis& ranked, Position decider, const RankInfo& info) const;
     bool holdsStill(const FixedRanks& fixed) const;
     FixedRanks fix(const Axis& ranked, const std::vector<std::int32_t>& ordinals) const;
     std::vector<std::int32_t> fixedOrdinals(const Axis& ranked, const FixedRanks& fixed) const;
     void returnToCubeOrder(AxisId axis);
-    void govern(AxisId axis, const RankInfo& info, std::vector<std::int32_t>& ordinals, std::vector<bool>& hidden);
+    void govern(const Rank& rank, const std::vector<Rank>& ranks, Results& results);
+    std::vector<MemberTree::Node> orderBy(Axis& ranked, const std::vector<std::int32_t>& ordinals, SortOrder order);
 
     GridState& state_;
     std::shared_ptr<const Results> results_ = std::make_shared<Results>();

@@ -42,10 +42,17 @@ bool mustSort(const GridState& state, AxisId id, bool otherValues) {
     return otherValues || (state.effects & anyMembers);
 }
 
+bool isSortedByOrdinals(const GridState& state, AxisId id) {
+    const SortSettings& sort = state.axis(id).content().sort;
+    return sort.by == SortBy::Value && state.pool.isExpression(sort.decider) &&
+           state.calculations->facts(sort.decider).has(ExpressionFacts::HasRank);
+}
+
 void sort(GridState& state, bool otherValues) {
     for (const AxisId id : allAxes) {
         if (!mustSort(state, id, otherValues)) continue;
         state.goOn();
+        if (isSortedByOrdinals(state, id)) state.ranking.refresh();
         sortAxis(state, id);
     }
 }
