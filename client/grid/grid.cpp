@@ -434,9 +434,7 @@ void Grid::write(support::ArchiveWriter& archive, Record record) {
 
 void Grid::read(support::ArchiveReader& archive, Record record) {
     GridState& state = parts_->state;
-    readWhole([&] {
-        record == Record::Sets ? readSetRecord(archive, state) : readSuppressionRecord(archive, state);
-    });
+    readWhole([&] { record == Record::Sets ? readSetRecord(archive, state) : readSuppressionRecord(archive, state); });
 }
 
 }  // namespace grid

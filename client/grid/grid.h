@@ -69,9 +69,9 @@ class Grid {
     void readNames(pugi::xml_node connection);
     void read(pugi::xml_node specification);
     void writeUndo(pugi::xml_node specification);
-    // In an archive sets and suppression have records of their own; the text there leaves out the sets. writeNames() puts
-    // in all that was referred to since pool().beginWriting(), so let what follows the text be written once before, for
-    // nothing.
+    // In an archive sets and suppression have records of their own; the text there leaves out the sets. writeNames()
+    // puts in all that was referred to since pool().beginWriting(), so let what follows the text be written once
+    // before, for nothing.
     void writeArchived(pugi::xml_node specification);
     enum class Record : std::uint8_t { Sets, Suppression };
     void write(support::ArchiveWriter& archive, Record record);

@@ -44,15 +44,15 @@ class Reader {
                 outline.push_back({0, state_.members.add(own), depth});
                 continue;
             }
-            const auto [first, last] = readReference(element);
-            if (state_.pool.isExpression(first)) own.expression = first;
+            own.expression = readExpression(element);
             MemberId shared = 0;
-            for (PoolNumber number = first; number <= last; ++number) {
+            bool isThere = false;
+            forEachNumber(element, [&](PoolNumber number) {
                 const QmdsId category = state_.pool.id(number);
-                const bool isThere = category != 0 || own.expression != 0;
+                isThere = category != 0 || own.expression != 0;
                 if (isThere) outline.push_back({category, memberFor(own, shared), depth});
-                if (first == last) addMembers(element, isThere ? depth + 1 : depth, outline);
-            }
+            });
+            addMembers(element, isThere ? depth + 1 : depth, outline);
         }
     }
 
@@ -108,6 +108,9 @@ class Reader {
         if (std::string_view(element.attribute("Path").value()) == "alternate") group.path = Path::Alternate;
         if (const pugi::xml_attribute order = element.attribute("Order"); order.as_uint(~0u) < state_.orders.size())
             group.order = state_.orders[order.as_uint()];
+        else if (const std::vector<PoolNumber> kept = split(element.attribute("InOrder").value(), state_.pool);
+                 !kept.empty())
+            group.order = state_.keep(idsOf(kept));
         std::vector<Remembered> remembered;
         for (const pugi::xml_node& category : element.children("Category")) readOwnThings(category, group, remembered);
         std::ranges::sort(remembered, {},
@@ -118,17 +121,17 @@ class Reader {
 
     void readOwnThings(pugi::xml_node element, Group& group, std::vector<Remembered>& remembered) {
         Member own = readMember(element, state_.pool);
-        const auto [first, last] = readReference(element);
-        if (state_.pool.isExpression(first)) {
-            own.expression = first;
+        if (const PoolNumber expression = readExpression(element); expression != 0) {
+            own.expression = expression;
             group.followers.push_back(readFollower(element, own, group));
             return;
         }
         const bool isSummary = std::exchange(own.summary, false);
         MemberId shared = 0;
-        for (PoolNumber number = first; number <= last; ++number)
+        forEachNumber(element, [&](PoolNumber number) {
             if (const QmdsId category = state_.pool.id(number); category != 0)
                 remembered.push_back({category, memberFor(own, shared), isSummary});
+        });
     }
 
     Follower readFollower(pugi::xml_node element, const Member& own, const Group& group) {
@@ -140,14 +143,34 @@ class Reader {
         return follower;
     }
 
-    // One number or, in undo texts, a row of them.
-    std::pair<PoolNumber, PoolNumber> readReference(pugi::xml_node element) const {
+    // What the cube lacks has no place in an order.
+    std::vector<QmdsId> idsOf(const std::vector<PoolNumber>& numbers) const {
+        std::vector<QmdsId> ids;
+        for (const PoolNumber number : numbers)
+            if (const QmdsId id = state_.pool.id(number); id != 0) ids.push_back(id);
+        return ids;
+    }
+
+    // 0: the element stands for categories.
+    PoolNumber readExpression(pugi::xml_node element) const {
         const std::string_view text = element.attribute("RefId").value();
-        const std::size_t dash = text.find('-');
-        const PoolNumber first = state_.pool.parse(text.substr(0, dash));
-        const PoolNumber last = dash == text.npos ? first : state_.pool.parse(text.substr(dash + 1));
-        if (first == 0 || last < first) fail("there is no category \"" + std::string(text) + "\"");
-        return {first, last};
+        const PoolNumber number = text.starts_with('T') ? state_.pool.parse(text) : 0;
+        return state_.pool.isExpression(number) ? number : 0;
+    }
+
+    // One number or, in undo texts, many: "5-900,12".
+    template <class Visit>
+    void forEachNumber(pugi::xml_node element, Visit&& visit) const {
+        std::string_view text = element.attribute("RefId").value();
+        do {
+            const std::string_view row = text.substr(0, text.find(','));
+            const std::size_t dash = row.find('-');
+            const PoolNumber first = state_.pool.parse(row.substr(0, dash));
+            const PoolNumber last = dash == row.npos ? first : state_.pool.parse(row.substr(dash + 1));
+            if (first == 0 || last < first) fail("there is no category \"" + std::string(row) + "\"");
+            for (PoolNumber number = first; number <= last; ++number) visit(number);
+            text.remove_prefix(std::min(row.size() + 1, text.size()));
+        } while (!text.empty());
     }
 
     [[noreturn]] static void fail(const std::string& what) {

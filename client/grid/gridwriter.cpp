@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <charconv>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -13,6 +15,9 @@ namespace grid {
 namespace {
 
 using Node = MemberTree::Node;
+
+// Of an order that the user made once, in files. A longer one would fill them; it is made again by the same sort.
+constexpr std::size_t LongestOrder = 20'000;
 
 class Writer {
   public:
@@ -29,6 +34,7 @@ class Writer {
         const Place current = state_.currentOn(axis.id());
         if (current.position != NoPosition) element.append_attribute("CurPos") = current.position;
         if (current.level != 0) element.append_attribute("CurLevel") = current.level;
+        mustSort_ = use_ != TextUse::Undo && hasLongOrder(content);
         for (const Block& block : content.blocks) writeGroup(element, block, block.size());
         writeSort(element, content);
     }
@@ -41,10 +47,10 @@ class Writer {
         if (other.hidden) element.append_attribute("Hidden") = trueText;
     }
 
-    // Files needn't keep an order that the same sort makes again.
-    static bool isOrdered(const AxisContent& content) {
+    static bool hasLongOrder(const AxisContent& content) {
         return std::ranges::any_of(content.blocks, [](const Block& block) {
-            return std::ranges::any_of(block, [](const Group& group) { return group.order != nullptr; });
+            return std::ranges::any_of(
+                block, [](const Group& group) { return group.order && group.order->size() > LongestOrder; });
         });
     }
 
@@ -55,8 +61,7 @@ class Writer {
         element.append_attribute("SortBy") = sort.by == SortBy::Value ? "values" : "labels";
         element.append_attribute("SortOrder") = orderText(sort.order);
         if (sort.repeats) element.append_attribute("AutoSort") = trueText;
-        const bool mustSort = use_ != TextUse::Undo && isOrdered(content);
-        if (state_.mode == Mode::Explorer && !sort.repeats && !mustSort) element.append_attribute("Applied") = "false";
+        if (state_.mode == Mode::Explorer && !sort.repeats && !mustSort_) element.append_attribute("Applied") = "false";
         if (sort.decider != 0) element.append_attribute("RefIds") = state_.pool.reference(sort.decider).c_str();
         axis.append_attribute("RankOrSort") = "Sort";
     }
@@ -71,6 +76,8 @@ class Writer {
         if (group.order && use_ == TextUse::Undo)
             element.append_attribute("Order") =
                 static_cast<unsigned>(std::ranges::find(state_.orders, group.order) - state_.orders.begin());
+        else if (group.order && !mustSort_)
+            element.append_attribute("InOrder") = inOrder(*group.order).c_str();
         for (const GroupLevel& level : group.levels) {
             pugi::xml_node stored = element.append_child("NestLevel");
             writeExtent(stored, "Extent", level.extent);
@@ -81,6 +88,12 @@ class Writer {
         else
             writeMembers(element, *group.tree);
         writeGroup(element, block, count - 1);
+    }
+
+    std::string inOrder(const std::vector<QmdsId>& categories) {
+        std::vector<PoolNumber> numbers;
+        for (const QmdsId category : categories) numbers.push_back(state_.pool.number(category));
+        return joined(numbers, state_.pool);
     }
 
     // ---- Reporter: the tree
@@ -102,12 +115,17 @@ class Writer {
                 continue;
             }
             pugi::xml_node element = parent.append_child("Category");
-            const PoolNumber number = numberOf(tree, node);
-            const Node last = use_ == TextUse::Undo ? lastOfRun(tree, node, end) : node;
-            writeReference(element, number, last - node, tree.category(node) != 0);
-            writeMember(element, state_.members[tree.member(node)], state_.pool);
-            if (last == node) writeMembers(element, tree, node + 1, tree.end(node));
-            node = tree.end(last);
+            const Member& own = state_.members[tree.member(node)];
+            if (use_ == TextUse::Undo && isPlainLeaf(tree, node)) {
+                node = writeAlike(element, tree, node, end);
+                writeMember(element, own, state_.pool);
+                continue;
+            }
+            const QmdsId category = tree.category(node);
+            writeReference(element, category == 0 ? own.expression : state_.pool.number(category), 0);
+            writeMember(element, own, state_.pool);
+            writeMembers(element, tree, node + 1, tree.end(node));
+            node = tree.end(node);
         }
     }
 
@@ -120,23 +138,29 @@ class Writer {
         element.append_attribute("Set") = static_cast<int>(set - state_.sets.begin()) + 1;
     }
 
-    PoolNumber numberOf(const MemberTree& tree, Node node) {
-        const QmdsId category = tree.category(node);
-        if (category == 0) return state_.members[tree.member(node)].expression;
-        return use_ == TextUse::Undo ? numbers_[node] : state_.pool.number(category);
-    }
+    static bool isPlainLeaf(const MemberTree& tree, Node node) { return tree.isLeaf(node) && tree.category(node) != 0; }
 
-    Node lastOfRun(const MemberTree& tree, Node first, Node end) {
-        const PoolNumber number = numberOf(tree, first);
+    // Leaves side by side that have the same of their own are one element. Answers where they end.
+    Node writeAlike(pugi::xml_node element, const MemberTree& tree, Node first, Node end) {
         const Member& own = state_.members[tree.member(first)];
-        const auto continues = [&](Node node) {
-            return tree.isLeaf(node) && tree.category(node) != 0 && &state_.members[tree.member(node)] == &own &&
-                   numberOf(tree, node) == number + (node - first);
+        std::string numbers;
+        const auto put = [&numbers](char mark, PoolNumber number) {
+            char digits[16] = {mark};
+            const auto [last, error] = std::to_chars(digits + 1, std::end(digits), number);
+            numbers.append(digits + (numbers.empty() ? 1 : 0), last);
         };
-        Node last = first;
-        if (tree.isLeaf(first) && tree.category(first) != 0)
-            while (last + 1 < end && continues(last + 1)) ++last;
-        return last;
+        Node node = first;
+        while (node < end && isPlainLeaf(tree, node) && &state_.members[tree.member(node)] == &own) {
+            Node last = node;
+            while (last + 1 < end && isPlainLeaf(tree, last + 1) && numbers_[last + 1] == numbers_[last] + 1 &&
+                   &state_.members[tree.member(last + 1)] == &own)
+                ++last;
+            put(',', numbers_[node]);
+            if (last > node) put('-', numbers_[last]);
+            node = last + 1;
+        }
+        element.append_attribute("RefId") = numbers.c_str();
+        return node;
     }
 
     // ---- Explorer: what members have of their own, whether they are shown now or not
@@ -178,15 +202,15 @@ class Writer {
 
     std::string referenceOf(QmdsId category) { return state_.pool.reference(state_.pool.number(category)); }
 
-    void writeReference(pugi::xml_node element, PoolNumber number, PoolNumber more, bool isCategory = false) {
-        std::string reference =
-            isCategory && use_ == TextUse::Undo ? std::to_string(number) : state_.pool.reference(number);
+    void writeReference(pugi::xml_node element, PoolNumber number, PoolNumber more) {
+        std::string reference = state_.pool.reference(number);
         if (more > 0) reference += "-" + std::to_string(number + more);
         element.append_attribute("RefId") = reference.c_str();
     }
 
     GridState& state_;
     TextUse use_;
+    bool mustSort_ = false;            // the axis, when the file is read
     std::vector<PoolNumber> numbers_;  // by node of the tree that is written
 };
 

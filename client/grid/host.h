@@ -55,7 +55,8 @@ class Host {
     virtual bool mayBreak(const CategorySet&) { return true; }
     // Whether the user pressed Escape since the change began.
     virtual bool cancelled() { return false; }
-    // What the document and others keep in `ReportSettings`. They read it themselves, before the grid reads its members.
+    // What the document and others keep in `ReportSettings`. They read it themselves, before the grid reads its
+    // members.
     virtual void writeSettings(pugi::xml_node) {}
 };
 

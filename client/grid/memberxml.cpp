@@ -1,7 +1,6 @@
 #include "client/grid/memberxml.h"
 
-#include <string>
-#include <string_view>
+#include <algorithm>
 
 #include "client/support/xml.h"
 
@@ -18,23 +17,6 @@ void writeFlag(pugi::xml_node element, const char* attribute, bool isSet) {
 
 void writeText(pugi::xml_node element, const char* attribute, const std::string& text) {
     if (!text.empty()) element.append_attribute(attribute) = text.c_str();
-}
-
-// Numbers of the pool, joined by commas.
-std::string joined(const std::vector<PoolNumber>& numbers, NamePool& pool) {
-    std::string text;
-    for (const PoolNumber number : numbers) text += (text.empty() ? "" : ",") + pool.reference(number);
-    return text;
-}
-
-std::vector<PoolNumber> split(std::string_view text, const NamePool& pool) {
-    std::vector<PoolNumber> numbers;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(','), text.size());
-        numbers.push_back(pool.parse(text.substr(0, end)));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return numbers;
 }
 
 void writeFixedRanks(pugi::xml_node rankInfo, const FixedRanks& fixed, NamePool& pool) {
@@ -90,6 +72,22 @@ RankInfo readRank(pugi::xml_node element, const NamePool& pool) {
 }
 
 }  // namespace
+
+std::string joined(const std::vector<PoolNumber>& numbers, NamePool& pool) {
+    std::string text;
+    for (const PoolNumber number : numbers) text += (text.empty() ? "" : ",") + pool.reference(number);
+    return text;
+}
+
+std::vector<PoolNumber> split(std::string_view text, const NamePool& pool) {
+    std::vector<PoolNumber> numbers;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find(','), text.size());
+        numbers.push_back(pool.parse(text.substr(0, end)));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return numbers;
+}
 
 void writeFormat(pugi::xml_node element, FormatId format) {
     if (format != NoFormat && format != FormatFromCube) element.append_attribute("Format") = format & ~FormatBit;

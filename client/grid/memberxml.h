@@ -5,6 +5,10 @@
 //       <RankInfo CatCount="5" AutoReRank="false"> <RankCache DimLineFilter="1,4"> <Value RefId="7" Ordinal="1"/> ...
 #pragma once
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include <pugixml.hpp>
 
 #include "client/grid/member.h"
@@ -18,6 +22,10 @@ inline constexpr char trueText[] = "true";
 void writeMember(pugi::xml_node category, const Member& own, NamePool& pool);
 // Throws support::ReadError.
 Member readMember(pugi::xml_node category, const NamePool& pool);
+
+// Numbers of the pool as one text, joined by commas.
+std::string joined(const std::vector<PoolNumber>& numbers, NamePool& pool);
+std::vector<PoolNumber> split(std::string_view text, const NamePool& pool);
 
 // Formats are stored without their bit.
 void writeFormat(pugi::xml_node element, FormatId format);

@@ -12,8 +12,9 @@
 //     <ReportSettings ValueMode="1" Suppress="2" AutoData="false"/>
 //
 // A NestGroup inside another is nested in it, one beside another begins a new block. In an Explorer report its RefId is
-// the owner, and only members with something of their own are written. Undo texts write members in a row that differ
-// only by the next number as one element: RefId="5-900".
+// the owner, and only members with something of their own are written; InOrder names all of them where the user has put
+// them in order once. Undo texts write members in a row that differ only by their numbers as one element:
+// RefId="5-900,12".
 #pragma once
 
 #include <array>
@@ -34,7 +35,7 @@ struct StoredGrid {
     Settings settings;
     std::array<AxisContent, 3> axes;
     std::array<Place, 3> current;
-    std::array<bool, 3> sortAsked{};  // the order isn't kept, but can be made again
+    std::array<bool, 3> sortAsked{};  // the order was too long to be kept, but can be made again
     std::vector<CategorySet> sets;
 };
 

@@ -170,7 +170,8 @@ TEST_F(WholeReportTest, ComesBackFromBothKindsOfFilesAfterAnyChanges) {
                     break;
                 case 5:
                     edit([&](grid::Editor& editor) {
-                        return editor.sort(at.axis, {grid::SortBy::Label, grid::SortOrder(1 + below(2)), 0, true});
+                        return editor.sort(at.axis,
+                                           {grid::SortBy::Label, grid::SortOrder(1 + below(2)), 0, below(2) == 0});
                     });
                     break;
                 case 6:
@@ -284,6 +285,11 @@ TEST_F(ReportTest, KeepsPartsThatItCannotShow) {
         const char* other = name == std::string("parts.qmx") ? "other.qmr" : "other.qmx";
         EXPECT_THAT([&] { report->save(file(other)); }, testing::ThrowsMessage<ReportError>(HasSubstr("can't show")));
         EXPECT_FALSE(std::filesystem::exists(file(other)));
+        const auto copy = report->duplicate(report->grid().mode());
+        NotePart copied;
+        copy->add(copied);
+        EXPECT_EQ(copied.note, "first") << name;
+        copy->remove(copied);
         NotePart part;
         report->add(part);
         EXPECT_EQ(part.note, "first") << name;
