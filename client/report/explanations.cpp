@@ -38,6 +38,33 @@ std::string gathered(const grid::Axis& axis, const cube::Cube& cube) {
     return list;
 }
 
+// Puts the dimension line back as it was.
+class KeptLine {
+  public:
+    explicit KeptLine(cube::DimensionLine& line) : line_(line), before_(line) {}
+    ~KeptLine() { line_ = std::move(before_); }
+    KeptLine(const KeptLine&) = delete;
+    KeptLine& operator=(const KeptLine&) = delete;
+
+  private:
+    cube::DimensionLine& line_;
+    cube::DimensionLine before_;
+};
+
+// For the report's measure, then for the others that the dimension line shows beside it.
+std::string explained(const Report& report, Position row, Position column, Position layer) {
+    cube::DimensionLine& line = report.cube().line();
+    const KeptLine kept(line);
+    const cube::Category measure = line.measure();
+    std::string told = report.grid().cells().explain(row, column, layer);
+    for (std::size_t place = line.firstMeasurePlace(); place < line.size(); ++place) {
+        if (line.shown(place) == measure) continue;
+        line.activateMeasure(place);
+        told += '\n' + report.grid().cells().explain(row, column, layer);
+    }
+    return told;
+}
+
 std::string subsetOf(const Report& report, const cube::Category& category, int set) {
     for (const AxisId axis : grid::allAxes)
         for (const grid::CategorySet* each : report.grid().sets().on(axis))
@@ -60,7 +87,7 @@ std::optional<Explanation> explainCell(const Report& report, Position row, Posit
     explanation.title =
         std::string(text(TextId::ExplainedCell)) + rows.fullLabel(row) + " , " + columns.fullLabel(column);
     if (layer != grid::NoPosition) explanation.title += " , " + layers.fullLabel(layer);
-    explanation.text = grid.cells().explain(row, column, layer == grid::NoPosition ? grid::Cells::CurrentLayer : layer);
+    explanation.text = explained(report, row, column, layer == grid::NoPosition ? grid::Cells::CurrentLayer : layer);
     if (const std::string more = report.looks().explain(row, column, valueAt(grid, row, column)); !more.empty())
         explanation.text += '\n' + more;
     return explanation;

@@ -58,7 +58,6 @@ Report::Report(const Program& program, const Report& original)
         untitled_ = support::text(TextId::UntitledReport, {std::to_string(program_.reports.newNumber())});
         connect(original.cube().source().text(), false);
         read(report, Use::File);
-        parts_.keepLike(original.parts_);
         isModified_ = true;
     });
 }

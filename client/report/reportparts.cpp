@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "client/report/reporttext.h"
+#include "dataserver/util/hex.h"
 
 namespace report {
 
@@ -11,10 +12,12 @@ namespace {
 
 constexpr const char* Settings = "ReportSpecification/ReportSettings";
 
+constexpr const char* KeptItem = "KeptItem";
+
 // What the report writes itself, in both places where parts have elements.
-constexpr std::string_view ownElements[] = {"QMDSConnection", "ReportSpecification", "Plazeum",   "custom_subsets",
-                                            "Filter",         "StandardReporting",   "QueryList", "FormatList",
-                                            "Currency"};
+constexpr std::string_view ownElements[] = {
+    "QMDSConnection",    "ReportSpecification", "Plazeum",    "custom_subsets", "Filter",
+    "StandardReporting", "QueryList",           "FormatList", "Currency",       KeptItem};
 
 bool isOwn(std::string_view name) {
     return std::ranges::find(ownElements, name) != std::end(ownElements);
@@ -149,7 +152,14 @@ void ReportParts::keep(pugi::xml_node from, const std::string& folder) {
             make(kept_.first_child(), folder).append_copy(element);
 }
 
+void ReportParts::readKeptItems(pugi::xml_node report) {
+    for (const pugi::xml_node& element : report.children(KeptItem))
+        if (auto bytes = qmds::fromHex(element.text().get()); bytes && element.attribute("Item").as_int() > 0)
+            keptItems_[static_cast<ReportPart::Item>(element.attribute("Item").as_int())] = std::move(*bytes);
+}
+
 void ReportParts::read(pugi::xml_node report) {
+    readKeptItems(report);
     kept_.reset();
     kept_.append_child("QuellmarkReport");
     keep(report, "");
@@ -163,6 +173,11 @@ void ReportParts::read(pugi::xml_node report) {
 
 void ReportParts::write(pugi::xml_node report) const {
     writeUndo(report);
+    for (const auto& [item, bytes] : keptItems_) {
+        pugi::xml_node element = report.append_child(KeptItem);
+        element.append_attribute("Item") = static_cast<int>(item);
+        element.text() = qmds::toHex(bytes).c_str();
+    }
     for (const char* folder : {"", Settings})
         for (const pugi::xml_node& element : at(kept_.first_child(), folder).children())
             if (!isOwn(element.name())) make(report, folder).append_copy(element);

@@ -19,6 +19,7 @@ class ReportParts {
     void add(ReportPart& part);
     void remove(ReportPart& part);
 
+    // Copies of an archive have what nobody here can read as elements `KeptItem`.
     void write(pugi::xml_node report) const;
     void read(pugi::xml_node report);
     // Behind its length, 0 for none, so that who lacks the part can keep it.
@@ -27,8 +28,6 @@ class ReportParts {
     // What nobody has read can't change its form, and not every part has a place in archives.
     bool fitsText() const { return keptItems_.empty(); }
     bool fitsArchive() const;
-    // What texts don't hold of another report.
-    void keepLike(const ReportParts& other) { keptItems_ = other.keptItems_; }
 
     // Undo texts hold only what can change.
     void writeUndo(pugi::xml_node report) const;
@@ -39,6 +38,7 @@ class ReportParts {
   private:
     bool isClaimed(const std::string& path) const;
     void keep(pugi::xml_node from, const std::string& folder);
+    void readKeptItems(pugi::xml_node report);
 
     std::vector<ReportPart*> parts_;
     pugi::xml_document kept_;

@@ -6,6 +6,8 @@
 
 #include "client/formats/sharedlooks.h"
 #include "client/report/tests/reportfixture.h"
+#include "platform/loader/loader.h"
+#include "platform/settings/settings.h"
 
 namespace report {
 namespace {
@@ -63,6 +65,34 @@ TEST_F(ReportTest, GoesThroughItsStatesBackAndForth) {
         }
         ASSERT_EQ(text(*report), states[at]) << "after step " << step;
     }
+}
+
+TEST_F(ReportTest, GoesOnWhenItsServerIsBack) {
+    const std::string driver = platform::joinPath(platform::programDirectory(), "libtestdriver_rm.so");
+    ASSERT_TRUE(platform::IniFile("mirvane.ini").set("Quellmark Server - QMDSRemote", "Library", driver));
+    const auto breakWith = platform::Library::open(driver)->symbol<void(std::uint16_t)>("qmdsrmTestBreak");
+    constexpr std::uint16_t sessionEnded = 2053;
+
+    const auto report = open("QMDSRemote;demo");
+    const auto rows = [&] {
+        const grid::Axis& axis = report->grid().axis(AxisId::Rows);
+        std::vector<std::string> labels;
+        for (grid::Position row = 0; row < axis.count(); ++row) labels.push_back(axis.fullLabel(row));
+        return labels;
+    };
+    const auto before = rows();
+    ASSERT_TRUE(rename(*report, {AxisId::Rows, 0, 0}, "Green tea"));
+    const auto changed = rows();
+    EXPECT_EQ(changed.front(), "Green tea");
+
+    breakWith(sessionEnded);
+    EXPECT_ANY_THROW(place(*report, AxisId::Columns, "Products"));
+    EXPECT_ANY_THROW(report->refreshFromCube());
+    breakWith(0);
+    report->refreshFromCube();
+    EXPECT_EQ(rows(), changed);
+    report->go(Way::Undo);
+    EXPECT_EQ(rows(), before);
 }
 
 TEST_F(ReportTest, IsOnlyReadWhereAnotherProgramHasItsFile) {

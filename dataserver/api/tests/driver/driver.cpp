@@ -59,6 +59,7 @@ QmdsConnection connect(void* driver, const char* source, bool writes) {
     }
     const auto number = ++self.lastNumber;
     self.connections[number] = {path, writes, file->second, {}, {}};
+    self.error = 0;
     return number;
 }
 
