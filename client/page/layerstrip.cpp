@@ -17,11 +17,13 @@ namespace {
 
 // As stored: at 96 dots an inch.
 constexpr int Padding = 8, ArrowWidth = 24, ArrowSize = 4;
+constexpr int TrackWidth = 120, TrackHeight = 2, ThumbWidth = 8, ThumbHeight = 14;
+constexpr Position ManyLayers = 10;  // too many to step through: a slider leads to them
 constexpr grid::UndoText ChangeLayer{support::TextId::UndoChangeLayer, support::TextId::RedoChangeLayer};
 constexpr int WheelForLayer = 40;  // less than a notch of a wheel
 constexpr int HelpOfLayers = 1199;
 
-enum StripPart : int { Elsewhere, Label, Back, Forth };
+enum StripPart : int { Elsewhere, Label, Back, Forth, Track };
 
 formats::Look lookOf(const Page& page, Position layer) {
     if (page.looks() == nullptr) return {};
@@ -39,8 +41,12 @@ class StripDrawing final : public Drawing {
         const bool hasOthers = strip.count() > 1 && !surface.isPaper();
         forth_ = {room.right - (hasOthers ? scale(ArrowWidth) : 0), room.top, room.right, room.bottom};
         back_ = forth_.moved(-forth_.width(), 0);
+        const bool hasTrack = hasOthers && strip.count() >= ManyLayers && room.width() > 4 * scale(TrackWidth);
+        track_ = {back_.left - (hasTrack ? scale(TrackWidth) : 0), room.top, back_.left, room.bottom};
+        const std::int64_t way = track_.width() - scale(ThumbWidth);
+        if (hasTrack) thumb_ = track_.left + static_cast<int>(way * strip.layer() / (strip.count() - 1));
         const int countWidth = surface.extent(count_, look_.font).width + 2 * scale(Padding);
-        countPlace_ = {back_.left - countWidth, room.top, back_.left, room.bottom};
+        countPlace_ = {track_.left - countWidth, room.top, track_.left, room.bottom};
         const int width = surface.extent(label_, look_.font).width + 2 * scale(Padding);
         labelPlace_ = {room.left, room.top, std::min(room.left + width, countPlace_.left), room.bottom};
     }
@@ -56,6 +62,7 @@ class StripDrawing final : public Drawing {
         surface.setPattern(look_.pattern);
         surface.text(labelPlace_.inset(scale(Padding), 0), label_);
         surface.text(countPlace_.inset(scale(Padding), 0), count_, {.across = formats::Align::Right});
+        drawTrack(surface);
         drawArrow(surface, back_, -1);
         drawArrow(surface, forth_, 1);
         const int line = std::max(1, scale(1));
@@ -67,7 +74,8 @@ class StripDrawing final : public Drawing {
         if (!room_.has(point)) return {};
         Hit hit{.what = Hit::What::Content, .frame = &strip_, .area = room_, .help = HelpOfLayers};
         hit.place = {AxisId::Layers, strip_.layer(), 0};
-        const std::pair<Rect, StripPart> parts[] = {{labelPlace_, Label}, {back_, Back}, {forth_, Forth}};
+        const std::pair<Rect, StripPart> parts[] = {
+            {labelPlace_, Label}, {back_, Back}, {forth_, Forth}, {track_, Track}};
         for (const auto& [place, part] : parts)
             if (place.has(point)) hit.part = part, hit.area = place;
         if (hit.part != Label) return hit;
@@ -79,6 +87,17 @@ class StripDrawing final : public Drawing {
     }
 
   private:
+    void drawTrack(Surface& surface) const {
+        if (track_.isEmpty()) return;
+        const Scale scale = surface.scale();
+        const auto centred = [&](int left, int right, int height) {
+            const int top = (track_.top + track_.bottom - scale(height)) / 2;
+            return Rect{left, top, right, top + scale(height)};
+        };
+        surface.fill(centred(track_.left, track_.right, TrackHeight), Tone::StrongLine);
+        surface.fill(centred(thumb_, thumb_ + scale(ThumbWidth), ThumbHeight), Tone::Text);
+    }
+
     void drawArrow(Surface& surface, const Rect& place, int direction) const {
         if (place.isEmpty()) return;
         const double size = surface.scale()(ArrowSize), x = (place.left + place.right) / 2.0,
@@ -91,7 +110,8 @@ class StripDrawing final : public Drawing {
 
     LayerStrip& strip_;
     const Page& page_;
-    Rect room_, labelPlace_, countPlace_, back_, forth_;
+    Rect room_, labelPlace_, countPlace_, track_, back_, forth_;
+    int thumb_ = 0;
     formats::Look look_;
     std::string label_, count_;
 };
@@ -135,18 +155,27 @@ bool LayerStrip::pointer(const Pointer& pointer) {
     const int part = pointer.hit.part;
     switch (pointer.act) {
         case Pointer::Act::Press:
-            if (part == Back || part == Forth)
+            if (part == Track) {
+                slide_ = {pointer.hit.area, layer()};
+                slideTo(pointer.at.x);
+            } else if (part == Back || part == Forth) {
                 show(layer() + (part == Back ? -1 : 1));
-            else
+            } else {
                 press(pointer);
+            }
             return true;
         case Pointer::Act::Move:
+            if (slide_) return slideTo(pointer.at.x), true;
             if (!std::exchange(mayDrag_, false)) return false;
             page().host().startDrag(page().report().pack(page().selection().members(AxisId::Layers)),
                                     page().report().axis(AxisId::Layers).fullLabel(layer()));
             return true;
         case Pointer::Act::Release:
             mayDrag_ = false;
+            if (const auto slide = std::exchange(slide_, {}); slide && slide->from != layer()) {
+                grid::Change change(page().report(), ChangeLayer);
+                change.done();
+            }
             return true;
         case Pointer::Act::DoubleClick:
             if (part == Label) return drill();
@@ -157,6 +186,17 @@ bool LayerStrip::pointer(const Pointer& pointer) {
             return true;
     }
     return false;
+}
+
+// The report follows the slider; all of its way is one step.
+void LayerStrip::slideTo(int x) {
+    if (count() == 0) return;
+    const std::int64_t last = count() - 1, width = std::max(1, slide_->track.width() - 1);
+    const std::int64_t at = std::clamp<std::int64_t>(x - slide_->track.left, 0, width);
+    const auto wanted = static_cast<Position>((last * at + width / 2) / width);
+    if (wanted == layer()) return;
+    page().report().setCurrent({AxisId::Layers, wanted, 0});
+    page().layOutAgain();
 }
 
 void LayerStrip::press(const Pointer& pointer) {
@@ -189,25 +229,14 @@ bool LayerStrip::drill() {
 // ---- Drops and tips
 
 DropOffer LayerStrip::drop(Point, const Dragged& dragged) {
-    grid::Grid& report = page().report();
-    const bool isExplorer = report.mode() == grid::Mode::Explorer;
+    const bool isExplorer = page().report().mode() == grid::Mode::Explorer;
     const auto* bundle = std::get_if<grid::Bundle>(&dragged.what);
     const grid::Place place{AxisId::Layers, std::max(layer(), 0), 0};
     const grid::Insert how = isExplorer                       ? grid::Insert::Replace
                              : count() > 0 && !dragged.copies ? grid::Insert::Before
                                                               : grid::Insert::After;
     if (isExplorer && (bundle == nullptr || bundle->categories.empty())) return {};
-    const auto drop = [&report, place, how, dragged] {
-        const int* query = std::get_if<int>(&dragged.what);
-        grid::Change change(report, query != nullptr ? grid::UndoText::AddSubset : grid::UndoText::DragCategories);
-        const auto take = dragged.copies ? grid::Editor::Take::Copy : grid::Editor::Take::Move;
-        const grid::Outcome outcome =
-            query != nullptr ? report.sets().insert(place, *query, how)
-                             : report.edit().insert(place, std::get<grid::Bundle>(dragged.what), how, take);
-        if (outcome == grid::Outcome::Done) change.done();
-        return outcome;
-    };
-    return {place, how, {}, drop};
+    return {place, how, {}, [&page = page(), place, how, dragged] { return page.insert(place, how, dragged); }};
 }
 
 std::string LayerStrip::tip(const Hit& hit) const {

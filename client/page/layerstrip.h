@@ -2,6 +2,8 @@
 // layers, and looks as the current layer is formatted.
 #pragma once
 
+#include <optional>
+
 #include "client/grid/grid.h"
 #include "client/page/frame.h"
 
@@ -24,12 +26,18 @@ class LayerStrip final : public Frame {
     void show(grid::Position layer);  // in a step of its own; round the ends
 
   private:
+    struct Slide {
+        Rect track;
+        grid::Position from;  // the layer at first
+    };
     void press(const Pointer& pointer);
     bool drill();
+    void slideTo(int x);
 
     grid::Position anchor_ = 0;  // of a range that Shift selects
     bool mayDrag_ = false;
-    int turned_ = 0;  // of the wheel, since the last layer
+    std::optional<Slide> slide_;  // from press to release
+    int turned_ = 0;              // of the wheel, since the last layer
 };
 
 }  // namespace page

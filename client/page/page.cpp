@@ -304,6 +304,19 @@ grid::Outcome Page::drop() {
     return offer ? offer.drop() : grid::Outcome::NoTarget;
 }
 
+grid::Outcome Page::insert(grid::Place place, grid::Insert how, const Dragged& dragged) {
+    const int* query = std::get_if<int>(&dragged.what);
+    grid::Change change(report_, query != nullptr ? grid::UndoText::AddSubset : grid::UndoText::DragCategories);
+    const auto take = dragged.copies ? grid::Editor::Take::Copy : grid::Editor::Take::Move;
+    const grid::Outcome outcome = query != nullptr
+                                      ? report_.sets().insert(place, *query, how)
+                                      : report_.edit().insert(place, std::get<grid::Bundle>(dragged.what), how, take);
+    if (outcome != grid::Outcome::Done) return outcome;
+    if (report_.mode() == grid::Mode::Explorer) selection_.clear();
+    change.done();
+    return outcome;
+}
+
 grid::Outcome Page::dropOnLayers(const Dragged& dragged) {
     return LayerStrip(*this).drop({}, dragged).drop();
 }

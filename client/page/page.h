@@ -145,6 +145,8 @@ class Page : public report::ReportPart {
 
     // ---- For frames
     void drawAgain() const { host_.repaint(); }
+    // What was dropped takes its place, in one step.
+    grid::Outcome insert(grid::Place place, grid::Insert how, const Dragged& dragged);
     void layOutAgain();
 
   private:

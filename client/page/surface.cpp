@@ -28,7 +28,8 @@ QRectF rectOf(Rect place) {
 QImage pictureOf(const formats::Pattern& pattern, const Theme& theme, bool onPaper) {
     const formats::PatternDots& dots = formats::dotsOf(pattern.style, onPaper);
     QImage picture(8, 8, QImage::Format_RGB32);
-    const QRgb set = theme.color(pattern.foreground).rgb(), clear = theme.color(pattern.background).rgb();
+    const QRgb set = theme.color(pattern, pattern.foreground).rgb(),
+               clear = theme.color(pattern, pattern.background).rgb();
     for (int y = 0; y < 8; ++y)
         for (int x = 0; x < 8; ++x) picture.setPixel(x, y, dots[y] & 0x80 >> x ? set : clear);
     return picture;
@@ -110,13 +111,13 @@ struct Surface::Parts {
 
     QColor textColor() const {
         const bool hasGround = now.pattern.isVisible();
-        return theme.text(now.text, theme.color(hasGround ? groundOf(now.pattern) : Ink(Tone::Ground)));
+        return theme.text(now.text, hasGround ? groundOf(now.pattern) : theme.color(Tone::Ground));
     }
     // What most of the pattern's dots are.
-    Ink groundOf(const formats::Pattern& pattern) const {
+    QColor groundOf(const formats::Pattern& pattern) const {
         int set = 0;
         for (const std::uint8_t row : formats::dotsOf(pattern.style, isPaper())) set += std::popcount(row);
-        return set > 32 ? pattern.foreground : pattern.background;
+        return theme.color(pattern, set > 32 ? pattern.foreground : pattern.background);
     }
 
     double topOf(Rect place, Down down, int height) const {
@@ -194,7 +195,7 @@ struct Surface::Parts {
         }
         const auto* pattern = std::get_if<formats::Pattern>(&fill);
         if (pattern == nullptr || !pattern->isVisible()) return Qt::NoBrush;
-        if (pattern->style == 1) return theme.color(Ink(pattern->foreground));
+        if (pattern->style == 1) return theme.color(*pattern, pattern->foreground);
         return QBrush(pictureOf(*pattern, theme, isPaper()));
     }
 

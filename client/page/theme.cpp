@@ -62,6 +62,11 @@ QColor Theme::color(Ink ink) const {
     return color == formats::White ? this->color(Tone::Ground) : chosen(color);
 }
 
+QColor Theme::color(const formats::Pattern& pattern, formats::Color part) const {
+    const bool isUsual = pattern.foreground == formats::Black && pattern.background == formats::White;
+    return isUsual ? color(Ink(part)) : chosen(part);
+}
+
 QColor Theme::text(Ink ink, const QColor& ground) const {
     if (const Tone* tone = std::get_if<Tone>(&ink)) return color(*tone);
     const formats::Color told = std::get<formats::Color>(ink);

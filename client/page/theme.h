@@ -12,6 +12,7 @@
 #include <QColor>
 
 #include "client/formats/color.h"
+#include "client/formats/pattern.h"
 
 class QPalette;
 
@@ -38,7 +39,9 @@ class Theme {
     static Theme paper();
 
     QColor color(Tone tone) const { return tones_[static_cast<std::size_t>(tone)]; }
-    QColor color(Ink ink) const;                       // of fills and lines
+    QColor color(Ink ink) const;  // of fills and lines
+    // Of a pattern's dots and what lies between them. Both stay as they were chosen, so that they go together.
+    QColor color(const formats::Pattern& pattern, formats::Color part) const;
     QColor text(Ink ink, const QColor& ground) const;  // of text on a ground
     bool isDark() const { return color(Tone::Ground).lightness() < 128; }
 

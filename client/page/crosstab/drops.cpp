@@ -116,18 +116,7 @@ DropOffer Crosstab::drop(Point point, const Dragged& dragged) {
 DropOffer Crosstab::offer(const Landing& target, Insert how, const Dragged& dragged) {
     grid::Place place = target.place;
     if (how == Insert::InsideHere || how == Insert::InsideAll) place.level = target.innermost;
-    const auto drop = [this, place, how, dragged] {
-        const int* query = std::get_if<int>(&dragged.what);
-        grid::Change change(report(), query != nullptr ? grid::UndoText::AddSubset : grid::UndoText::DragCategories);
-        const auto take = dragged.copies ? grid::Editor::Take::Copy : grid::Editor::Take::Move;
-        const grid::Outcome outcome =
-            query != nullptr ? report().sets().insert(place, *query, how)
-                             : report().edit().insert(place, std::get<grid::Bundle>(dragged.what), how, take);
-        if (outcome != grid::Outcome::Done) return outcome;
-        if (report().mode() == grid::Mode::Explorer) page().selection().clear();
-        change.done();
-        return outcome;
-    };
+    const auto drop = [this, place, how, dragged] { return page().insert(place, how, dragged); };
     return {place, how, markOf(target.zones, how, scale_(MarkWidth)), drop};
 }
 

@@ -211,6 +211,10 @@ TEST(Themes, TextsStandOutOnADarkDesktop) {
     EXPECT_EQ(dark.text(bright, ground), QColor(255, 220, 0));
     EXPECT_EQ(dark.text(formats::Black, dark.color(Ink(bright))), QColor(Qt::black));  // on a ground that was chosen
     EXPECT_EQ(Theme::paper().text(green, Qt::white), QColor(0, 128, 0));
+    // Light dots on white, which somebody chose together, keep their white and get black figures.
+    const formats::Pattern dots{.style = 4, .foreground = formats::rgb(160, 200, 255)};
+    EXPECT_EQ(dark.color(dots, dots.background), QColor(Qt::white));
+    EXPECT_EQ(dark.text(formats::Black, dark.color(dots, dots.background)), QColor(Qt::black));
 }
 
 TEST(Places, TilesFillTheirAreaAndDragsStayInside) {

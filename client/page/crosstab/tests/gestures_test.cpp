@@ -91,6 +91,27 @@ TEST_F(GesturesTest, EdgesSizeAllThatIsSelectedInOneStep) {
     EXPECT_EQ(changes, 3);
 }
 
+TEST_F(GesturesTest, ASliderLeadsToOneOfManyLayers) {
+    {
+        grid::Change change(report());
+        ASSERT_EQ(report().edit().setMode(grid::Mode::Reporter), grid::Outcome::Done);
+        Ids layers(11, salescube::Sales);
+        layers.push_back(salescube::Costs);
+        ASSERT_EQ(report().edit().insert({AxisId::Layers, -1, 0}, layers, grid::Insert::After), grid::Outcome::Done);
+        change.done();
+    }
+    const std::string first = text();
+    changes = 0;
+    const Point arrow = find([](const Hit& hit) { return hit.what == Hit::What::Content && hit.area.width() == 24; });
+    const Point track{arrow.x - 120, arrow.y};
+    drag(track, {size.width, track.y});
+    EXPECT_EQ(current(AxisId::Layers).position, 11);
+    EXPECT_NE(text(), first);
+    drag({track.x + 2, track.y}, {0, track.y});
+    EXPECT_EQ(text(), first);
+    EXPECT_EQ(changes, 2);
+}
+
 TEST_F(GesturesTest, KeysReachEveryCellAndHeading) {
     {
         grid::Change change(report());
