@@ -189,6 +189,8 @@ Outcome DrillSetPrimary(Ref<Category> drillPath) {
         for (Ref<DrillPart> other : drillPathsOf.of(rootPart(root))) {
             if (!other->primary) continue;
             const Ref<Category> old = other->category;
+            for (Ref<Level> level = DrillFirstLevel(old); level && !LevelOnDrill(level, drillPath); level = level->next)
+                if (countingMeasure(level)) return MessageId::CountLevelNotInPrimaryPath;
             if (const Outcome error = ApplicationCheckIncremental(MessageId::MayInvalidateAddLevel);
                 error != MessageId::None)
                 return error;

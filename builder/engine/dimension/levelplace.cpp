@@ -268,6 +268,14 @@ Outcome askForUnique(Ref<Level> level) {
     return mayRepeat ? MessageId::SilentCancel : MessageId::None;
 }
 
+// A level that shows the values of another one lies below it.
+bool shareTheirAncestors(Ref<Dimension> dimension) {
+    for (Ref<Level> level; (level = DimensionNextLevel(dimension, level));)
+        if (const auto shared = as<Level>(UniqueObject(LevelShareUniqueId(level))); shared)
+            if (!isFrom(shared->next, level)) return false;
+    return true;
+}
+
 Outcome move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool after) {
     if (!level || !target || level == target) return MessageId::None;
     if (!mayLieOn(level, LevelDrill(target))) return MessageId::OnlyWithinDimension;
@@ -293,6 +301,8 @@ Outcome move(Ref<Level> level, Ref<Level> target, Ref<Category> drillPath, bool 
         if (dimension->time)
             for (const Ref<Category> path : pathsOf(level))
                 if (!isOrdered(path)) return MessageId::DateLevelsOutOfOrder;
+        if (!shareTheirAncestors(dimension)) return MessageId::ShareLevelNotAncestor;
+        if (countingMeasure(level) && !LevelInPrimaryDrill(level)) return MessageId::CountLevelNotInPrimaryPath;
         TRY(DimensionRemoveCalcDefAll(dimension));
     }
     for (const Ref<Level> each : meeting) TRY(LevelSetUnique(each, true));

@@ -180,7 +180,8 @@ int SpecialMarkUsed(Ref<Category> special) {
         fail(error);
         return Stopped;
     }
-    unsigned state = special->flags.generation;
+    // A calculation needs no members.
+    unsigned state = special->flags.calculated ? Used : special->flags.generation;
     for (Ref<CategoryLink> link : childrenOf.of(special->part)) {
         const int child = CategoryPrimary(link->child) ? static_cast<int>(Used) : SpecialMarkUsed(link->child);
         if (child < 0) return Stopped;

@@ -81,6 +81,19 @@ TEST(DrillPaths, MeetTheOthersAtTheirJoinLevel) {
     EXPECT_EQ(products.levels().find("Product").addDrillDown().kind(), ObjectType::DrillDown);
 }
 
+// "Lines" counts the products.
+TEST(DrillPaths, StayPrimaryWhileAMeasureCountsTheirLevels) {
+    const TestModel test;
+    const LwDimension products = test.model.dimensions().find("Products");
+    Edit<LwLevel> size = products.primaryDrillDown().newLevel();
+    size->name = "Size";
+    size->unique = true;
+    size->associations = {{.label = "Product"}};
+    Edit<LwDrillDown> bySize(size.update().addDrillDown());
+    bySize->primary = true;
+    EXPECT_EQ(failureOf([&] { bySize.update(); }).number, MessageId::CountLevelNotInPrimaryPath);
+}
+
 TEST(Calendars, ADateDimensionIsMadeInOneStep) {
     const TestModel test;
     const LwModel& model = test.model;

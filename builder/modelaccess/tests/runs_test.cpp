@@ -17,6 +17,17 @@ TEST(Runs, MakeACubeFromATextFile) {
     EXPECT_TRUE(shop.host.changes.back().everything);
 }
 
+TEST(Runs, PutCalculatedSpecialsIntoCubes) {
+    Sales shop;
+    generateCategories(shop.model);
+    Edit<LwCategory> edit = shop.model.dimensions().find("Products").newSpecial();
+    edit->code = "Lead of tents";
+    edit->expression = R"("Tents" - "Lamps")";
+    edit.update();
+    buildCubes(shop.model);
+    EXPECT_EQ(total(shop.file("Sales.mdc"), "Revenue", "Products", "Lead of tents"), "32");
+}
+
 TEST(Runs, ATrialLeavesTheNextBuildWhole) {
     Sales shop;
     buildCubes(shop.model, {.rows = 2});

@@ -188,8 +188,13 @@ TEST_F(LevelTest, RefusesSettingsThatDontFit) {
     EXPECT_EQ(LevelOk(year, settings), MessageId::ShareObjectInvalid);
     settings.share = year->id;
     EXPECT_EQ(LevelOk(year, settings), MessageId::ShareLevelNotAncestor);
-    const Ref<Dimension> regular = makeDimension("Products", {"Line"});
-    EXPECT_EQ(set(level(regular, "Line"), DateFunction::Year), MessageId::DateFunctionInRegularDimension);
+    const Ref<Dimension> regular = makeDimension("Products", {"Line", "Product"});
+    const Ref<Level> line = level(regular, "Line"), product = level(regular, "Product");
+    EXPECT_EQ(set(line, DateFunction::Year), MessageId::DateFunctionInRegularDimension);
+    settings = levelSettings(product);
+    settings.share = line->id;
+    ASSERT_EQ(LevelOk(product, settings), MessageId::None);
+    EXPECT_EQ(LevelMoveBefore(product, line), MessageId::ShareLevelNotAncestor);
 }
 
 TEST_F(LevelTest, ItsFirstSourceColumnReplacesTypedCategories) {
