@@ -1,6 +1,11 @@
 // The builder's windows. `loomwright` becomes this program unless a batch run was asked for.
 #include <cstdio>
+#include <functional>
 #include <optional>
+#include <utility>
+
+#include <QEvent>
+#include <QWindow>
 
 #include "builder/language/installation.h"
 #include "builder/language/preferences.h"
@@ -18,6 +23,22 @@
 namespace {
 
 using namespace windows;
+
+// Takes a step once a window is on the screen. Work that begins before leaves black what wasn't painted yet.
+class OnceShown : public QObject {
+  public:
+    OnceShown(QWidget& window, std::function<void()> step) : step_(std::move(step)) {
+        window.windowHandle()->installEventFilter(this);
+    }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Expose && step_)
+            QMetaObject::invokeMethod(this, std::exchange(step_, {}), Qt::QueuedConnection);
+        return false;
+    }
+
+  private:
+    std::function<void()> step_;
+};
 
 // What was asked for on the command line. False: the program ends.
 bool begin(BuilderWindow& window, const document::CommandLine& line) {
@@ -43,14 +64,9 @@ int run(desktop::Application& program, const document::CommandLine& line) {
         trees.emplace(QStringLiteral("Mirvane.Loomwright.HiddenApp"), QDBusConnection::sessionBus());
     window.show();
     if (line.logo && language::GetCompanyName() == "mirvane") (new Splash(window))->show();
-    // Once the window is there, so that it is seen while a model opens.
-    bool stays = true;
-    QMetaObject::invokeMethod(
-        &window,
-        [&] {
-            if (!(stays = begin(window, line))) program.exit(line.demonstrate ? 1 : 0);
-        },
-        Qt::QueuedConnection);
+    const OnceShown opening(window, [&] {
+        if (!begin(window, line)) program.exit(line.demonstrate ? 1 : 0);
+    });
     return program.exec();
 }
 

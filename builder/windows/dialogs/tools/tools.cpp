@@ -30,11 +30,12 @@ constexpr Candidate candidates[] = {
 };
 
 void showClient(BuilderWindow& window) {
-    std::vector<std::string> arguments{"-nologo"};
     const Document& document = window.document();
-    if (document.isOpen())
-        if (const LwCube cube = document.model().cubes()[0]) arguments.push_back(cube.file());
-    startTool(Tool::Client, arguments);
+    const LwCube cube = document.isOpen() ? document.model().cubes()[0] : LwCube();
+    if (cube && language::FileExists(cube.file()))
+        explore(cube.file());
+    else
+        startTool(Tool::Client, {"-nologo"});
 }
 
 // Whether it is there is looked up once.
@@ -66,6 +67,10 @@ void startTool(Tool tool, const std::vector<std::string>& arguments) {
     const std::string program = findTool(tool);
     if (program.empty() || !QProcess::startDetached(desktop::qt(program), passed))
         ask(messageOf({MessageId::CannotStartApplication}));
+}
+
+void explore(const std::string& cube) {
+    startTool(Tool::Client, {"-nologo", "/E=" + cube});
 }
 
 void addTools(Registry& registry) {

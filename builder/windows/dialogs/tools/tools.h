@@ -12,5 +12,7 @@ enum class Tool { QueryTool, Client, Cronwell, DirectoryTool, Modeller, Connecti
 std::string findTool(Tool tool);
 // With these arguments, which no shell ever reads. Tells the user when it can't be started.
 void startTool(Tool tool, const std::vector<std::string>& arguments = {});
+// Opens a cube's file in the client, with figures from the start.
+void explore(const std::string& cube);
 
 }  // namespace windows

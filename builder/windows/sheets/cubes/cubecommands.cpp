@@ -30,7 +30,7 @@ const ObjectHandler handlers[] = {
          return desktop::CommandState(isMadeHere(LwCube(cube)) && LwCube(cube).status() != CubeStatus::New);
      }},
     {desktop::Separator},
-    {ViewCube, [](const LwObject& cube, BuilderWindow&) { startTool(Tool::Client, {LwCube(cube).file()}); },
+    {ViewCube, [](const LwObject& cube, BuilderWindow&) { explore(LwCube(cube).file()); },
      [](const LwObject& cube, BuilderWindow&) {
          static const bool isInstalled = !findTool(Tool::Client).empty();
          return desktop::CommandState(isInstalled && hasFile(LwCube(cube)));
