@@ -45,6 +45,10 @@ void mayRun(const LwModel& model) {
     Record::of(model);
     requireFree();
     if (!access().savepoints.empty()) raise(MessageId::OperationNotAllowed);
+}
+// A run from rows to cubes restarts a job that a killed program left; all others end its chance.
+void mayChange(const LwModel& model) {
+    mayRun(model);
     if (!engine::CanChangeModel()) raise(MessageId::SilentCancel);
 }
 
@@ -138,11 +142,12 @@ std::uint32_t lastTrialRows() {
 // ---- Designing
 
 void designModel(const LwModel& model) {
+    mayChange(model);
     run(model, 0, [] { return withReturn(engine::ILAutoDesign); });
 }
 
 LwCube demonstrate(const LwModel& model, const std::string& path, CharacterType characters) {
-    mayRun(model);
+    mayChange(model);
     const std::string name = platform::splitPath(path).name;
     Edit<LwDataSource> source = model.newSource(typeOf(path));
     source->name = model.freeSourceName(name);
@@ -207,6 +212,7 @@ void resetPartitions(const LwModel& model) {
 }
 
 void loadCurrencyRates(const LwModel& model) {
+    mayChange(model);
     run(model, 0, [] { return withReturn([] { return engine::PopulateCurrency(engine::CurrencyReport::All); }); });
 }
 

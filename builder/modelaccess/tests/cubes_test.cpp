@@ -154,10 +154,15 @@ TEST(Runs, MakeACubeOfAnyFile) {
 
 TEST(Runs, BringBuiltCubesUpToDate) {
     Sales shop;
+    const LwCube second = shop.cube("Second");
     buildCubes(shop.model);
     shop.model.dimensions().find("Products").findCategory("Tents").rename("Shelters");
+    shop.write("Sales.csv", std::string(Sales::Rows) + "Boats,Canoe,Boston,1\n");
     updateCubes(shop.model);
-    EXPECT_EQ(total(shop.sales.file(), "Revenue", "Products", "Tents"), "37");
+    for (const LwCube& cube : {shop.sales, second}) {
+        EXPECT_EQ(total(cube.file(), "Revenue", "Products", "Tents"), "37");
+        EXPECT_EQ(total(cube.file(), "Revenue", "Products", "Boats"), "0");  // without its rows
+    }
     cleanHouse(shop.model, {.date = 20991231});
     EXPECT_FALSE(shop.model.dimensions().find("Products").findCategory("Tents"));
 }

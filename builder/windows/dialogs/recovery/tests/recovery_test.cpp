@@ -82,7 +82,13 @@ TEST(Recovery, FollowsAKilledBuild) {
         editAndLeave(document, folder.file("shop/shop.mdl"));
         document.createCubes();
     });
-    LwHost host;
+    // Building again is no change that would end the chance to do so.
+    struct Restarting : LwHost {
+        Answer show(const Message& message) override {
+            EXPECT_NE(message.number, MessageId::LoseUnfinishedJob);
+            return message.standard;
+        }
+    } host;
     Document document(host);
     const auto left = document.suspended(folder.file("shop/shop.mdl"));
     ASSERT_TRUE(left);
