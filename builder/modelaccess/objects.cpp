@@ -187,7 +187,7 @@ constexpr Ways Families[] = {
     {EngineType::CurrencyTable, nullptr, eraseOne<engine::ApplicationRemoveCurrencyTable, engine::CurrencyTable>},
     {EngineType::Currency, nullptr, eraseOne<engine::CurrencyRemoveCurrency, engine::Currency>},
     {EngineType::ConversionRate, nullptr, eraseRate},
-    {EngineType::Query, renameSource, eraseSource, moveOne<engine::QueryListMove, engine::Query>, ObjectType::Source},
+    {EngineType::Query, renameSource, eraseSource, moveOne<engine::QueryListMove, engine::Source>, ObjectType::Source},
     {EngineType::SignOn, renameBySettings<engine::signOnSettings, engine::DatabaseOk, engine::SignOn>,
      eraseOne<engine::DatabaseDelete, engine::SignOn>, moveOne<engine::DatabaseListMove, engine::SignOn>,
      ObjectType::SignOn},
@@ -220,7 +220,8 @@ void require(const void* way) {
 MemberList listWith(Ref<Object> object, const Ways& ways) {
     const Ref<Object> owner =
         object->type == EngineType::Measure ? Ref<Object>(engine::ApplicationId()) : engine::ObjectNextParent(object);
-    return {Record::handle(owner), ways.listed};
+    const bool isOfPackage = object->type == EngineType::Query && owner->type == EngineType::Query;
+    return {Record::handle(owner), isOfPackage ? ObjectType::PackageQuery : ways.listed};
 }
 
 // Before another member, or last.

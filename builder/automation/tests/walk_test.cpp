@@ -101,6 +101,19 @@ TEST_F(Members, OfPackagesWork) {
     EXPECT_THAT(packaged.changeAll(), IsEmpty());
     packaged.open();
     EXPECT_THAT(packaged.callAll(), IsEmpty());
+
+    // Sources can stand anywhere.
+    packaged.open();
+    const std::string model = session.currentModel().path, package = packaged.things.at("lwBIFramewellSource").path;
+    const std::string file = caller.call(model + "/DataSources", "Add", {}).as<Object>()->path;
+    caller.write(file, "Name", "File");
+    caller.call(file, "Update", {});
+    caller.call(package, "Move", {{}, 2});
+    EXPECT_EQ(caller.call(model + "/DataSources", "Item", {2}).as<Object>()->path, package);
+    const std::string queries = package + "/FramewellQueries";
+    const std::string first = caller.call(queries, "Item", {1}).as<Object>()->path;
+    caller.call(first, "Move", {{}, 2});
+    EXPECT_EQ(caller.call(queries, "Item", {2}).as<Object>()->path, first);
 }
 
 }  // namespace

@@ -286,13 +286,13 @@ void QueryListLink(Ref<Query> query, unsigned position) {
     for (Ref<Column> column : columnsOf.of(query)) tellNamers(column);
 }
 
-void QueryListMove(Ref<Query> query, unsigned position) {
-    if (query->parent)
-        moveTo(packageQueries, query->parent, query, position);
+void QueryListMove(Ref<Source> source, unsigned position) {
+    if (const auto query = as<Query>(source); query && query->parent)
+        moveTo(packageQueries, query->parent, source, position);
     else
-        moveTo(modelSources, session().application, query, position);
+        moveTo(modelSources, session().application, source, position);
     repaint({VisualKind::QueryList});
-    ObjectNoteUpdate(query, UpdateAction::SourceList);
+    ObjectNoteUpdate(source, UpdateAction::SourceList);
 }
 
 Ref<Visual> QueryPSCreate() {

@@ -213,7 +213,7 @@ void QueryRemoveFilter(Ref<Query> query, Ref<Filter> filter);
 Ref<Query> QueryCreate(ObjectId id = 0);
 char defaultFieldSeparator();
 void QueryListLink(Ref<Query> query, unsigned position = LastPosition);  // of the model
-void QueryListMove(Ref<Query> query, unsigned position);
+void QueryListMove(Ref<Source> source, unsigned position);  // of the model, or of its package
 Outcome QueryDelete(Ref<Query> query);
 
 struct QuerySettings {
