@@ -111,7 +111,7 @@ void ModelView::selectionChanged() {
 }
 
 void ModelView::refreshViewer(const Changes& changes) {
-    if (viewer_ && viewer_->isVisibleTo(this)) viewer_->refresh(changes);
+    if (viewer_) viewer_->refresh(changes);
 }
 
 bool ModelView::canPrint() const {

@@ -71,7 +71,7 @@ ViewerPage* ViewerPane::current() const {
 }
 
 void ViewerPane::refresh(const Changes& changes) {
-    if (current()) current()->refresh(changes);
+    for (int i = 0; i < pages_->count(); ++i) page(i)->refresh(changes);
 }
 
 bool ViewerPane::settle() {

@@ -101,9 +101,14 @@ bool SourcePreview::showObject(const LwObject& object) {
     return true;
 }
 
-void SourcePreview::await() {
+void SourcePreview::forget() {
+    rest_.stop();
     grid_->setRows(nullptr);
     rows_.reset();
+}
+
+void SourcePreview::await() {
+    forget();
     grid_->showMessage("Loading...");
     rest_.start();
 }
@@ -131,7 +136,9 @@ void SourcePreview::refresh(const Changes& changes) {
     for (const auto* objects : {&changes.made, &changes.changed, &changes.moved})
         stale = stale ||
                 std::ranges::any_of(*objects, [&](const LwObject& each) { return each.exists() && concerns(each); });
-    if (stale && source_ && isVisible()) await();
+    if (!stale || !source_) return;
+    if (isVisible()) return await();
+    forget();
 }
 
 void SourcePreview::showColumn() {

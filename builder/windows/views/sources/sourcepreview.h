@@ -34,6 +34,7 @@ class SourcePreview : public ViewerPage, public desktop::CommandTarget {
 
   private:
     void await();
+    void forget();  // they are read again when they are to be seen
     void load();
     void showColumn();
     void follow();

@@ -61,6 +61,22 @@ TEST(SourcePreview, ShowsTheFirstRowsOnceTheSelectionRests) {
     EXPECT_EQ(utf8(QApplication::clipboard()->text()).substr(0, 14), "Store\r\nHamburg");
 }
 
+TEST(SourcePreview, ReadsAgainWhatChangedWhileItWasHidden) {
+    Viewer shop;
+    shop.select(SourcesView, shop.source("Products"));
+    shop.await();
+    test::choose(SourceViewer);
+    std::ofstream(shop.file("one.csv")) << "Line,Product,Description\nTents,Dome tent,Tent\n";
+    Edit<LwDataSource> products(shop.source("Products"));
+    products->path = shop.file("one.csv");
+    test::answer("No");  // to the same path for all sources
+    products.update();
+    test::choose(SourceViewer);
+    shop.await();
+    ASSERT_TRUE(shop.grid().rows());
+    EXPECT_EQ(shop.grid().rows()->rowCount(), 1);
+}
+
 TEST(SourcePreview, SaysWhyThereAreNoRows) {
     Viewer shop;
     std::filesystem::remove(shop.file("products.csv"));
