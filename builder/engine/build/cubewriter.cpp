@@ -331,6 +331,10 @@ Outcome CubeWriter::write(std::byte* bytes, std::uint16_t height, QmdsId head) {
     return done ? MessageId::None : failure();
 }
 
+Outcome CubeWriter::settle() {
+    return file_.settleRows() ? MessageId::None : failure();
+}
+
 void CubeWriter::traceSize(std::size_t records) {
     CallTrace& trace = file_.trace();
     if (trace.shows(CubeCall::DataSize)) trace.line(CubeCall::DataSize, records, plan_.layout().size());

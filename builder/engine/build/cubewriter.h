@@ -26,6 +26,7 @@ class CubeWriter : public CellSink {
     // Only a new cube does: in one that has rows each finds its partition itself.
     bool takesPartitions() const override { return isNew(); }
     Outcome write(std::byte* record, std::uint16_t height, QmdsId head) override;
+    Outcome settle() override;
     void traceSize(std::size_t records);  // that are written next
     // The file beside the cube that names the members of a time-based partitioned one: codes of categories, and paths.
     Outcome writeDefinition(const std::vector<std::pair<std::string, std::string>>& members);

@@ -230,13 +230,17 @@ Outcome Build::writePass(CubeWork& work, CellSink& sink, const WritePass& pass, 
         if (pass.number == 0) plan.weighCell(record);
         error = plan.eachRow(cell, write);
         constexpr std::int64_t BetweenPolls = 1 << 16;
-        if (++written % BetweenPolls == 0 && isStopped()) error = fail(MessageId::Cancelled);
+        if (++written % BetweenPolls == 0) {
+            if (error == MessageId::None) error = sink.settle();
+            if (error == MessageId::None && isStopped()) error = fail(MessageId::Cancelled);
+        }
         if (!pass.division || error != MessageId::None) return error == MessageId::None;
         std::byte* const copy = next.add(1);
         std::memcpy(copy, cell, plan.layout().size());
         summarize(RecordView(copy, plan.layout()), order.word, head, plan);
         return true;
     });
+    if (error == MessageId::None) error = sink.settle();
     if (error == MessageId::None) error = work.records->error();
     if (error == MessageId::None) error = next.error();
     if (error == MessageId::None) error = reportOverflows(plan, merger.overflows());

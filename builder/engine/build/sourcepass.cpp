@@ -71,7 +71,8 @@ Outcome SourcePass::readRows() {
     constexpr std::uint32_t Whole = 1000;  // of the gauge
     TRY(PGrssGaugeStart(openSource().reader().done() > 0 ? Whole : 0));
     while (limit == 0 || findings_.row < limit) {
-        RowLimits limits;
+        // Each block is shared out among all cores, which is worth it for more rows than others want at once.
+        RowLimits limits{.rows = 4 * RowsOfBlock};
         if (limit != 0)
             limits.rows = std::min<std::size_t>(limits.rows, (limit - findings_.row + elements_ - 1) / elements_);
         TRY(openSource().nextBlock(limits));

@@ -75,9 +75,11 @@ bool TargetCube::commit() {
     return run(CubeCall::Commit, [this] { return qmdsCommit(cube_); });
 }
 bool TargetCube::rollback() {
+    (void)settleRows();
     return run(CubeCall::Rollback, [this] { return qmdsRollback(cube_); });
 }
 bool TargetCube::close() {
+    (void)settleRows();
     const bool done = run(CubeCall::Close, [this] { return qmdsClose(std::exchange(cube_, 0)); });
     trace_.close();
     return done;
@@ -400,10 +402,25 @@ bool TargetCube::insertRow(const QmdsId* categories, const QmdsValue* values, st
 
 bool TargetCube::insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
                            std::size_t measures) {
-    if (trace_.shows(CubeCall::InsertPartitionData))
-        trace_.row(CubeCall::InsertPartitionData, categories, values, measures, height, head);
-    if (trace_.showsData()) trace_.dataRow(cube_, categories, values, measures);
-    return qmdsInsertPartitionData(cube_, height, head, categories, values) == qmds::StatusOk;
+    if (trace_.shows(CubeCall::InsertPartitionData) || trace_.showsData()) {
+        if (trace_.shows(CubeCall::InsertPartitionData))
+            trace_.row(CubeCall::InsertPartitionData, categories, values, measures, height, head);
+        if (trace_.showsData()) trace_.dataRow(cube_, categories, values, measures);
+        return qmdsInsertPartitionData(cube_, height, head, categories, values) == qmds::StatusOk;
+    }
+    if (!rows_) {
+        std::size_t count = 1;  // with the 0
+        while (categories[count - 1] != 0) ++count;
+        rows_ = std::make_unique<RowQueue>(cube_, count, measures);
+    }
+    if (rows_->add(height, head, categories, values)) return true;
+    rows_.reset();
+    return false;
+}
+
+bool TargetCube::settleRows() {
+    const std::unique_ptr<RowQueue> rows = std::move(rows_);
+    return !rows || rows->settle();
 }
 
 }  // namespace engine

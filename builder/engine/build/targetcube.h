@@ -4,11 +4,13 @@
 // All functions answer false when the data server refuses; it knows why.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "builder/engine/build/calltrace.h"
+#include "builder/engine/build/rowqueue.h"
 
 namespace engine {
 
@@ -90,15 +92,18 @@ class TargetCube {
     bool readRowMeasures();
     bool writeRowMeasures();
 
-    // ---- Rows: one category for each dimension, ended by 0, and one value for each measure
+    // ---- Rows: one category for each dimension, ended by 0, and one value for each measure. One that the data server
+    // refuses may be told with a later one, or by whatever is done next.
 
     bool insertRow(const QmdsId* categories, const QmdsValue* values, std::size_t measures);
     bool insertRow(std::uint16_t height, QmdsId head, const QmdsId* categories, const QmdsValue* values,
                    std::size_t measures);
+    bool settleRows();  // waits until they have arrived
 
   private:
     template <class Call, class... Shown>
     bool run(CubeCall operation, Call&& call, const Shown&... shown) {
+        if (!settleRows()) return false;
         if (trace_.shows(operation)) trace_.line(operation, shown...);
         return call() == qmds::StatusOk;
     }
@@ -110,6 +115,7 @@ class TargetCube {
     bool new_ = false;
     std::vector<QmdsId> rowMeasures_;
     CallTrace trace_;
+    std::unique_ptr<RowQueue> rows_;  // while they come
 };
 
 }  // namespace engine
