@@ -1,3 +1,4 @@
+#include "client/windows/dialogs/fillings.h"
 #include "client/windows/dialogs/preferencepages.h"
 #include "client/windows/dialogs/reportdialogs.h"
 #include "client/windows/dimensions/dimensionbar.h"
@@ -10,6 +11,7 @@ Registry allParts() {
     Registry registry;
     addReportCommands(registry);
     addReportDialogs(registry);
+    addFillings(registry);
     addPreferencePages(registry);
     addDimensions(registry);
     addViewer(registry);

@@ -10,7 +10,9 @@ constexpr int MostPeriods = 100;
 }  // namespace
 
 ForecastDialog::ForecastDialog(std::optional<grid::ForecastMethod> method, int periods, QWidget* parent)
-    : Dialog("Forecast", parent), method_(method ? static_cast<int>(*method) : None), periods_(std::max(periods, 1)) {
+    : Dialog("Forecast", parent),
+      method_(static_cast<int>(method.value_or(grid::ForecastMethod::Trend))),
+      periods_(std::max(periods, 1)) {
     using grid::ForecastMethod;
     desktop::Form form(body());
     bind(form.list("&Method:", {{"None", None},

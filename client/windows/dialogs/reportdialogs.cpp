@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <QApplication>
+#include <QPushButton>
 
 #include "client/formats/calculations/calculator.h"
 #include "client/grid/gridstate.h"
@@ -107,20 +108,21 @@ ActionState canRename(const Scene& scene) {
 
 // ---- Hidden and calculated categories
 
+// Never those that the user hid: he may want them back.
 class DeleteHiddenDialog : public desktop::Dialog {
   public:
-    explicit DeleteHiddenDialog(QWidget* parent) : Dialog("Delete Hidden Categories", parent) {
+    DeleteHiddenDialog(bool suppressesZeros, QWidget* parent) : Dialog("Delete Hidden Categories", parent) {
         desktop::Form form(body());
-        form.note("Delete categories that are hidden:");
-        bind(form.check("By the &user"), byUser_);
-        bind(form.check("By a &rank"), byRank_);
-        bind(form.check("By &zero suppression"), byValue_);
-        bind(form.check("By an &exception"), byException_);
-        addOkCancel();
+        bind(form.check("Hidden by &ranking"), byRank_);
+        bind(form.check("Hidden by &exceptions"), byException_);
+        bind(form.check("Hidden by &zero suppression"), byValue_).usable([suppressesZeros] { return suppressesZeros; });
+        QPushButton* ok = addButton("OK", [this] { accept(); });
+        addButton("Cancel", [this] { reject(); });
+        ok->setEnabled(false);
+        bind.onChange([this, ok] { ok->setEnabled(byRank_ || byValue_ || byException_); });
     }
     grid::HideReasons reasons() const {
         grid::HideReasons reasons;
-        if (byUser_) reasons |= grid::HideReason::User;
         if (byRank_) reasons |= grid::HideReason::Ranked;
         if (byValue_) reasons |= grid::HideReason::Empty;
         if (byException_) reasons |= grid::HideReason::Exception;
@@ -128,11 +130,12 @@ class DeleteHiddenDialog : public desktop::Dialog {
     }
 
   private:
-    bool byUser_ = true, byRank_ = false, byValue_ = false, byException_ = false;
+    bool byRank_ = false, byValue_ = false, byException_ = false;
 };
 
 void deleteHidden(const Scene& scene) {
-    DeleteHiddenDialog dialog(QApplication::activeWindow());
+    const bool suppressesZeros = scene.report.grid().settings().suppress != grid::Directions::None;
+    DeleteHiddenDialog dialog(suppressesZeros, QApplication::activeWindow());
     if (!dialog.run()) return;
     actions::change(scene, grid::UndoText::DeleteCategories,
                     [&](grid::Editor& edit) { return edit.removeHidden(dialog.reasons()); });

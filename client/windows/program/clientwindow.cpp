@@ -60,6 +60,10 @@ constexpr Command windowCommands[] = {
     {ShowHelp, "&Contents", "Opens the help.\nHelp", "", "help-contents"},
     {TakeTour, "Quick &Tour", "Starts the Quellmark Quick Tour.\nQuick Tour"},
     {ShowRoadmap, "Road&map", "Describes the documentation available with Quellmark.\nRoadmap"},
+    {BooksMenu, "&Online Books"},
+    {BookList, "Books"},
+    {MoreHelpList, "Release notes and web support"},
+    {QueryToolList, "Query tool"},
     {AboutProgram, "&About Quellmark", "Shows the version number, system information, and copyright.\nAbout"},
     {Quit, "E&xit", "Quits the application.\nExit", "Ctrl+Q"},
     {Cut, "Cu&t", "Cuts the selection and puts it on the clipboard.\nCut", "Ctrl+X", "edit-cut"},
@@ -121,12 +125,13 @@ void ClientWindow::addCommands() {
     std::map<int, std::vector<int>> menus = {
         {FileMenu,
          {NewReport, OpenReport, CloseReport, CloseAll, Separator, SaveReport, SaveReportAs, SendReport, Separator,
-          RecentReports, Separator, Quit}},
+          QueryToolList, Separator, RecentReports, Separator, Quit}},
         {ViewMenu,
          {ViewNormal, ViewPageWidth, ViewPageLayout, Separator, NextPane, Separator, ToolbarMenu, ShowStatusLine,
           ShowExplanation}},
         {ToolbarMenu, {ToolbarList, Separator, CustomizeToolbars}},
-        {HelpMenu, {ShowHelp, TakeTour, ShowRoadmap, Separator, AboutProgram}},
+        {HelpMenu, {ShowHelp, TakeTour, ShowRoadmap, BooksMenu, MoreHelpList, Separator, AboutProgram}},
+        {BooksMenu, {BookList}},
         {WindowMenu, {NewExplorerReport, NewReporterReport, Separator, Cascade, TileWindows, Separator, WindowList}},
     };
     for (const auto& [menu, entries] : registry_.menus()) {
@@ -139,9 +144,10 @@ void ClientWindow::addCommands() {
     for (int menu = FileMenu; menu <= HelpMenu; ++menu)
         if (menus.contains(menu)) shown.push_back(menu);
     showMenus(shown);
-    addToolbar("Standard", {NewReport, OpenReport, SaveReport, Separator, actions::Undo, actions::Redo, Copy, Separator,
-                            actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, Separator,
-                            actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
+    addToolbar("Standard",
+               {NewReport, OpenReport, SaveReport, Separator, actions::Undo, actions::Redo, Copy, Separator,
+                actions::DrillDown, actions::DrillUp, actions::SwapRowsAndColumns, SortBySelection, Separator,
+                actions::SuppressBoth, actions::SharesOfBoth, Separator, FindInReport, ShowExplanation});
     toolbars().addMenus(registry_.buttons());
     toolbars().setCopies({"Nothing", "Selections", "Report"}, [this](std::size_t what) {
         if (what == 1) commands().run(Copy);
@@ -152,6 +158,9 @@ void ClientWindow::addCommands() {
 void ClientWindow::addLists() {
     desktop::Commands& all = commands();
     all.setList(RecentReports, [this] { return recent_.entries([this](const std::string& path) { open(path); }); });
+    all.setList(BookList, bookEntries);
+    all.setList(MoreHelpList, moreHelpEntries);
+    all.setList(QueryToolList, queryToolEntries);
     all.setList(WindowList, [this] { return area().entries(); });
     all.setList(ToolbarList, [this] { return toolbars().entries(); });
     using Entries = std::vector<desktop::MenuEntry>;

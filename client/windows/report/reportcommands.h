@@ -66,6 +66,10 @@ enum WindowCommand : int {
     ShowHelp,
     TakeTour,
     ShowRoadmap,
+    BooksMenu,
+    BookList,
+    MoreHelpList,
+    QueryToolList,
 
     // ---- Reports, with dialogs or the clipboard
     Cut = 1200,
@@ -84,6 +88,8 @@ enum WindowCommand : int {
     ShowPreferences,
     DeleteHidden,
     ShowCalculatedCategories,
+    SetSubsetPattern,
+    SetBackground,
 
     // ---- In context menus, where no menu round them says what they do
     HideHere = 1250,

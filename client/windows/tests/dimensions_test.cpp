@@ -291,6 +291,17 @@ TEST_F(DimensionsTest, ShowsTheButtonsThatTheUserWants) {
     EXPECT_EQ(utf8(buttons[1]->objectName()), "Add as Layers");  // no longer columns
 }
 
+TEST_F(DimensionsTest, PutsButtonsWhereTheUserWantsThem) {
+    test::key("F8");
+    test::choose(ButtonsRight);
+    test::settle();
+    const auto place = [this](QWidget& part) { return QRect(part.mapTo(&viewer(), QPoint()), part.size()); };
+    const QRect buttons = place(*viewer().findChild<desktop::FlowBar*>()), tree = place(viewer().tree());
+    EXPECT_GT(buttons.left(), tree.right());
+    EXPECT_GT(tree.width(), buttons.width());
+    test::picture(window, "buttons at the right");
+}
+
 TEST_F(DimensionsTest, CarriesCategoriesOverTheReportByKeys) {
     test::key("F8");
     select("All products/Drinks");

@@ -186,6 +186,48 @@ TEST_F(WindowTest, LooksRight) {
     EXPECT_EQ(page().active(), added);
 }
 
+TEST_F(WindowTest, NeverDeletesWhatTheUserHid) {
+    test::choose(actions::ChangeMode);
+    const std::string whole = text();
+    test::click(paper(), heading("Bread"));
+    test::choose(actions::HideSelected);
+    test::onDialog([](QWidget& dialog) {
+        test::checkWindow(dialog);
+        EXPECT_FALSE(test::find("OK").isEnabled());
+        test::press("Hidden by ranking");
+        test::press("OK");
+    });
+    test::choose(DeleteHidden);
+    test::choose(actions::Unhide);
+    EXPECT_EQ(text(), whole);
+}
+
+TEST_F(WindowTest, FillsTheBackground) {
+    const auto fill = [](const char* color, bool isForAll) {
+        test::onDialog([=](QWidget& dialog) {
+            test::pick("Pattern", "Solid");
+            test::pick("Foreground color", color);
+            if (isForAll) test::press("Set as default");
+            test::checkWindow(dialog);
+            test::picture(dialog, "background");
+            test::press("OK");
+        });
+        test::choose(SetBackground);
+    };
+    fill("Yellow", false);
+    const page::FrameProperties& display = page().active()->properties();
+    EXPECT_EQ(display.pattern, (formats::Pattern{.style = 1, .foreground = formats::rgb(255, 255, 0)}));
+    test::picture(window, "background of a display");
+    fill("Aqua", true);
+    EXPECT_FALSE(display.hasOwnPattern);
+    EXPECT_EQ(page().ground().foreground, formats::rgb(0, 255, 255));
+    test::key("Ctrl+Z");
+    EXPECT_TRUE(display.hasOwnPattern);
+    test::key("Ctrl+Z");
+    EXPECT_FALSE(display.hasOwnPattern);
+    EXPECT_FALSE(page().ground().isVisible());
+}
+
 // As a pie will.
 class OneRow : public page::Frame {
   public:

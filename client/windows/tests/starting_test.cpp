@@ -7,10 +7,12 @@
 #include <QTimer>
 #include <QtTest/QTest>
 
+#include "client/windows/program/help.h"
 #include "client/windows/program/startoptions.h"
 #include "client/windows/report/reportcommands.h"
 #include "client/windows/tests/windowfixture.h"
 #include "desktop/dialogs/busy.h"
+#include "platform/settings/settings.h"
 
 namespace windows {
 namespace {
@@ -116,6 +118,16 @@ TEST_F(StartTest, SignsOnToAProtectedCube) {
     ASSERT_TRUE(window.open(path));
     EXPECT_TRUE(window.open(path, grid::Mode::Explorer));
     window.active()->report().refreshFromCube();  // asks nobody
+}
+
+TEST(Help, OffersTheBooksThatAreThere) {
+    const platform::SettingsFolder settings;
+    platform::SettingsTree machine(platform::SettingsRoot::Machine);
+    ASSERT_TRUE(machine.write("Software\\Mirvane\\Rendition Locations", "Documentation", settings.path()));
+    EXPECT_TRUE(bookEntries().empty());
+    std::ofstream(settings.file("qm_usr_gd.pdf")) << "%PDF";
+    ASSERT_EQ(bookEntries().size(), 1u);
+    EXPECT_EQ(bookEntries().front().caption, "&User Guide");
 }
 
 // Nobody tells the end of a query: the window is free again as soon as it gets events.

@@ -82,8 +82,8 @@ const char* CategoryRows::iconOf(const cube::Category& category) const {
     return category.isCurrentPeriod() ? "current-period" : "category";
 }
 
-std::string CategoryRows::nameOf(const cube::Category& category) const {
-    if (!showsLongNames)
+std::string nameOf(const cube::Category& category, bool isLong) {
+    if (!isLong)
         if (std::string name = category.text(cube::Text::ShortName); !name.empty()) return name;
     const std::string name = category.text(cube::Text::LongName);
     return name.empty() ? category.label() : name;
@@ -92,7 +92,7 @@ std::string CategoryRows::nameOf(const cube::Category& category) const {
 desktop::Look CategoryRows::look(RowId row, int) {
     if (row == CubeRow) return {.text = scene_.report.cube().title(), .icon = "cube"};
     const cube::Category shown = category(row);
-    return {.text = nameOf(shown), .icon = iconOf(shown), .italic = alternates_.contains(row)};
+    return {.text = nameOf(shown, showsLongNames), .icon = iconOf(shown), .italic = alternates_.contains(row)};
 }
 
 void CategoryRows::prepare(std::span<const RowId> rows) {

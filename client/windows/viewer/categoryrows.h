@@ -14,6 +14,9 @@
 
 namespace windows {
 
+// Long, or short where there is such a name.
+std::string nameOf(const cube::Category& category, bool isLong);
+
 class CategoryRows : public desktop::RowSource {
   public:
     using RowId = desktop::RowId;
@@ -21,7 +24,7 @@ class CategoryRows : public desktop::RowSource {
 
     explicit CategoryRows(const actions::Scene& scene) : scene_(scene) {}
 
-    bool showsLongNames = true;  // else the short ones, where there are such
+    bool showsLongNames = true;
 
     // 0 for the row of the cube.
     static QmdsId categoryOf(RowId row) { return row == CubeRow ? 0 : static_cast<QmdsId>(row); }
@@ -41,7 +44,6 @@ class CategoryRows : public desktop::RowSource {
     static constexpr unsigned BranchShift = 32;
     cube::Category category(RowId row) const;
     std::vector<QmdsId> shownBelow(const cube::Category& parent) const;
-    std::string nameOf(const cube::Category& category) const;
     const char* iconOf(const cube::Category& category) const;
 
     actions::Scene scene_;

@@ -6,6 +6,7 @@
 #include "client/page/actions/subsets.h"
 #include "client/report/report.h"
 #include "client/support/texts/texts.h"
+#include "client/windows/viewer/categoryrows.h"
 #include "desktop/dialogs/busy.h"
 
 namespace windows {
@@ -86,7 +87,7 @@ std::string SubsetRows::wayTo(RowId row) const {
     std::vector<QmdsId> way = cube.path(parent != 0 ? parent : categoryOf(row));
     if (parent != 0) way.insert(way.begin(), parent);
     std::string text;
-    for (const QmdsId id : way) text = "/" + cube.category(id).label() + text;
+    for (const QmdsId id : way) text = "/" + nameOf(cube.category(id), showsLongNames) + text;
     return text;
 }
 
@@ -94,8 +95,8 @@ desktop::Look SubsetRows::look(RowId row, int) {
     if (row == TitleRow) return {.text = std::string(support::text(TextId::SubsetDefinitions))};
     if (isSubset(row)) return lookOfSubset(*keyOf(row));
     const cube::Category found = scene_.report.cube().category(categoryOf(row));
-    const std::string way = wayTo(row);
-    return {.text = way.empty() ? found.label() : found.label() + " - " + way,
+    const std::string way = wayTo(row), name = nameOf(found, showsLongNames);
+    return {.text = way.empty() ? name : name + " - " + way,
             .icon = found.isMeasure()      ? "measure"
                     : found.isCalculated() ? "calculated"
                                            : "category"};

@@ -15,6 +15,8 @@ class SubsetRows : public desktop::RowSource {
 
     explicit SubsetRows(const actions::Scene& scene) : scene_(scene) {}
 
+    bool showsLongNames = true;
+
     static RowId rowOf(queries::Key key) { return (RowId{key} + 1) << KeyShift; }
     // Of a subset's row, and of those below it; nothing for the title.
     static std::optional<queries::Key> keyOf(RowId row);

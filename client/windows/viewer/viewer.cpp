@@ -5,6 +5,7 @@
 
 #include <QSplitter>
 #include <QTimer>
+#include <QToolButton>
 #include <QVBoxLayout>
 
 #include "client/cube/cube.h"
@@ -12,10 +13,12 @@
 #include "client/page/actions/edits.h"
 #include "client/page/actions/subsets.h"
 #include "client/windows/dialogs/explainwindow.h"
+#include "client/windows/report/reportcommands.h"
 #include "client/windows/viewer/trees.h"
 #include "client/windows/viewer/viewercommands.h"
 #include "desktop/commands/commands.h"
 #include "desktop/commands/flowbar.h"
+#include "desktop/drawing.h"
 #include "desktop/frames/remembered.h"
 #include "desktop/guard.h"
 
@@ -26,7 +29,8 @@ using actions::AddDirector;
 using desktop::RowId;
 
 constexpr int FirstWidth = 200, FirstHeight = 360;  // of the categories; the subsets have what is left
-constexpr char Memory[] = "Dimension viewer", Visible[] = "Visible", Width[] = "X Value", Division[] = "Y Value";
+constexpr char Memory[] = "Dimension viewer", Visible[] = "Visible", Width[] = "X Value", Division[] = "Y Value",
+               Buttons[] = "Buttons";
 
 int remembered(const char* name, int first) {
     const int value = std::atoi(desktop::Remembered(Memory).text(name).c_str());
@@ -45,16 +49,23 @@ Viewer::Viewer(const actions::Scene& scene)
     : scene_(scene),
       rows_(scene_),
       subsetRows_(scene_),
+      layout_(new QVBoxLayout(this)),
       bar_(new desktop::FlowBar(this)),
+      side_(static_cast<ButtonSide>(std::min(remembered(Buttons, 0), static_cast<int>(ButtonSide::Right)))),
       panes_(new QSplitter(Qt::Vertical, this)),
       tree_(new CategoryTree(rows_, scene_, panes_)),
       subsets_(new SubsetTree(subsetRows_, scene_, panes_)),
       mode_(scene.report.grid().mode()) {
-    auto* all = new QVBoxLayout(this);
-    all->setContentsMargins(0, 0, 0, 0);
-    all->setSpacing(0);
-    all->addWidget(bar_);
-    all->addWidget(panes_, 1);
+    layout_->setContentsMargins(0, 0, 0, 0);
+    layout_->setSpacing(0);
+    layout_->addWidget(bar_);
+    layout_->addWidget(panes_, 1);
+    bar_->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(bar_, &QWidget::customContextMenuRequested, this, [this](const QPoint& where) {
+        constexpr int entries[] = {ButtonPlaces, desktop::Separator, CustomizeToolbars};
+        if (desktop::Commands* commands = desktop::Commands::of(*this))
+            commands->popUp(entries, bar_->mapToGlobal(where));
+    });
     panes_->setStretchFactor(0, 1);
     panes_->setStretchFactor(1, 0);
     setFocusProxy(tree_);
@@ -77,6 +88,7 @@ Viewer::~Viewer() {
     if (isFilled_) {
         desktop::Remembered(Memory).setText(Width, std::to_string(width()));
         desktop::Remembered(Memory).setText(Division, std::to_string(panes_->sizes().front()));
+        desktop::Remembered(Memory).setText(Buttons, std::to_string(static_cast<int>(side_)));
     }
     scene_.report.remove(*this);
 }
@@ -110,6 +122,31 @@ void Viewer::fillBar() {
     mode_ = scene_.report.grid().mode();
     for (desktop::Tree* tree : {tree_, subsets_}) tree->setSeveral(mode_ == grid::Mode::Reporter);
     if (desktop::Commands* commands = desktop::Commands::of(*this)) commands->fill(*bar_, commands->menu(buttonsNow()));
+    placeBar();
+}
+
+// Beside the trees they stand in one column, or in as many as the height needs.
+void Viewer::placeBar() {
+    constexpr QBoxLayout::Direction directions[] = {QBoxLayout::TopToBottom, QBoxLayout::BottomToTop,
+                                                    QBoxLayout::LeftToRight, QBoxLayout::RightToLeft};
+    layout_->setDirection(directions[static_cast<int>(side_)]);
+    const bool isBeside = side_ == ButtonSide::Left || side_ == ButtonSide::Right;
+    layout_->setAlignment(bar_, isBeside ? Qt::AlignTop : Qt::Alignment());
+    const auto* button = bar_->findChild<QToolButton*>();
+    if (!isBeside || !button) {
+        bar_->setMinimumWidth(0);
+        bar_->setMaximumWidth(QWIDGETSIZE_MAX);
+        return;
+    }
+    const int step = button->sizeHint().width() + desktop::space::Tight;
+    int width = step + desktop::space::Tight;
+    while (bar_->heightForWidth(width) > height() && width + step < this->width() / 2) width += step;
+    bar_->setFixedWidth(width);
+}
+
+void Viewer::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    placeBar();
 }
 
 int Viewer::buttonsNow() const {

@@ -10,6 +10,7 @@
 #include "client/windows/viewer/categoryrows.h"
 #include "client/windows/viewer/subsetrows.h"
 
+class QBoxLayout;
 class QSplitter;
 
 namespace desktop {
@@ -18,6 +19,9 @@ class Tree;
 }  // namespace desktop
 
 namespace windows {
+
+// Of the trees, where the buttons stand.
+enum class ButtonSide { Above, Below, Left, Right };
 
 class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     Q_OBJECT
@@ -33,11 +37,13 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
 
   protected:
     void showEvent(QShowEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
   private:
     void hear(grid::Hint hint, const grid::HintInfo& info) override;
     void refresh();
     void fillBar();
+    void placeBar();
     int buttonsNow() const;
     void toggle();
     void toggleLongNames();
@@ -58,7 +64,9 @@ class Viewer : public QWidget, public PaneHandlers, private report::ReportPart {
     actions::Scene scene_;
     CategoryRows rows_;
     SubsetRows subsetRows_;
+    QBoxLayout* layout_;
     desktop::FlowBar* bar_;
+    ButtonSide side_;
     QSplitter* panes_;
     desktop::Tree *tree_, *subsets_;
     grid::Mode mode_;  // for which the buttons are

@@ -38,6 +38,11 @@ constexpr Command commands[] = {
     {OptionLevels, "&Create Nesting Levels", "Adds a heading for each level of the cube.", "", "nest-levels"},
     {ExplorerButtons, "Explorer Viewer"},
     {ReporterButtons, "Reporter Viewer"},
+    {ButtonPlaces, "&Location"},
+    {ButtonsAbove, "&Top", "Puts the buttons above the categories."},
+    {ButtonsBelow, "&Bottom", "Puts the buttons below the categories."},
+    {ButtonsLeft, "&Left", "Puts the buttons to the left of the categories."},
+    {ButtonsRight, "&Right", "Puts the buttons to the right of the categories."},
     {ExplainChosen, "E&xplain", "Explains the selected category."},
     {EditSubset, "&Edit...", "Edits the current subset definition and updates all subsets in the report.\nEdit Subset"},
     {RenameSubset, "Rena&me", "Renames the subset."},
@@ -69,7 +74,7 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
         const auto key = currentSubset();
         return key && canRunSubset(scene_, *key);
     };
-    return {
+    std::vector<desktop::Handler> handlers = {
         {ShowViewer, [this] { toggle(); }, [this] { return CommandState::ticked(!isHidden()); }},
         {LongNames, [this] { toggleLongNames(); }, [this] { return CommandState::ticked(rows_.showsLongNames); }},
         {ExplainChosen, [this] { toggleExplanation(); }, [] { return CommandState::ticked(isExplaining()); }},
@@ -78,11 +83,19 @@ std::vector<desktop::Handler> Viewer::paneHandlers() {
         {RemoveSubset, [this] { deleteSubset(); }, hasSubset},
         {RunSubset, [this] { runSubset(); }, isComplete},
     };
+    for (const ButtonSide side : {ButtonSide::Above, ButtonSide::Below, ButtonSide::Left, ButtonSide::Right})
+        handlers.push_back({ButtonsAbove + static_cast<int>(side),
+                            [this, side] {
+                                side_ = side;
+                                placeBar();
+                            },
+                            [this, side] { return CommandState::ticked(side_ == side); }});
+    return handlers;
 }
 
 void Viewer::toggleLongNames() {
-    rows_.showsLongNames = !rows_.showsLongNames;
-    tree_->viewport()->update();
+    rows_.showsLongNames = subsetRows_.showsLongNames = !rows_.showsLongNames;
+    for (desktop::Tree* tree : {tree_, subsets_}) tree->viewport()->update();
 }
 
 void Viewer::toggleExplanation() {
@@ -164,8 +177,9 @@ void Viewer::deleteSubset() {
 void addViewer(Registry& registry) {
     registry.add(Pane{"viewer", Side::Left, [](const Scene& scene) { return new Viewer(scene); }});
     registry.add(addActions(), commands);
-    constexpr int entries[] = {ShowViewer};
+    constexpr int entries[] = {ShowViewer}, places[] = {ButtonsAbove, ButtonsBelow, ButtonsLeft, ButtonsRight};
     registry.add(ViewMenu, entries);
+    registry.add(ButtonPlaces, places);
     registry.addButtons(ExplorerButtons, explorerButtons);
     registry.addButtons(ReporterButtons, reporterButtons);
 }

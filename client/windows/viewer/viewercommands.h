@@ -14,7 +14,12 @@ enum ViewerCommand : int {
     RunSubset,
     ExplainChosen,
     ExplorerButtons,  // menus
-    ReporterButtons
+    ReporterButtons,
+    ButtonPlaces,
+    ButtonsAbove,  // from here on in the order of ButtonSide
+    ButtonsBelow,
+    ButtonsLeft,
+    ButtonsRight
 };
 
 std::span<const int> subsetMenu();
