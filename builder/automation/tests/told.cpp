@@ -150,6 +150,7 @@ const std::map<std::string, Called>& calledMethods() {
         {"lwDrillDowns.Remove", {{1}, 315}},
         {"lwLevel.SetAllocation", {{object("/505"), 3}, 299}},
         {"lwLevel.CreateAlternateDrillDown", {{}, 299}},  // a dimension of its own begins above
+        {"lwLevel.Move", {{2}}},
         {"lwLevel.OrderByStorageType", {{"By Staff"}}},
         {"lwLevel.SetOrderByStorageType", {{"By Staff", 2}}},
         {"lwLevel.OrderByDescending", {{"By Staff"}}},
