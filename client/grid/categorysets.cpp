@@ -208,8 +208,7 @@ Outcome CategorySets::replaceMembers(CategorySet& set, Outline members) {
     insertEntries(outline, standing.first, standing.depth, members);
     setOutline(group, std::move(outline));
     if (!state_.replace(standing.axis, std::move(content))) return Outcome::TooLarge;
-    remakeCalculations(set);
-    return Outcome::Done;
+    return remakeCalculations(set);
 }
 
 // ---- Calculations over all members
@@ -222,15 +221,15 @@ Outcome CategorySets::addCalculation(const CategorySet& given, const Calculation
     own.label = request.label;
     set->calculations.push_back({request, state_.members.add(own)});
     set->calculations.back().request.members.clear();
-    remakeCalculations(*set);
-    if (state_.members[set->calculations.back().member].expression != 0) return Outcome::Done;
+    const Outcome made = remakeCalculations(*set);
+    if (made == Outcome::Done && state_.members[set->calculations.back().member].expression != 0) return made;
     set->calculations.pop_back();
-    return Outcome::Refused;
+    return made == Outcome::Done ? Outcome::Refused : made;
 }
 
 // Each one keeps its number and what it has of its own; only its formula is new.
-void CategorySets::remakeCalculations(CategorySet& set) {
-    if (set.calculations.empty()) return;
+Outcome CategorySets::remakeCalculations(CategorySet& set) {
+    if (set.calculations.empty()) return Outcome::Done;
     const Standing standing = grid::find(state_, set.number);
     AxisContent content = state_.axis(standing.axis).content();
     Group& group = content.blocks[standing.block][standing.group];
@@ -260,7 +259,7 @@ void CategorySets::remakeCalculations(CategorySet& set) {
     }
     insertEntries(outline, std::min(end, outline.size()), standing.depth, calculations);
     setOutline(group, std::move(outline));
-    (void)state_.replace(standing.axis, std::move(content));
+    return state_.replace(standing.axis, std::move(content)) ? Outcome::Done : Outcome::TooLarge;
 }
 
 // ---- Running again, breaking, removing

@@ -57,7 +57,7 @@ class CategorySets {
     Outcome replaceMembers(CategorySet& set, Outline members);
     MemberId keptByName(const CategorySet& set, QmdsId category) const;
     bool linkCalculations(CategorySet& set);
-    void remakeCalculations(CategorySet& set);
+    Outcome remakeCalculations(CategorySet& set);
     CategorySet* byNumber(int number);
     std::vector<int> numbersOf(int query) const;
 

@@ -123,6 +123,7 @@ class Editor {
     // The sets that members leave, and whether others stay in them.
     std::map<int, bool> setsLeft(const Axis& axis, const std::unordered_set<MemberId>& going) const;
     bool mayBreakSets(const std::map<int, bool>& left);
+    bool leaveSets(AxisId axis, const std::unordered_set<MemberId>& going);
     Outcome takeOut(AxisId axis, const std::unordered_set<MemberId>& going);
     Outcome putBehind(Place place, const std::vector<Member>& members, std::vector<MemberId>* added);
     Outcome putRank(Place decider, const Axis::Home& home, const Member& own, const std::vector<MemberId>& ranks,

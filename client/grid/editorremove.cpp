@@ -46,14 +46,19 @@ bool Editor::mayBreakSets(const std::map<int, bool>& left) {
     return CategorySets(state_).mayChange(broken);
 }
 
-Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
-    const std::unordered_set<MemberId> going(members.begin(), members.end());
-    const std::map<int, bool> left = setsLeft(state_.axis(id), going);
-    if (!mayBreakSets(left)) return Outcome::Refused;
+// Takes the members from the sets that they belong to. False, and nothing has changed, when the user wants to keep one.
+bool Editor::leaveSets(AxisId axis, const std::unordered_set<MemberId>& going) {
+    const std::map<int, bool> left = setsLeft(state_.axis(axis), going);
+    if (!mayBreakSets(left)) return false;
     for (CategorySet& set : state_.sets)
         std::erase_if(set.calculations, [&](const auto& each) { return going.contains(each.member); });
     std::erase_if(state_.sets, [&](const CategorySet& set) { return left.contains(set.number); });
-    return takeOut(id, going);
+    return true;
+}
+
+Outcome Editor::removeInReporter(AxisId id, std::span<const MemberId> members) {
+    const std::unordered_set<MemberId> going(members.begin(), members.end());
+    return leaveSets(id, going) ? takeOut(id, going) : Outcome::Refused;
 }
 
 Outcome Editor::takeOut(AxisId id, const std::unordered_set<MemberId>& going) {
@@ -117,6 +122,12 @@ Outcome Editor::removeLevel(AxisId id, int level) {
     Group& group = block[home.group];
     const bool isExplorer = state_.mode == Mode::Explorer;
     const int depth = group.levelCount() - (level - axis.innermostLevel(home.block, home.group));
+    if (!isExplorer) {
+        std::unordered_set<MemberId> going;
+        for (const MemberTree::Entry& entry : group.tree->outline())
+            if (entry.depth == static_cast<std::uint32_t>(depth)) going.insert(entry.member);
+        if (!leaveSets(id, going)) return Outcome::Refused;
+    }
     if (group.levelCount() == 1) {
         if (isExplorer && block.size() == 1 && id != AxisId::Layers) return Outcome::Refused;
         block.erase(block.begin() + home.group);

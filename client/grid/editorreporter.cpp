@@ -69,7 +69,12 @@ Outcome Editor::insertInReporter(Place place, const Outline& members, Insert how
 // The whole axis: in the place of all that stands there, in front of it, or behind it in the outermost group.
 Outcome Editor::insertAtEnds(AxisId axis, const Outline& members, Insert how, bool append) {
     AxisContent content = state_.axis(axis).content();
-    if (how == Insert::Replace && !append) content.blocks.clear();
+    if (how == Insert::Replace && !append) {
+        std::unordered_set<MemberId> going;
+        state_.axis(axis).forEachMember([&](const Axis::Home& home) { going.insert(state_.axis(axis).member(home)); });
+        if (!leaveSets(axis, going)) return Outcome::Refused;
+        content.blocks.clear();
+    }
     if (content.blocks.empty()) {
         Group group;
         setOutline(group, members);

@@ -76,6 +76,17 @@ TEST_F(SetsTest, StandOnAnAxisUntilTheyAreBroken) {
     EXPECT_THAT(grid->sets().on(AxisId::Rows), IsEmpty());
 }
 
+TEST_F(SetsTest, GoWithAllTheirMembers) {
+    const auto insert = [this](Insert how) {
+        return change([&] { return grid->sets().insert({AxisId::Rows, -1, 0}, query, how); });
+    };
+    ASSERT_EQ(insert(Insert::After), Outcome::Done);
+    ASSERT_EQ(insert(Insert::Replace), Outcome::Done);
+    EXPECT_EQ(grid->sets().of(query).size(), 1);
+    ASSERT_EQ(change([&] { return grid->edit().removeLevel(AxisId::Rows, 0); }), Outcome::Done);
+    EXPECT_THAT(grid->sets().of(query), IsEmpty());
+}
+
 TEST_F(SetsTest, ComeBackWithWhatTheirMembersHad) {
     Sums sums(*grid);
     grid->use(sums);
