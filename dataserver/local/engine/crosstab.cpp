@@ -1,6 +1,7 @@
 #include "dataserver/local/engine/crosstab.h"
 
 #include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "dataserver/local/context.h"
@@ -41,17 +42,41 @@ class AxisSteps {
     std::vector<std::vector<std::uint64_t>> ofCategory_, ofPlace_;
 };
 
+constexpr unsigned CellPortions = 64, PortionShift = 58;
+
+// Makes one of all that came for the same cell.
+void uniteCells(std::vector<CrosstabPass::Cell>& cells) {
+    std::vector<std::uint32_t> places(std::bit_ceil(2 * cells.size() + 1));  // in the united ones, from 1 on
+    const std::size_t mask = places.size() - 1;
+    std::uint32_t united = 0;
+    for (const CrosstabPass::Cell& cell : cells) {
+        std::size_t at = placeHash(cell.number) & mask;
+        while (places[at] != 0 && cells[places[at] - 1].number != cell.number) at = (at + 1) & mask;
+        if (places[at] != 0) {
+            cells[places[at] - 1].total.merge(cell.total);
+            continue;
+        }
+        cells[united] = cell;
+        places[at] = ++united;
+    }
+    cells.resize(united);
+}
+
 }  // namespace
 
 struct CrosstabPass::Job {
     const Crosstab& crosstab;
     std::vector<CellAxis> axes;
     std::vector<AxisSteps> steps;
-    ScatteredPlaces<Total> cells{workers()};
+    std::vector<std::vector<Cell>> cells =
+        std::vector<std::vector<Cell>>(workers() * std::size_t{CellPortions});  // of each worker and portion
 
     // Gives what a place has to all cells that it is part of. Place 0 of an axis is part of none.
     void addPlace(std::uint64_t place, const Total& total, unsigned worker, std::uint64_t cell, std::size_t axis = 0) {
-        if (axis == axes.size()) return cells.at(worker, cell).merge(total);
+        if (axis == axes.size()) {
+            cells[worker * std::size_t{CellPortions} + (placeHash(cell) >> PortionShift)].push_back({cell, total});
+            return;
+        }
         for (const std::uint64_t step : steps[axis][place % axes[axis].places])
             addPlace(place / axes[axis].places, total, worker, cell + step, axis + 1);
     }
@@ -73,9 +98,11 @@ Result<bool> CrosstabPass::run(const Crosstab& crosstab, Portions& found) {
         auto done = addPiece(job, part);
         if (!done || !*done) return done;
     }
-    found.assign(ScatteredPlaces<Total>::Portions, {});
-    job.cells.take([&](std::uint64_t cell, const Total& total, std::size_t portion, unsigned) {
-        found[portion].push_back({cell, total});
+    found.assign(CellPortions, {});
+    platform::WorkPool::shared().run(CellPortions, [&](std::size_t portion, unsigned) {
+        for (std::size_t i = portion; i < job.cells.size(); i += CellPortions)
+            found[portion].insert(found[portion].end(), job.cells[i].begin(), job.cells[i].end());
+        uniteCells(found[portion]);
     });
     return true;
 }

@@ -10,7 +10,7 @@ namespace {
 // So many places of each thread lie side by side: about what its cache holds.
 constexpr std::uint64_t MostPlaces = 1 << 17;
 // Places side by side are all looked at in the end, which is worth it for so many rows.
-constexpr std::uint64_t PlacesOfRow = 4;
+constexpr std::uint64_t PlacesOfRow = 1;
 constexpr std::size_t SampledBlocks = 16;
 
 // About how many rows are selected, from some of the blocks.

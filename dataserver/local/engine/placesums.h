@@ -121,6 +121,12 @@ struct FailingSums {
     }
 };
 
+// Well-mixed bits of the number of a place or cell.
+inline std::uint64_t placeHash(std::uint64_t place) {
+    const std::uint64_t mixed = (place ^ place >> 32) * 0x9e3779b97f4a7c15;
+    return mixed ^ mixed >> 29;
+}
+
 // Hash tables from place to sums, one for each worker and portion: so that in the end, when those of all workers are
 // brought together, each portion is one thread's.
 template <class Sums>
@@ -131,7 +137,7 @@ class ScatteredPlaces {
     explicit ScatteredPlaces(unsigned workers) : tables_(std::size_t{workers} * Portions) {}
 
     Sums& at(unsigned worker, std::uint64_t place) {
-        const std::uint64_t hash = hashOf(place);
+        const std::uint64_t hash = placeHash(place);
         return tables_[worker * std::size_t{Portions} + (hash >> PortionShift)].at(place, hash);
     }
 
@@ -144,7 +150,7 @@ class ScatteredPlaces {
             for (std::size_t i = portion; i < tables_.size(); i += Portions) {
                 if (tables_[i].size > whole.size) std::swap(tables_[i], whole);
                 for (const Entry& entry : tables_[i].entries)
-                    if (entry.place != Nowhere) whole.at(entry.place, hashOf(entry.place)).merge(entry.sums);
+                    if (entry.place != Nowhere) whole.at(entry.place, placeHash(entry.place)).merge(entry.sums);
                 tables_[i] = {};
             }
             for (const Entry& entry : whole.entries)
@@ -155,10 +161,6 @@ class ScatteredPlaces {
   private:
     static constexpr unsigned PortionShift = 58;
     static constexpr std::uint64_t Nowhere = ~std::uint64_t{0};
-    static std::uint64_t hashOf(std::uint64_t place) {
-        const std::uint64_t mixed = (place ^ place >> 32) * 0x9e3779b97f4a7c15;
-        return mixed ^ mixed >> 29;
-    }
 
     struct Entry {
         std::uint64_t place = Nowhere;
@@ -187,7 +189,7 @@ class ScatteredPlaces {
             std::vector<Entry> before(std::max<std::size_t>(entries.size() * 2, 16));
             before.swap(entries);
             for (const Entry& entry : before)
-                if (entry.place != Nowhere) find(entry.place, hashOf(entry.place)) = entry;
+                if (entry.place != Nowhere) find(entry.place, placeHash(entry.place)) = entry;
         }
     };
     std::vector<Table> tables_;
