@@ -1,4 +1,5 @@
 // From records to cube files.
+#include <algorithm>
 #include <filesystem>
 
 #include "builder/engine/build/build.h"

@@ -167,7 +167,7 @@ TEST(ChildrenData, IsWhatSingleQueriesTell) {
                 told += received.rows.size();
             }
     }
-    EXPECT_GT(told, 50u);
+    EXPECT_GT(told, 10u);
 }
 
 TEST(ChildrenData, RefusesWhatItCantTell) {

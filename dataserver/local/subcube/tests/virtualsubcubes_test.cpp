@@ -30,7 +30,11 @@ void compare(unsigned seed) {
     if (chosen.empty()) chosen.push_back(roots[RandomCube::Places] = 201);
     const std::string what = "seed " + std::to_string(seed) + ", members " + words(source.heads()) + "subcube " +
                              words(chosen) + "classes " + words(classes);
-    ASSERT_EQ(extract(*joined, chosen, *partPath), 0) << what << static_cast<int>((*joined).context.error.number);
+    const QmdsStatus extracted = extract(*joined, chosen, *partPath);
+    const Error error = (*joined).context.error.number;
+    // Not everything that is drawn makes a subcube.
+    if (extracted != 0 && (error == Error::NotVisible || error == Error::SubcubeCategories)) return;
+    ASSERT_EQ(extracted, 0) << what << static_cast<int>(error);
     for (const auto& file : std::filesystem::directory_iterator(platform::splitPath(*partPath).folder))
         if (file.path().extension() == ".mdc" && file.path() != *partPath) expectSound(file.path());
 
