@@ -1,5 +1,4 @@
 // From records to cube files.
-#include <algorithm>
 #include <filesystem>
 
 #include "builder/engine/build/build.h"

@@ -11,6 +11,7 @@
 #include "dataserver/api/secured/openrequest.h"
 #include "dataserver/util/value.h"
 #include "platform/cipher/cipher.h"
+#include "platform/paths/paths.h"
 #include "platform/stream/stream.h"
 #include "platform/text/text.h"
 
@@ -313,8 +314,9 @@ class SecuredOpen {
 };
 
 QmdsConnection openSecured(Process& process, const SecuredRequest& request, OpenReport& report) {
-    if (request.source.find(".dmc") == request.source.npos) return SecuredOpen(process, request, report).run();
+    // By the file's extension alone: a folder may have any name.
     const auto path = request.source.substr(request.source.find(';') + 1);
+    if (platform::splitPath(path).extension != ".dmc") return SecuredOpen(process, request, report).run();
     const auto* connection = openDynamicCube(process, request.client, path.c_str(), 0, 0);
     return connection == nullptr ? 0 : connection->number;
 }

@@ -1,6 +1,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <filesystem>
 
 #include "dataserver/api/tests/apifixture.h"
 #include "dataserver/api/tests/salescube.h"
@@ -22,11 +23,13 @@ TEST_F(ApiTest, BuildsACubeAndReadsItBack) {
     EXPECT_EQ(qmdsFinal(client), StatusOk);
 }
 
-// The same on the driver that ships with the suite.
+// The same on the driver that ships with the suite. Cubes that live in memory have files named .dmc.
 TEST_F(ApiTest, BuildsALocalCubeAndReadsItsCells) {
     setting("Quellmark Server - Dimvault", "Library", "");
     start();
-    const auto path = settings.file("sales.mdc");
+    const auto folder = settings.file("not.dmc.but");
+    std::filesystem::create_directory(folder);
+    const auto path = folder + "/sales.mdc";
     salescube::build(client, path);
     const auto cube = open(path);
     ASSERT_EQ(cube, 1) << explain(0);
