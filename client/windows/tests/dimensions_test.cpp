@@ -204,6 +204,23 @@ TEST_F(DimensionsTest, StandsOnEitherSideAndFloats) {
     EXPECT_FALSE(line.isWindow());
 }
 
+// In a narrow window buttons lead to the folders that don't fit, or the line gets a second row.
+TEST_F(DimensionsTest, ReachesFoldersThatDontFit) {
+    window.resize(250, 500);
+    test::settle();
+    auto& line = *report().findChild<DimensionBar*>();
+    const auto isShown = [&](std::size_t folder) { return line.folders()[folder]->isVisible(); };
+    ASSERT_FALSE(isShown(2));
+    for (int i = 0; i < 2 && !isShown(2); ++i) test::press("forward");
+    EXPECT_TRUE(isShown(2) && !isShown(0));
+    for (int i = 0; i < 2 && !isShown(0); ++i) test::press("back");
+    const QPoint edge(line.width() / 2, line.height() - 2);
+    test::slide(line, edge, edge + QPoint(0, line.height()));
+    test::settle();
+    for (std::size_t folder = 0; folder < 3; ++folder) EXPECT_TRUE(isShown(folder)) << folder;
+    test::picture(window, "two rows");
+}
+
 TEST_F(DimensionsTest, ComesBackFloatingFromTheArchive) {
     const auto line = [&]() -> DimensionBar& { return *report().findChild<DimensionBar*>(); };
     const QPoint empty(line().width() - 10, 10);
@@ -300,6 +317,20 @@ TEST_F(DimensionsTest, PutsButtonsWhereTheUserWantsThem) {
     EXPECT_GT(buttons.left(), tree.right());
     EXPECT_GT(tree.width(), buttons.width());
     test::picture(window, "buttons at the right");
+}
+
+TEST_F(DimensionsTest, AddsOnlyWhatIsInSight) {
+    test::key("F8");
+    select("All products/Drinks");
+    Tree& tree = viewer().tree();
+    tree.collapse(tree.currentIndex().parent());
+    EXPECT_EQ(report().scene().director->categories(), std::vector<QmdsId>{salescube::AllProducts});
+
+    select("All products/Drinks");
+    report().report().refreshFromCube();  // its ids may mean others now
+    test::settle();
+    EXPECT_FALSE(report().scene().director->hasCategories());
+    select("All products/Drinks");
 }
 
 TEST_F(DimensionsTest, CarriesCategoriesOverTheReportByKeys) {

@@ -45,12 +45,27 @@ page::Dragged chosen(const actions::Scene& scene) {
     return {.what = scene.report.grid().unpack(scene.director->bundle()), .copies = true};
 }
 
+// A branch that is closed over what was selected takes its place: nobody adds what he doesn't see.
+void selectClosed(QItemSelectionModel& selection, const QModelIndex& closed) {
+    QItemSelection hidden;
+    for (const QItemSelectionRange& range : selection.selection()) {
+        QModelIndex above = range.parent();
+        while (above.isValid() && above != closed) above = above.parent();
+        if (above.isValid()) hidden.append(range);
+    }
+    if (hidden.isEmpty()) return;
+    selection.select(hidden, QItemSelectionModel::Deselect | QItemSelectionModel::Rows);
+    selection.setCurrentIndex(closed, QItemSelectionModel::Select | QItemSelectionModel::Rows);
+}
+
 }  // namespace
 
 CategoryTree::CategoryTree(CategoryRows& rows, const actions::Scene& scene, QWidget* parent)
     : Tree(rows, parent), rows_(rows), scene_(scene) {
     setObjectName("categories");
     setAccessibleName("Categories");
+    connect(this, &QTreeView::collapsed, this,
+            [this](const QModelIndex& row) { selectClosed(*selectionModel(), row); });
 }
 
 void CategoryTree::startDrag(Qt::DropActions) {
@@ -66,6 +81,8 @@ SubsetTree::SubsetTree(SubsetRows& rows, const actions::Scene& scene, QWidget* p
     : Tree(rows, parent), rows_(rows), scene_(scene) {
     setObjectName("subsets");
     setAccessibleName("Subset Definitions");
+    connect(this, &QTreeView::collapsed, this,
+            [this](const QModelIndex& row) { selectClosed(*selectionModel(), row); });
     for (const auto& [general, own] :
          {std::pair{int{actions::DeleteMembers}, int{RemoveSubset}}, {int{RenameLabel}, int{RenameSubset}}})
         handlers_.push_back({general,

@@ -55,7 +55,8 @@ Viewer::Viewer(const actions::Scene& scene)
       panes_(new QSplitter(Qt::Vertical, this)),
       tree_(new CategoryTree(rows_, scene_, panes_)),
       subsets_(new SubsetTree(subsetRows_, scene_, panes_)),
-      mode_(scene.report.grid().mode()) {
+      mode_(scene.report.grid().mode()),
+      cube_(scene.report.cube().connection()) {
     layout_->setContentsMargins(0, 0, 0, 0);
     layout_->setSpacing(0);
     layout_->addWidget(bar_);
@@ -170,6 +171,11 @@ void Viewer::refresh() {
     if (added_) show();
     if (!isFilled_) return;
     if (mode_ != scene_.report.grid().mode()) fillBar();
+    const QmdsConnection cube = scene_.report.cube().connection();
+    if (std::exchange(cube_, cube) != cube) {  // it was opened anew
+        rows_.forget();
+        for (desktop::Tree* tree : {tree_, subsets_}) tree->clearSelection();
+    }
     tree_->refresh();
     subsets_->refresh();
     subsets_->setOpen(SubsetRows::TitleRow, true);

@@ -1,6 +1,8 @@
 // What the director adds, held against a plain walk over the cube, in both kinds of reports.
 #include <memory>
+#include <numeric>
 #include <random>
+#include <sstream>
 
 #include <gtest/gtest.h>
 
@@ -104,6 +106,44 @@ TEST_F(AddDirectorTest, AddsWhatAPlainWalkGives) {
         EXPECT_EQ(report->history().present(), before);
     }
     EXPECT_GT(added, 100);
+}
+
+// Sums, averages, shares and intersections, worked out from the plain figures.
+TEST_F(AddDirectorTest, GivesTheFiguresOfWhatIsChosen) {
+    const auto figures = [this](std::vector<AddDirector::Run> chosen, std::optional<AddOption> option = {}) {
+        const auto report = open(grid::Mode::Reporter);
+        AddDirector director(*report);
+        director.choose({{salescube::AllYears}});
+        EXPECT_EQ(director.add(AxisId::Columns), grid::Outcome::Done);
+        director.choose(std::move(chosen));
+        if (option) director.press(*option);
+        EXPECT_EQ(director.add(AxisId::Rows), grid::Outcome::Done);
+        std::stringstream text;
+        report->grid().writeText(text, {.column = "\t", .line = "\n", .quote = ""});
+        std::vector<double> values;
+        std::string line;
+        std::getline(text, line);  // the heading
+        while (std::getline(text, line))
+            values.push_back(std::stod(line.substr(line.rfind('\t') + 1)) / (line.back() == '%' ? 100 : 1));
+        return values;
+    };
+    for (int round = 0; round < 5; ++round) {
+        Ids chosen = {salescube::Drinks, salescube::Tea, salescube::Ale, salescube::Bread};
+        std::ranges::shuffle(chosen, random);
+        chosen.resize(2 + random() % 3);
+        const std::vector<double> plain = figures({chosen});
+        const double sum = std::accumulate(plain.begin(), plain.end(), 0.0);
+        EXPECT_EQ(figures({chosen}, AddOption::Sum), std::vector{sum});
+        EXPECT_NEAR(figures({chosen}, AddOption::Average).at(0), sum / static_cast<double>(plain.size()), 1e-6);
+        const std::vector<double> shares = figures({chosen}, AddOption::Share);
+        ASSERT_EQ(shares.size(), plain.size());
+        for (std::size_t i = 0; i < plain.size(); ++i) {
+            const bool isDrink = chosen[i] == salescube::Tea || chosen[i] == salescube::Ale;
+            const double above = figures({{isDrink ? salescube::Drinks : salescube::AllProducts}}).at(0);
+            EXPECT_NEAR(shares[i], plain[i] / above, 1e-4);
+        }
+    }
+    EXPECT_EQ(figures({{salescube::Tea}, {salescube::Year2024}}, AddOption::Intersect), std::vector{2.0});
 }
 
 TEST_F(AddDirectorTest, FiltersByOneCategoryOfEachDimension) {
