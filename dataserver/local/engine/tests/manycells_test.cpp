@@ -174,7 +174,7 @@ TEST(ManyCells, MayLieFarApart) {
             for (QmdsId i = 1; i <= Wide; ++i) build.category(top + i, top / 10'000, top);
         }
         build.measure(Sales, RollupKind::Sum);
-        std::mt19937 random(5 + GTEST_FLAG_GET(random_seed));
+        std::mt19937 random(5);
         for (int i = 0; i < 20'000; ++i) {
             const QmdsId product = Products + 1 + static_cast<QmdsId>(random() % Wide),
                          customer = Customers + 1 + static_cast<QmdsId>(random() % Wide);
