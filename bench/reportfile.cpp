@@ -1,6 +1,6 @@
-// What a step back costs, against printing the same text; and opening a report, against opening its cube and placing
-// the same members. The rows are a hundred thousand categories, then a million, in no order, so that each is written.
-// An argument names the cube file, which is built when it isn't there.
+// What a step back costs, against printing the same members, each as an element; and opening a report, against opening
+// its cube and placing the same members. The rows are a hundred thousand categories, then a million, in no order, so
+// that each is written. An argument names the cube file, which is built when it isn't there.
 #include <numeric>
 
 #include "bench/longcube.h"
@@ -44,19 +44,21 @@ double tellReport(Setting setting) {
     const auto [opened, placed] =
         medianSecondsOfBoth([&] { setting.open(file); }, [&] { setting.place(); }, 3, threadClock);
     printRatio("opening", opened, "placing", placed);
-    std::filesystem::remove(file);
 
     Setting::sort(*report);
+    report->save(file);
+    pugi::xml_document whole, tree;
+    must(!whole.load_file(file.c_str()), "load");
+    must(!tree.append_copy(whole.first_element_by_path("Document/QuellmarkReport/ReportSpecification")), "copy");
+    std::filesystem::remove(file);
     const auto snapshot = [&] {
         grid::Change change(report->grid(), grid::UndoText::DrillDown);
         change.done();
     };
-    pugi::xml_document tree;
-    must(!tree.load_string(report->history().present().c_str()), "text");
     std::size_t size = 0;  // keeps the work from being left out
     const auto print = [&] { size += report::printDensely(tree).size(); };
     const auto [step, printed] = medianSecondsOfBoth(snapshot, print, 5, threadClock);
-    printRatio("step back", step, "printing its text", printed);
+    printRatio("step back", step, "printing its members", printed);
 
     must(size == 0, "print");
     return step;

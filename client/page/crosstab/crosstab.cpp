@@ -282,6 +282,10 @@ void Crosstab::read(pugi::xml_node element) {
 void Crosstab::hear(grid::Hint hint, const grid::HintInfo&) {
     using grid::Hint;
     if (hint == Hint::PlaceMoves) keepInMind();
+    // Only Explorer reports have totals that could stand on lines of their own.
+    if (hint == Hint::ModeChanged && report().mode() == grid::Mode::Reporter &&
+        settings_.layout == CrosstabLayout::Indented)
+        settings_.layout = CrosstabLayout::Outline;
     if (hint == Hint::FollowColumn || hint == Hint::FollowRow) {
         mustShow_ = true;
         page().layOutAgain();

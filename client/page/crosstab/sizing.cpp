@@ -105,11 +105,33 @@ Crosstab::Measures Crosstab::withDraggedLevel(Measures measures) const {
 
 // ---- What their texts need
 
+namespace {
+
+// What "Other" gathers, and what a calculation was called at first.
+std::string originOf(const grid::Grid& report, const grid::Axis& axis, grid::MemberId member) {
+    using support::TextId;
+    constexpr std::size_t most = 20;
+    const grid::MemberKind kind = axis.kind(member);
+    if (kind == grid::MemberKind::Other) {
+        const std::vector<QmdsId> gathered = axis.gatheredCategories();
+        std::string all = "\n" + std::string(support::text(TextId::RolledUpCategories));
+        for (std::size_t i = 0; i < std::min(most, gathered.size()); ++i)
+            all += "\n" + report.cube().category(gathered[i]).label();
+        return gathered.size() > most ? all + "\n..." : all;
+    }
+    const std::string first = axis.label(member, grid::LabelKind::Cube);
+    const bool tellsMore = kind != grid::MemberKind::Plain && first != axis.label(member);
+    return tellsMore ? "\n" + std::string(support::text(TextId::ExplainedCalculation)) + first : std::string();
+}
+
+}  // namespace
+
 // Labels, which may be cut; a figure only where signs stand in its place.
 std::string Crosstab::tip(const Hit& hit) const {
     if (hit.what == Hit::What::Heading && hit.blank == 0) {
         const grid::Axis& axis = report().axis(hit.place.axis);
-        return axis.label(axis.at(hit.place.position, hit.place.level));
+        const grid::MemberId member = axis.at(hit.place.position, hit.place.level);
+        return axis.label(member) + originOf(report(), axis, member);
     }
     if (hit.what != Hit::What::Cell || looks() == nullptr) return {};
     const QmdsValue value = report().cells().value(hit.row, hit.column);

@@ -322,5 +322,28 @@ TEST_F(CalculatorTest, ShowsSharesOfTotals) {
     EXPECT_EQ(number(percent, 0), 1);
 }
 
+// The years inside a sum are shares of what they have together.
+TEST_F(CalculatorTest, ShowsSharesOfSubtotals) {
+    const grid::Position sum = add(AxisId::Rows, Operation::Add, {0, 1});
+    const std::string label = report().axis(AxisId::Rows).fullLabel(sum);
+    {
+        grid::Change change(report(), grid::UndoText::DrillDown);
+        const auto put = [&](AxisId axis, QmdsId category, grid::Insert how) {
+            EXPECT_EQ(report().edit().insert({axis, 0, 0}, std::vector{category}, how), grid::Outcome::Done);
+        };
+        put(AxisId::Columns, salescube::AllMeasures, grid::Insert::Replace);
+        put(AxisId::Rows, salescube::AllYears, grid::Insert::InsideAll);
+        grid::Settings settings = report().settings();
+        settings.valueMode = grid::ValueMode::ColumnSubtotal;
+        report().set(settings);
+        change.done();
+    }
+    const grid::Axis& rows = report().axis(AxisId::Rows);
+    const double shares[] = {12 / 132.0, 120 / 132.0, 1};
+    grid::Position row = 0;
+    while (row < rows.count() && !rows.fullLabel(row).starts_with(label)) ++row;
+    for (const double share : shares) EXPECT_DOUBLE_EQ(number(row++, 0), share) << rows.fullLabel(row - 1);
+}
+
 }  // namespace
 }  // namespace formats

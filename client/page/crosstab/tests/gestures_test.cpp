@@ -1,4 +1,5 @@
 // A crosstab used with the pointer and with keys.
+#include "client/page/crosstab/crosstab.h"
 #include "client/page/tests/pagefixture.h"
 
 namespace page {
@@ -91,7 +92,23 @@ TEST_F(GesturesTest, EdgesSizeAllThatIsSelectedInOneStep) {
     EXPECT_EQ(changes, 3);
 }
 
+TEST_F(GesturesTest, ATipTellsWhatIsGathered) {
+    grid::Change change(report());
+    grid::Settings settings = report().settings();
+    settings.shares = grid::Directions::Columns;  // 2025 has more than 80 % of all sales
+    report().set(settings);
+    change.done();
+    const Point at = find([&](const Hit& hit) {
+        return hit.what == Hit::What::Heading && hit.place == grid::Place{AxisId::Columns, 0, 0};
+    });
+    EXPECT_THAT(page().tip(at), testing::EndsWith("Rolled up categories:\n2024"));
+}
+
 TEST_F(GesturesTest, ASliderLeadsToOneOfManyLayers) {
+    auto& crosstab = dynamic_cast<Crosstab&>(*page().active());
+    CrosstabSettings indented;
+    indented.layout = CrosstabLayout::Indented;
+    crosstab.set(indented);
     {
         grid::Change change(report());
         ASSERT_EQ(report().edit().setMode(grid::Mode::Reporter), grid::Outcome::Done);
@@ -100,6 +117,7 @@ TEST_F(GesturesTest, ASliderLeadsToOneOfManyLayers) {
         ASSERT_EQ(report().edit().insert({AxisId::Layers, -1, 0}, layers, grid::Insert::After), grid::Outcome::Done);
         change.done();
     }
+    EXPECT_EQ(crosstab.settings().layout, CrosstabLayout::Outline) << "the other one is for Explorer reports";
     const std::string first = text();
     changes = 0;
     const Point arrow = find([](const Hit& hit) { return hit.what == Hit::What::Content && hit.area.width() == 24; });
